@@ -1,8 +1,11 @@
+import { existsSync } from 'node:fs'
 import { flushCompileCache } from 'node:module'
+import { join } from 'node:path'
 import { mock } from 'node:test'
 import { copyMessagesToMailboxOnce } from '#main/actions/copy/copyMail.ts'
 import { activeMovePids } from '#main/actions/move/activeMoves.ts'
 import { removeMailAccountInSteps } from '#main/app/AccountRemoval.ts'
+import { finishChangesOfLastRun } from '#main/app/begunChanges.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { holdUnfinishedArrivals } from '#main/arrivals/waitingArrivals.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
@@ -25,6 +28,9 @@ import type { SyncAsk } from '#main/sync/cycle/syncOptions.ts'
 import { createTag } from '#main/tags/catalogue/tagEditing.ts'
 import { applyTagToMailItems } from '#main/tags/changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '#main/tags/changes/tagTargets.ts'
+import { applyTagsToMails } from '#main/tags/changes/userTagChanges.ts'
+import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
+import { repairInterruptedSnoozes } from '#main/triage/snooze/snoozeRepair.ts'
 import { describeMail } from '#test/describeMail.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { saveImapAccount, until } from '#test/syncedAccount.ts'
@@ -37,13 +43,24 @@ export interface ProcessRow extends MailPlace {
   subject: string
 }
 
+/** A test that puts this file into the profile wants the start to find no network. */
+let isOnline = !existsSync(join(process.argv[2]!, 'offline'))
+mock.getter(networkMonitor, 'isOnline', () => isOnline)
+
 startOnProfile(process.argv[2]!)
 startImapPool()
 resetInterruptedActions()
+repairInterruptedSnoozes()
+void finishChangesOfLastRun()
 holdUnfinishedArrivals()
 
-let isOnline = true
-mock.getter(networkMonitor, 'isOnline', () => isOnline)
+/** Makes the tag when there is none of that name. */
+function tagNamed(name: string): number {
+  const created = createTag(name, '#AABBCC')
+  return created.success
+    ? created.tag.id
+    : db.prepare<[string], number>('SELECT id FROM tags WHERE name = ?').pluck().get(name)!
+}
 
 const commands = {
   ask,
@@ -53,14 +70,13 @@ const commands = {
   replaceAutomationRules,
   settleArrivals,
   processQueue,
-  /** Makes the tag when there is none of that name. */
-  tagMail(name: string, add: boolean, pid: number) {
-    const created = createTag(name, '#AABBCC')
-    const id = created.success
-      ? created.tag.id
-      : db.prepare<[string], number>('SELECT id FROM tags WHERE name = ?').pluck().get(name)!
-    return applyTagToMailItems(id, add, resolveTagTargetsForPids([pid]))
-  },
+  tagMail: (name: string, add: boolean, pid: number) =>
+    applyTagToMailItems(tagNamed(name), add, resolveTagTargetsForPids([pid])),
+  tagMails: (name: string, pids: number[]) => applyTagsToMails(tagNamed(name), pids, []),
+  scheduleSnoozes,
+  /** Of the rows that an SQL condition holds for. */
+  count: (condition: string) =>
+    db.prepare<[], number>(`SELECT count(*) FROM mails WHERE ${condition}`).pluck().get()!,
   /** Until then the sync leaves the rows of the last moves alone. */
   movesForgotten: () => until(() => activeMovePids.size === 0),
   setOnline(online: boolean) {

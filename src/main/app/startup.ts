@@ -75,6 +75,7 @@ import { repairInterruptedSnoozes } from '#main/triage/snooze/snoozeRepair.ts'
 import { app } from '#platform/app.ts'
 import { armStepsAfterFirstLoad } from './afterFirstLoad.ts'
 import { fillAppSettingsDefaults } from './appSettingsDefaults.ts'
+import { finishChangesOfLastRun } from './begunChanges.ts'
 import { seedMicrosoftClientId, seedZoomClient } from './clientIds.ts'
 import { BRING_UP_DATABASE } from './databaseBringUp.ts'
 import { followEndOfSession } from './exit/endOfSession.ts'
@@ -160,6 +161,7 @@ const AFTER_DATABASE: readonly Step[] = [
   { run: pruneOrphanedReplayUidOverrides, ifItFails: 'pruneOrphanedReplayUidOverrides failed:' },
   { run: settleUnreplayableCrossAccountMoves, ifItFails: 'settleUnreplayableCrossAccountMoves failed:' },
   { run: repairInterruptedSnoozes, ifItFails: 'repairInterruptedSnoozes failed:' },
+  { run: finishChangesOfLastRun, inBackground: true, ifItFails: 'finishChangesOfLastRun failed:' },
   {
     run: replayPendingMailDeletions,
     inBackground: true,

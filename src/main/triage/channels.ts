@@ -35,10 +35,20 @@ export interface SnoozeRequest {
   message_id?: string | null
 }
 
+export interface ManySnoozesRequest extends Pick<SnoozeRequest, 'wake_at' | 'note' | 'notify'> {
+  mailPids: readonly number[]
+}
+
 export type SnoozeRefusal =
   'invalid-wake-time' | 'mail-not-found' | 'mailbox-needs-connection' | 'move-failed' | 'unknown'
 
 export type SnoozeResult = { ok: true; queuedForSync?: true } | { ok: false; reason: SnoozeRefusal }
+
+export interface ManySnoozesResult {
+  snoozedPids: number[]
+  /** Why the last of the others stayed. */
+  refusal?: SnoozeRefusal
+}
 
 export type FollowUpStatus = 'pending' | 'reminded' | 'replied' | 'canceled' | 'dismissed'
 
@@ -214,12 +224,16 @@ export interface BlockedSenderMoveFinished {
 
 export interface TriageRequests {
   'snooze:schedule': (request: SnoozeRequest) => SnoozeResult
+  'snooze:schedule-many': (request: ManySnoozesRequest) => ManySnoozesResult
   /** Leaves the mail where it is; `snooze:unsnooze-now` brings it back. */
   'snooze:cancel': (id: number) => boolean
   'snooze:list': (mailPid?: number | null) => ListedSnooze[]
   'snooze:list-by-thread': (threadId: string) => ListedSnooze[]
   'snooze:unsnooze-now': (id: number, markUnread?: boolean | null) => boolean
-  'snooze:unsnooze-many': (ids: number[]) => { attempted: number; success: number }
+  'snooze:unsnooze-many': (
+    ids: number[],
+    markUnread?: boolean | null,
+  ) => { attempted: number; success: number }
   /** Mails in a Snoozed folder that this device has no wake-up time for. */
   'snooze:orphans-by-thread': (threadId: string) => { pid: number; mail_account_id: number }[]
   'snooze:wake-orphan': (mailPid: number) => boolean

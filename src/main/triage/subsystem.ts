@@ -16,12 +16,13 @@ import {
 import { bulkSetPin, setPinForMail, togglePin } from './PinDAO.ts'
 import { getReactionsForMessageIds } from './reactions.ts'
 import { listSnoozeOrphansByThread, listSnoozes, listSnoozesByThread } from './snooze/SnoozeDAO.ts'
-import { scheduleSnooze } from './snooze/scheduleSnooze.ts'
+import { scheduleSnooze, scheduleSnoozes } from './snooze/scheduleSnooze.ts'
 import { unsnoozeMany, unsnoozeNow, wakeOrphanedSnoozedMail } from './snooze/wakeUp.ts'
 
 export const triageSubsystem: Subsystem<TriageRequests> = {
   requests: {
     'snooze:schedule': (_event, request) => scheduleSnooze(request),
+    'snooze:schedule-many': (_event, request) => scheduleSnoozes(request),
     'snooze:cancel': (_event, id) => guarded('snooze:cancel error:', () => endSnooze(id), false),
     'snooze:list': (_event, pid) => guarded('snooze:list error:', () => listSnoozes(pid), []),
     'snooze:list-by-thread': (_event, threadId) =>
@@ -29,7 +30,7 @@ export const triageSubsystem: Subsystem<TriageRequests> = {
     // Only an undo leaves the mail as it was.
     'snooze:unsnooze-now': (_event, id, markUnread = true) =>
       unsnoozeNow(id, Boolean(markUnread), false, markUnread ? 'canceled' : 'undone'),
-    'snooze:unsnooze-many': (_event, ids) => unsnoozeMany(ids),
+    'snooze:unsnooze-many': (_event, ids, markUnread = true) => unsnoozeMany(ids, Boolean(markUnread)),
     'snooze:orphans-by-thread': (_event, threadId) =>
       guarded('snooze:orphans-by-thread error:', () => listSnoozeOrphansByThread(threadId), []),
     'snooze:wake-orphan': (_event, pid) =>

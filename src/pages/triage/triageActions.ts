@@ -1,6 +1,6 @@
 import { defineAsyncComponent } from 'vue'
 import type { Mail } from '#main/foundation/records/Mail.ts'
-import type { FollowUp, FollowUpRequest } from '#main/triage/channels.ts'
+import type { FollowUp, FollowUpRequest, ListedSnooze } from '#main/triage/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { computeSnoozePresetTimestamp } from '#main/triage/shared/snoozePresets.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
@@ -50,38 +50,39 @@ export async function snooze(
   const leaving = target.keepsMovedMails
     ? []
     : mails.filter(mail => roleOf(mail) !== 'snoozed').map(({ pid }) => pid)
-  const stayed = new Set(leaving)
-  const refused = new Set<number>()
-  let refusal: string | undefined
+  const snoozed = new Set<number>()
   markLeaving(leaving)
   try {
-    for (const { pid } of mails) {
-      const result = await window.emailAPI.scheduleSnooze({ mailPid: pid, wake_at: at, note, notify })
-      if (result.ok) {
-        stayed.delete(pid)
-        continue
-      }
-      refused.add(pid)
-      refusal = t(
-        result.reason === 'mailbox-needs-connection'
-          ? 'triage.snooze.needsConnection'
-          : 'triage.snooze.failed',
-      )
+    const mailPids = mails.map(({ pid }) => pid)
+    const { snoozedPids, refusal } = await window.emailAPI.scheduleSnoozes({
+      mailPids,
+      wake_at: at,
+      note,
+      notify,
+    })
+    for (const pid of snoozedPids) snoozed.add(pid)
+    if (refusal) {
+      const needsConnection = refusal === 'mailbox-needs-connection'
+      useToast().error(t(needsConnection ? 'triage.snooze.needsConnection' : 'triage.snooze.failed'))
     }
   } finally {
-    settleLeaving(leaving, [...stayed])
+    settleLeaving(
+      leaving,
+      leaving.filter(pid => !snoozed.has(pid)),
+    )
   }
-  if (refusal) useToast().error(refusal)
-  const snoozed = new Set(mails.map(({ pid }) => pid)).difference(refused)
   if (snoozed.size > 0)
     addUndoStep(t('reading.history.snoozed', { time: shortTime(at) }), () => wakeAgain(snoozed))
 }
 
 async function wakeAgain(pids: ReadonlySet<number>): Promise<void> {
   const snoozes = await window.emailAPI.listSnoozes()
-  for (const { id, mail_pid, status } of snoozes)
-    if (status === 'pending' && mail_pid !== null && pids.has(mail_pid))
-      await window.emailAPI.unsnoozeNow(id, false)
+  const isOfThem = ({ mail_pid, status }: ListedSnooze) =>
+    status === 'pending' && mail_pid !== null && pids.has(mail_pid)
+  await window.emailAPI.unsnoozeMany(
+    snoozes.filter(isOfThem).map(({ id }) => id),
+    false,
+  )
 }
 
 export function askForFollowUp(mail: Mail): Promise<void> {

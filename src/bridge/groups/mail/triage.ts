@@ -7,6 +7,7 @@ export function triageBridge({ request, subscription, allow }: Calls) {
   return {
     emailAPI: {
       scheduleSnooze: request('snooze:schedule'),
+      scheduleSnoozes: request('snooze:schedule-many'),
       cancelSnooze: request('snooze:cancel'),
       listSnoozes: request('snooze:list'),
       listSnoozesByThread: request('snooze:list-by-thread'),

@@ -3,6 +3,7 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { asOneChange, pidsByFolder } from '#main/queue/begunChanges.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type {
   BulkJobAnswer,
@@ -109,7 +110,8 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
       running.delete(jobId)
       return { jobId, error: 'busy' }
     }
-    await work(run, await prepare(run, refs))
+    const carryOut = async () => work(run, await prepare(run, refs))
+    await (job.custom ? carryOut() : asOneChange('job', restOf(job, refs), carryOut))
   } catch (error) {
     console.error(`${run.label}: failed`, error)
     run.state = 'error'
@@ -128,6 +130,12 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
   }
   reportProgress(run, run.state)
   return hasCrashed && handledCount(run) === 0 ? { jobId, error: 'failed' } : resultOf(run)
+}
+
+/** What the next start needs, should the app end before the job does. */
+function restOf({ action, target, deleteInTrash, markAsReadFirst }: BuiltInWork, refs: ScopeMailRef[]) {
+  const mails = pidsByFolder(refs.map(ref => ({ pid: ref.pid, mailboxId: ref.mailbox_id })))
+  return { mails, action, target, deleteInTrash, markAsReadFirst }
 }
 
 /**

@@ -28,6 +28,7 @@ import {
   uidsOf,
 } from '#main/localCopy/mails/mailPlaces.ts'
 import { inFlightFlagPids, withdrawSupersededFlagActions } from '#main/localCopy/queue/overtaking.ts'
+import { beginWithRows } from '#main/queue/WorkInProgress.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEventsBatch } from '#main/threads/ThreadEventDAO.ts'
 import type { UserFlagWrite } from './flagWrites.ts'
@@ -129,12 +130,18 @@ async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: User
   await writeAndQueue(queued)
 
   for (const { folder, mails: group } of byFolder(free)) {
-    const outcome = await storeColor(folder, group, write)
-    if (outcome.stored) {
-      await writeRows(group, write, outcome.keepsColor)
-      enqueueOvertaken(userWrite, actionType, group, write.color)
-    } else if (!outcome.isRefused) {
-      await writeAndQueue(group)
+    // The server is told in several commands, and of many mails in several rounds.
+    const settle = await beginWithRows(claimedFlagChange(actionType, group, write.color), [])
+    try {
+      const outcome = await storeColor(folder, group, write)
+      if (outcome.stored) {
+        await writeRows(group, write, outcome.keepsColor)
+        enqueueOvertaken(userWrite, actionType, group, write.color)
+      } else if (!outcome.isRefused) {
+        await writeAndQueue(group)
+      }
+    } finally {
+      await settle()
     }
   }
 }

@@ -16,6 +16,11 @@ const CHANGES: Record<string, { change(app: App, mail: ProcessRow): Promise<unkn
       app.run('ask', 'move-messages-to-trash-mailbox', [pid], [uid], [''], accountId, ['INBOX'], true),
     flag: '\\Seen',
   },
+  flagged: {
+    change: (app, { pid, uid, accountId }) =>
+      app.run('ask', 'set-flag-color-for-mails', 'red', [uid], [pid], [accountId], ['INBOX'], 'add'),
+    flag: '\\Flagged',
+  },
   tagged: { change: (app, { pid }) => app.run('tagMail', 'Tax', true, pid), flag: 'Tax' },
 }
 

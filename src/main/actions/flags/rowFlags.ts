@@ -3,6 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { begunChange } from '#main/queue/begunChanges.ts'
 import { beginWithRows } from '#main/queue/WorkInProgress.ts'
 
 // Read and written in one statement, so that a sync which writes the same row cannot come in between.
@@ -56,6 +57,9 @@ export function changeRowFlags(
 async function writeRowFlags(pids: readonly number[], change: FlagChange, owed: readonly Statement[]) {
   if (pids.length === 0) return async () => {}
   const [first = [], ...others] = chunkArray(pids, ROWS_AT_ONCE).map(chunk => statementsFor(chunk, change))
+  const { begin, end: endChange } = begunChange('flags', { pids, ...change })
+  if (others.length > 0) first.push(begin)
+  others.at(-1)?.push(endChange)
   let end: (() => Promise<void>) | undefined
   try {
     end = await beginWithRows(owed, first)
@@ -65,7 +69,7 @@ async function writeRowFlags(pids: readonly number[], change: FlagChange, owed: 
     console.warn('A write of flags failed on the worker, trying on the main thread:', error)
     // What is owed and not begun yet is nobody's work then, so the queue takes it up.
     db.transaction(() => {
-      for (const { sql, params = [] } of [...statementsFor(pids, change), ...(end ? [] : owed)])
+      for (const { sql, params = [] } of [...statementsFor(pids, change), ...(end ? [endChange] : owed)])
         db.prepare(sql).run(params)
     })()
     return end ?? (async () => {})

@@ -1,8 +1,11 @@
 import { bringDraftsUp } from '#main/compose/upload/filedDrafts.ts'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
 import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
+import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { beginOnlineMove } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { Debt } from '#main/owed/debts.ts'
+import { asOneChange, pidsByFolder } from '#main/queue/begunChanges.ts'
 
 /** The live sync leaves these rows alone: the EXPUNGE that a move causes must not delete the row that is to follow. */
 export const activeMovePids = new Set<number>()
@@ -90,9 +93,10 @@ export function whileMoving<T>(
   pids: readonly number[],
   target: MailboxAddress | undefined,
   work: () => Promise<T>,
+  isWholeChange = pids.length > 1,
 ): Promise<T> {
   const endMove = noteRunningMove(pids, target)
-  return inTurn(pids, async () => {
+  const move = async () => {
     await bringDraftsUp(pids)
     const onlineMove = await beginOnlineMove(pids)
     const untrack = trackActiveMovePids(pids)
@@ -102,5 +106,11 @@ export function whileMoving<T>(
       onlineMove.end()
       setTimeout(untrack, PROTECTED_AFTER_MOVE_MS).unref()
     }
-  }).finally(endMove)
+  }
+  const moveAll = async () => {
+    if (!target || !isWholeChange) return move()
+    const mails = pidsByFolder((await inPortions(pids, readPlaces)).flat())
+    return asOneChange('move', { mails, target }, move)
+  }
+  return inTurn(pids, moveAll).finally(endMove)
 }

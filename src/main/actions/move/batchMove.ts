@@ -92,7 +92,7 @@ const LABEL = 'batchMoveMessagesWithSingleConnection'
 export async function batchMoveMessagesWithSingleConnection(
   mails: readonly MailPlace[],
   order: MoveOrder,
-  whenPlaced?: () => void,
+  whenPlaced?: (mail: MailPlace) => void,
 ): Promise<BatchMoveResult> {
   const { accountId } = order.target
   const result: BatchMoveResult = { moved: [], failed: [], dbFailed: [], offline: [], connectionLost: false }
@@ -290,7 +290,7 @@ async function dropGhosts(accountId: number, ghosts: GhostRow[]): Promise<void> 
   await refreshMailboxCounters(dropped.map(row => row.mailboxId))
 }
 
-async function placeRows(batch: Batch, whenPlaced?: () => void): Promise<void> {
+async function placeRows(batch: Batch, whenPlaced?: (mail: MailPlace) => void): Promise<void> {
   const moved = batch.moved
   batch.moved = []
   await writeInPortions(moved, portion => {
@@ -304,7 +304,7 @@ async function placeRows(batch: Batch, whenPlaced?: () => void): Promise<void> {
 function placePortion(
   batch: Batch,
   moved: readonly MovedMail[],
-  whenPlaced?: () => void,
+  whenPlaced?: (mail: MailPlace) => void,
 ): [MovedMail[], MovedMail[]] {
   const { target } = batch.order
   const placeRow = (mail: MovedMail) => {
@@ -316,7 +316,7 @@ function placePortion(
       uidValidity: mail.newUidValidity,
     })
     if (placed.ok) {
-      whenPlaced?.()
+      whenPlaced?.(mail)
       return true
     }
     console.warn(`${LABEL}: pid ${mail.pid} not stored under uid ${mail.newUid}: ${placed.reason}`)

@@ -3,8 +3,16 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { UidGenerationChangedError } from '#main/localCopy/folders/UidGenerationGuard.ts'
-import type { LocatedMails, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import { isIn, locateMails, mailboxIdOf, moveItemsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import type { Folder, LocatedMails, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
+import {
+  isIn,
+  locateMails,
+  mailboxIdOf,
+  moveItemsOf,
+  partition,
+  pidsOf,
+  readPlaces,
+} from '#main/localCopy/mails/mailPlaces.ts'
 import { endSnooze, settleMoveIn } from '#main/localCopy/mails/snoozeRows.ts'
 import { announceMailMoves } from '#main/search/lists/MailBroadcastDAO.ts'
 import { whileMoving } from './activeMoves.ts'
@@ -34,7 +42,7 @@ export interface SingleMoveOutcome {
 const LABEL = 'moveMessageToMailbox'
 
 /** Moves one mail within its account: on the server first when it can be asked, else ahead of it. Never rejects. */
-export function moveMessageToMailbox(
+export async function moveMessageToMailbox(
   pid: number,
   uid: number | null,
   _messageId: string | null,
@@ -44,53 +52,73 @@ export function moveMessageToMailbox(
   skipHistory = false,
   options: SingleMoveOptions = {},
 ): Promise<SingleMoveOutcome> {
+  const from = fromPath?.trim() ? fromPath : (readPlaces([pid])[0]?.path ?? '')
+  const items = moveItemsOf([pid], [uid], accountId, from, [options.mailUidValidity ?? 0])
+  const target = { accountId, path: toPath }
+  return (await moveEachToMailbox(items, target, new Map([[pid, options]]), skipHistory)).get(pid)!
+}
+
+/** The same for mails that have snoozes, each with an outcome of its own. What is cut off is the caller's to finish. */
+export async function moveEachToMailbox(
+  items: readonly MoveItem[],
+  target: Folder,
+  options: ReadonlyMap<number, SingleMoveOptions>,
+  skipHistory = false,
+): Promise<ReadonlyMap<number, SingleMoveOutcome>> {
+  const pids = items.map(item => item.mailPid)
+  const outcomes = new Map<number, SingleMoveOutcome>()
   const move = async () => {
-    if (!toPath?.trim()) throw new Error('to_mailbox_path is required')
-    const path = fromPath?.trim() ? fromPath : (readPlaces([pid])[0]?.path ?? '')
-    const located = locateMails(
-      moveItemsOf([pid], [uid], accountId, path, [options.mailUidValidity ?? 0]),
-      LABEL,
-    )
-    const history = startMoveHistory(skipHistory ? false : undefined, [pid])
+    if (!target.path?.trim()) throw new Error('to_mailbox_path is required')
+    const located = locateMails(items, LABEL)
+    const history = startMoveHistory(skipHistory ? false : undefined, pids)
     try {
-      return await takeRoad(located, { target: { accountId, path: toPath }, history }, options)
+      await takeRoads(located, { target, history }, options, outcomes)
     } finally {
       await history.write(LABEL)
     }
   }
-  const fields = { mailPid: pid, mail_account_id: accountId }
-  return guarded(
-    `${LABEL}: move failed: `,
-    () => whileMoving([pid], { accountId, path: toPath }, () => timed(LABEL, fields, move)),
-    failure('permanent'),
+  const fields = { mailPid: pids[0], messageCount: pids.length, mail_account_id: target.accountId }
+  await guarded(`${LABEL}: move failed: `, () =>
+    whileMoving(pids, target, () => timed(LABEL, fields, move), false),
   )
+  return new Map(pids.map(pid => [pid, outcomes.get(pid) ?? failure('permanent')]))
 }
 
 function failure(failureKind: SingleMoveOutcome['failureKind']): SingleMoveOutcome {
   return { success: false, failureKind }
 }
 
-async function takeRoad(
+async function takeRoads(
   { settled, behind }: LocatedMails,
   order: MoveOrder,
-  options: SingleMoveOptions,
-): Promise<SingleMoveOutcome> {
+  options: ReadonlyMap<number, SingleMoveOptions>,
+  outcomes: Map<number, SingleMoveOutcome>,
+): Promise<void> {
   const { target } = order
-  if (behind[0]) return isIn(behind[0], target) ? failure('transient') : queueMove(behind[0], order, options)
-  const [mail] = settled
-  if (!mail) return failure('permanent')
-  if (mail.uid === 0 || isIn(mail, target)) return moveLocally(mail, order, options)
+  const queue = async (mail: MailPlace) =>
+    outcomes.set(mail.pid, await queueMove(mail, order, options.get(mail.pid)))
+  for (const mail of behind)
+    if (isIn(mail, target)) outcomes.set(mail.pid, failure('transient'))
+    else await queue(mail)
+  const [rowsOnly, synced] = partition(settled, mail => mail.uid === 0 || isIn(mail, target))
+  for (const mail of rowsOnly) outcomes.set(mail.pid, await moveLocally(mail, order, options.get(mail.pid)))
 
-  const result = await batchMoveMessagesWithSingleConnection([mail], order, () => settleSnooze(options))
-  const [moved] = result.moved
-  if (moved) {
-    await noteArrival(mail, order)
-    await guarded('a move could not be announced:', () => announceMailMoves([moveEventOf(moved, target)]))
-    return { success: true }
+  const result = await batchMoveMessagesWithSingleConnection(synced, order, mail =>
+    settleSnooze(options.get(mail.pid)),
+  )
+  for (const { pid } of result.moved) outcomes.set(pid, { success: true })
+  await noteArrivals(result.moved, order)
+  await guarded('moves could not be announced:', () =>
+    announceMailMoves(result.moved.map(mail => moveEventOf(mail, target))),
+  )
+  for (const { mail, error } of result.failed)
+    outcomes.set(mail.pid, failure(isWorthAnotherTry(error) ? 'transient' : 'permanent'))
+  const [offline, dbFailed] = [new Set(pidsOf(result.offline)), new Set(pidsOf(result.dbFailed))]
+  for (const mail of synced) {
+    if (outcomes.has(mail.pid)) continue
+    if (offline.has(mail.pid) || (result.connectionLost && !dbFailed.has(mail.pid))) await queue(mail)
+    else outcomes.set(mail.pid, failure('moved-not-locatable'))
   }
-  if (result.failed[0]) return failure(isWorthAnotherTry(result.failed[0].error) ? 'transient' : 'permanent')
-  const isOpen = result.offline.length > 0 || (result.connectionLost && result.dbFailed.length === 0)
-  return isOpen ? queueMove(mail, order, options) : failure('moved-not-locatable')
 }
 
 function isWorthAnotherTry(error: unknown): boolean {
@@ -104,7 +132,7 @@ function isWorthAnotherTry(error: unknown): boolean {
 async function moveLocally(
   mail: MailPlace,
   order: MoveOrder,
-  options: SingleMoveOptions,
+  options?: SingleMoveOptions,
 ): Promise<SingleMoveOutcome> {
   const isMoved = db.transaction(() => {
     if (!moveRowAhead(mail, order.target)) return false
@@ -112,7 +140,7 @@ async function moveLocally(
     return true
   })()
   if (!isMoved) return failure('permanent')
-  if (!isIn(mail, order.target)) await noteArrival(mail, order)
+  if (!isIn(mail, order.target)) await noteArrivals([mail], order)
   return { success: true }
 }
 
@@ -120,7 +148,7 @@ async function moveLocally(
 async function queueMove(
   mail: MailPlace,
   order: MoveOrder,
-  options: SingleMoveOptions,
+  options?: SingleMoveOptions,
 ): Promise<SingleMoveOutcome> {
   const [start] = fromLastQueuedTargets([mail], order.target)
   if (!start) return failure('transient')
@@ -131,19 +159,20 @@ async function queueMove(
     return actionId
   })()
   if (queuedActionId === undefined) return failure('permanent')
-  await noteArrival(mail, order)
+  await noteArrivals([mail], order)
   return { success: true, queuedActionId }
 }
 
 function settleSnooze(
-  { snoozeId, wakesSnoozeId }: SingleMoveOptions,
+  { snoozeId, wakesSnoozeId }: SingleMoveOptions = {},
   queuedActionId: number | null = null,
 ): void {
   if (snoozeId) settleMoveIn(snoozeId, queuedActionId)
   if (wakesSnoozeId) endSnooze(wakesSnoozeId)
 }
 
-async function noteArrival(mail: MailPlace, { target, history }: MoveOrder): Promise<void> {
-  history.note(mail, target)
-  await refreshMailboxCounters([mail.mailboxId, mailboxIdOf(target)])
+async function noteArrivals(mails: readonly MailPlace[], { target, history }: MoveOrder): Promise<void> {
+  if (mails.length === 0) return
+  for (const mail of mails) history.note(mail, target)
+  await refreshMailboxCounters([...mails.map(mail => mail.mailboxId), mailboxIdOf(target)])
 }

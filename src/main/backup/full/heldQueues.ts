@@ -26,6 +26,7 @@ export function holdRestoredQueues(conn: Connection): HeldWork {
   change(NOTE_RESTORE, Date.now())
   // Rules and blocks have dealt with the mail since then, too.
   for (const sql of BEGIN_NEW_FIRST_READINGS) change(sql)
+  change('DELETE FROM begun_changes')
   return {
     outboxHeld: change(
       `UPDATE outbox SET status = 'failed', attempts = 0, last_error = ? WHERE status IN ('pending', 'sending', 'editing')`,

@@ -1,11 +1,10 @@
-import { guarded } from '#main/foundation/failures.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { MIN_LEAD_MS, scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
+import { MIN_LEAD_MS, scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
 import { unsnoozeMany } from '#main/triage/snooze/wakeUp.ts'
 import type { Page } from '#platform/types.ts'
 import type { SelectionItem } from '../channels.ts'
-import { isMovable, readSelection, sendToast } from './selectionItems.ts'
+import { isMovable, pidsOf, readSelection, sendToast } from './selectionItems.ts'
 
 export const selectionSnoozeRequests = {
   'message-context-apply-snooze': ({ page }, { selection, wakeAt, notify, note }) => {
@@ -33,21 +32,9 @@ async function snoozeSelectionAt(
   const items = selection.filter(isMovable)
   if (items.length === 0) return refuse(page, 'mainProcess.toast.snoozeNoMessage')
 
-  let snoozed = 0
-  let lacksFolder = false
-  for (const { pid, messageId, mailAccountId, mailboxPath } of items) {
-    const request = {
-      mailPid: pid,
-      message_id: messageId,
-      mail_account_id: mailAccountId,
-      current_mailbox_path: mailboxPath,
-      wake_at: wakeAt,
-      ...details,
-    }
-    const result = await guarded('snoozing a selected mail failed', () => scheduleSnooze(request))
-    if (result?.ok) snoozed++
-    else if (result) lacksFolder = result.reason === 'mailbox-needs-connection'
-  }
+  const result = await scheduleSnoozes({ mailPids: pidsOf(items), wake_at: wakeAt, ...details })
+  const snoozed = result.snoozedPids.length
+  const lacksFolder = result.refusal === 'mailbox-needs-connection'
   if (snoozed === 0)
     return refuse(page, `mainProcess.toast.snooze${lacksFolder ? 'FolderMissing' : 'ApplyFailed'}`)
   if (snoozed < items.length)

@@ -4,6 +4,7 @@ import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { ImapConnectUnavailableError } from '#main/connections/leaseErrors.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
@@ -29,8 +30,9 @@ import {
 } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { bulkPayloadFault } from '#main/localCopy/queue/uidHandover.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
+import { begunChange, write } from '../begunChanges.ts'
 import { namesOldMailboxUids } from '../endings/moveRollback.ts'
-import { quarantineInvalidAction } from '../endings/sweeps.ts'
+import { quarantineInvalidAction, settleIfTargetUnavailable } from '../endings/sweeps.ts'
 import { replayAction } from '../replay/replayAction.ts'
 import { withReplayClient } from '../replay/replayConnection.ts'
 import { actionsInProgress } from '../WorkInProgress.ts'
@@ -94,13 +96,30 @@ export function resetInterruptedActions(): void {
   )
   // An update waits for the write lock even when it finds nothing.
   if (interrupted.length === 0) return
+  const rows = begunChange('rows', { actionIds: interrupted.map(action => action.id) })
   db.transaction(() => {
     for (const { id } of interrupted)
       prepared(db, `UPDATE pending_actions SET status = 'pending' WHERE id = ?`).run(id)
+    write(rows.begin)
   })()
   console.info(`[OfflineQueue] Reset ${interrupted.length} interrupted action(s) to pending`)
-  void finishRows(interrupted)
+  rowsFinished = finishRows(interrupted).then(() =>
+    guarded('[OfflineQueue] rows are finished again after the next start:', () =>
+      betweenWorkerWrites(() => write(rows.end)),
+    ),
+  )
 }
+
+let rowsFinished: Promise<unknown> = Promise.resolve()
+
+/** The start before did not live to finish them. */
+export async function finishRowsOf(actionIds: readonly number[]): Promise<void> {
+  await rowsFinished
+  await finishRows(actionIds.flatMap(id => readAction(db, id) ?? []))
+}
+
+/** For what would otherwise move the same rows at the same time. */
+export const interruptedRowsFinished = () => rowsFinished
 
 /** By mail: the actions that name it, in order. An action never overtakes an unfinished one of the same mail. */
 type ActionsOfMail = Map<number, number[]>
@@ -152,6 +171,11 @@ async function runLane(lane: Lane, actionsOfMail: ActionsOfMail): Promise<number
       if (index % ACTIONS_IN_TURN === ACTIONS_IN_TURN - 1) await nextTurn()
       if (isLeaving() || lane.accountIds.some(isOutOfReach)) break
       let action = readyAction(id, lane, actionsOfMail)
+      if (action && lane.accountIds.length > 1) {
+        // A move that ran while its target's account was removed may have left it to the queue.
+        if (await settleIfTargetUnavailable(action)) continue
+        action = readyAction(id, lane, actionsOfMail)
+      }
       if (action && !isConnected) {
         isConnected = await connectsTo(lane)
         if (!isConnected) break

@@ -23,7 +23,7 @@ const namedMailsSql = (id: string, payload: string) => `
     UNION SELECT ${UNREADABLE_PID} WHERE NOT json_valid(${payload}) OR ${payload} = '{}'
   ) WHERE pid >= 0`
 
-/** The offline queue with the uids its actions hand to each other, and the deletions the sync decided on. */
+/** The offline queue with the uids its actions hand to each other, the deletions the sync decided on, and changes that are being made. */
 export function setupQueueTables(db: Connection, log?: MigrationLog): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS pending_actions (
@@ -65,6 +65,13 @@ export function setupQueueTables(db: Connection, log?: MigrationLog): void {
       mail_uid INTEGER
     );
     CREATE INDEX IF NOT EXISTS idx_pending_mail_deletions_account ON pending_mail_deletions (mail_account_id);
+
+    CREATE TABLE IF NOT EXISTS begun_changes (
+      id TEXT PRIMARY KEY,
+      kind TEXT NOT NULL,
+      request TEXT NOT NULL, -- JSON object
+      starts INTEGER NOT NULL DEFAULT 0 -- that have tried to finish it
+    );
   `)
   setupNamedMails(db)
   addColumnsIfMissing(db, 'pending_actions', [{ name: 'revision', def: 'INTEGER NOT NULL DEFAULT 0' }], log)

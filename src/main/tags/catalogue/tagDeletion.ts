@@ -3,6 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
+import { asOneChange, type BegunChanges } from '#main/queue/begunChanges.ts'
 import { applyTagChanges, QUIETLY } from '../changes/applyTagChanges.ts'
 import { writeTagAssignments } from '../changes/localTagWrite.ts'
 import type { ApplyTagResult } from '../changes/tagChangeResult.ts'
@@ -47,7 +48,7 @@ const DELETE_OTHER_ASSIGNMENTS = `
 
 export async function deleteTag(tagId: number): Promise<boolean> {
   const tag = readTag(tagId)
-  const deletion = tag && (await deleteEverywhere(tag))
+  const deletion = tag && (await asOneChange('deleteTags', { tagIds: [tagId] }, () => deleteEverywhere(tag)))
   if (!deletion) return false
   showOutcome('tagDeleted', deletion, { tag: tag.name })
   return true
@@ -55,13 +56,16 @@ export async function deleteTag(tagId: number): Promise<boolean> {
 
 export async function deleteTags(tagIds: unknown): Promise<DeleteTagsResult> {
   const result = { deleted: 0, failedCount: 0, queuedCount: 0 }
-  for (const tagId of positiveIds(tagIds)) {
-    const tag = readTag(tagId)
-    const deletion = tag && (await deleteEverywhere(tag))
-    if (!deletion) continue
-    result.deleted++
-    addCounts(result, deletion)
-  }
+  const ids = positiveIds(tagIds)
+  await asOneChange('deleteTags', { tagIds: ids }, async () => {
+    for (const tagId of ids) {
+      const tag = readTag(tagId)
+      const deletion = tag && (await deleteEverywhere(tag))
+      if (!deletion) continue
+      result.deleted++
+      addCounts(result, deletion)
+    }
+  })
   if (result.deleted > 0) showOutcome('tagsDeleted', result, { count: result.deleted })
   return result
 }
@@ -70,12 +74,17 @@ export async function deleteTags(tagIds: unknown): Promise<DeleteTagsResult> {
  * Adds the target first and deletes the sources then: a crash in between leaves a tag twice, and loses none.
  * Messages whose server refuses the target keep their source tag, which then stays in the catalogue.
  */
-export async function mergeTags(sourceIds: unknown, targetId: number): Promise<MergeTagsResult> {
+export function mergeTags(sourceIds: unknown, targetId: number): Promise<MergeTagsResult> {
+  const request = { sourceIds: positiveIds(sourceIds), targetId }
+  return asOneChange('mergeTags', request, () => mergeInSteps(request))
+}
+
+async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']): Promise<MergeTagsResult> {
   const nothing = { movedCount: 0, failedCount: 0, queuedCount: 0, deletedSourceCount: 0, keptCount: 0 }
   try {
     const target = readTag(targetId)
     if (!target) return { success: false, error: 'target_not_found', ...nothing }
-    const ids = positiveIds(sourceIds).filter(id => id !== target.id)
+    const ids = sourceIds.filter(id => id !== target.id)
     if (ids.length === 0) return { success: false, error: 'nothing_to_merge', ...nothing }
     const sources = ids
       .flatMap(id => readTag(id) ?? [])

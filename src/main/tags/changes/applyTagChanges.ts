@@ -12,6 +12,7 @@ import {
   pidsInOnlineMoves,
   requestQueueRunAfterUserWrite,
 } from '#main/localCopy/queue/UserFlagWrites.ts'
+import { asOneChange } from '#main/queue/begunChanges.ts'
 import { actionsInProgress, endClaimed } from '#main/queue/WorkInProgress.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { TagRow } from '../channels.ts'
@@ -155,14 +156,17 @@ async function applyToMails(
       return { pids, written, claims }
     })
     const run = options.inPortions ? writeInPortions : atOnce
-    try {
-      await run(named, portion => {
+    const saveAll = () =>
+      run(named, portion => {
         const { pids, written, claims } = save(portion)
         for (const pid of pids) saved.add(pid)
         for (const id of claims) actionsInProgress.add(id)
         claimed.push(...claims)
         for (const [pid, isAdded] of written) changed.set(pid, isAdded)
       })
+    try {
+      const isLong = options.inPortions && named.length > 1
+      await (isLong ? asOneChange('tag', requestOf(tag, named), saveAll) : saveAll())
     } catch (error) {
       console.error('applyTagChanges: DB transaction failed', error)
       const unsaved = named.filter(write => !saved.has(write.pid))
@@ -189,6 +193,11 @@ async function applyToMails(
     userWrite.end()
     endTagWrites()
   }
+}
+
+function requestOf({ id }: TagRow, writes: readonly TagWrite[]) {
+  const pidsOf = (added: boolean) => writes.filter(({ add }) => add === added).map(({ pid }) => pid)
+  return { tagId: id, add: pidsOf(true), remove: pidsOf(false) }
 }
 
 let lastTurn: Promise<void> = Promise.resolve()

@@ -1,22 +1,92 @@
-import { moveMessageToMailbox } from '#main/actions/move/singleMove.ts'
+import { moveEachToMailbox, type SingleMoveOutcome } from '#main/actions/move/singleMove.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { resolveMailIdentity } from '#main/identity/storedId.ts'
+import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { beginSnooze, endSnooze, settleMoveIn } from '#main/localCopy/mails/snoozeRows.ts'
+import { asOneChange } from '#main/queue/begunChanges.ts'
 import { retryAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
-import type { SnoozeRefusal, SnoozeRequest, SnoozeResult } from '../channels.ts'
+import type {
+  ManySnoozesRequest,
+  ManySnoozesResult,
+  SnoozeRefusal,
+  SnoozeRequest,
+  SnoozeResult,
+} from '../channels.ts'
 import { announceSnoozeChange, readSnoozedMail, type SnoozedMail } from './SnoozeDAO.ts'
 import { ensureSnoozedMailbox, snoozedFolderPaths } from './snoozedFolder.ts'
 
 export const MIN_LEAD_MS = 5_000
 const MAX_LEAD_MS = 20 * 365.25 * 24 * 60 * 60_000
 
+/** They move with one command. When the app ends in its middle, the next start looks for each of them by itself. */
+const MAILS_AT_ONCE = 25
+
+const UNKNOWN: SnoozeResult = { ok: false, reason: 'unknown' }
+
 /** Moves the mail into the Snoozed folder until `wake_at`; one that is snoozed already gets the new time. */
-export function scheduleSnooze(request: SnoozeRequest): Promise<SnoozeResult> {
-  return guarded('scheduleSnooze error:', () => schedule(request), { ok: false, reason: 'unknown' } as const)
+export async function scheduleSnooze(request: SnoozeRequest): Promise<SnoozeResult> {
+  const [result] = await scheduleTogether([request])
+  return result!
 }
 
-async function schedule(request: SnoozeRequest): Promise<SnoozeResult> {
+/** The mails of one command. What an end of the app cuts off, the next start does. */
+export async function scheduleSnoozes({
+  mailPids,
+  ...details
+}: ManySnoozesRequest): Promise<ManySnoozesResult> {
+  const pids = positiveIds(mailPids)
+  const result: ManySnoozesResult = { snoozedPids: [] }
+  const snoozeAll = async () => {
+    for (const group of chunkArray(pids, MAILS_AT_ONCE)) {
+      const results = await scheduleTogether(group.map(mailPid => ({ mailPid, ...details })))
+      for (const [index, one] of results.entries())
+        if (one.ok) result.snoozedPids.push(group[index]!)
+        else result.refusal = one.reason
+    }
+  }
+  await asOneChange('snooze', { mailPids: pids, ...details }, snoozeAll)
+  return result
+}
+
+/** A snooze whose mail has to go into the Snoozed folder. */
+interface BegunSnooze {
+  snoozeId: number
+  mail: SnoozedMail
+  from: string
+  to: MailboxAddress
+  wake_at: number
+}
+
+async function scheduleTogether(requests: readonly SnoozeRequest[]): Promise<SnoozeResult[]> {
+  const begun: (SnoozeResult | BegunSnooze)[] = []
+  for (const request of requests)
+    begun.push(await guarded('scheduleSnooze error:', () => begin(request), UNKNOWN))
+  const moving = begun.filter(one => 'snoozeId' in one)
+  const moves = new Map<number, SingleMoveOutcome>()
+  for (const group of Map.groupBy(moving, ({ to }) => formatMailboxId(to.path, to.accountId)).values()) {
+    const items = group.map(({ mail, from, to }) => ({
+      mailPid: mail.pid,
+      mailUid: mail.uid ?? 0,
+      mail_account_id: to.accountId,
+      current_mailbox_path: from,
+      mailUidValidity: mail.uid_validity,
+    }))
+    const options = new Map(group.map(({ mail, snoozeId }) => [mail.pid, { snoozeId }]))
+    for (const [pid, outcome] of await moveEachToMailbox(items, group[0]!.to, options, true))
+      moves.set(pid, outcome)
+  }
+  return begun.map(one =>
+    'snoozeId' in one
+      ? guarded('scheduleSnooze error:', () => settle(one, moves.get(one.mail.pid)!), UNKNOWN)
+      : one,
+  )
+}
+
+async function begin(request: SnoozeRequest): Promise<SnoozeResult | BegunSnooze> {
   const { wake_at, mailPid: pid } = request
   const now = Date.now()
   if (!(wake_at > now + MIN_LEAD_MS && wake_at <= now + MAX_LEAD_MS)) return refusal('invalid-wake-time')
@@ -29,14 +99,14 @@ async function schedule(request: SnoozeRequest): Promise<SnoozeResult> {
   // Again: the mail may have moved while the folder was being created.
   const mail = readSnoozedMail(pid)
   if (!mail) return refusal('mail-not-found')
-  const fromPath = mail.path || request.current_mailbox_path
-  const isThere = snoozedFolderPaths(accountId).includes(fromPath ?? '')
+  const from = mail.path || request.current_mailbox_path || readPlaces([pid])[0]?.path || ''
+  const isThere = snoozedFolderPaths(accountId).includes(from)
   // Before any server work, so that a crash during the move leaves something for the next start to repair.
   const { id: snoozeId, known } = beginSnooze({
     pid,
     accountId,
     identity: resolveMailIdentity(mail)?.value ?? null,
-    origin: isThere ? 'INBOX' : (fromPath ?? ''),
+    origin: isThere ? 'INBOX' : from,
     isThere,
     wake_at,
     note: request.note || null,
@@ -46,18 +116,10 @@ async function schedule(request: SnoozeRequest): Promise<SnoozeResult> {
   if (known?.queued_move_action_id) retryAction(known.queued_move_action_id)
   if (known) return scheduled(mail, { to: snoozedPath, wake_at, rescheduled: true })
   if (isThere) return scheduled(mail, { to: snoozedPath, wake_at })
+  return { snoozeId, mail, from, to: { accountId, path: snoozedPath }, wake_at }
+}
 
-  const options = { snoozeId, mailUidValidity: mail.uid_validity }
-  const move = await moveMessageToMailbox(
-    pid,
-    mail.uid,
-    mail.message_id,
-    accountId,
-    snoozedPath,
-    fromPath,
-    true,
-    options,
-  )
+function settle({ snoozeId, mail, to, wake_at }: BegunSnooze, move: SingleMoveOutcome): SnoozeResult {
   if (move.failureKind === 'moved-not-locatable') {
     if (!settleMoveIn(snoozeId)) {
       console.error('[Snooze] moved to Snoozed, but the wake-up went with the mail row')
@@ -69,7 +131,7 @@ async function schedule(request: SnoozeRequest): Promise<SnoozeResult> {
     return refusal('move-failed')
   }
   return {
-    ...scheduled(mail, { to: snoozedPath, wake_at }),
+    ...scheduled(mail, { to: to.path, wake_at }),
     ...(move.queuedActionId && { queuedForSync: true }),
   }
 }

@@ -1,6 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { setMailAsSeenOrUnseen, writeSeenRows } from '#main/actions/flags/readState.ts'
-import { moveMessageToMailbox, type SingleMoveOutcome } from '#main/actions/move/singleMove.ts'
+import {
+  moveEachToMailbox,
+  moveMessageToMailbox,
+  type SingleMoveOutcome,
+} from '#main/actions/move/singleMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import {
   displayedSender,
@@ -9,6 +13,8 @@ import {
 } from '#main/foundation/addresses/displayTexts.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
@@ -20,6 +26,7 @@ import {
   pointSnoozeAt,
   postponeWakeUp,
 } from '#main/localCopy/mails/snoozeRows.ts'
+import { asOneChange } from '#main/queue/begunChanges.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { ClickTarget } from '#main/runtime/SystemNotifications.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
@@ -30,6 +37,8 @@ import { snoozedFolderPaths } from './snoozedFolder.ts'
 import { checkDueInterruptedSnoozes } from './snoozeRepair.ts'
 
 const WAKE_UPS_PER_RUN = 50
+/** They move with one command. */
+const MAILS_AT_ONCE = 25
 /** The waits after the first, second, third and fourth failed move back. */
 const UNSNOOZE_BACKOFF_MS = [5, 15, 60, 240].map(minutes => minutes * 60_000)
 const UNSNOOZE_MAX_ATTEMPTS = 5
@@ -79,12 +88,19 @@ export async function processDueSnoozes(): Promise<number> {
   return counts.reduce((sum, woken) => sum + woken, 0)
 }
 
-export async function unsnoozeMany(snoozeIds: unknown): Promise<{ attempted: number; success: number }> {
-  const ids = positiveIds(snoozeIds)
+/** Only an undo leaves the mails as they were. What an end of the app cuts off, the next start does. */
+export async function unsnoozeMany(
+  ids: unknown,
+  markUnread = true,
+): Promise<{ attempted: number; success: number }> {
+  const snoozeIds = positiveIds(ids)
+  const how: WakeUp = { markUnread, emitNotification: false, reason: markUnread ? 'canceled' : 'undone' }
   let success = 0
-  for (const id of ids) if (await unsnoozeNow(id)) success++
+  await asOneChange('wake', { snoozeIds, markUnread }, async () => {
+    for (const group of chunkArray(snoozeIds, MAILS_AT_ONCE)) success += await wakeTogether(group, how)
+  })
   if (success > 0) broadcast('refresh-all-mail-data-from-db')
-  return { attempted: ids.length, success }
+  return { attempted: snoozeIds.length, success }
 }
 
 /** Brings the mail back. True when the snooze is resolved; never rejects. */
@@ -94,34 +110,58 @@ export async function unsnoozeNow(
   emitNotification = false,
   reason: WakeReason = 'canceled',
 ): Promise<boolean> {
-  if (waking.has(id)) return false
-  waking.add(id)
-  try {
-    const snooze = db
-      .prepare<[number], Snooze>(`SELECT * FROM snoozed_mails WHERE id = ? AND status = 'pending'`)
-      .get(id)
-    // The user may have given it a later time while the job was busy with the ones before it.
-    if (!snooze || (reason === 'expired' && snooze.wake_at > Date.now())) return false
-    const mail = locateMail(snooze)
-    if (!mail?.path) return false
+  return (await wakeTogether([id], { markUnread, emitNotification, reason })) > 0
+}
 
-    const target = targetPathOf(snooze)
-    const outcome = await moveBack(snooze, mail, target)
-    if (outcome === 'back') {
-      writeWakeEvent(snooze, mail, reason)
-      if (markUnread) await markAsUnread(mail, target)
-      if (emitNotification && wantsNotification(snooze.notify)) {
-        notify(mail, { mailPid: mail.pid, subject: mail.subject }, senderLine(mail))
-      }
+interface WakeUp {
+  markUnread: boolean
+  emitNotification: boolean
+  reason: WakeReason
+}
+
+/** "closed": the snooze is over, but there is no row here to mark or to announce. */
+type Outcome = 'back' | 'closed' | 'failed'
+
+interface Waking {
+  snooze: Snooze
+  mail: SnoozedMail
+  target: string
+  /** Without one the mail has to move. */
+  outcome?: Outcome
+}
+
+/** Returns how many snoozes are resolved. */
+async function wakeTogether(ids: readonly number[], how: WakeUp): Promise<number> {
+  const free = ids.filter(id => !waking.has(id))
+  for (const id of free) waking.add(id)
+  try {
+    const begun = free.flatMap(id => guarded('unsnoozeNow error:', () => beginWakeUp(id, how.reason)) ?? [])
+    const toMove = begun.filter(({ outcome }) => !outcome)
+    for (const group of Map.groupBy(toMove, ({ snooze, target }) =>
+      formatMailboxId(target, snooze.mail_account_id),
+    ).values())
+      await moveBack(group)
+
+    let resolved = 0
+    for (const one of begun) {
+      if (one.outcome === 'back') await guarded('unsnoozeNow error:', () => noteBack(one, how))
+      if (one.outcome !== 'failed') resolved++
     }
-    announceSnoozeChange()
-    return outcome !== 'failed'
+    if (begun.length > 0) announceSnoozeChange()
+    return resolved
   } catch (error) {
     console.error('unsnoozeNow error:', error)
-    return false
+    return 0
   } finally {
-    waking.delete(id)
+    for (const id of free) waking.delete(id)
   }
+}
+
+async function noteBack({ snooze, mail, target }: Waking, how: WakeUp): Promise<void> {
+  writeWakeEvent(snooze, mail, how.reason)
+  if (how.markUnread) await markAsUnread(mail, target)
+  if (how.emitNotification && wantsNotification(snooze.notify))
+    notify(mail, { mailPid: mail.pid, subject: mail.subject }, senderLine(mail))
 }
 
 /** For a mail that another device snoozed: nothing here says where it came from, so it goes to the inbox. */
@@ -173,37 +213,49 @@ function targetPathOf({ mail_account_id: accountId, original_mailbox_path: origi
   return 'INBOX'
 }
 
-/** "closed": the snooze is over, but there is no row here to mark or to announce. */
-async function moveBack(
-  snooze: Snooze,
-  mail: SnoozedMail,
-  target: string,
-): Promise<'back' | 'closed' | 'failed'> {
+function beginWakeUp(id: number, reason: WakeReason): Waking | undefined {
+  const snooze = db
+    .prepare<[number], Snooze>(`SELECT * FROM snoozed_mails WHERE id = ? AND status = 'pending'`)
+    .get(id)
+  // The user may have given it a later time while the job was busy with the ones before it.
+  if (!snooze || (reason === 'expired' && snooze.wake_at > Date.now())) return undefined
+  const mail = locateMail(snooze)
+  if (!mail?.path) return undefined
+
+  const target = targetPathOf(snooze)
   const snoozedPaths = snoozedFolderPaths(snooze.mail_account_id)
   const wasCutOff = snooze.wake_started_at !== null && mail.path === target
-  if (snoozedPaths.length > 0 && !snoozedPaths.includes(mail.path!) && !wasCutOff) {
+  if (snoozedPaths.length > 0 && !snoozedPaths.includes(mail.path) && !wasCutOff) {
     console.log('[Snooze] the mail left Snoozed without this wake-up, snooze closed')
-    endSnooze(snooze.id)
-    return 'closed'
+    endSnooze(id)
+    return { snooze, mail, target, outcome: 'closed' }
   }
   if (mail.path === target) {
-    endSnooze(snooze.id)
-    return 'back'
+    endSnooze(id)
+    return { snooze, mail, target, outcome: 'back' }
   }
+  noteWakeUpBegun(id)
+  return { snooze, mail, target }
+}
 
-  noteWakeUpBegun(snooze.id)
+/** Mails of one account that go to one folder. Each gets its outcome. */
+async function moveBack(group: Waking[]): Promise<void> {
+  const { snooze, target } = group[0]!
+  const to = { accountId: snooze.mail_account_id, path: target }
+  const items = group.map(({ mail }) => ({
+    mailPid: mail.pid,
+    mailUid: mail.uid ?? 0,
+    mail_account_id: to.accountId,
+    current_mailbox_path: mail.path!,
+    mailUidValidity: mail.uid_validity,
+  }))
   // The move deletes the snooze in the transaction that places the mail's row.
-  const options = { wakesSnoozeId: snooze.id, mailUidValidity: mail.uid_validity }
-  const move = await moveMessageToMailbox(
-    mail.pid,
-    mail.uid,
-    mail.message_id,
-    snooze.mail_account_id,
-    target,
-    mail.path,
-    true,
-    options,
-  )
+  const options = new Map(group.map(({ mail, snooze }) => [mail.pid, { wakesSnoozeId: snooze.id }]))
+  const moves = await moveEachToMailbox(items, to, options, true)
+  for (const one of group) one.outcome = outcomeOf(one, moves.get(one.mail.pid)!)
+}
+
+function outcomeOf({ snooze, mail }: Waking, move: SingleMoveOutcome): Outcome {
   if (move.success) return 'back'
   if (move.failureKind === 'moved-not-locatable') {
     console.warn('[Snooze] wake-up move landed but the new UID was not locatable, snooze resolved')

@@ -1,0 +1,111 @@
+import { randomUUID } from 'node:crypto'
+import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { Statement } from '#main/database/workers/tasks.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
+import type { BulkAction, BulkTarget, ManySnoozesRequest } from '#main/triage/channels.ts'
+
+/**
+ * What the user has asked for many mails goes through them in steps, so that the windows stay free. When the app ends in
+ * between, the next start does the rest. Each kind names what that takes.
+ */
+export interface BegunChanges {
+  /** Only the rows: the queue has the server's half. */
+  flags: {
+    pids: readonly number[]
+    add?: readonly string[]
+    remove?: readonly string[]
+    color?: string | null
+  }
+  /** Mails that go where their moves or deletes went, which the queue has. */
+  rows: { actionIds: readonly number[] }
+  tag: { tagId: number; add: readonly number[]; remove: readonly number[] }
+  deleteTags: { tagIds: readonly number[] }
+  mergeTags: { sourceIds: readonly number[]; targetId: number }
+  move: { mails: PidsByFolder; target: MailboxAddress }
+  /** Everything in a view. */
+  job: {
+    mails: PidsByFolder
+    action: BulkAction
+    target?: BulkTarget | null
+    deleteInTrash?: boolean
+    markAsReadFirst?: boolean
+  }
+  snooze: ManySnoozesRequest
+  wake: { snoozeIds: readonly number[]; markUnread: boolean }
+}
+
+/** A mail that has left its folder by the next start stays where it is. */
+type PidsByFolder = Record<string, number[]>
+
+type Kind = keyof BegunChanges
+
+/** One that ends the app each time must not keep it from starting. */
+const MOST_STARTS = 3
+
+/** Both go into the transactions of the first and of the last step. */
+export function begunChange<K extends Kind>(
+  kind: K,
+  request: BegunChanges[K],
+): { begin: Statement; end: Statement } {
+  const id = randomUUID()
+  return {
+    begin: {
+      sql: 'INSERT INTO begun_changes (id, kind, request) VALUES (?, ?, ?)',
+      params: [id, kind, JSON.stringify(request)],
+    },
+    end: { sql: 'DELETE FROM begun_changes WHERE id = ?', params: [id] },
+  }
+}
+
+/** For work whose steps write by themselves. One that throws is over, too: the user hears that it failed. */
+export async function asOneChange<K extends Kind, T>(
+  kind: K,
+  request: BegunChanges[K],
+  work: () => Promise<T>,
+): Promise<T> {
+  const { begin, end } = begunChange(kind, request)
+  await betweenWorkerWrites(() => write(begin))
+  try {
+    return await work()
+  } finally {
+    await guarded('[BegunChanges] one that is over is done again after the next start:', () =>
+      betweenWorkerWrites(() => write(end)),
+    )
+  }
+}
+
+export function pidsByFolder(mails: readonly { pid: number; mailboxId: string }[]): PidsByFolder {
+  const folders = Map.groupBy(mails, mail => mail.mailboxId)
+  return Object.fromEntries(Array.from(folders, ([id, group]) => [id, group.map(mail => mail.pid)]))
+}
+
+export function write({ sql, params = [] }: Statement): void {
+  prepared(db, sql).run(...params)
+}
+
+/** Does the rest of what the app did not live to finish, in the order in which it began. */
+export async function finishBegunChanges(
+  finish: {
+    [K in Kind]: (request: BegunChanges[K]) => Promise<unknown>
+  },
+): Promise<void> {
+  const left = prepared<{ id: string; kind: Kind; request: string; starts: number }>(
+    db,
+    'SELECT id, kind, request, starts FROM begun_changes ORDER BY rowid',
+  ).all()
+  if (left.length === 0) return
+  prepared(db, 'UPDATE begun_changes SET starts = starts + 1').run()
+  await Promise.all(
+    left.map(async ({ id, kind, request, starts }) => {
+      const finishOne = finish[kind] as ((request: unknown) => Promise<unknown>) | undefined
+      if (starts < MOST_STARTS)
+        await guarded(`[BegunChanges] "${kind}" could not be finished:`, () =>
+          finishOne?.(JSON.parse(request)),
+        )
+      await betweenWorkerWrites(() => prepared(db, 'DELETE FROM begun_changes WHERE id = ?').run(id))
+    }),
+  )
+}
