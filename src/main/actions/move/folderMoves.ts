@@ -1,3 +1,4 @@
+import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
@@ -63,7 +64,9 @@ export async function moveAheadOfServer(
   const [arriving, within] = partition(synced, mail => crossing.has(mail.pid))
   const ahead = await moveAheadOfQueue(within, orders.get(target.accountId) ?? order)
   // The action names the mails as they are called in their new account.
-  const moveIntoAccount = db.transaction((portion: MailPlace[]) => {
+  const moveIntoAccount = db.transaction((portion: MailPlace[]): [MailPlace[], MailPlace[]] => {
+    // Rows of a removed account go with it, and their mails would be seen nowhere.
+    if (isAccountDeleted(target.accountId)) return [[], portion]
     const placed = moveRowsAhead(portion, target)
     for (const [accountId, group] of Map.groupBy(
       fromLastQueuedTargets(placed[0], target),
