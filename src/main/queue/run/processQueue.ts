@@ -41,6 +41,7 @@ import { giveAttemptBack, handleConflict, MOVE_RESOLVED_EXTERNALLY } from './fai
 import { finishRows } from './interruptedRows.ts'
 import {
   convertMoveToReconciliation,
+  endSnoozesOfMailsElsewhere,
   markReconciliationUnresolved,
   resolveSnoozeReconciliation,
 } from './snoozeReconciliation.ts'
@@ -81,6 +82,10 @@ export async function letQueueGoFirst(): Promise<void> {
 async function runLanes(isWanted: (lane: Lane) => boolean): Promise<number> {
   if (!networkMonitor.isOnline || isLeaving()) return 0
   resetInterruptedActions()
+  await guarded(
+    '[OfflineQueue] could not end snoozes of mails that are elsewhere:',
+    endSnoozesOfMailsElsewhere,
+  )
   const { lanes, actionsOfMail } = await readQueue()
   const counts = await Promise.all(lanes.filter(isWanted).map(lane => runLane(lane, actionsOfMail)))
   return counts.reduce((sum, count) => sum + count, 0)

@@ -5,10 +5,15 @@ import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { endSnooze } from '#main/localCopy/mails/snoozeRows.ts'
 import { type QueuedAction, SNOOZE_RECONCILIATION_ACTION } from '#main/localCopy/queue/actionTypes.ts'
 import { idOf, listIn, sourcePathAt } from '#main/localCopy/queue/payloads.ts'
-import { failAction, findSnoozeLinkedToAction, rewriteAction } from '#main/localCopy/queue/queueRows.ts'
+import {
+  failAction,
+  findSnoozeLinkedToAction,
+  readAction,
+  rewriteAction,
+} from '#main/localCopy/queue/queueRows.ts'
 import { clearReplayUidOverridesForAction } from '#main/localCopy/queue/uidHandover.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { endAction, PREDECESSOR_DISCARDED } from '../endings/endAction.ts'
+import { endAction, PREDECESSOR_DISCARDED, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
 import { mailboxIdOf, type RowChanges } from '../endings/rowChanges.ts'
 import { dropMovedGhostRows, placeMovedRow, rowHoldingUid } from '../MovedRowPlacement.ts'
 import { emptyReplayResult, type Landed } from '../replay/replayResult.ts'
@@ -114,6 +119,46 @@ function moveAfterAll({ id, payload }: QueuedAction, mailPid: number, { uid, uid
     )
   })()
   broadcast('snooze-state-changed')
+}
+
+/** Only a row that came after the move was queued tells where the mail has gone. */
+const FOUND_ELSEWHERE = `
+  SELECT * FROM (
+    SELECT q.id AS actionId, s.id AS snoozeId, m.pid, m.uid, m.mailbox_id AS mailboxId, m.mail_account_id AS accountId, (
+      SELECT max(other.pid) FROM mails other
+      WHERE other.mail_account_id = m.mail_account_id AND other.mail_identity = m.mail_identity
+        AND other.pid > q.newest_mail_pid AND other.uid > 0 AND other.mailbox_id <> m.mailbox_id
+    ) AS holderPid
+    FROM pending_actions q JOIN snoozed_mails s ON s.queued_move_action_id = q.id JOIN mails m ON m.pid = s.mail_pid
+    WHERE q.action_type = '${SNOOZE_RECONCILIATION_ACTION}' AND q.status = 'failed'
+      AND q.last_error LIKE '${RECONCILIATION_UNRESOLVED}: %'
+  ) WHERE holderPid IS NOT NULL`
+
+/**
+ * Another device may have moved a mail before its snooze reached the server. Once a sync has found it there, the snooze
+ * is over, and no row claims any more that the mail is in the Snoozed folder.
+ */
+export async function endSnoozesOfMailsElsewhere(): Promise<void> {
+  interface Found {
+    actionId: number
+    snoozeId: number
+    pid: number
+    uid: number
+    mailboxId: string
+    accountId: number
+    holderPid: number
+  }
+  for (const { actionId, snoozeId, accountId, ...ghost } of prepared<Found>(db, FOUND_ELSEWHERE).all()) {
+    const check = readAction(db, actionId)
+    const from = parseMailboxId(ghost.mailboxId)
+    if (!check || !from) continue
+    const andThen = (changes: RowChanges) => {
+      deleteSnooze(snoozeId, changes)
+      if (dropMovedGhostRows(db, accountId, [ghost]).length > 0)
+        changes.deleted.push({ pid: ghost.pid, from })
+    }
+    await endAction(check, { reason: PREDECESSOR_RESOLVED, mode: null, andThen })
+  }
 }
 
 export function deleteSnooze(snoozeId: number | null, changes: RowChanges): void {

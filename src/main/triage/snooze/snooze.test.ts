@@ -6,6 +6,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { createOrUpdateMailbox } from '#main/localCopy/folders/MailboxDAO.ts'
 import { IS_SNOOZED_SQL, SNOOZE_COUNT_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
+import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { decideReconciliation } from '#main/queue/snoozeLocation.ts'
 import { notifications } from '#platform/notifications.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
@@ -101,6 +102,17 @@ test('offline both moves wait in the queue, and no mail wakes before it has move
   assert.equal(await whileOffline(processDueSnoozes), 1)
   await drainQueue()
   assert.equal(await whereabouts(account), 'Archive unread')
+})
+
+test('a mail that another device has moved before its snooze reached the server is where that device put it', async () => {
+  const { account, mail } = await accountWithMail()
+  await whileOffline(async () => snooze(mail.pid))
+  await (await account.other('Archive')).messageMove('1', 'Junk')
+  await drainQueue()
+  await account.sync()
+  await drainQueue()
+  assert.deepEqual([account.rows('Junk').length, account.rows('Snoozed').length], [1, 0])
+  assert.deepEqual([snoozesOf(account), readActions(db)], [[], []])
 })
 
 test('snoozes whose mails were deleted elsewhere hold back no other mail', async () => {
