@@ -40,9 +40,13 @@ export async function scheduleSnoozes({
 }: ManySnoozesRequest): Promise<ManySnoozesResult> {
   const pids = positiveIds(mailPids)
   const result: ManySnoozesResult = { snoozedPids: [] }
+  const withoutFolder = new Set<number>()
   const snoozeAll = async () => {
     for (const group of chunkArray(pids, MAILS_AT_ONCE)) {
-      const results = await scheduleTogether(group.map(mailPid => ({ mailPid, ...details })))
+      const results = await scheduleTogether(
+        group.map(mailPid => ({ mailPid, ...details })),
+        withoutFolder,
+      )
       for (const [index, one] of results.entries())
         if (one.ok) result.snoozedPids.push(group[index]!)
         else result.refusal = one.reason
@@ -61,10 +65,14 @@ interface BegunSnooze {
   wake_at: number
 }
 
-async function scheduleTogether(requests: readonly SnoozeRequest[]): Promise<SnoozeResult[]> {
+/** `withoutFolder`: accounts whose server could not be asked for a Snoozed folder, and is not asked for each mail. */
+async function scheduleTogether(
+  requests: readonly SnoozeRequest[],
+  withoutFolder = new Set<number>(),
+): Promise<SnoozeResult[]> {
   const begun: (SnoozeResult | BegunSnooze)[] = []
   for (const request of requests)
-    begun.push(await guarded('scheduleSnooze error:', () => begin(request), UNKNOWN))
+    begun.push(await guarded('scheduleSnooze error:', () => begin(request, withoutFolder), UNKNOWN))
   const moving = begun.filter(one => 'snoozeId' in one)
   const moves = new Map<number, SingleMoveOutcome>()
   for (const group of Map.groupBy(moving, ({ to }) => formatMailboxId(to.path, to.accountId)).values()) {
@@ -86,15 +94,21 @@ async function scheduleTogether(requests: readonly SnoozeRequest[]): Promise<Sno
   )
 }
 
-async function begin(request: SnoozeRequest): Promise<SnoozeResult | BegunSnooze> {
+async function begin(
+  request: SnoozeRequest,
+  withoutFolder: Set<number>,
+): Promise<SnoozeResult | BegunSnooze> {
   const { wake_at, mailPid: pid } = request
   const now = Date.now()
   if (!(wake_at > now + MIN_LEAD_MS && wake_at <= now + MAX_LEAD_MS)) return refusal('invalid-wake-time')
   const named = readSnoozedMail(pid)
   if (!named) return refusal('mail-not-found')
   const accountId = named.mail_account_id || Number(request.mail_account_id)
-  const snoozedPath = await ensureSnoozedMailbox(accountId)
-  if (!snoozedPath) return refusal('mailbox-needs-connection')
+  const snoozedPath = withoutFolder.has(accountId) ? null : await ensureSnoozedMailbox(accountId)
+  if (!snoozedPath) {
+    withoutFolder.add(accountId)
+    return refusal('mailbox-needs-connection')
+  }
 
   // Again: the mail may have moved while the folder was being created.
   const mail = readSnoozedMail(pid)
