@@ -100,6 +100,11 @@ export function forgetModseqs(accountId: number): void {
   prepared(db, 'UPDATE mailbox_state SET highest_modseq = NULL WHERE mail_account_id = ?').run(accountId)
 }
 
+/** The same for one folder. */
+export function forgetModseq(mailboxId: string): void {
+  prepared(db, 'UPDATE mailbox_state SET highest_modseq = NULL WHERE id = ?').run(mailboxId)
+}
+
 function run(name: string, sql: string, write: CursorWrite): boolean {
   const clamped = (value: number | undefined) => Math.max(0, Number(value) || 0)
   try {

@@ -148,6 +148,16 @@ export function clearReplayUidOverridesForAction(db: Connection, actionId: numbe
   prepared(db, 'DELETE FROM replay_uid_overrides WHERE action_id = ?').run(actionId)
 }
 
+export function clearReplayUidOverridesOfMails(
+  db: Connection,
+  actionId: number,
+  pids: readonly number[],
+): void {
+  const sql =
+    'DELETE FROM replay_uid_overrides WHERE action_id = ? AND mail_pid IN (SELECT value FROM json_each(?))'
+  prepared(db, sql).run(actionId, JSON.stringify(pids))
+}
+
 /** The key of a mail in a folder. */
 export function placeOf({ accountId, mailPid, mailboxPath }: UidTransition): string {
   return `${accountId}:${mailPid}:${mailboxPath}`

@@ -1,3 +1,4 @@
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { endSnooze } from '#main/localCopy/mails/snoozeRows.ts'
@@ -10,13 +11,19 @@ import {
 import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { invalidateQueuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
+import { narrowedTo } from '#main/localCopy/queue/payloads.ts'
 import {
   deleteAction,
   failAction,
   findSnoozeLinkedToAction,
   readChainBehind,
 } from '#main/localCopy/queue/queueRows.ts'
-import { clearReplayUidOverridesForAction, handoversOf } from '#main/localCopy/queue/uidHandover.ts'
+import {
+  clearReplayUidOverridesForAction,
+  clearReplayUidOverridesOfMails,
+  extractUidReplayTargets,
+  handoversOf,
+} from '#main/localCopy/queue/uidHandover.ts'
 import { type EndedMove, type RollbackMode, rollBackEndedMoves, usualRollbackMode } from './moveRollback.ts'
 import { announceRowChanges, noRowChanges, type RowChanges } from './rowChanges.ts'
 
@@ -82,6 +89,12 @@ export function cascadeDependencyFailure(
     if (later.status === 'processing' || isOpenCheck || isNonRetryableError(later.last_error)) continue
     const named = actionMailPids(later.payload)
     if (!named.some(pid => affected.has(pid))) continue
+    // Another device has these mails elsewhere; the others have their way to go.
+    const ended = reason === PREDECESSOR_RESOLVED && takeOut(later, affected)
+    if (ended) {
+      moves.push({ action: ended, mode: usualRollbackMode(later) })
+      continue
+    }
     for (const pid of named) affected.add(pid)
     failAction(db, later.id, reason)
     // Its mail is put back below, and waits for nothing there.
@@ -89,7 +102,26 @@ export function cascadeDependencyFailure(
     if (snoozeId && endSnooze(snoozeId)) changes.isSnoozeChanged = true
     moves.push({ action: later, mode: usualRollbackMode(later) })
   }
-  const handovers = moves.flatMap(move => handoversOf(db, move.action.id))
-  for (const move of moves) clearReplayUidOverridesForAction(db, move.action.id)
+  const handovers = moves.flatMap(({ action }) => {
+    const pids = new Set(actionMailPids(action.payload))
+    return handoversOf(db, action.id).filter(({ mailPid }) => pids.has(mailPid))
+  })
+  for (const { action } of moves)
+    clearReplayUidOverridesOfMails(db, action.id, actionMailPids(action.payload))
   return { moves, handovers }
+}
+
+/** What an action was to do with these mails, which it no longer names. Undefined when it names no others. */
+function takeOut(action: QueuedAction, pids: ReadonlySet<number>): QueuedAction | undefined {
+  const mails = extractUidReplayTargets(action)
+  const indexesOf = (isOut: boolean) =>
+    mails.filter(mail => pids.has(mail.mailPid) === isOut).map(mail => mail.index)
+  const [out, left] = [indexesOf(true), indexesOf(false)]
+  if (out.length === 0 || left.length === 0) return undefined
+  const rest = JSON.stringify(narrowedTo(action.payload, left))
+  prepared(db, 'UPDATE pending_actions SET payload = ?, revision = revision + 1 WHERE id = ?').run(
+    rest,
+    action.id,
+  )
+  return { ...action, payload: narrowedTo(action.payload, out) }
 }

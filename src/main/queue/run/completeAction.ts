@@ -11,7 +11,7 @@ import { narrowedTo } from '#main/localCopy/queue/payloads.ts'
 import { deleteAction } from '#main/localCopy/queue/queueRows.ts'
 import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
 import { noteFlagsWritten } from '#main/localCopy/queue/UserFlagWrites.ts'
-import { handOver } from '#main/localCopy/queue/uidHandover.ts'
+import { clearReplayUidOverridesOfMails, handOver } from '#main/localCopy/queue/uidHandover.ts'
 import { cascadeDependencyFailure, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
 import { rollBackEndedMoves, targetOfMove } from '../endings/moveRollback.ts'
 import { announceRowChanges, mailboxIdOf, noRowChanges, type RowChanges } from '../endings/rowChanges.ts'
@@ -68,10 +68,7 @@ export async function completeActionWithUidHandover(
 function keepRest({ id, payload }: QueuedAction, { moved, lostPids }: ReplayResult, indexes: number[]): void {
   const rest = JSON.stringify(narrowedTo(payload, indexes))
   prepared(db, 'UPDATE pending_actions SET payload = ?, revision = revision + 1 WHERE id = ?').run(rest, id)
-  prepared(
-    db,
-    'DELETE FROM replay_uid_overrides WHERE action_id = ? AND mail_pid IN (SELECT value FROM json_each(?))',
-  ).run(id, JSON.stringify([...moved.map(mail => mail.mailPid), ...lostPids]))
+  clearReplayUidOverridesOfMails(db, id, [...moved.map(mail => mail.mailPid), ...lostPids])
 }
 
 /**

@@ -4,6 +4,7 @@ import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
+import { forgetModseq } from '#main/localCopy/folders/MailboxState.ts'
 import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 import { hasUnfinishedMoveForPid, pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { targetsOfQueuedMoves } from '#main/localCopy/queue/PendingMoveActions.ts'
@@ -101,6 +102,8 @@ function placeRow(mail: MovedMail, isPassing: boolean, ahead: ReadonlySet<number
     placing.changes.deleted.push({ pid, from: at })
   } else {
     placeMovedRow(db, { ...target, pid }, ahead)
+    // Its flags came from the other account, and a sync may have passed its uid before the row had it.
+    if (source.accountId !== accountId) forgetModseq(mailboxId)
     if (hasStayed) placing.changes.moved.push({ pid, from, to, uid })
   }
   if (hasStayed) placing.arrivals.push({ pid: holderPid ?? pid, threadId: row.thread_id, from, to })
