@@ -106,7 +106,8 @@ const CHANGES: Record<string, Change> = {
   },
   snoozed: {
     ask: (app, mails) => app.run('scheduleSnoozes', { mailPids: pidsOf(mails), wake_at: TOMORROW }),
-    done: `mailbox_id LIKE '%Snoozed%' AND pid IN (SELECT mail_pid FROM snoozed_mails WHERE wake_at = ${TOMORROW})`,
+    // The server is asked first about those whose move was cut off.
+    done: `pid IN (SELECT mail_pid FROM snoozed_mails WHERE wake_at = ${TOMORROW})`,
     folder: 'Snoozed',
   },
 }

@@ -277,6 +277,31 @@ test('offline, a chain of moves, flags and a delete waits in order and is carrie
   assert.ok((await account.onServer('Trash'))[0]!.flags.has('\\Seen'))
 })
 
+test('there and back offline: only the mail that another device moved meanwhile stays away, and its flags count', async t => {
+  const [home, away] = [await accountWithMails(world, 'a b c'), await accountWithMails(world, '')]
+  const goOnline = goOffline(t)
+  await moveTo(selection(home, 'INBOX'), away.id, 'Archive')
+  await moveTo(selection(away, 'Archive'), home.id, 'INBOX')
+  const other = await home.other('INBOX')
+  await other.messageMove('2', 'Junk', { uid: true })
+  await other.messageFlagsAdd('3', ['\\Seen'], { uid: true })
+  goOnline()
+  await until(async () => {
+    await processQueue()
+    return readActions(db).length === 0
+  })
+  for (const account of [home, away]) await account.sync()
+  await assertFolder(home, 'INBOX', 'a c')
+  await assertFolder(home, 'Junk', 'b')
+  assert.deepEqual(
+    home
+      .rows('INBOX')
+      .filter(({ flags }) => flags.has('seen'))
+      .map(({ subject }) => subject),
+    ['c'],
+  )
+})
+
 test('a move whose end cannot be noted, as on a full disk, still reaches the server', async t => {
   const account = await accountWithMails(world, Array.from({ length: 30 }, (_, n) => `m${n}`).join(' '))
   const goOnline = goOffline(t)
