@@ -14,11 +14,14 @@ import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 export const RECONCILIATION_INTERRUPTED = 'reconciliation:interrupted-snooze'
 export const RECONCILIATION_UNRESOLVED = 'reconciliation:unresolved'
 
+/** The replay found it neither where it was nor in the Snoozed folder. */
+export const MOVE_RESOLVED_EXTERNALLY = 'queued move resolved externally'
+
 const NO_CLIENT = 'no IMAP client available'
 const NOT_BOTH_SEEN = 'could not inspect both mailboxes'
 const NO_MESSAGE_ID = 'payload carries no message id'
 const NO_PATHS = 'payload carries no mailbox paths'
-const IN_NEITHER = 'mail found in neither mailbox'
+export const IN_NEITHER = 'mail found in neither mailbox'
 const IN_BOTH = 'mail found in both mailboxes'
 const AMBIGUOUS = 'ambiguous match'
 /** Another look would find the same. */

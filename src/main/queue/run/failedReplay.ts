@@ -28,9 +28,8 @@ import { endAction, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
 import { settleIfTargetUnavailable } from '../endings/sweeps.ts'
 import { explainRefusal } from '../refusalNotice.ts'
 import { accountBehindFailure, ReplayLockBusyError } from '../replay/replayConnection.ts'
+import { MOVE_RESOLVED_EXTERNALLY } from '../snoozeLocation.ts'
 import { convertMoveToReconciliation } from './snoozeReconciliation.ts'
-
-export const MOVE_RESOLVED_EXTERNALLY = 'queued move resolved externally'
 
 /**
  * Decides what becomes of a claimed action whose replay failed. Only what the server says about the change itself

@@ -35,9 +35,10 @@ import { namesOldMailboxUids } from '../endings/moveRollback.ts'
 import { quarantineInvalidAction, settleIfTargetUnavailable } from '../endings/sweeps.ts'
 import { replayAction } from '../replay/replayAction.ts'
 import { withReplayClient } from '../replay/replayConnection.ts'
+import { MOVE_RESOLVED_EXTERNALLY } from '../snoozeLocation.ts'
 import { actionsInProgress } from '../WorkInProgress.ts'
 import { completeActionWithUidHandover } from './completeAction.ts'
-import { giveAttemptBack, handleConflict, MOVE_RESOLVED_EXTERNALLY } from './failedReplay.ts'
+import { giveAttemptBack, handleConflict } from './failedReplay.ts'
 import { finishRows } from './interruptedRows.ts'
 import {
   convertMoveToReconciliation,

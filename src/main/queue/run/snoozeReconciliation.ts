@@ -17,7 +17,12 @@ import { endAction, PREDECESSOR_DISCARDED, PREDECESSOR_RESOLVED } from '../endin
 import { mailboxIdOf, type RowChanges } from '../endings/rowChanges.ts'
 import { dropMovedGhostRows, placeMovedRow, rowHoldingUid } from '../MovedRowPlacement.ts'
 import { emptyReplayResult, type Landed } from '../replay/replayResult.ts'
-import { inspectSnoozeLocation, RECONCILIATION_UNRESOLVED } from '../snoozeLocation.ts'
+import {
+  IN_NEITHER,
+  inspectSnoozeLocation,
+  MOVE_RESOLVED_EXTERNALLY,
+  RECONCILIATION_UNRESOLVED,
+} from '../snoozeLocation.ts'
 import { completeActionWithUidHandover } from './completeAction.ts'
 
 // When the move of a snoozed mail ends in doubt, a guess does harm either way. So the action becomes a check of
@@ -127,11 +132,11 @@ const FOUND_ELSEWHERE = `
     SELECT q.id AS actionId, s.id AS snoozeId, m.pid, m.uid, m.mailbox_id AS mailboxId, m.mail_account_id AS accountId, (
       SELECT max(other.pid) FROM mails other
       WHERE other.mail_account_id = m.mail_account_id AND other.mail_identity = m.mail_identity
-        AND other.pid > q.newest_mail_pid AND other.uid > 0 AND other.mailbox_id <> m.mailbox_id
+        AND other.pid > ifnull(q.newest_mail_pid, m.pid) AND other.uid > 0 AND other.mailbox_id <> m.mailbox_id
     ) AS holderPid
     FROM pending_actions q JOIN snoozed_mails s ON s.queued_move_action_id = q.id JOIN mails m ON m.pid = s.mail_pid
     WHERE q.action_type = '${SNOOZE_RECONCILIATION_ACTION}' AND q.status = 'failed'
-      AND q.last_error LIKE '${RECONCILIATION_UNRESOLVED}: %'
+      AND q.last_error IN (${[MOVE_RESOLVED_EXTERNALLY, IN_NEITHER].map(reason => `'${RECONCILIATION_UNRESOLVED}: ${reason}'`).join()})
   ) WHERE holderPid IS NOT NULL`
 
 /**
