@@ -87,11 +87,13 @@ async function scheduleTogether(
     for (const [pid, outcome] of await moveEachToMailbox(items, group[0]!.to, options, true))
       moves.set(pid, outcome)
   }
-  return begun.map(one =>
+  const results = begun.map(one =>
     'snoozeId' in one
       ? guarded('scheduleSnooze error:', () => settle(one, moves.get(one.mail.pid)!), UNKNOWN)
       : one,
   )
+  if (results.some(one => one.ok)) announceSnoozeChange()
+  return results
 }
 
 async function begin(
@@ -157,7 +159,6 @@ function scheduled(
   guarded('snooze event failed:', () =>
     createEvent({ thread_id, mail_pid: pid, event_type: 'snoozed', data }),
   )
-  announceSnoozeChange()
   return { ok: true }
 }
 
