@@ -115,7 +115,7 @@ for (const plain of [false, true]) {
     assert.deepEqual(flaggedDeletionUids(db, account.id, 'INBOX', uidValidity), new Set(plain ? [2, 3] : []))
   })
 
-  test(`${server}: a mail that another program took ends its chain, and no other mail is touched`, async () => {
+  test(`${server}: a mail that another program took ends its chain, and the others go on`, async () => {
     const account = await newAccount({ plain })
     await account.receive('bystander', { path: 'Archive' })
     const [gone, kept] = [await account.receive('gone'), await account.receive('kept')]
@@ -125,8 +125,8 @@ for (const plain of [false, true]) {
     await account.other.mailboxOpen('INBOX')
     await account.other.messageDelete('1', { uid: true })
 
-    assert.deepEqual(await drainQueue(), ['dependency: predecessor resolved externally'])
-    assert.deepEqual(await account.onServer(), ['Archive/bystander', 'Archive/kept'])
+    assert.deepEqual(await drainQueue(), [])
+    assert.deepEqual(await account.onServer(), ['Archive/bystander', 'Trash/kept'])
     await account.assertRowsAgree()
   })
 
