@@ -1,3 +1,4 @@
+import { insertAttachmentRows } from '#main/attachments/rows/attachmentRows.ts'
 import { isProtectedDraftContent } from '#main/compose/drafts/draftProtection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -51,9 +52,6 @@ const STATUS_OF = {
 const UPDATE_FILE = `
   UPDATE attachments SET filename = @filename, size = @size, mime_type = @mimeType, cid = @cid, disposition = @disposition
   WHERE mail_pid = @pid AND part_id = @partId`
-const INSERT_FILE = `
-  INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition)
-  VALUES (@pid, @filename, '', @size, @mimeType, @partId, @cid, @disposition)`
 /** All that the server's structure shows of a container is envelope. */
 const DELETE_OTHER_FILES = `
   DELETE FROM attachments
@@ -220,10 +218,11 @@ function write(
 
 /** A file that is listed again keeps its row, which an open window still points at. */
 function writeEncryptedAttachmentRows(pid: number, files: readonly InnerFile[], isContainer: boolean): void {
-  for (const file of files) {
-    if (db.prepare(UPDATE_FILE).run({ ...file, pid }).changes === 0)
-      db.prepare(INSERT_FILE).run({ ...file, pid })
-  }
+  const update = db.prepare(UPDATE_FILE)
+  insertAttachmentRows(
+    pid,
+    files.filter(file => update.run({ ...file, pid }).changes === 0),
+  )
   const kept = JSON.stringify(files.map(({ partId }) => partId))
   db.prepare(DELETE_OTHER_FILES).run({ pid, kept, isContainer: Number(isContainer) })
 }

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promi
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { createTimeBasedYielder } from './pipeline/timeBasedYielder.ts'
+import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import { activeSyncProfiler, type ProfilerScope } from './SyncProfiler.ts'
 
 export const DEFAULT_FETCH_BATCH_SIZE = 100

@@ -15,10 +15,10 @@ export function normalizeDisposition(value: unknown): string | null {
   return type === '' ? null : type.replace(/[A-Z]/g, letter => letter.toLowerCase())
 }
 
-// The size of a body times its mail's parts. Beyond them the body is not read, or no reference is searched for, and the
-// part is a file: each part reads the body anew, and holds up all that is written meanwhile.
-const MAX_READ_BYTES = 256 * 1024 * 1024
-const MAX_SEARCHED_BYTES = 32 * 1024 * 1024
+/** The pane places no more pictures of one text. */
+const MAX_PLACES = 2_000
+/** Of a place: the address behind it is as long as its Content-ID. */
+const MAX_PLACE_CHARS = 300
 
 /** The reading pane shows no larger picture in the text. */
 export const MAX_INLINE_IMAGE_BYTES = 5 * 1024 * 1024
@@ -28,91 +28,122 @@ const UNDRAWABLE_TYPES = [
   ...['image/emf', 'image/x-emf', 'image/wmf', 'image/x-wmf', 'image/x-icon', 'image/vnd.microsoft.icon'],
 ]
 
-interface RuleOperands {
-  mailPid: string
-  body: string
+interface PartColumns {
   cid: string
   mime: string
   disposition: string
   size: string
 }
 
+const columnsOf = (table: string): PartColumns => ({
+  cid: `${table}.cid`,
+  mime: `${table}.mime_type`,
+  disposition: `${table}.disposition`,
+  size: `${table}.size`,
+})
+
 /**
- * 1 for a picture of the text, 0 for a file; the operands are SQL expressions. What the pane cannot place in the text
- * is a file, or nobody would ever see it.
+ * 1 for a picture of the text, 0 for a file. What the pane cannot place in the text is a file, or nobody would ever see
+ * it. `body` is a row of what `bodyFactsSql` selects.
  */
-export function inlineRuleSql({ mailPid, body, cid, mime, disposition, size }: RuleOperands): string {
+function inlineRuleSql({ cid, mime, disposition, size }: PartColumns): string {
   const bare = `lower(trim(trim(trim(${cid}), '<>')))`
   const type = `lower(ifnull(${mime}, ''))`
   const isImage = `${type} LIKE 'image/%'`
-  const parts = `(SELECT count(*) FROM attachments part WHERE part.mail_pid = ${mailPid})`
-  const bytes = `ifnull(octet_length(${body}) * ${parts}, 0)`
   return `CASE
-    WHEN ifnull(${bare}, '') = '' OR ${bytes} > ${MAX_READ_BYTES} THEN 0
-    WHEN ${holdsTextSql(body)} AND ${isImage} AND ${isNamedInMarkerSql(body, bare)} THEN 1
+    WHEN ifnull(${bare}, '') = '' THEN 0
+    WHEN ${isImage} AND ${isNamedInMarkerSql(bare)} THEN 1
     WHEN ${size} > ${MAX_INLINE_IMAGE_BYTES} THEN 0
     WHEN ${bare} LIKE '%${OWN_INLINE_CID_SUFFIX}' THEN 1
     WHEN NOT ${isImage} OR ${type} IN (${UNDRAWABLE_TYPES.map(name => `'${name}'`).join()}) THEN 0
-    WHEN ${bytes} > ${MAX_SEARCHED_BYTES} THEN 0
-    WHEN ${holdsTextSql(body)} THEN ${isPlacedSql(body, bare)}
+    WHEN body.holds_text THEN ${isPlacedSql(bare)}
     ELSE lower(trim(ifnull(${disposition}, ''))) != 'attachment'
   END`
 }
 
-function holdsTextSql(body: string): string {
-  return `ifnull(${body} NOT IN (${BODY_PLACEHOLDERS_SQL}) AND ${body} GLOB '*[^ ' || char(9, 10, 13) || ']*', 0)`
+/** What the rule reads of a body: found once, however many parts the mail has. */
+function bodyFactsSql(body: string): string {
+  const holdsText = `ifnull(${body} NOT IN (${BODY_PLACEHOLDERS_SQL}) AND ${body} GLOB '*[^ ' || char(9, 10, 13) || ']*', 0)`
+  const rest = `substr(${body}, instr(${body}, '${EMBEDDED_CIDS_META}') + ${EMBEDDED_CIDS_META.length})`
+  return `${holdsText} AS holds_text,
+    CASE WHEN instr(${body}, '${EMBEDDED_CIDS_META}') > 0 THEN substr(${rest}, 1, instr(${rest}, '"')) END AS marker,
+    CASE WHEN instr(lower(${body}), 'cid:') > 0 THEN ${placesSql(body)} END AS places`
 }
 
-function isNamedInMarkerSql(body: string, bare: string): string {
+function isNamedInMarkerSql(bare: string): string {
   const token = TOKEN_ESCAPES.reduce(
     (text, [char, escaped]) => `replace(${text}, char(${char.charCodeAt(0)}), '${escaped}')`,
     bare,
   )
-  const rest = `substr(${body}, instr(${body}, '${EMBEDDED_CIDS_META}') + ${EMBEDDED_CIDS_META.length})`
-  return `(instr(${body}, '${EMBEDDED_CIDS_META}') > 0
-    AND instr(substr(${rest}, 1, instr(${rest}, '"')), ' ' || ${token} || ' ') > 0)`
+  return `ifnull(instr(body.marker, ' ' || ${token} || ' '), 0) > 0`
 }
 
 /** What programs escape in every address, and what only some of them do. "@" and "<" are dealt with by themselves. */
 const ALWAYS_ESCAPED = '% ">[]{}|\\^`'
 const SOMETIMES_ESCAPED = '#$&+,/:;=?'
 
-// Senders write the reference with or without quotes and angle brackets, and with more or less of it escaped. A substring
-// search: as a LIKE pattern a Content-ID of many kilobytes would fail, and with it the whole INSERT.
-function isPlacedSql(body: string, bare: string): string {
-  const plain = (text: string) =>
-    [`'"'`, `''''`, `'&quot;'`, `'<'`, `'%3c'`].reduce(
-      (rest, mark) => `replace(${rest}, ${mark}, '')`,
-      `replace(replace(replace(replace(lower(${text}), '%40', '@'), '&amp;', '&'), ' =', '='), '= ', '=')`,
-    )
+/** What stands before the address of a picture; a link to it does not place it. */
+const PLACES = ['src=cid:', 'background=cid:', 'url(cid:'] as const
+
+/** Senders write the address with or without quotes and angle brackets, and with more or less of it escaped. */
+function plainSql(text: string): string {
+  return [`'"'`, `''''`, `'&quot;'`, `'<'`, `'%3c'`].reduce(
+    (rest, mark) => `replace(${rest}, ${mark}, '')`,
+    `replace(replace(replace(replace(lower(${text}), '%40', '@'), '&amp;', '&'), ' =', '='), '= ', '=')`,
+  )
+}
+
+/** The beginnings of all that follows a place, a line each. As a list in JSON the text is cut at all of them in one go. */
+function placesSql(body: string): string {
+  const pieces = PLACES.reduce(
+    (text, place) => `replace(${text}, '${place}', '","${place}')`,
+    `json_quote(${plainSql(body)})`,
+  )
+  return `(SELECT group_concat(place, char(10)) FROM (
+    SELECT substr(value, 1, ${MAX_PLACE_CHARS}) AS place FROM json_each('[' || ${pieces} || ']')
+    WHERE key > 0 LIMIT ${MAX_PLACES}))`
+}
+
+// A substring search: as a LIKE pattern a Content-ID of many kilobytes would fail, and with it the whole INSERT.
+function isPlacedSql(bare: string): string {
   const escaped = (characters: string) =>
     [...characters].reduce((text, character) => {
       const code = character.charCodeAt(0)
       return `replace(${text}, char(${code}), '%${code.toString(16)}')`
     }, bare)
   const keys = [bare, escaped(ALWAYS_ESCAPED), escaped(ALWAYS_ESCAPED + SOMETIMES_ESCAPED)]
-  // A link to a picture does not place it.
-  const isBehind = (place: string) => `instr(text, '${place}cid:' || key) > 0`
+  const [inTag, behind, inStyle] = PLACES.map(place => `instr(body.places, '${place}' || key) > 0`)
   // In a style, the reading pane replaces no address with other characters.
-  const isInStyle = `${isBehind('url(')} AND key NOT GLOB '*[^a-z0-9_.@%$+=&~!# -]*'`
-  // With a limit, the text is worked out once and not for each search.
-  return `EXISTS (SELECT 1 FROM (SELECT ${plain(body)} AS text LIMIT 1),
-    (${keys.map(key => `SELECT ${plain(key)} AS key`).join(' UNION ')}) WHERE ${isBehind('src=')} OR ${isBehind('background=')} OR ${isInStyle})`
+  return `EXISTS (SELECT 1 FROM (${keys.map(key => `SELECT ${plainSql(key)} AS key`).join(' UNION ')})
+    WHERE ${inTag} OR ${behind} OR (${inStyle} AND key NOT GLOB '*[^a-z0-9_.@%$+=&~!# -]*'))`
 }
 
 /** The rule for a stored row of `attachments`, over the body of its mail. */
-export function inlineRuleForRowSql(alias: string): string {
-  const mailPid = `${alias}.mail_pid`
-  const operands = {
-    mailPid,
-    cid: `${alias}.cid`,
-    mime: `${alias}.mime_type`,
-    disposition: `${alias}.disposition`,
-    size: `${alias}.size`,
-  }
-  return `CASE WHEN ifnull(${alias}.cid, '') = '' THEN 0 ELSE ifnull(
-    (SELECT ${inlineRuleSql({ ...operands, body: 'mail.mail_body' })} FROM mails mail WHERE mail.pid = ${mailPid}),
-    ${inlineRuleSql({ ...operands, body: 'NULL' })}) END`
+export function inlineRuleForRowSql(table: string): string {
+  return `CASE WHEN ifnull(${table}.cid, '') = '' THEN 0 ELSE (
+    SELECT ${inlineRuleSql(columnsOf(table))} FROM (
+      SELECT ${bodyFactsSql('mail_body')} FROM mails WHERE pid = ${table}.mail_pid
+      UNION ALL SELECT 0, NULL, NULL LIMIT 1) AS body) END`
+}
+
+/** The `is_inline` of a new row that is decided together with the others of its mail: one by one, each reads the body. */
+export const DECIDED_LATER = -1
+
+/** Decides the rows of one mail that the condition names. `body` is an SQL expression. */
+export function decideRowsSql(
+  mailPid: string,
+  condition: string,
+  body = `(SELECT mail_body FROM mails WHERE pid = ${mailPid})`,
+): string {
+  return `UPDATE attachments SET is_inline = ${inlineRuleSql(columnsOf('attachments'))}
+    FROM (SELECT ${bodyFactsSql('text')} FROM (SELECT ${body} AS text LIMIT 1) LIMIT 1) AS body
+    WHERE mail_pid = ${mailPid} AND ${condition}`
+}
+
+/** An unchanged count leaves the mail's row alone. */
+export function recountFilesSql(mailPid: string): string {
+  return `UPDATE mails SET amount_attachments = ${fileCountSql(mailPid)}
+    WHERE pid = ${mailPid} AND amount_attachments IS NOT ${fileCountSql(mailPid)}`
 }
 
 /** The condition that a row of `attachments` is a file of its mail. An undecided row counts as one without a cid. */

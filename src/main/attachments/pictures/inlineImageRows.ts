@@ -1,9 +1,9 @@
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
-import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import type { Structure } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { MAX_INLINE_IMAGE_BYTES } from '#main/mime/InlineAttachmentRule.ts'
 import { isEncryptedContainerStructure, isSyntheticPartId } from '#main/mime/parts/cryptoStructure.ts'
@@ -16,7 +16,7 @@ import { dataUrlOf } from '../reading/attachmentPreviews.ts'
 import { prefetchAttachmentsToCache } from '../reading/prefetch.ts'
 import { type AttachmentReadRow, readRowsOfMail, serverPlaceOfMail } from '../reading/readRows.ts'
 import { type OpenMail, visitOnServer } from '../reading/serverVisit.ts'
-import { INSERT_ATTACHMENT_SQL } from '../rows/attachmentRows.ts'
+import { insertAttachmentRows } from '../rows/attachmentRows.ts'
 import { mimeTypeOnly } from '../rows/partClassification.ts'
 import { rowOfPart } from '../rows/rowDecision.ts'
 import { hasCachedCopy } from '../stores/AttachmentCache.ts'
@@ -64,15 +64,13 @@ export function addMissingInlineImageRows(
     const rows = readRowsOfMail(mailPid)
     const parts = new Set(rows.map(row => row.part_id))
     const keys = new Set(rows.map(row => cidKey(row.cid)))
-    let added = 0
-    for (const row of pictures) {
-      if (parts.has(row.partId) || keys.has(cidKey(row.cid))) continue
-      if (rows.length + added >= MAX_ATTACHMENT_ROWS) break
-      prepared(db, INSERT_ATTACHMENT_SQL).run({ ...row, mailPid })
+    const missing = pictures.filter(row => {
+      if (parts.has(row.partId) || keys.has(cidKey(row.cid))) return false
       keys.add(cidKey(row.cid))
-      added++
-    }
-    return added
+      return true
+    })
+    const room = Math.max(0, MAX_ATTACHMENT_ROWS - rows.length)
+    return insertAttachmentRows(mailPid, missing.slice(0, room)).length
   })()
 }
 
@@ -144,7 +142,9 @@ export async function getInlineImagesForMail(mailPid: number, from = 0): Promise
   const pictures: Record<string, string> = {}
   let length = 0
   let next = from
+  const maybeYield = createTimeBasedYielder()
   while (next < rows.length && length < PORTION_LENGTH) {
+    await maybeYield()
     await readEach([rows[next++]!], { caller: 'getInlineImagesForMail' }, read => {
       if (read.kind !== 'bytes') return
       const url = dataUrlOf(read)

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { readEncryptedAttachment } from '#main/decryption/EncryptedAttachmentContent.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import { type Structure, structurePartFilename } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
@@ -69,7 +70,9 @@ export async function readEach(
   take: (read: AttachmentRead) => unknown,
 ): Promise<void> {
   const onServer: AttachmentReadRow[] = []
+  const maybeYield = createTimeBasedYielder()
   for (const row of rows) {
+    await maybeYield()
     await guarded(`${caller} error:`, async () => {
       const read = await readStoredAttachmentBytes(row, maxBytes)
       if (read) await take(read)

@@ -1,3 +1,4 @@
+import { inPortions } from '#main/foundation/inPortions.ts'
 import { isSyntheticPartId } from '#main/mime/parts/cryptoStructure.ts'
 import { cacheAttachment, hasCachedCopy } from '../stores/AttachmentCache.ts'
 import { downloadAttachmentFromServer, readDraftLocalFile } from './attachmentBytes.ts'
@@ -22,10 +23,12 @@ export function selectPrefetchRows<Row extends { size: number }>(rows: readonly 
 
 /** Caches files that the user is likely to open soon; returns how many. */
 export async function prefetchAttachmentsToCache(ids: readonly number[]): Promise<number> {
-  const wanted = attachmentReadRows(ids).filter(
-    ({ id, part_id }) => !isSyntheticPartId(part_id) && !hasCachedCopy(id) && !isLocalAttachment(id),
+  const wanted = await inPortions(attachmentReadRows(ids), portion =>
+    portion.filter(
+      ({ id, part_id }) => !isSyntheticPartId(part_id) && !hasCachedCopy(id) && !isLocalAttachment(id),
+    ),
   )
-  const rows = selectPrefetchRows(wanted)
+  const rows = selectPrefetchRows(wanted.flat())
   // The rows hold estimates, so the budget is also kept while reading.
   let spent = 0
   const maxBytes = () => Math.min(PREFETCH_MAX_FILE_BYTES, PREFETCH_BUDGET_BYTES - spent)
@@ -45,5 +48,6 @@ export async function prefetchAttachmentsToCache(ids: readonly number[]): Promis
     })
     if (read.kind === 'bytes') spent += read.buf.length
   })
-  return rows.filter(({ id }) => hasCachedCopy(id)).length
+  const cached = await inPortions(rows, portion => portion.filter(({ id }) => hasCachedCopy(id)).length)
+  return cached.reduce((sum, count) => sum + count, 0)
 }

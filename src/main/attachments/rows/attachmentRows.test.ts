@@ -6,8 +6,9 @@ import type { StructureNode } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { storeManyMails } from '#test/mail/manyMails.ts'
+import { until } from '#test/syncedAccount.ts'
 import type { AttachmentPageRequest } from '../channels.ts'
-import { getCachedBuffer } from '../stores/AttachmentCache.ts'
+import { getCachedBuffer, hasCachedCopy } from '../stores/AttachmentCache.ts'
 import { countAttachments, getAttachmentsForMailPid, listAttachmentsPaged } from './attachmentLists.ts'
 import { newMailAttachmentStatements, saveAttachments } from './attachmentRows.ts'
 import { mergeServerRowsIntoDraftLocalRows } from './DraftAttachmentsDAO.ts'
@@ -88,6 +89,17 @@ test('structure and parser give the same rows, and a second pass adds none', asy
   assert.deepEqual(rowsOf(2), expected)
 })
 
+test('however long a text is and however many pictures it names, none of them is a file', () => {
+  const cids = Array.from({ length: 400 }, (_, n) => `picture${n}@x`)
+  const body = `${cids.map(cid => `<img src="cid:${cid}">`).join('')}<p>${'And on it goes. '.repeat(60_000)}</p>`
+  db.prepare('UPDATE mails SET mail_body = ? WHERE pid = 1').run(body)
+  const pictures = cids.map((cid, n) => node(`${n + 2}`, 'image/png', { id: `<${cid}>` }))
+  assert.equal(saveAttachments(mixed(...pictures, named('500', 'scan.jpg')), 1), 1)
+  db.prepare('UPDATE mails SET mail_body = ? WHERE pid = 1').run(`${body} `)
+  const files = db.prepare('SELECT filename FROM attachments WHERE is_inline = 0').pluck()
+  assert.deepEqual(files.all(), ['scan.jpg'])
+})
+
 test('the files of a winmail.dat replace it and are cached; one that gave none stays', async () => {
   const message = mixed(named('2', 'winmail.dat', { type: 'application/ms-tnef' }))
   saveAttachments(message, 1, { attachments: [entry('winmail.dat', 'application/ms-tnef')] })
@@ -99,10 +111,9 @@ test('the files of a winmail.dat replace it and are cached; one that gave none s
   assert.equal(newMailAttachmentStatements(message, NEW_MAIL, { attachments }), null)
   assert.equal(saveAttachments(message, 1, { attachments }), 2)
   assert.deepEqual(rowsOf(), ['TNEF:2:0 a', 'TNEF:2:1 b'])
-  assert.deepEqual(
-    await Promise.all(getAttachmentsForMailPid(1).map(async ({ id }) => String(await getCachedBuffer(id)))),
-    ['a', 'b'],
-  )
+  const ids = getAttachmentsForMailPid(1).map(({ id }) => id)
+  await until(() => ids.every(hasCachedCopy))
+  assert.deepEqual((await Promise.all(ids.map(getCachedBuffer))).map(String), ['a', 'b'])
 })
 
 test('the own rows of a draft take the uploaded parts, also when server rows came first', () => {

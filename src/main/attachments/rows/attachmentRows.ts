@@ -1,19 +1,33 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import type { Structure } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { hasUnreadPart } from '#main/mime/content/textParts.ts'
-import { fileCountSql } from '#main/mime/InlineAttachmentRule.ts'
+import {
+  DECIDED_LATER,
+  decideRowsSql,
+  fileCountSql,
+  recountFilesSql,
+} from '#main/mime/InlineAttachmentRule.ts'
 import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
 import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
-import { cacheAttachment } from '../stores/AttachmentCache.ts'
+import { cacheDownload } from '../stores/AttachmentCache.ts'
 import { adoptServerPartForDraftLocalRow } from './DraftAttachmentsDAO.ts'
 import { mimeTypeOnly } from './partClassification.ts'
 import { type DecidedRow, decideAttachmentRows, type NewAttachmentRow } from './rowDecision.ts'
 
-export const INSERT_ATTACHMENT_SQL = `
-  INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition)
-  VALUES (@mailPid, @filename, '', @size, @mimeType, @partId, @cid, @disposition)`
+const INSERT_SQL = `
+  INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition, is_inline)
+  VALUES (@mailPid, @filename, '', @size, @mimeType, @partId, @cid, @disposition, ${DECIDED_LATER})`
+
+/** What follows the new rows of a mail, in their transaction. */
+const settleNewRowsSql = (mailPid: string) => [
+  decideRowsSql(mailPid, `is_inline = ${DECIDED_LATER}`),
+  recountFilesSql(mailPid),
+]
+const SETTLE_SQL = settleNewRowsSql('@mailPid')
 
 /** The structure alone does not tell a name that was sent in the bytes of an older charset. */
 const RENAME_SQL =
@@ -64,6 +78,19 @@ function withoutKnown(rows: DecidedRow[], known: RowName[]): DecidedRow[] {
   })
 }
 
+/** All in one transaction. Returns their ids. */
+export function insertAttachmentRows(mailPid: number, rows: readonly NewAttachmentRow[]): number[] {
+  if (rows.length === 0) return []
+  return db.transaction(() => {
+    const insert = prepared(db, INSERT_SQL)
+    const ids = rows.map(({ filename, size, mimeType, partId, cid, disposition }) =>
+      Number(insert.run({ mailPid, filename, size, mimeType, partId, cid, disposition }).lastInsertRowid),
+    )
+    for (const sql of SETTLE_SQL) prepared(db, sql).run({ mailPid })
+    return ids
+  })()
+}
+
 /** Adds the rows that a mail still lacks, so a second pass changes nothing. Returns the number of its files. */
 export function saveAttachments(
   message: Message,
@@ -86,17 +113,25 @@ export function saveAttachments(
     const isRaw = stored.some(known => known.partId === partId && known.filename.includes('\ufffd'))
     if (isRaw && !filename.includes('\ufffd')) db.prepare(RENAME_SQL).run({ mailPid, partId, filename })
   }
-  const insert = db.prepare(INSERT_ATTACHMENT_SQL)
   const missing = withoutKnown(rows, stored)
-  const insertMissing = db.transaction(() => {
-    for (const row of missing) {
-      if (stored.length > 0 && adoptExistingRow(mailPid, row)) continue
-      const id = Number(insert.run({ ...row, mailPid }).lastInsertRowid)
-      if (row.content && cacheTnefChildren) cacheAttachment(id, row.content)
-    }
-  })
-  if (missing.length > 0) insertMissing()
+  const added = db.transaction(() => {
+    const fresh = stored.length > 0 ? missing.filter(row => !adoptExistingRow(mailPid, row)) : missing
+    const ids = insertAttachmentRows(mailPid, fresh)
+    return fresh.map(({ content }, index) => ({ id: ids[index]!, content }))
+  })()
+  if (cacheTnefChildren) void cacheEach(added)
   return (db.prepare(`SELECT ${fileCountSql('@mailPid')} AS n`).get({ mailPid }) as { n: number }).n
+}
+
+/** One in a turn: each is flushed to the disk. What a quit cuts off is taken out of the message again. */
+async function cacheEach(
+  files: readonly { id: number; content?: Buffer | null | undefined }[],
+): Promise<void> {
+  for (const { id, content } of files) {
+    if (!content) continue
+    await nextTurn()
+    await cacheDownload(id, content, null)
+  }
 }
 
 /** Gives the part number to a row that stands for this file already, if there is one. */
@@ -118,11 +153,13 @@ interface MailKey {
   uid: number
 }
 
+const IS_NEW_MAIL =
+  'message_id = @messageId AND mail_account_id = @accountId AND mailbox_id = @mailboxId AND +uid = @uid'
+const SETTLE_FOR_NEW_MAIL_SQL = settleNewRowsSql(`(SELECT pid FROM mails WHERE ${IS_NEW_MAIL})`)
 const INSERT_FOR_NEW_MAIL_SQL = `
-  INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition)
-  SELECT pid, @filename, '', @size, @mimeType, @partId, @cid, @disposition FROM mails
-  WHERE message_id = @messageId AND mail_account_id = @accountId AND mailbox_id = @mailboxId AND +uid = @uid
-    AND NOT EXISTS (SELECT 1 FROM attachments WHERE mail_pid = mails.pid AND part_id = @partId)`
+  INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition, is_inline)
+  SELECT pid, @filename, '', @size, @mimeType, @partId, @cid, @disposition, ${DECIDED_LATER} FROM mails
+  WHERE ${IS_NEW_MAIL} AND NOT EXISTS (SELECT 1 FROM attachments WHERE mail_pid = mails.pid AND part_id = @partId)`
 
 /**
  * What `saveAttachments` would write for a new mail, as statements that follow its insert in one transaction.
@@ -135,5 +172,9 @@ export function newMailAttachmentStatements(
 ): Statement[] | null {
   const rows = withoutKnown(rowsOf(message, parsed), [])
   if (rows.some(({ content }) => content)) return null
-  return rows.map(row => ({ sql: INSERT_FOR_NEW_MAIL_SQL, params: [{ ...row, ...mail }] }))
+  if (rows.length === 0) return []
+  return [
+    ...rows.map(row => ({ sql: INSERT_FOR_NEW_MAIL_SQL, params: [{ ...row, ...mail }] })),
+    ...SETTLE_FOR_NEW_MAIL_SQL.map(sql => ({ sql, params: [mail] })),
+  ]
 }

@@ -132,7 +132,7 @@ async function readCopy(id: number): Promise<Buffer | null> {
   if (!copy) return null
   const read = await readCacheFileInThread(copy.file, cacheDir(), storeReadKey())
   if (read.kind === 'bytes') {
-    const touch = db.prepare('UPDATE attachments SET cached_at = @now WHERE id = @id')
+    const touch = prepared(db, 'UPDATE attachments SET cached_at = @now WHERE id = @id')
     guarded(`[AttachmentCache] could not note the read of ${id}:`, () => touch.run({ id, now: Date.now() }))
     return read.buf
   }

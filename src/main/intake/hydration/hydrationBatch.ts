@@ -3,6 +3,7 @@ import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections
 import { guarded } from '#main/foundation/failures.ts'
 import { TOO_LARGE_BODY_BYTES } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
+import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import { classifyLiveMessage, shouldFallBackToSource } from '#main/mime/content/bodyAssembly.ts'
 import { assembleBody } from '#main/mime/parser/parseMessage.ts'
 import { type FetchHandler, fetchMessagesInBatches } from '../fetchInBatches.ts'
@@ -12,7 +13,6 @@ import {
   MAX_EMAIL_SIZE_INITIAL_SYNC,
   type PrepareOptions,
 } from '../pipeline/prepareMailWrite.ts'
-import { createTimeBasedYielder } from '../pipeline/timeBasedYielder.ts'
 import type { ProfilerScope } from '../SyncProfiler.ts'
 import { groupUidsByBodyParts, STRUCTURE_FETCH_OPTIONS } from '../TextPartsFetch.ts'
 import { type HydrationFolder, hydrationSkips, markBodiesTooLarge } from './hydrationTargets.ts'

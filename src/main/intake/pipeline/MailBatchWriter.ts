@@ -1,13 +1,13 @@
 import { holdUnfinishedArrivals } from '#main/arrivals/waitingArrivals.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import { applyDerivedMailColumns } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import type { EnvelopedMessage } from '../mailColumns.ts'
 import { type BatchTarget, type WrittenMail, writeBatchRows } from './batchWrite.ts'
 import { runPostWriteWorkSingle } from './postWriteWork.ts'
 import type { PreparedMailItem } from './prepareMailWrite.ts'
-import { createTimeBasedYielder } from './timeBasedYielder.ts'
 
 // The queue between the many prepare steps of a folder pass and its one consumer. A producer waits while the
 // queue is full, so memory stays bounded while fetching and writing overlap.

@@ -11,6 +11,7 @@ import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { createTimeBasedYielder, type Yielder } from '#main/foundation/timeBasedYielder.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import {
   addMailsBatchInDB,
@@ -33,7 +34,6 @@ import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/localCopy/qu
 import type { ProfilerScope } from '../SyncProfiler.ts'
 import { type FetchedFrom, newerHere } from './newerHere.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
-import { createTimeBasedYielder, type Yielder } from './timeBasedYielder.ts'
 import {
   buildUpdatePayloadForExisting,
   namesAnotherCopy,

@@ -1,6 +1,11 @@
 import type { Connection } from '#main/database/connection.ts'
 import { ensureTriggers } from '#main/database/schemaProbes.ts'
-import { fileCountSql, inlineRuleForRowSql, inlineRuleSql } from '#main/mime/InlineAttachmentRule.ts'
+import {
+  DECIDED_LATER,
+  decideRowsSql,
+  inlineRuleForRowSql,
+  recountFilesSql,
+} from '#main/mime/InlineAttachmentRule.ts'
 import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 
@@ -41,41 +46,27 @@ export function createAttachments(db: Connection, log?: MigrationLog): void {
 
 const DECIDE_NEW_ROW = `UPDATE attachments SET is_inline = ${inlineRuleForRowSql('attachments')} WHERE id = NEW.id;`
 
-// An unchanged count leaves the mail row alone.
-const recount = (mailPid: string) => `
-  UPDATE mails SET amount_attachments = ${fileCountSql(mailPid)}
-  WHERE pid = ${mailPid} AND amount_attachments IS NOT ${fileCountSql(mailPid)};`
-
-const INLINE_RULE_OF_NEW_BODY = inlineRuleSql({
-  mailPid: 'NEW.pid',
-  body: 'NEW.mail_body',
-  cid: 'cid',
-  mime: 'mime_type',
-  disposition: 'disposition',
-  size: 'size',
-})
-
 /** By name, each as it goes on behind it. */
 function attachmentInlineTriggerSql(): Record<string, string> {
   return {
-    attachment_inline_ai: `AFTER INSERT ON attachments BEGIN
+    attachment_inline_ai: `AFTER INSERT ON attachments WHEN NEW.is_inline IS NOT ${DECIDED_LATER} BEGIN
   ${DECIDE_NEW_ROW}
-  ${recount('NEW.mail_pid')}
+  ${recountFilesSql('NEW.mail_pid')};
 END`,
     attachment_inline_ad: `AFTER DELETE ON attachments BEGIN
-  ${recount('OLD.mail_pid')}
+  ${recountFilesSql('OLD.mail_pid')};
 END`,
     attachment_inline_au: `AFTER UPDATE OF cid, mime_type, disposition, mail_pid ON attachments BEGIN
   ${DECIDE_NEW_ROW}
-  ${recount('NEW.mail_pid')}
-  ${recount('OLD.mail_pid')}
+  ${recountFilesSql('NEW.mail_pid')};
+  ${recountFilesSql('OLD.mail_pid')};
 END`,
     mail_body_inline_au: `AFTER UPDATE OF mail_body ON mails
 WHEN NEW.mail_body IS NOT OLD.mail_body
   AND EXISTS (SELECT 1 FROM attachments WHERE mail_pid = NEW.pid AND cid != '')
 BEGIN
-  UPDATE attachments SET is_inline = ${INLINE_RULE_OF_NEW_BODY} WHERE mail_pid = NEW.pid AND cid != '';
-  ${recount('NEW.pid')}
+  ${decideRowsSql('NEW.pid', "cid != ''", 'NEW.mail_body')};
+  ${recountFilesSql('NEW.pid')};
 END`,
   }
 }

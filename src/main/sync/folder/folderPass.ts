@@ -8,9 +8,9 @@ import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
+import { fullTurn } from '#main/foundation/timeBasedYielder.ts'
 import { createMailBatchWriter, type MailBatchWriter } from '#main/intake/pipeline/MailBatchWriter.ts'
 import { notifyPipelineBatchWritten } from '#main/intake/pipeline/postWriteWork.ts'
-import { fullTurn } from '#main/intake/pipeline/timeBasedYielder.ts'
 import { collectMailboxUids, collectNewUidsOnly, collectWithdrawnDrafts } from '#main/intake/uidCollection.ts'
 import {
   countFolderRows,
