@@ -2,9 +2,11 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAddress } from '#main/foundation/records/Mail.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import { storeLongBody, withoutLongBody } from '#main/localCopy/mails/longBodies.ts'
 import { addMailInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
-import { previewFromHtml } from '#main/mime/content/MailPreviewText.ts'
+import { descriptionOf } from '#main/mime/parser/parseMessage.ts'
+import type { BodyDescription } from '#main/mime/shownBody.ts'
 import { assignMailToThreadByInReplyTo } from '#main/threads/QuickThreading.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 
@@ -36,14 +38,17 @@ export async function saveSentMailLocally(
   return guarded('saveSentMailLocally failed:', () => save(mail), null)
 }
 
-function save(mail: SentMail) {
+async function save(mail: SentMail) {
   const sent = findBySpecialUse(mail.mail_account_id, 'sent')
   if (!sent) {
     console.error('saveSentMailLocally: sent mailbox not found')
     return null
   }
-  const pid = Number(addMailInDB(rowOf(mail, sent.id)).lastInsertRowid)
+  const description = await descriptionOf({ html: mail.mail_body })
+  const { row, longBody } = withoutLongBody(rowOf(mail, sent.id, description))
+  const pid = Number(addMailInDB(row).lastInsertRowid)
   if (!pid) throw new Error('failed to insert mail')
+  await storeLongBody(pid, longBody)
   assignMailToThreadByInReplyTo(mail.mail_account_id, mail.message_id, pid)
   const threadId =
     db.prepare<[number], string | null>('SELECT thread_id FROM mails WHERE pid = ?').pluck().get(pid) ?? null
@@ -54,7 +59,7 @@ function save(mail: SentMail) {
   return { pid, thread_id: threadId }
 }
 
-function rowOf(mail: SentMail, mailboxId: string): MailRow {
+function rowOf(mail: SentMail, mailboxId: string, { preview, searchText }: BodyDescription): MailRow {
   const { reaction, pgp_status, smime_status } = mail
   return {
     uid: 0,
@@ -68,7 +73,8 @@ function rowOf(mail: SentMail, mailboxId: string): MailRow {
     date: Date.now(),
     flags: '["seen"]',
     mail_body: mail.mail_body ?? '',
-    mail_preview: previewFromHtml(mail.mail_body),
+    mail_preview: preview,
+    body_search_text: searchText,
     in_reply_to: mail.in_reply_to ?? null,
     mail_references: mail.mail_references ? JSON.stringify(mail.mail_references) : null,
     mailbox_id: mailboxId,

@@ -22,6 +22,7 @@ import {
   readRawForPid,
   storeRawMessage,
 } from '#main/localCopy/mails/LocalMailStore.ts'
+import { storeLongBody, withoutLongBody } from '#main/localCopy/mails/longBodies.ts'
 import { addMailInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
@@ -75,7 +76,8 @@ export async function importRawMessageToLocalFolder(
     flags: new Set(flags),
     internalDate: importedMailDate(parsed.date, fallbackDate),
   }
-  const row = { ...(await rowOf(message, parsed, place)), message_id: messageId }
+  const whole = { ...(await rowOf(message, parsed, place)), message_id: messageId }
+  const { row, longBody } = withoutLongBody(whole)
   const stored = await storeRawMessage(raw)
   const write = db.transaction(() => {
     const { lastInsertRowid: pid, wasIgnored } = addMailInDB(row)
@@ -94,6 +96,7 @@ export async function importRawMessageToLocalFolder(
     return pid
   }
 
+  await storeLongBody(pid, longBody)
   await settleCryptoOfSource(pid, raw, parsed)
   guarded('[LocalMailImport] the follow-up of an imported mail failed:', () => onImported?.(pid))
   guarded('[LocalMailImport] an imported mail is left to the thread build:', () => threadNewRows([pid]))

@@ -8,7 +8,9 @@ import { scheduleCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { learnKeysOfMail } from '#main/decryption/mailKeyImport.ts'
 import { decryptOrVerify } from '#main/decryption/onDemandCrypto.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { createTimeBasedYielder, type Yielder } from '#main/foundation/timeBasedYielder.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { storeLongBody } from '#main/localCopy/mails/longBodies.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { adoptServerTags } from '#main/tags/ServerTagAdoption.ts'
 import { recordDetectedKinds } from '../mailKind.ts'
@@ -22,7 +24,6 @@ import {
   prepareMailWrite,
 } from './prepareMailWrite.ts'
 import { createReactionThreadEvent } from './reactions.ts'
-import { createTimeBasedYielder, type Yielder } from './timeBasedYielder.ts'
 import { folderCarriesFlagColors, type WriteResult, writePreparedMail } from './writePreparedMail.ts'
 
 // The third step: everything that needs the row's pid and must not run inside the batch transaction. Each
@@ -47,6 +48,7 @@ export async function runPostWriteWorkSingle(
   const { message, parsed, isBackgroundHydration } = item
   const isNew = action === 'inserted' || action === 'dup-inserted'
 
+  await storeLongBody(pid, result.longBody)
   if (!isNew) await markSignatureAsOwed(pid, item.tempMessage)
   const { crypto_content_status, smime_status } = item.tempMessage
   if (crypto_content_status === 'pending' || smime_status === 'signed') scheduleCryptoFollowUp()

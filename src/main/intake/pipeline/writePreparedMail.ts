@@ -2,7 +2,7 @@ import type { ImapFlow } from 'imapflow'
 import { newRowNotes } from '#main/arrivals/waitingArrivals.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { AUTH_RESULT_COLUMN_NAMES } from '#main/authenticity/AuthenticationResultsParser.ts'
-import { draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
+import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { isDraftOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { isMailboxSelected, mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { prepared } from '#main/database/prepared.ts'
@@ -14,7 +14,12 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { compareMails, traitsOf } from '#main/identity/compareMails.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { withDupUidSuffix } from '#main/identity/storedId.ts'
-import { addMailInDB, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { withoutLongBody } from '#main/localCopy/mails/longBodies.ts'
+import {
+  addMailInDB,
+  applyDerivedMailColumns,
+  updateMailByPidInDB,
+} from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import {
   type ExistingRow,
@@ -68,6 +73,8 @@ export interface WriteResult {
   /** For "updated": the draft's local revision at the write, and whether its content was left alone. */
   draftRevision?: number
   draftContentKept?: boolean
+  /** What the follow-up work has to store before anybody reads the mail. */
+  longBody?: MailRow
 }
 
 /** Throws on a database error. */
@@ -98,9 +105,9 @@ export function writePreparedMail(
   const isTaken = findExistingMailsBatch(mailAccount.id, mailboxId, [storedId]).has(storedId)
   row.message_id = isTaken ? withDupUidSuffix(storedId, item.uid) : storedId
   if (!existing) inheritBodiesOfCopies(mailAccount.id, mailboxId, [row])
-  const { lastInsertRowid: pid, wasIgnored } = insertWithAttachments(item)
+  const { lastInsertRowid: pid, wasIgnored, longBody } = insertWithAttachments(item)
   if (wasIgnored) return { pid, action: 'ignored' }
-  return { pid, action: existing ? 'dup-inserted' : 'inserted' }
+  return { pid, action: existing ? 'dup-inserted' : 'inserted', ...(longBody && { longBody }) }
 }
 
 /** A draft that has never been uploaded, or lost its copy, is no copy of what the server has under its id: that text is another device's. */
@@ -111,13 +118,14 @@ export function namesAnotherCopy({ pid, uid }: ExistingRow, fetchedUid: number):
 /** In one transaction: after a crash in between, no later pass would store the attachment rows. */
 function insertWithAttachments(item: PreparedMailItem) {
   const { tempMessage, message, parsed } = item
+  const { row, longBody } = withoutLongBody(applyDerivedMailColumns(tempMessage))
   return db.transaction(() => {
-    const added = addMailInDB(tempMessage)
+    const added = addMailInDB(row)
     if (!added.wasIgnored) {
       for (const { sql, params = [] } of newRowNotes(item)) prepared(db, sql).run(...params)
       guarded('saveAttachments (new) failed:', () => saveAttachments(message, added.lastInsertRowid, parsed))
     }
-    return added
+    return { ...added, longBody }
   })()
 }
 
@@ -138,12 +146,17 @@ function updateRow(
     return { pid, action: 'enqueued-update' }
   }
   const newer = newerHere(accountId, [pid], fetchedFrom)(pid)
-  updateMailByPidInDB(pid, buildUpdatePayloadForExisting(item, row, newer))
+  const payload = buildUpdatePayloadForExisting(item, row, newer)
+  const revision = draftRevision(pid)
+  const isDraft = revision > 0 || draftOwesServer(pid)
+  const { row: updates, longBody } = isDraft ? { row: payload } : withoutLongBody(payload)
+  updateMailByPidInDB(pid, updates)
   return {
     pid,
     action: 'updated',
-    draftRevision: draftRevision(pid),
+    draftRevision: revision,
     draftContentKept: newer.draftContent,
+    ...(longBody && { longBody }),
   }
 }
 

@@ -1,0 +1,32 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { buildMailUpdateByPidQueries } from './MailWriteDAO.ts'
+import type { MailRow } from './MailWriteSql.ts'
+
+// Every window waits for the main thread, and the search index takes half a second for the longest bodies. So a row gets
+// a long one from the write worker, right behind the write of the rest. After a crash in between it is a row that waits
+// for its body, like many others.
+
+const MAX_LENGTH_HERE = 64 * 1024
+
+/** The columns as the main thread writes them, and the long body that they lack then. */
+export function withoutLongBody(row: MailRow): { row: MailRow; longBody?: MailRow | undefined } {
+  const { mail_body, body_search_text } = row
+  if (typeof mail_body !== 'string' || mail_body.length <= MAX_LENGTH_HERE) return { row }
+  return {
+    row: { ...row, mail_body: METADATA_BODY_PLACEHOLDER, body_search_text: '' },
+    longBody: { mail_body, ...(body_search_text !== undefined && { body_search_text }) },
+  }
+}
+
+/** Never rejects. */
+export function storeLongBody(pid: number, longBody: MailRow | undefined): Promise<void> {
+  return guarded(`The long body of pid=${pid} is left to a later fetch:`, async () => {
+    if (!longBody) return
+    const [update] = buildMailUpdateByPidQueries([{ pid, updates: longBody }])
+    const sql = `${update!.sql} AND mail_body = '${METADATA_BODY_PLACEHOLDER}'`
+    await withTransactionLock(() => dbAsync.run(sql, update!.params))
+  })
+}
