@@ -1,6 +1,9 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImapFlow } from 'imapflow'
 
 const LONG_LITERAL_BYTES = 256 * 1024
+/** What is placed in one go. */
+const BYTES_A_TURN = 256 * 1024
 /** The states of the library while it reads. */
 const [LINE, LITERAL] = [1, 2]
 
@@ -24,6 +27,7 @@ export function placeLongLiterals(client: ImapFlow): void {
   const { streamer } = client as unknown as Internals
   const readSegment = streamer.processChunkSegment.bind(streamer)
   let long: Buffer | null = null
+  let placed = 0
   streamer.processChunkSegment = async (chunk, start) => {
     if (streamer.state !== LITERAL || (!long && streamer.literalWaiting < LONG_LITERAL_BYTES))
       return readSegment(chunk, start)
@@ -32,6 +36,11 @@ export function placeLongLiterals(client: ImapFlow): void {
     const piece = chunk.subarray(start, start + streamer.literalWaiting)
     long.set(piece, long.length - streamer.literalWaiting)
     streamer.literalWaiting -= piece.length
+    placed += piece.length
+    if (placed > BYTES_A_TURN) {
+      placed = 0
+      await nextTurn()
+    }
     if (streamer.literalWaiting === 0) {
       streamer.literals.push(long)
       streamer.state = LINE

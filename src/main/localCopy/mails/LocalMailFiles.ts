@@ -3,7 +3,6 @@ import { createReadStream, existsSync, readdirSync, statSync, unlinkSync } from 
 import { mkdir, open, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline as connect, type Readable } from 'node:stream'
-import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { moveFile } from '#main/foundation/moveFile.ts'
@@ -118,7 +117,8 @@ export async function readRawFile(
   rel: string,
   { expectedSize }: { expectedSize?: number } = {},
 ): Promise<Buffer> {
-  const message = await buffer(openRawStream(dir, key, rel))
+  // The ready-made function for this takes seconds of the main thread for the longest mails.
+  const message = Buffer.concat(await openRawStream(dir, key, rel).toArray())
   if (Number.isFinite(expectedSize) && message.length !== expectedSize)
     throw new Error('Local mail file has the wrong size')
   return message
