@@ -9,6 +9,9 @@ const MAX_ADDRESSES = 3_000
 const MAX_PARTS = 500
 /** Of a subject, a name or a parameter. */
 const MAX_TEXT_BYTES = 16 * 1024
+/** Of all texts of one mail, behind which each gets no more than a file name needs. */
+const MANY_TEXT_BYTES = 256 * 1024
+const SHORT_TEXT_BYTES = 1024
 
 /** What is looked through in one go. */
 const BYTES_A_TURN = 256 * 1024
@@ -56,6 +59,8 @@ async function boundedResponse({ payload, literals }: Response): Promise<Respons
   let literal = 0
   let depth = 0
   let repeated = 0
+  let textBytes = 0
+  const mostText = () => (textBytes > MANY_TEXT_BYTES ? SHORT_TEXT_BYTES : MAX_TEXT_BYTES)
   let most = MAX_ADDRESSES
   /** The depth at which a list began that is left out. */
   let leftOutFrom = Number.POSITIVE_INFINITY
@@ -75,16 +80,17 @@ async function boundedResponse({ payload, literals }: Response): Promise<Respons
     const isLeftOut = leftOutFrom <= depth
     if (byte === QUOTE) {
       const end = endOfString(payload, at)
-      if (isInside && !isLeftOut && end - at > MAX_TEXT_BYTES) {
-        let cut = at + MAX_TEXT_BYTES
+      if (isInside && !isLeftOut && end - at > mostText()) {
+        let cut = at + mostText()
         // Not behind a backslash, which would take the quotation mark with it.
         while (payload[cut - 1] === BACKSLASH) cut--
         leaveOut(cut, end)
       }
+      if (!isLeftOut) textBytes += Math.min(end - at, mostText())
       at = end
     } else if (byte === BRACE) {
       const content = literals[literal++]
-      if (content && !isLeftOut) keptLiterals.push(isInside ? content.subarray(0, MAX_TEXT_BYTES) : content)
+      if (content && !isLeftOut) keptLiterals.push(isInside ? content.subarray(0, mostText()) : content)
       at = payload.indexOf(LF, at)
       if (at < 0) break
     } else if (byte === OPEN) {

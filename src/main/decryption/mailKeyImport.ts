@@ -14,6 +14,9 @@ import {
 } from '#main/openpgp/keys/publicKeyBlocks.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 
+/** The user is asked about each. The others can still be imported from their files. */
+const MAX_KEYS = 20
+
 type Part = Pick<ParsedAttachment, 'contentType' | 'filename' | 'content'>
 
 /** A fetch of the text parts brings the small key files along as `keyParts`. */
@@ -85,7 +88,6 @@ async function keyBlocksOf(parsed: KeyImportSource): Promise<Set<string>> {
     })
     blocks.push(...candidates.publicArmored)
   }
-  return new Set(
-    blocks.length > 0 ? blocks : [parsed.text, parsed.html].flatMap(extractArmoredPublicKeyBlocks),
-  )
+  const found = blocks.length > 0 ? blocks : [parsed.text, parsed.html].flatMap(extractArmoredPublicKeyBlocks)
+  return new Set(found.slice(0, MAX_KEYS))
 }

@@ -110,13 +110,13 @@ function startPlayer(): ChildProcess {
 /** A fading tone, a semitone higher for each place in the list. */
 function chime(place: number): Buffer {
   const pitch = 523 * 2 ** (place / 12)
-  const samples = Buffer.alloc(Math.round(SAMPLE_RATE * CHIME_SECONDS) * 2)
-  for (let at = 0; at < samples.length; at += 2) {
-    const time = at / 2 / SAMPLE_RATE
+  const samples = new Int16Array(SAMPLE_RATE * CHIME_SECONDS)
+  for (let at = 0; at < samples.length; at++) {
+    const time = at / SAMPLE_RATE
     const loudness = 8_000 * Math.min(1, time * 200) * Math.exp(-10 * time)
-    samples.writeInt16LE(Math.round(loudness * Math.sin(2 * Math.PI * pitch * time)), at)
+    samples[at] = loudness * Math.sin(2 * Math.PI * pitch * time)
   }
-  return samples
+  return Buffer.from(samples.buffer)
 }
 
 function run(program: string, args: string[]): Promise<boolean> {

@@ -13,8 +13,8 @@ const MARKER_NAMES = new RegExp(`${EMBEDDED_CIDS_MARKER}|pendravell-embedded-cid
 
 /** Of picture tags alone: the reading pane takes a background only as a part, and not from the markup. */
 const CID_REFERENCE = /(?<=\ssrc\s*=\s*["']?)cid:(<[^'"\s<>]{1,256}>|[^'"\s<>]{1,256})/gi
-/** A small message can refer to one picture a million times. Further references beyond this stay `cid:` ones. */
-const MAX_REPEATED_CHARS = 1024 * 1024
+/** Of the data URLs together: the longer a body is, the longer takes every write of its row. The others stay `cid:` ones. */
+const MAX_EMBEDDED_CHARS = 1024 * 1024
 
 /** How the marker begins; the tokens follow, each with a blank on both sides, up to the closing quote. */
 export const EMBEDDED_CIDS_META = '<meta name="zvcids" content="'
@@ -85,15 +85,15 @@ export function embedCidImages(
   if (pictures.size === 0) return html
 
   const urls = new Map<PicturePart, string>()
-  let room = MAX_REPEATED_CHARS
+  let room = MAX_EMBEDDED_CHARS
   const embedded = html.replace(CID_REFERENCE, (reference, cid: string) => {
     const part = pictures.get(cidKey(cid))
     if (!part?.content?.length) return reference
-    const known = urls.get(part)
-    const url = known ?? `data:${part.contentType};base64,${part.content.toString('base64')}`
+    if (part.content.length > room) return reference
+    const url = urls.get(part) ?? `data:${part.contentType};base64,${part.content.toString('base64')}`
+    if (url.length > room) return reference
+    room -= url.length
     urls.set(part, url)
-    if (known && url.length > room) return reference
-    if (known) room -= url.length
     return url
   })
   return urls.size === 0 ? html : embedded + embeddedCidsMarker([...urls.keys()].map(({ cid }) => cid!))

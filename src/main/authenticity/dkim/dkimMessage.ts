@@ -29,6 +29,11 @@ export interface DkimSignature {
 
 const CRLF = '\r\n'
 
+/** Those of a mail that went through many lists; a stranger can write a hundred thousand. */
+const MAX_SIGNATURES = 100
+/** With the names of all fields that it covers. */
+const MAX_SIGNATURE_LENGTH = 64 * 1024
+
 export function readDkimMessage(source: Buffer): DkimMessage {
   const text = source.toString('latin1').replace(/\r?\n/g, CRLF)
   const end = text.indexOf(CRLF + CRLF)
@@ -69,7 +74,10 @@ export function parseDkimTagList(text: string): Map<string, string> {
 
 /** The usable signatures, topmost first. */
 export function parseDkimSignatures({ fields }: DkimMessage): DkimSignature[] {
-  return fields.flatMap(({ name, raw }) => (name === 'dkim-signature' && parseSignature(raw)) || [])
+  return fields
+    .filter(({ name, raw }) => name === 'dkim-signature' && raw.length <= MAX_SIGNATURE_LENGTH)
+    .slice(0, MAX_SIGNATURES)
+    .flatMap(({ raw }) => parseSignature(raw) ?? [])
 }
 
 function parseSignature(rawHeader: string): DkimSignature | undefined {

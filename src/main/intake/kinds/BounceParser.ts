@@ -21,6 +21,9 @@ const HARD_KEYWORDS =
 const SOFT_KEYWORDS =
   /mailbox full|quota exceeded|temporarily|try again|busy|deferred|delayed|not yet been delivered/i
 
+/** A report to a list tells of hundreds of recipients; a stranger can write megabytes of them. */
+const MAX_REPORT_LENGTH = 128 * 1024
+
 export interface ReportPart {
   contentType?: string | null | undefined
   content?: string | Uint8Array | null | undefined
@@ -136,7 +139,10 @@ function reportText({ text, html, attachments }: ReportFacts): string {
   const parts = attachments
     .filter(({ contentType }) => isReportType(contentType?.toLowerCase() ?? ''))
     .map(({ content }) =>
-      content instanceof Uint8Array ? new TextDecoder().decode(content) : (content ?? ''),
+      content instanceof Uint8Array
+        ? new TextDecoder().decode(content.subarray(0, MAX_REPORT_LENGTH))
+        : (content ?? ''),
     )
-  return [text || replaceUpToLastGt(html ?? '', /<[^>]*>/g, ' '), ...parts].join('\n')
+  const shown = text || replaceUpToLastGt(html?.slice(0, MAX_REPORT_LENGTH) ?? '', /<[^>]*>/g, ' ')
+  return [shown.slice(0, MAX_REPORT_LENGTH), parts.join('\n').slice(0, MAX_REPORT_LENGTH)].join('\n')
 }

@@ -12,6 +12,8 @@ import { decodeBodyPart, looksLikeRawMimeContent } from './partDecoding.ts'
 import { chooseTextParts, MAX_TEXT_SECTIONS, needsWholeMessage } from './textParts.ts'
 
 const RAW_MIME_SCAN_BYTES = 2_000
+/** Of a report or a key: no honest one is as long. */
+const MAX_READ_BYTES = 1024 * 1024
 /** A larger message is not fetched whole for a single part. */
 const MAX_SOURCE_BYTES = 10 * 1024 * 1024
 
@@ -112,7 +114,7 @@ function assemble(
 
   const contentsOf = (parts: readonly MessagePart[]) =>
     parts.flatMap(({ id, node, type }) => {
-      const bytes = bodyParts.get(id)
+      const bytes = bodyParts.get(id)?.subarray(0, MAX_READ_BYTES)
       if (!bytes?.length) return []
       return [{ node, contentType: type, content: decodeBytes(node.encoding?.toLowerCase() ?? null, bytes) }]
     })

@@ -1,7 +1,7 @@
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import type { HeaderLine } from '../parser/parsedMessage.ts'
-import { boundedHeader } from '../raw/boundedHeader.ts'
+import { boundedHeader, MAX_HEADER_BYTES } from '../raw/boundedHeader.ts'
 
 /** The most ids that an outgoing References header carries. */
 const MAX_REFERENCES = 20
@@ -32,10 +32,11 @@ export function parseHeadersBuffer(bytes: Buffer | null | undefined): HeaderLine
   return headers
 }
 
-/** The bytes before the first blank line, or all of them when there is none. */
+/** The bytes before the first blank line, or as many as a header has when there is none. */
 export function sliceHeaderBlock(source: Buffer): Buffer {
-  const crlfEnd = source.indexOf('\r\n\r\n')
-  const block = crlfEnd < 0 ? source : source.subarray(0, crlfEnd)
+  const start = source.subarray(0, MAX_HEADER_BYTES)
+  const crlfEnd = start.indexOf('\r\n\r\n')
+  const block = crlfEnd < 0 ? start : start.subarray(0, crlfEnd)
   const lfEnd = block.indexOf('\n\n')
   return lfEnd < 0 ? block : block.subarray(0, lfEnd)
 }

@@ -57,10 +57,28 @@ export const withSharedBytes = (result: unknown) =>
     return shared
   })
 
-function mapBytes(value: unknown, change: (bytes: Uint8Array) => Uint8Array): unknown {
-  if (value instanceof Uint8Array) return change(value)
-  if (Array.isArray(value)) return value.map(item => mapBytes(item, change))
+/**
+ * A body stands several times in what a parser thread finds out, and the main one is held up by each text that is copied
+ * to it. Only an object is copied once, however often it is named.
+ */
+export function withEachTextOnce(result: unknown): unknown {
+  const copied = new Map<string, unknown>()
+  return mapLeaves(result, leaf => {
+    if (typeof leaf !== 'string' || leaf.length < SHARED_FROM_BYTES) return leaf
+    if (!copied.has(leaf)) copied.set(leaf, Object(leaf))
+    return copied.get(leaf)
+  })
+}
+
+export const withTexts = (clone: unknown) =>
+  mapLeaves(clone, leaf => (leaf instanceof String ? leaf.valueOf() : leaf))
+
+const mapBytes = (value: unknown, change: (bytes: Uint8Array) => Uint8Array) =>
+  mapLeaves(value, leaf => (leaf instanceof Uint8Array ? change(leaf) : leaf))
+
+function mapLeaves(value: unknown, change: (leaf: unknown) => unknown): unknown {
+  if (Array.isArray(value)) return value.map(item => mapLeaves(item, change))
   if (value === null || typeof value !== 'object' || Object.getPrototypeOf(value) !== Object.prototype)
-    return value
-  return Object.fromEntries(Object.entries(value).map(([name, item]) => [name, mapBytes(item, change)]))
+    return change(value)
+  return Object.fromEntries(Object.entries(value).map(([name, item]) => [name, mapLeaves(item, change)]))
 }

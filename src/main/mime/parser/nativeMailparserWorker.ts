@@ -4,7 +4,7 @@ import { assembleBodyFromBodyParts } from '../content/bodyAssembly.ts'
 // Loaded now, so that it does not count against the time of the first parse.
 import 'mailparser'
 import { describeBody } from '../shownBody.ts'
-import { takeAnswer, withBuffers, withSharedBytes } from './mainThread.ts'
+import { takeAnswer, withBuffers, withEachTextOnce, withSharedBytes } from './mainThread.ts'
 import {
   type AnswerToThread,
   DEFER_TO_BACKGROUND,
@@ -36,6 +36,7 @@ type Work = (...sourceAndFacts: never[]) => unknown
 /** Whatever `inThreadWhenLong` and `inThreadIf` wrap, loaded with the first message that needs it. */
 const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   listDkimSignatures: dkim,
+  analyzeArmoredKey: () => import('#main/openpgp/keys/PGPManager.ts'),
   checkDkimSignatures: dkim,
   processMailCrypto: decryption,
   tryDecryptPgpMessage: pgp,
@@ -82,7 +83,11 @@ async function carryOut(order: ParserOrder, bytes: Buffer[]): Promise<ParserAnsw
   )
   try {
     const result = await Promise.race([resultOf(order.job, bytes), timeUp.promise])
-    return { result, parseTimeMs: Date.now() - arrivedAt, queueTimeMs: arrivedAt - order.enqueuedAt }
+    return {
+      result: withEachTextOnce(result) as typeof result,
+      parseTimeMs: Date.now() - arrivedAt,
+      queueTimeMs: arrivedAt - order.enqueuedAt,
+    }
   } catch (error) {
     return { error: errorMessage(error) }
   } finally {

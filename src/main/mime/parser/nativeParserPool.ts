@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 import { workerEntry } from '#platform/workerEntry.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
-import { answerThread } from './mainThread.ts'
+import { answerThread, withTexts } from './mainThread.ts'
 import {
   DEFER_TO_BACKGROUND,
   type ParserAnswer,
@@ -172,7 +172,7 @@ function handleAnswer(slot: Slot, answer: ParserAnswer): void {
   if ((answer.parseTimeMs ?? 0) > SLOW_PARSE_MS) {
     console.warn(`[Worker] Slow parse completed: ${mail}, parseTime=${answer.parseTimeMs}ms`)
   }
-  task.resolve(answer)
+  task.resolve(task.job.kind === 'work' ? answer : (withTexts(answer) as ParserAnswer))
   // A parse that ran out of time is still going on in its thread.
   if (++slot.parseCount >= RECYCLE_AFTER_PARSES || answer.error === DEFER_TO_BACKGROUND) void retire(slot)
   dispatch()

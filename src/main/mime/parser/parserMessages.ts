@@ -22,6 +22,7 @@ export type ParserJob =
 /** The names in that table. */
 export type MessageWork =
   | 'listDkimSignatures'
+  | 'analyzeArmoredKey'
   | 'checkDkimSignatures'
   | 'processMailCrypto'
   | 'tryDecryptPgpMessage'

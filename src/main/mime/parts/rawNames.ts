@@ -13,6 +13,8 @@ import { parameterText } from './headerText.ts'
 // parts are fetched beside the text.
 
 const MAX_HEADERS = 50
+/** Of one part; a name is never as long. */
+const MAX_HEADER_BYTES = 8 * 1024
 
 /** Whether the message's own bytes may tell more of a name than the server's structure. */
 export function isDoubtfulName(name: string): boolean {
@@ -35,7 +37,8 @@ export function restoreRawNames({ bodyStructure, bodyParts }: SelectivelyFetched
   for (const node of nodes) {
     const header = isRaw(node) && bodyParts?.get(`${node.part}.mime`)
     if (!header) continue
-    const field = (name: string) => headerBlocksOf(header).find(({ lowerName }) => lowerName === name)?.value
+    const blocks = headerBlocksOf(header.subarray(0, MAX_HEADER_BYTES))
+    const field = (name: string) => blocks.find(({ lowerName }) => lowerName === name)?.value
     const filename =
       parameterText(parseMimeParams(field('content-disposition')), 'filename', textCharset) ||
       parameterText(parseContentType(field('content-type')), 'name', textCharset)

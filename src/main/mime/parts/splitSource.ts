@@ -1,3 +1,4 @@
+import { boundedHeader } from '../raw/boundedHeader.ts'
 import { MAX_MIME_DEPTH, MAX_MIME_PARTS } from '../raw/limits.ts'
 import {
   asBuffer,
@@ -60,7 +61,7 @@ export function splitSource(message: Uint8Array): SourcePart {
 
   function readPart(start: number, parent: SourcePart | null): SourcePart {
     const { headerEnd, bodyStart } = headerOf(bytes, start, at => delimiterAt(at) !== null)
-    const fields = splitHeaderBlocks(bytes.toString('latin1', start, headerEnd))
+    const fields = splitHeaderBlocks(boundedHeader(bytes.subarray(start, headerEnd)).toString('latin1'))
     const part: SourcePart = {
       id: parent ? `${parent.id}${parent.id && '.'}${parent.parts.length + 1}` : '',
       parent,

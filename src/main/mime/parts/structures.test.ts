@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import iconv from 'iconv-lite'
+import { decideAttachmentRows } from '#main/attachments/rows/rowDecision.ts'
 import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
 import { closeOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -8,6 +9,7 @@ import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/M
 import { entity, filePart, multipart, textPart, winmail } from '#test/mail/rawMail.ts'
 import { storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
+import { parseWithSimpleParser } from '../parser/parsedMessage.ts'
 import { contentOf } from './mailContent.ts'
 import { filesOf, partsOfStructure } from './partRoles.ts'
 
@@ -320,4 +322,13 @@ test('a picture in the markup of a long mail does not cut the text behind it', (
   assert.equal(html(`<p>Before</p>${picture}<p>After</p>`), `<p>Before</p>${picture}<p>After</p>`)
   const long = html(`${picture}${'<p>Words</p>'.repeat(100_000)}<p>End</p>`)
   assert.ok(long.startsWith(picture) && long.endsWith('[…]</p>') && !long.includes('End'))
+})
+
+test('of a mail in hundreds of texts, each is shown or listed as a file', async () => {
+  const texts = Array.from({ length: 300 }, (_, n) => textPart(`Chapter ${n}. ${'And so on. '.repeat(800)}`))
+  const { text, structure, attachments } = await parseWithSimpleParser(multipart('mixed', texts))
+  const files = new Set(decideAttachmentRows(structure, attachments).map(({ partId }) => partId))
+  const shown = texts.map((_, n) => text!.includes(`Chapter ${n}.`))
+  assert.ok(shown[0] && !shown.at(-1))
+  assert.ok(shown.every((isShown, n) => isShown || files.has(`${n + 1}`)))
 })

@@ -4,7 +4,8 @@ const SHORT_BYTES = 16 * 1024
 const MAX_FIELDS = 1_000
 /** A mail to all people of a company, or the ids of its longest conversation. */
 const MAX_FIELD_BYTES = 256 * 1024
-const MAX_HEADER_BYTES = 1024 * 1024
+/** What comes behind them is not read. */
+export const MAX_HEADER_BYTES = 512 * 1024
 const [LF, SPACE, TAB] = [0x0a, 0x20, 0x09]
 
 /**

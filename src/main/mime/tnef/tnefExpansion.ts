@@ -1,4 +1,5 @@
 import type { ParsedAttachment, ParsedMessage } from '../parser/parsedMessage.ts'
+import { shownBytesOf } from '../parts/partRoles.ts'
 import { replaceElements, replaceUpToLastGt } from '../text/LinearScan.ts'
 import { buildIcsFromMeeting } from './tnefMeeting.ts'
 import { isTNEFAttachment } from './tnefParts.ts'
@@ -8,6 +9,8 @@ import { parseTNEF, type TnefFile, type TnefResult } from './tnefStream.ts'
 
 /** A body with fewer visible characters counts as such a stub. */
 const STUB_BODY_MAX_CHARS = 32
+
+const MAX_BODY_LENGTH = shownBytesOf('text/html')
 
 interface TnefExpansion {
   result: TnefResult
@@ -49,8 +52,9 @@ export function applyTNEFToParsed(parsed: ParsedMessage, options: TnefApplyOptio
 
 function expand(parsed: ParsedMessage): TnefExpansion | null {
   const container = parsed.attachments.find(part => isTNEFAttachment(part.filename, part.contentType))
-  const result = container?.content && parseTNEF(container.content)
-  if (!result) return null
+  const whole = container?.content && parseTNEF(container.content)
+  if (!whole) return null
+  const result = withShownBody(whole)
   // What could not be taken out stays within reach.
   const others = parsed.attachments.filter(part => part !== container || result.truncated)
   const hasCalendarPart = others.some(part => part.contentType.toLowerCase().startsWith('text/calendar'))
@@ -71,6 +75,14 @@ function expand(parsed: ParsedMessage): TnefExpansion | null {
     })),
   ]
   return { result, container }
+}
+
+/** As much as is shown of any other text. The container stays in the list with the rest. */
+function withShownBody(result: TnefResult): TnefResult {
+  const { html, text } = result
+  const [shownHtml, shownText] = [html?.slice(0, MAX_BODY_LENGTH), text?.slice(0, MAX_BODY_LENGTH)]
+  if (shownHtml?.length === html?.length && shownText?.length === text?.length) return result
+  return { ...result, html: shownHtml ?? null, text: shownText ?? null, truncated: true }
 }
 
 function isUnusableBody(html: string): boolean {

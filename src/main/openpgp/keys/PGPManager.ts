@@ -1,4 +1,5 @@
 import type { EllipticCurveName, Key, PrivateKey } from 'openpgp'
+import { inThreadIf } from '#main/mime/parser/messageThreads.ts'
 import type { KeyToGenerate } from '../channels.ts'
 import { loadOpenPgp } from '../library.ts'
 import type { KeyRow } from './PGPKeyDAO.ts'
@@ -84,11 +85,17 @@ export async function revalidateArmoredKey(armored: string): Promise<KeyValidati
   return validateKey(await readArmoredKey(armored))
 }
 
+/** Each of a long key's names and signatures is checked. */
+const MAX_KEY_LENGTH_HERE = 16 * 1024
+
 /** A passphrase is only tried on a locked key; a wrong one is thrown, as is a text that is no key. */
-export async function analyzeArmoredKey(
-  armored: string | undefined,
-  passphrase?: string,
-): Promise<KeyAnalysis> {
+export const analyzeArmoredKey = inThreadIf(
+  (armored: string | undefined) => (armored?.length ?? 0) > MAX_KEY_LENGTH_HERE,
+  'analyzeArmoredKey',
+  analyzeKey,
+)
+
+async function analyzeKey(armored: string | undefined, passphrase?: string): Promise<KeyAnalysis> {
   const text = armored?.trim()
   if (!text) throw new Error('No PGP key data was provided.')
   const key = await readArmoredKey(text)

@@ -1,7 +1,8 @@
 import type { Row } from '#main/foundation/rowShaping.ts'
 import { stripHistoryFromText } from '#main/mime/text/mailHistory.ts'
 
-const SNIPPET_BODY_MAX_CHARS = 524_288
+/** A page of mails brings as much for each of them to the main thread, which every window waits for. */
+const SNIPPET_BODY_MAX_CHARS = 65_536
 const NORMALIZE_CHUNK = 4096
 const CONTEXT_BEFORE = 60
 const CONTEXT_AFTER = 120

@@ -1,4 +1,6 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
+import type { Row } from '#main/foundation/rowShaping.ts'
 import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { mailsFTSConfig } from '../ftsIndexes.ts'
 import { splitFtsQuery } from '../ftsQuery.ts'
@@ -239,8 +241,10 @@ async function readFound(
   scores: ReadonlyMap<number, number | null>,
 ): Promise<FoundMail[]> {
   const columns = [PINNED_AT_SELECT_SQL, ...(excerptTerms.length > 0 ? bodySourceColumns : [])]
-  return (await readListRows([...scores.keys()], columns, LANE)).map(row => {
+  const foundMail = (row: Row): FoundMail => {
     const mail = toListMail(applyBodySnippet(row, excerptTerms))
     return Object.assign(mail, { relevance_score: scores.get(mail.pid) ?? undefined })
-  })
+  }
+  const rows = await readListRows([...scores.keys()], columns, LANE)
+  return (await inPortions(rows, portion => portion.map(foundMail))).flat()
 }
