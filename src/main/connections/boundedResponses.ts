@@ -10,8 +10,8 @@ const MAX_PARTS = 500
 /** Of a subject, a name or a parameter. */
 const MAX_TEXT_BYTES = 16 * 1024
 /** Of all texts of one mail, behind which each gets no more than a file name needs. */
-const MANY_TEXT_BYTES = 256 * 1024
-const SHORT_TEXT_BYTES = 1024
+const MANY_TEXT_BYTES = 64 * 1024
+const SHORT_TEXT_BYTES = 600
 
 /** What is looked through in one go. */
 const BYTES_A_TURN = 256 * 1024

@@ -4,6 +4,7 @@ import { mkdir, open, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline as connect, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { moveFile } from '#main/foundation/moveFile.ts'
 import { createDecryptStream, createEncryptStream, fileIdFromUuid } from '#main/security/LocalMailCrypto.ts'
@@ -14,6 +15,8 @@ import { createDecryptStream, createEncryptStream, fileIdFromUuid } from '#main/
 export const RAW_REL_RE = /^[0-9a-f]{2}\/([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.(zvraw|eml)$/
 
 const TMP_SUFFIX = '.tmp'
+/** Copied in one go. */
+const BYTES_A_TURN = 512 * 1024
 
 /** Size and digest are those of the plain message. */
 export interface StoredMessage {
@@ -117,11 +120,27 @@ export async function readRawFile(
   rel: string,
   { expectedSize }: { expectedSize?: number } = {},
 ): Promise<Buffer> {
-  // The ready-made function for this takes seconds of the main thread for the longest mails.
-  const message = Buffer.concat(await openRawStream(dir, key, rel).toArray())
+  const message = await joinedInTurns(await openRawStream(dir, key, rel).toArray())
   if (Number.isFinite(expectedSize) && message.length !== expectedSize)
     throw new Error('Local mail file has the wrong size')
   return message
+}
+
+/** One copy of the longest mails would hold every window. Threads read this memory without another one. */
+async function joinedInTurns(pieces: readonly Buffer[]): Promise<Buffer> {
+  const size = pieces.reduce((sum, { length }) => sum + length, 0)
+  if (size <= BYTES_A_TURN) return Buffer.concat(pieces)
+  const whole = Buffer.from(new SharedArrayBuffer(size))
+  let copied = 0
+  let pause = BYTES_A_TURN
+  for (const piece of pieces) {
+    whole.set(piece, copied)
+    copied += piece.length
+    if (copied <= pause) continue
+    pause = copied + BYTES_A_TURN
+    await nextTurn()
+  }
+  return whole
 }
 
 /** What the store wrote. Any other name in its folder is left out, so that nothing ever removes it. */
