@@ -14,7 +14,7 @@ import { parameterText } from './headerText.ts'
 
 const MAX_HEADERS = 50
 /** Of one part; a name is never as long. */
-const MAX_HEADER_BYTES = 8 * 1024
+const MAX_HEADER_BYTES = 4 * 1024
 
 /** Whether the message's own bytes may tell more of a name than the server's structure. */
 export function isDoubtfulName(name: string): boolean {
