@@ -23,6 +23,7 @@ import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
+import { loadInlinePictures } from '#pages/reading/frame/inlinePictures.ts'
 import { EMPTY_LINE, forwardQuote, linesOf, replyQuote, unwrappedText } from './bodyParts.ts'
 import { type MailFields, type MailOrigin, type StoredFile, untouchedCrypto } from './composition.ts'
 import { choiceFor } from './crypto/cryptoChoice.ts'
@@ -236,7 +237,7 @@ async function loadMail(pid: number, known?: KnownMail) {
   const body = hasText(source) ? (source.mail_body ?? '') : ''
   const cids = findCidImageRefs(body)
   const pictures: Record<string, string> =
-    cids.length > 0 ? await window.attachmentAPI.getInlineImagesForMail(pid).catch(() => ({})) : {}
+    cids.length > 0 ? await loadInlinePictures(pid).catch(() => ({})) : {}
   const byKey = new Map(Object.entries(pictures).map(([cid, url]) => [cidKey(cid), url]))
   const { html, unresolved } = replaceCidImages(body, key => byKey.get(key), 'remove')
   return {

@@ -8,7 +8,7 @@ import { personOf } from '#pages/people.ts'
 import { fullTime } from '#pages/times.ts'
 import { cleanAway } from './frame/cleanAway.ts'
 import type { CleanMail } from './frame/cleanMail.ts'
-import { placeInlinePictures } from './frame/inlinePictures.ts'
+import { loadInlinePictures, placeInlinePictures } from './frame/inlinePictures.ts'
 import { type MessageBody, trustsPicturesOf } from './useMessageBody.ts'
 
 /** The messages that this window shows, by pid: they are printed as they are seen. */
@@ -35,7 +35,7 @@ export async function printMail(pid: number): Promise<void> {
     attachments: files
       .filter(file => file.is_inline !== 1)
       .map(file => sanitizeDisplayFilename(file.filename)),
-    html: standaloneHtml(clean, await window.attachmentAPI.getInlineImagesForMail(pid), showsPictures),
+    html: standaloneHtml(clean, await loadInlinePictures(pid), showsPictures),
     allowedImageSources: showsPictures
       ? [...new Set(clean.remotePictures.map(address => new URL(address).origin))]
       : [],

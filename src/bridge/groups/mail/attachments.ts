@@ -1,9 +1,7 @@
-import type { InlinePictures } from '#main/attachments/channels.ts'
 import type { Calls } from '../../calls.ts'
 
 export function attachmentsBridge({ request, subscription, allow }: Calls) {
   allow('attachment-cache:stats', 'attachment-cache:clear', 'attachment-cache:evict')
-  const inlinePictures = request('get-inline-images-for-mail')
   return {
     attachmentAPI: {
       listPaged: request('attachments:list-paged'),
@@ -18,17 +16,7 @@ export function attachmentsBridge({ request, subscription, allow }: Calls) {
       quickLookAttachment: request('open-attachment-with-quick-look'),
       copyAttachmentToClipboard: request('copy-attachment-to-clipboard'),
       exportMailAttachmentsToTemp: request('export-mail-attachments-to-temp'),
-      getInlineImagePortion: inlinePictures,
-      /** Data URLs by Content-ID. */
-      async getInlineImagesForMail(mailPid: number): Promise<Record<string, string>> {
-        const all: Record<string, string> = {}
-        for (let from: number | null = 0; from !== null; ) {
-          const portion: InlinePictures = await inlinePictures(mailPid, from)
-          Object.assign(all, portion.pictures)
-          from = portion.next
-        }
-        return all
-      },
+      getInlineImagePortion: request('get-inline-images-for-mail'),
       saveMailBodyImage: request('save-mail-body-image'),
       copyMailBodyImage: request('copy-mail-body-image'),
       prefetchAttachmentsToCache: request('prefetch-attachments-to-cache'),

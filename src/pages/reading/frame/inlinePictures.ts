@@ -1,3 +1,4 @@
+import type { InlinePictures } from '#main/attachments/channels.ts'
 import { cidKey, isSafePictureUrl } from '#main/mime/shared/cidImages.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 
@@ -6,6 +7,17 @@ const HELD = 'data-content-id'
 const CSS_REFERENCE = /(?<=(?<![\w-])url\(\s*["']?)cid:[\w.@%$+=&~!# -]{1,1000}(?=["'\s)])/gi
 /** Not an attribute, which a copied mail would take along. */
 const contentIds = new WeakMap<Element, string>()
+
+/** All pictures of a mail's text: data URLs by Content-ID. */
+export async function loadInlinePictures(mailPid: number): Promise<Record<string, string>> {
+  const all: Record<string, string> = {}
+  for (let from: number | null = 0; from !== null; ) {
+    const portion: InlinePictures = await window.attachmentAPI.getInlineImagePortion(mailPid, from)
+    Object.assign(all, portion.pictures)
+    from = portion.next
+  }
+  return all
+}
 
 /** Notes the pictures that a mail names by Content-ID. The browser would try to load each of them, and fail. */
 export function holdInlinePictures(root: ParentNode): void {
