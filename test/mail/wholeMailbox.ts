@@ -77,10 +77,10 @@ export function storeWholeMailbox({ mails, folders, tags, rules, contacts }: Mai
         json_array(json_object('name', 'Me', 'address', 'me' || account || '@example.org')) AS me
       FROM placed
     )
-    INSERT INTO mails (pid, uid, id, message_id, mailbox_id, mail_account_id, thread_id, date, subject, mail_from, mail_to,
+    INSERT INTO mails (pid, uid, uid_validity, id, message_id, mailbox_id, mail_account_id, thread_id, date, subject, mail_from, mail_to,
       sender_email, first_recipient_email, flags, flag_color, mail_preview, size, is_contact_synced, bounce_checked, auth_checked,
       body_search_text, mail_body)
-    SELECT n, n, n, n || '@example.org', place, account, thread, ${Date.now()} - CAST((${mails} - n) * ${YEARS_MS / mails} AS INTEGER),
+    SELECT n, n, 1, n, n || '@example.org', place, account, thread, ${Date.now()} - CAST((${mails} - n) * ${YEARS_MS / mails} AS INTEGER),
       subject || ' ' || n, iif(is_sent, me, other), iif(is_sent, other, me),
       iif(is_sent, 'me' || account || '@example.org', ${person}), iif(is_sent, ${person}, 'me' || account || '@example.org'),
       iif(n % 20 = 1, '[]', '["seen"]'), iif(n % 100 = 3, 'red', NULL), substr(text, 1, 200), length(text) * 2, 1, 1, 1,

@@ -22,7 +22,7 @@ export async function cleanUpBounce(pid: number): Promise<boolean> {
   if (!areBouncesCleanedUp() || !mail || !db.prepare(READ_IS_BOUNCE).get(pid)) return false
   const isArchived = folderRoleOf(specialUseOf(mail.mailboxId)) === 'archive'
   if (getBounceSettings().autoCleanup === 'mark-read' || isArchived)
-    return mail.unseen && writeReadState([mail], true)
+    return mail.unseen && writeReadState([pid], true)
   return moveMessagesToArchiveMailbox([pid], [mail.uid], [mail.messageId], mail.accountId, [mail.path], {
     markAsReadFirst: true,
     history: { actor: 'system', reason: 'bounce_cleanup' },

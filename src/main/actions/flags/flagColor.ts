@@ -210,7 +210,7 @@ async function writeRows(
   const pids = pidsOf(mails)
   const add = shown ? ['flagged', ...(folderKeepsColor ? flagBitKeywordsOf(shown) : [])] : []
   const change = { add, remove: ['flagged', ...MAIL_FLAG_BIT_KEYWORDS], color: shown }
-  const settle = await changeRowFlags(pids, change, owed)
+  const settle = await changeRowFlags(pids, change, () => owed)
   for (const pid of pids) write.written.add(pid)
   for (const { accountId, change } of changesOf(mails, write))
     withdrawSupersededFlagActions(accountId, change)

@@ -1,10 +1,9 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { GROUPED_ROLE_MAILBOXES_SQL } from '#main/search/lists/virtualMailboxes.ts'
 import { asUserFlagWrite } from './flagWrites.ts'
 import type { RefusedFolder } from './readState.ts'
-import { deliverReadState, rollbackRefusedSeen, setMailsAsSeenOrUnseen, writeSeenRows } from './readState.ts'
+import { deliverReadState, rollbackRefusedSeen, writeReadState, writeSeenRows } from './readState.ts'
 
 /** False when the folder did not take it; its mails are then unread again. */
 export async function markAllAsReadInMailbox(accountId: number, path: string): Promise<boolean> {
@@ -32,18 +31,14 @@ export const getUnreadPids = (mailboxId: string): number[] =>
     .all(mailboxId)
 
 /** Wherever the mails lie by now. */
-export const markAsUnreadAgain = (pids: number[]): Promise<boolean> =>
-  setMailsAsSeenOrUnseen(
-    'unseen',
-    readPlaces(pids).map(({ pid }) => ({ pid, uid: null, mailAccountId: 0, mailboxPath: '' })),
-  )
+export const markAsUnreadAgain = (pids: number[]): Promise<boolean> => writeReadState(pids, false)
 
 /** Sends the folder's counters and no event for each mail: the windows show the folder as read already. */
 async function markFolder(mailboxId: string): Promise<RefusedFolder[]> {
   const pids = getUnreadPids(mailboxId)
   if (pids.length === 0) return []
   return asUserFlagWrite(pids, async write => {
-    const rows = await writeSeenRows(readPlaces(pids), true, 'mark_all_read')
+    const rows = await writeSeenRows(pids, true, 'mark_all_read')
     return (await deliverReadState(write, 'mark_all_read', pids, rows)).refused
   })
 }

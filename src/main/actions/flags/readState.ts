@@ -1,16 +1,26 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImapFlow } from 'imapflow'
 import { incrementReadCount } from '#main/bodies/newsletters/NewsletterDAO.ts'
 import { storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { inFolder, remapIfRenumbered, withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import { byFolder, partition, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import {
+  byFolder,
+  partition,
+  pidsOf,
+  readPlaces,
+  readPlacesInPortions,
+  uidsOf,
+} from '#main/localCopy/mails/mailPlaces.ts'
 import { withdrawSupersededFlagActions } from '#main/localCopy/queue/overtaking.ts'
 import { rollbackSeenByPids } from '#main/queue/SeenFlagRollback.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -51,6 +61,8 @@ interface Delivery {
 type ReadStateAction = 'set_seen_bulk' | 'set_unseen_bulk' | 'mark_all_read'
 
 interface WrittenRows {
+  /** As they were before. */
+  mails: MailPlace[]
   /** The mails whose opposite change the queue is sending right now. */
   inFlight: number[]
   /** The change is delivered, or in the queue. */
@@ -58,8 +70,9 @@ interface WrittenRows {
 }
 
 const LABEL = 'setMailsAsSeenOrUnseen'
+/** Each makes an action of the queue, and holds the windows for a moment. */
+const DELIVERED_AT_ONCE = 500
 
-/** True also when the change was queued; false when no mail was found or a folder did not take it. */
 export async function setMailsAsSeenOrUnseen(
   state: 'seen' | 'unseen',
   items: readonly ReadStateItem[],
@@ -69,8 +82,7 @@ export async function setMailsAsSeenOrUnseen(
     console.error(`${LABEL}: unknown seenOrUnseen flag`)
     return false
   }
-  const mails = readPlaces(items.flatMap(pidsOfItem))
-  return mails.length > 0 && writeReadState(mails, mode === 'seen')
+  return writeReadState(items.flatMap(pidsOfItem), mode === 'seen')
 }
 
 export function setMailAsSeenOrUnseen(
@@ -93,13 +105,15 @@ function pidsOfItem({ pid, uid, mailAccountId, mailboxPath }: ReadStateItem): nu
     .all(formatMailboxId(mailboxPath, mailAccountId), uid)
 }
 
-export function writeReadState(mails: readonly MailPlace[], seen: boolean): Promise<boolean> {
-  const pids = pidsOf(mails)
-  return asUserFlagWrite(pids, async write => {
+/** True also when the change was queued; false when no mail was found or a folder did not take it. */
+export function writeReadState(requested: readonly number[], seen: boolean): Promise<boolean> {
+  return asUserFlagWrite(requested, async write => {
     const actionType = seen ? 'set_seen_bulk' : 'set_unseen_bulk'
-    const rows = await writeSeenRows(mails, seen, actionType)
-    const changed = new Set(pidsOf(mails.filter(mail => mail.unseen === seen)))
-    if (seen) countNewsletterReads([...changed])
+    const rows = await writeSeenRows(requested, seen, actionType)
+    if (rows.mails.length === 0) return false
+    const pids = pidsOf(rows.mails)
+    const changed = new Set(pidsOf(rows.mails.filter(mail => mail.unseen === seen)))
+    if (seen) await inPortions([...changed], countNewsletterReads)
     broadcast(
       'mail-seen-updated',
       pids.map(pid => ({ pid, is_seen: seen })),
@@ -116,22 +130,22 @@ export function writeReadState(mails: readonly MailPlace[], seen: boolean): Prom
 
 /** Rows, queue and counters. With an action type the server is owed the change until it is delivered. */
 export async function writeSeenRows(
-  mails: readonly MailPlace[],
+  pids: readonly number[],
   seen: boolean,
   actionType?: ReadStateAction,
 ): Promise<WrittenRows> {
-  const owed = actionType
-    ? claimedFlagChange(
-        actionType,
-        mails.filter(mail => mail.uid > 0),
-      )
-    : []
-  const settle = await changeRowFlags(pidsOf(mails), seen ? { add: ['seen'] } : { remove: ['seen'] }, owed)
+  let mails: MailPlace[] = []
+  const owed = async () => {
+    mails = await readPlacesInPortions(pids)
+    const synced = mails.filter(mail => mail.uid > 0)
+    return actionType ? claimedFlagChange(actionType, synced) : []
+  }
+  const settle = await changeRowFlags(pids, seen ? { add: ['seen'] } : { remove: ['seen'] }, owed)
   const inFlight = changesByAccount(mails, { family: 'seen', add: seen }).flatMap(({ accountId, change }) => [
     ...withdrawSupersededFlagActions(accountId, change).inFlight,
   ])
   await refreshMailboxCounters(mails.map(mail => mail.mailboxId))
-  return { inFlight, settle }
+  return { mails, inFlight, settle }
 }
 
 function countNewsletterReads(pids: number[]): void {
@@ -150,14 +164,21 @@ export async function deliverReadState(
   pids: readonly number[],
   { inFlight, settle }: WrittenRows,
 ): Promise<Delivery> {
-  // Read again: a move that ended while the rows were written has changed their folders and uids.
-  const synced = readPlaces(pids).filter(mail => mail.uid > 0)
-  const held = heldPids(synced, inFlight, LABEL)
-  const [queued, free] = partition(synced, mail => held.has(mail.pid) || !networkMonitor.isOnline)
-  enqueueFlagChange(actionType, queued)
+  const unseen = actionType === 'set_unseen_bulk'
+  const free: MailPlace[] = []
+  for (const [at, chunk] of chunkArray(pids, DELIVERED_AT_ONCE).entries()) {
+    if (at > 0) await nextTurn()
+    // Read again: a move that ended while the rows were written has changed their folders and uids, and the user may
+    // have said the contrary of some since.
+    const synced = readPlaces(chunk).filter(mail => mail.uid > 0 && mail.unseen === unseen)
+    const held = heldPids(synced, inFlight, LABEL)
+    const [queued, others] = partition(synced, mail => held.has(mail.pid) || !networkMonitor.isOnline)
+    enqueueFlagChange(actionType, queued)
+    free.push(...others)
+  }
 
   const delivery: Delivery = { refused: [], hadFailure: false }
-  const operation = actionType === 'set_unseen_bulk' ? 'remove' : 'add'
+  const operation = unseen ? 'remove' : 'add'
   const storeIn = async (client: ImapFlow, folder: Folder, mails: MailPlace[]) => {
     try {
       const store = () => storeFlagsChunkedOrThrow(client, uidsOf(mails), ['\\Seen'], operation)

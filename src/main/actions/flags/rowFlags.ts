@@ -41,15 +41,15 @@ let lastChange: Promise<unknown> = Promise.resolve()
 
 /**
  * Adds and removes flags, in any spelling, on the write worker; on the main thread only when that fails. `owed` is
- * what the server is owed for it meanwhile. Returns how to end that. Changes of many rows are written in portions, and
+ * what the server is owed for it meanwhile, worked out when the change has its turn. Returns how to end that. Changes of many rows are written in portions, and
  * each after the one before, so that the last word stands.
  */
 export function changeRowFlags(
   pids: readonly number[],
   change: FlagChange,
-  owed: readonly Statement[] = [],
+  owed: () => Promise<readonly Statement[]> | readonly Statement[] = () => [],
 ): Promise<() => Promise<void>> {
-  const done = lastChange.then(() => writeRowFlags(pids, change, owed))
+  const done = lastChange.then(async () => writeRowFlags(pids, change, await owed()))
   lastChange = done.catch(() => {})
   return done
 }

@@ -5,7 +5,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { inFolder, withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import { byFolder, partition, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { byFolder, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { claimedFlagChange } from '../flags/flagWrites.ts'
 import { writeReadState } from '../flags/readState.ts'
 import { changeRowFlags } from '../flags/rowFlags.ts'
@@ -24,7 +24,7 @@ export async function markSeenBeforeMove(
   let settle: () => Promise<void>
   try {
     const owed = claimedFlagChange('set_seen_bulk', toStore)
-    settle = await changeRowFlags(pidsOf(unread), { add: ['seen'] }, owed)
+    settle = await changeRowFlags(pidsOf(unread), { add: ['seen'] }, () => owed)
   } catch (error) {
     console.error(
       'markAsReadFirst: unread mails left out of counters and IMAP STORE after failed local write',
@@ -55,7 +55,5 @@ export async function unmarkSeenOfFailedMove(
   const [stayed, others] = partition(markedPids, pid => stayedPids.has(pid))
   if (stayed.length === 0) return markedPids
   const failure = `${label}: could not mark the mails of a failed move unread again`
-  return (await guarded(failure, () => writeReadState(readPlaces(stayed), false), false))
-    ? others
-    : markedPids
+  return (await guarded(failure, () => writeReadState(stayed, false), false)) ? others : markedPids
 }

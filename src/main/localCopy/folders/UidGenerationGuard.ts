@@ -94,17 +94,24 @@ export function selectedGenerationOf(client: Pick<ImapFlow, 'mailbox'>, path: st
   return selectedValidityIfPath(client, path)
 }
 
-/** Parallel to both lists. A row that has left the UID says nothing about it: 0. */
-function uidGenerationsOfRows(db: Connection, pids: readonly unknown[], uids: readonly unknown[]): number[] {
+/** Parallel to the lists; only the rows of those that are not `known` are read. One that has left the UID says nothing: 0. */
+function uidGenerationsOf(
+  db: Connection,
+  pids: readonly unknown[],
+  uids: readonly unknown[],
+  known: readonly unknown[],
+): number[] {
   try {
     const sql = 'SELECT uid_validity FROM mails WHERE pid = ? AND uid = ? AND uid > 0'
     const read = prepared<{ uid_validity: unknown }>(db, sql)
-    return uids.map((uid, index) =>
-      uidValidityOf(read.get(Number(pids[index]) || 0, Number(uid) || 0)?.uid_validity),
+    return uids.map(
+      (uid, index) =>
+        uidValidityOf(known[index]) ||
+        uidValidityOf(read.get(Number(pids[index]) || 0, Number(uid) || 0)?.uid_validity),
     )
   } catch (error) {
     console.warn('[UidGeneration] could not read the generations of queued uids:', errorMessage(error))
-    return uids.map(() => 0)
+    return uids.map((_uid, index) => uidValidityOf(known[index]))
   }
 }
 
@@ -116,13 +123,10 @@ export function stampUidGenerations<Payload extends object>(db: Connection, payl
   const shape = shapeOf(payload)
   if (!shape) return payload
   const { [shape.generations]: given, ...rest } = payload as Record<string, unknown>
-  const known = listOf(given, shape.list)
-  const stored = uidGenerationsOfRows(
-    db,
-    listOf(rest[shape.pids], shape.list),
-    listOf(rest[shape.uids], shape.list),
+  const [pids = [], uids = [], known = []] = [rest[shape.pids], rest[shape.uids], given].map(value =>
+    listOf(value, shape.list),
   )
-  const generations = stored.map((generation, index) => uidValidityOf(known[index]) || generation)
+  const generations = uidGenerationsOf(db, pids, uids, known)
   if (generations.every(generation => generation === 0)) return rest as Payload
   return { ...rest, [shape.generations]: shape.list ? generations : generations[0] } as Payload
 }

@@ -1,5 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
 import { formatMailboxId, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { uidValidityOf } from '../folders/UidGenerationGuard.ts'
@@ -47,6 +48,11 @@ export function readPlaces(pids: Iterable<number>): MailPlace[] {
     .prepare<[string], Omit<MailPlace, 'path' | 'unseen'> & { seen: number }>(PLACES)
     .all(JSON.stringify([...new Set(pids)]))
     .map(({ seen, ...row }) => ({ ...row, path: parseMailboxId(row.mailboxId)?.path ?? '', unseen: !seen }))
+}
+
+/** For any number of mails. By the end the first ones may lie elsewhere. */
+export async function readPlacesInPortions(pids: Iterable<number>): Promise<MailPlace[]> {
+  return (await inPortions([...new Set(pids)], readPlaces)).flat()
 }
 
 /** The same for what a caller names; a UIDVALIDITY that it read with the uid wins over the row's. */

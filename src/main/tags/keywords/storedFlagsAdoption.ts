@@ -2,7 +2,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { mainTagNamer } from '../MainTagNamer.ts'
 import { announceTagsUpdated } from '../TagsUpdatedBroadcast.ts'
-import { copiesOfPids, HAS_USABLE_IDENTITY_SQL } from '../tagAssignments.ts'
+import { HAS_USABLE_IDENTITY_SQL } from '../tagAssignments.ts'
 import { pendingFlagPids } from './queuedFlagWrites.ts'
 import { tagCandidatesIn } from './ServerKeywordSync.ts'
 import { resolveOrAdoptKeyword } from './tagAdoption.ts'
@@ -14,11 +14,14 @@ const STORED_FLAGS = `mails m, json_each(CASE WHEN json_valid(m.flags) THEN m.fl
 const STORED_KEYWORDS = `
   SELECT DISTINCT flag.value AS keyword FROM ${STORED_FLAGS} WHERE m.uid > 0 AND flag.type = 'text'`
 
+// The stored flags of mails with queued changes are not what the server will have once the queue has run.
 const ASSIGN_TO_CARRIERS = `
   INSERT OR IGNORE INTO mail_tag_metadata (tag_id, mail_account_id, identity, identity_kind)
   SELECT DISTINCT @tagId, m.mail_account_id, m.mail_identity, 'message-id' FROM ${STORED_FLAGS}
   WHERE m.uid > 0 AND lower(flag.value) = lower(@keyword) AND ${HAS_USABLE_IDENTITY_SQL}
-    AND m.mail_account_id || char(10) || m.mail_identity NOT IN (SELECT value FROM json_each(@busy))`
+    AND m.mail_account_id || char(10) || m.mail_identity NOT IN (
+      SELECT ifnull(copy.mail_account_id || char(10) || copy.mail_identity, '')
+      FROM json_each(@queued) wanted CROSS JOIN mails copy ON copy.pid = wanted.value)`
 
 /**
  * Gives stored mails the tags of the keywords in their stored flags, without fetching them again: for the given
@@ -45,14 +48,12 @@ async function scanOnce(): Promise<number> {
 }
 
 async function adoptKeywords(keywords: readonly string[]): Promise<number> {
-  // Their stored flags are not what the server will have once the queue has run.
-  const queued = copiesOfPids(db, pendingFlagPids(db))
-  const busy = JSON.stringify(queued.map(copy => `${copy.accountId}\n${copy.identity}`))
+  const queued = JSON.stringify([...pendingFlagPids(db)])
   let adopted = 0
   for (const keyword of tagCandidatesIn(db, keywords)) {
     const tag = resolveOrAdoptKeyword(db, keyword, mainTagNamer)
     if (!tag) continue
-    await dbAsync.run(ASSIGN_TO_CARRIERS, [{ tagId: tag.tagId, keyword, busy }])
+    await dbAsync.run(ASSIGN_TO_CARRIERS, [{ tagId: tag.tagId, keyword, queued }])
     adopted++
   }
   return adopted

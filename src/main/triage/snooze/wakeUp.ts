@@ -17,7 +17,6 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { ORPHANED_SNOOZED_MAIL_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import {
   endSnooze,
@@ -307,7 +306,7 @@ async function markAsUnread({ pid, mail_account_id }: SnoozedMail, path: string)
     if (await guarded(`[Snooze] mark-unread attempt ${attempt} failed for pid=${pid}:`, tryToMark)) return
     if (attempt === 1) await sleep(MARK_UNREAD_RETRY_MS)
   }
-  await guarded('[Snooze] could not mark the mail unread:', () => writeSeenRows(readPlaces([pid]), false))
+  await guarded('[Snooze] could not mark the mail unread:', () => writeSeenRows([pid], false))
 }
 
 function senderLine(mail: SnoozedMail): string {
