@@ -128,17 +128,13 @@ const WORKS: readonly Work[] = [
 
   {
     name: '30 mails are snoozed',
-    run: `(async () => {
-      for (const { pid } of older.slice(-${SNOOZED}))
-        await emailAPI.scheduleSnooze({ mailPid: pid, wake_at: Date.now() + 86_400_000 })
-    })()`,
+    run: `emailAPI.scheduleSnoozes({
+      mailPids: older.slice(-${SNOOZED}).map(mail => mail.pid), wake_at: Date.now() + 86_400_000 })`,
     isHeavyOnly: true,
   },
   {
     name: 'they are back',
-    run: `(async () => {
-      for (const { id } of await emailAPI.listSnoozes()) await emailAPI.unsnoozeNow(id, false)
-    })()`,
+    run: 'emailAPI.listSnoozes().then(all => emailAPI.unsnoozeMany(all.map(({ id }) => id), false))',
     isHeavyOnly: true,
   },
   {
