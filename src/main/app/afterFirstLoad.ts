@@ -1,3 +1,4 @@
+import { hydrateWaitingLocalBodies } from '#main/bodies/fetch/storedBody.ts'
 import { resumeNewsletterRegeneration } from '#main/bodies/newsletters/regeneration.ts'
 import { keepComposeWindowPrepared } from '#main/compose/composeWindows/preparedWindow.ts'
 import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
@@ -55,6 +56,11 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     afterMs: 10_000,
     run: cleanupOrphanedRecordsAsync,
     ifItFails: '[startup] Failed to clean up orphaned records:',
+  },
+  {
+    afterMs: 10_000,
+    run: hydrateWaitingLocalBodies,
+    ifItFails: '[startup] loading the missing texts of Local Folders failed:',
   },
   { afterMs: 11_000, run: forgetOldKnownMails, ifItFails: '[known-mails] dropping old notes failed:' },
   { afterMs: 12_000, run: adoptTagsFromStoredFlags, ifItFails: '[startup] adopting stored tags failed:' },

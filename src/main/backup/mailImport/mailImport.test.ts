@@ -2,6 +2,8 @@ import assert from 'node:assert/strict'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
+import { hydrateWaitingLocalBodies } from '#main/bodies/fetch/storedBody.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
@@ -81,6 +83,23 @@ test('an mbox comes into a local folder byte for byte, with flags, dates and tag
   const exported = `Status: RO\nX-Mozilla-Keys: \n${NAMELESS.replaceAll('\r\n', '\n')}\n\n`
   const fileContent = Buffer.from(exported).toString('base64')
   assert.equal((await importMailsFromFile({ format: 'eml', fileContent, ...place })).skippedCount, 1)
+})
+
+test('a long text that the database was too busy for comes with the next start', async t => {
+  const { place, rows } = localFolder('Busy')
+  const refused = t.mock.method(dbAsync, 'run', async () => {
+    throw new Error('database is locked')
+  })
+  await importMailsFromFile({
+    ...mboxOf(testMail({ body: `${'A long text. '.repeat(6_000)}Finally` })),
+    ...place,
+  })
+  refused.mock.restore()
+  const isFound = () =>
+    db.prepare(`SELECT 1 FROM mails_fts WHERE mails_fts MATCH 'finally'`).get() !== undefined
+  assert.deepEqual([rows().length, isFound()], [1, false])
+  await hydrateWaitingLocalBodies()
+  await until(isFound)
 })
 
 test('an Apple Mail folder brings attachments and header verdicts; a broken file costs only itself', async () => {

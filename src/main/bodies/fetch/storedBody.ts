@@ -10,9 +10,11 @@ import {
   TOO_LARGE_PLACEHOLDER,
   UNAVAILABLE_MAIL_BODY,
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { BODYLESS } from '#main/intake/hydration/placeholderQueries.ts'
 import { storedEnvelopeOf } from '#main/intake/mailKind.ts'
 import { storeContent } from '#main/intake/storeContent.ts'
 import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 
 const TAG = '[fetchMailBodyOnDemand]'
 
@@ -73,4 +75,16 @@ export async function hydrateLocalBody(
   }
   await markBody(pid, UNAVAILABLE_MAIL_BODY, 'unavailable')
   return 'unavailable'
+}
+
+/**
+ * What a crash or a busy database has left in Local Folders without its body. Until somebody looks at such a mail, no
+ * search finds it. The largest ones wait for that.
+ */
+export async function hydrateWaitingLocalBodies(): Promise<void> {
+  const waiting = await dbAsync.all<{ pid: number }>(`
+    SELECT pid FROM mails WHERE ${BODYLESS} AND ifnull(size, 0) <= ${10 * 1024 * 1024} AND mailbox_id IN (
+      SELECT folder.id FROM mailboxes AS folder JOIN mail_accounts AS account ON account.id = folder.mail_account_id
+      WHERE account.account_type = 'local')`)
+  for (const { pid } of waiting) if (!isLeaving()) await hydrateLocalBody(pid)
 }
