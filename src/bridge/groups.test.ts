@@ -67,6 +67,35 @@ test('methods that shape their arguments send what the main process reads', asyn
   }
 })
 
+test('every method hands the answer of the main process on unread, since only the page can read it', async () => {
+  const answer = {}
+  let hasAsked = false
+  const bridge = createAppBridge({
+    platform: 'linux',
+    byteUnits: undefined,
+    pathOfFile: async () => '',
+    invoke: async () => {
+      hasAsked = true
+      return answer
+    },
+    send() {},
+    on: () => () => {},
+  })
+  let asking = 0
+  const check = async (api: object) => {
+    for (const [name, member] of Object.entries(api)) {
+      if (typeof member === 'object' && member) await check(member)
+      if (typeof member !== 'function') continue
+      hasAsked = false
+      const result = await new Promise(resolve => resolve(member({}, [], {}))).catch(() => null)
+      if (hasAsked) assert.equal(result, answer, name)
+      asking += Number(hasAsked)
+    }
+  }
+  await check(bridge)
+  assert.ok(asking > 300, String(asking))
+})
+
 for (const [method, channel] of [
   ['onInitData', 'init-compose-mail-data'],
   ['onThreadWindowInit', 'init-thread-window-data'],

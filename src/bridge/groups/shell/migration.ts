@@ -2,7 +2,6 @@ import type { Calls } from '../../calls.ts'
 
 export function migrationBridge({ request, directSubscription, allow }: Calls) {
   allow('open-migration-wizard', 'migration:fda-resume-available')
-  const pendingFailed = request('imap-migrate:pending-failed')
   return {
     migrationAPI: {
       detectClients: request('migration:detect-clients'),
@@ -25,17 +24,16 @@ export function migrationBridge({ request, directSubscription, allow }: Calls) {
       getSession: copying(request('imap-migrate:session')),
       dismiss: request('imap-migrate:dismiss'),
       retryFailed: copying(request('imap-migrate:retry-failed')),
-      getPendingFailed: (...args: Parameters<typeof pendingFailed>) =>
-        pendingFailed(...(args.map(_ipcSafe) as typeof args)),
+      getPendingFailed: copying(request('imap-migrate:pending-failed')),
       onProgress: directSubscription('imap-migrate:progress'),
       onComplete: directSubscription('imap-migrate:complete'),
     },
   }
 }
 
-/** Arguments and answer cross as plain JSON data, the form in which a migration's state is stored. */
+/** The arguments cross as plain JSON data, the form in which a migration's state is stored. */
 function copying<Args extends unknown[], Answer>(send: (...args: Args) => Promise<Answer>) {
-  return async (...args: Args) => _ipcSafe(await send(...(args.map(_ipcSafe) as Args)))
+  return async (...args: Args) => send(...(args.map(_ipcSafe) as Args))
 }
 
 /** Throws for undefined, which has no JSON text. */
