@@ -5,7 +5,7 @@ import { DraftSaver } from './DraftSaver.ts'
 
 /** A saver whose requests are written down and answered by the test. */
 function openSaver() {
-  const window = { subject: '', flushAnswer: true as boolean | 'lost' }
+  const window = { subject: '', flushAnswer: true as boolean | 'lost', rest: null as Promise<void> | null }
   const requests: string[] = []
   const waiting: ((result: DraftSaveResult) => void)[] = []
   const ask = (request: string) => {
@@ -14,7 +14,7 @@ function openSaver() {
   }
   const saver = new DraftSaver({
     payload: () => ({ mail_account_id: 1, subject: window.subject }),
-    isWhole: async () => {},
+    restComes: () => window.rest,
     savesByItself: () => false,
     create: ({ subject }) => ask(`create ${subject}`),
     update: ({ pid, subject }) => ask(`update ${pid} ${subject}`),
@@ -75,4 +75,20 @@ test('stopping names the draft that a running save makes, and nothing is saved a
   const stopping = saver.stop()
   await answer({ pid: 7 })
   assert.deepEqual([await stopping, requests], [7, ['create a']])
+})
+
+test('what is typed is saved while a quote is still on its way, but only the whole counts as saved', async () => {
+  const { saver, window, requests, type, answer } = openSaver()
+  const rest = Promise.withResolvers<void>()
+  window.rest = rest.promise
+  type('a')
+  const saving = saver.save()
+  await answer({ pid: 7 })
+  assert.deepEqual([requests, saver.isChanged], [['create a'], true])
+  window.rest = null
+  window.subject = 'a with its quote'
+  rest.resolve()
+  await answer({ pid: 7 })
+  assert.deepEqual([await saving, saver.isChanged], [true, false])
+  assert.deepEqual(requests, ['create a', 'update 7 a with its quote'])
 })

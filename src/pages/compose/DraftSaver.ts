@@ -21,8 +21,8 @@ export interface SaveState {
 interface DraftHost {
   /** Null while there is no sender. */
   payload(): DraftSavePayload | null
-  /** Settles once all that the window began with is in the payload. No save comes before, only what a crash would save. */
-  isWhole(): Promise<unknown>
+  /** Null once all that the window began with is in the payload; until then what settles when it may be. */
+  restComes(): Promise<unknown> | null
   savesByItself(): boolean
   create(draft: DraftSavePayload): Promise<DraftSaveResult>
   update(draft: DraftSavePayload & { pid: number }): Promise<DraftSaveResult>
@@ -113,9 +113,27 @@ export class DraftSaver {
     return done
   }
 
+  /** What the user writes is saved at once and again, however long the rest takes; but only the whole counts as saved. */
   async #write(forceAppend: boolean): Promise<boolean> {
-    await this.#host.isWhole()
+    let written: number | undefined
+    for (let rest = this.#host.restComes(); rest; rest = this.#host.restComes()) {
+      if (written !== this.#changes) {
+        written = this.#changes
+        await this.#put(false).catch(error => console.error('What was written so far is not saved:', error))
+        this.handOver()
+      }
+      await Promise.race([rest, new Promise(resolve => setTimeout(resolve, SAVE_AFTER_MS))])
+      if (this.#isStopped) return true
+    }
     const changes = this.#changes
+    // The server may have got the beginning, and would keep it for a minute.
+    if (!(await this.#put(forceAppend || written !== undefined))) return false
+    this.#savedChanges = changes
+    this.handOver()
+    return true
+  }
+
+  async #put(forceAppend: boolean): Promise<boolean> {
     const payload = this.#host.payload()
     if (!payload) return false
     this.#length = payload.mail_body?.length ?? 0
@@ -124,10 +142,8 @@ export class DraftSaver {
     if (!result || result.gone) result = await this.#host.create(draft)
     if (!result.ok) return false
     this.pid = result.pid
-    this.#savedChanges = changes
     this.#host.adopt(result.adopted)
     this.#host.report({ savedAt: Date.now(), isOnDevice: result.heldOnDevice === true })
-    this.handOver()
     return true
   }
 }

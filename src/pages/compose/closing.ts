@@ -25,10 +25,11 @@ export function guardClosing(commitFields: () => void): void {
   })
   window.windowAPI.onSaveForQuit(async () => {
     await settled()
-    isSavedForQuit = await draft.saveForGood()
+    const saving = draft.saveForGood()
     // The quit sends what is in the outbox. A mail on its way there would stay behind as a draft.
     if (phase.value === 'sending') await sendingEnded()
     if (phase.value === 'sending' && draft.pid !== null) await window.emailAPI.noteUnsentAtQuit(draft.pid)
+    isSavedForQuit = await saving
     return isSavedForQuit
   })
   window.windowAPI.onSessionEndSnapshotNow(() => settled().then(() => draft.handOver()))

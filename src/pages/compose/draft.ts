@@ -3,7 +3,7 @@ import type { DraftSavePayload } from '#main/compose/channels.ts'
 import { composeSettings } from '#main/compose/settings.ts'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
-import { quotesCame } from '#pages/editor/longQuotes.ts'
+import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import { wrappedText } from './bodyParts.ts'
 import { editor, mail, origin, peopleJson, plainCopy } from './composition.ts'
 import { protection } from './crypto/protection.ts'
@@ -17,7 +17,7 @@ export const savesByItself = (): boolean => useSetting(composeSettings.autoSaveD
 
 export const draft = new DraftSaver({
   payload: draftPayload,
-  isWhole: quotesCame,
+  restComes: comingQuotes,
   savesByItself,
   create: payload => window.emailAPI.saveDraftMail(payload),
   update: payload => window.emailAPI.updateDraftMail(payload),

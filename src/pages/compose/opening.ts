@@ -3,7 +3,7 @@ import type { ComposePayload } from '#main/compose/channels.ts'
 import { composeSettings } from '#main/compose/settings.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
-import { quotesCame } from '#pages/editor/longQuotes.ts'
+import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import type { Editor } from '#pages/editor/RichEditor.vue'
 import { t } from '#pages/i18n.ts'
 import { editor, mail, origin, peopleJson, phase } from './composition.ts'
@@ -32,7 +32,7 @@ export async function openMail(editorReady: Promise<Editor>): Promise<void> {
   draft.pid = prefill.draftPid ?? null
   phase.value = 'writing'
 
-  void quotesCame().then(() => draft.handOver())
+  void comingQuotes()?.then(() => draft.handOver())
   watchChanges(prefill.filesOf)
   if (payload.type === 'new' || payload.type === 'mailto') {
     followsRecipient = useSetting(composeSettings.senderMode).value === 'by-recipient'

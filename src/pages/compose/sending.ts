@@ -9,6 +9,7 @@ import { partialDeliveryToast } from '#main/sending/shared/rejectedRecipients.ts
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
+import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import { t } from '#pages/i18n.ts'
 import { closeWindow } from './closing.ts'
 import { addressesOf, mail, origin, phase, recipients } from './composition.ts'
@@ -43,6 +44,7 @@ export async function sendMail(
     // Until the mail has left, its draft is the copy that outlives a crash.
     draft.changed()
     await draft.save()
+    await comingQuotes()
     const submitted = await settleCrypto(submittedMail(identity, postSendAction), shown)
     if (submitted) await submit(submitted)
   } catch (error) {

@@ -15,7 +15,7 @@ const MARK = /<img [^<>]*data-long-quote="([\w-]+)"[^<>]*>/g
 const COPY = / data-quote-copy="[\w-]+"/g
 
 const quotes = new Map<string, string>()
-let allCame: Promise<unknown> = Promise.resolve()
+let coming: Promise<unknown> | null = null
 const openIds = new Set<string>()
 
 const markOf = (id: string) => `<img data-long-quote="${id}" alt="…">`
@@ -33,14 +33,18 @@ function hold(id: string, html: string, isOwn = false): void {
   if (isOwn || beginningOf(html, LONGEST_OPEN) === html) openIds.add(id)
 }
 
-/** For a quote that is still being cleaned. A text that is read out before `quotesCame` lacks it. */
+/** For a quote that is still being cleaned. A text that is read out meanwhile lacks it. */
 export function markForComing(clean: Promise<string>): string {
   const id = crypto.randomUUID()
-  allCame = Promise.all([allCame, clean.then(html => hold(id, html))])
+  const all = Promise.all([coming, clean.then(html => hold(id, html))]).then(() => {
+    if (coming === all) coming = null
+  })
+  coming = all
   return markOf(id)
 }
 
-export const quotesCame = (): Promise<unknown> => allCame
+/** Null when no quote is on its way. */
+export const comingQuotes = (): Promise<unknown> | null => coming
 
 /** The text as it is copied. */
 export const withWholeQuotes = (html: string): string =>

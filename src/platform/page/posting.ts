@@ -31,7 +31,7 @@ export function inPieces(
     for (let at = 0; at < text.length; ) {
       let next = at + PIECE
       // Half a character would not arrive.
-      if (/[\ud800-\udbff]/.test(text.charAt(next - 1))) next++
+      while (/[\ud800-\udbff]/.test(text.charAt(next - 1))) next++
       waiting.push((next < text.length ? '+' : end) + text.slice(at, next))
       at = next
     }

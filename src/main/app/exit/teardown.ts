@@ -6,6 +6,7 @@ import {
 import { shutdownPhishingWorker } from '#main/authenticity/phishing/PhishingAnalyzerService.ts'
 import { suspendDraftUploadsForExit } from '#main/compose/upload/uploadState.ts'
 import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
+import { saveHeldDraftOf } from '#main/compose/windows/SessionEndDrafts.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
@@ -52,6 +53,8 @@ export async function saveWindowsForExit(): Promise<void> {
     settingsWindow && flushComposeWindowsForExit([settingsWindow], SETTINGS_SAVE_MS),
   ])
   composeSavesConfirmed = answers >= composeWindows.length
+  // A page that no longer answers has handed over what it held.
+  if (!composeSavesConfirmed) composeWindows.forEach(saveHeldDraftOf)
 }
 
 /** The only place that closes the database. */
