@@ -15,6 +15,7 @@ import { deleteTags, mergeTags } from '#main/tags/catalogue/tagDeletion.ts'
 import { applyTagChanges } from '#main/tags/changes/applyTagChanges.ts'
 import { readTagChanges } from '#main/tags/changes/tagTargets.ts'
 import { ASKED_BY_USER } from '#main/tags/changes/userTagChanges.ts'
+import type { BulkJobAnswer } from '#main/triage/channels.ts'
 import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
 import { unsnoozeMany } from '#main/triage/snooze/wakeUp.ts'
 
@@ -31,20 +32,27 @@ export function finishChangesOfLastRun(): Promise<void> {
     deleteTags: ({ tagIds }) => deleteTags(tagIds),
     mergeTags: ({ sourceIds, targetId }) => mergeTags(sourceIds, targetId),
     async move({ mails, target }) {
-      await interruptedRowsFinished()
       const items = (await mailsStillIn(mails)).map(moveItemOf)
       if (items.length > 0) await moveMessagesToMailboxWithOutcome(items, target.accountId, target.path)
     },
     async job({ mails, ...work }) {
-      await online()
-      await runBulkRefsJob({ jobId: randomUUID(), ...work, collect: () => mailsStillIn(mails) })
+      let answer: BulkJobAnswer
+      do {
+        await online()
+        answer = await runBulkRefsJob({ jobId: randomUUID(), ...work, collect: () => mailsStillIn(mails) })
+      } while ('error' in answer ? answer.error === 'offline' : answer.stoppedOffline)
     },
-    snooze: scheduleSnoozes,
+    async snooze({ mails, ...details }) {
+      // The user may have woken some of the others by now.
+      const mailPids = (await mailsStillIn(mails)).map(mail => mail.pid)
+      await scheduleSnoozes({ mailPids, ...details })
+    },
     wake: ({ snoozeIds, markUnread }) => unsnoozeMany(snoozeIds, markUnread),
   })
 }
 
 async function mailsStillIn(folders: Record<string, number[]>): Promise<ScopeMailRef[]> {
+  await interruptedRowsFinished()
   const found: ScopeMailRef[] = []
   for (const [mailboxId, pids] of Object.entries(folders))
     for (const refs of await inPortions(pids, portion => readScopeRefsByPids(db, portion)))
@@ -52,9 +60,11 @@ async function mailsStillIn(folders: Record<string, number[]>): Promise<ScopeMai
   return found
 }
 
-function online(): Promise<void> {
-  if (networkMonitor.isOnline) return Promise.resolve()
-  return new Promise(resolve => {
+async function online(): Promise<void> {
+  // Before its first check the monitor takes every network for a good one.
+  await networkMonitor.checkNow()
+  if (networkMonitor.isOnline) return
+  await new Promise<void>(resolve => {
     const stop = networkMonitor.onChange(isOnline => {
       if (!isOnline) return
       stop()

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { randomUUID } from 'node:crypto'
 import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
@@ -5,6 +6,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import type { BulkAction, BulkTarget, ManySnoozesRequest } from '#main/triage/channels.ts'
 
 /**
@@ -33,7 +35,7 @@ export interface BegunChanges {
     deleteInTrash?: boolean
     markAsReadFirst?: boolean
   }
-  snooze: ManySnoozesRequest
+  snooze: Omit<ManySnoozesRequest, 'mailPids'> & { mails: PidsByFolder }
   wake: { snoozeIds: readonly number[]; markUnread: boolean }
 }
 
@@ -45,18 +47,25 @@ type Kind = keyof BegunChanges
 /** One that ends the app each time must not keep it from starting. */
 const MOST_STARTS = 3
 
+/** What this start is finishing has its row already: a second one would be one more for each start that a crash ends. */
+const beingFinished = new AsyncLocalStorage<{ kind: Kind; isOver: boolean }>()
+
 /** Both go into the transactions of the first and of the last step. */
 export function begunChange<K extends Kind>(
   kind: K,
   request: BegunChanges[K],
-): { begin: Statement; end: Statement } {
+): { begin: Statement[]; end: Statement[] } {
+  const outer = beingFinished.getStore()
+  if (outer?.kind === kind && !outer.isOver) return { begin: [], end: [] }
   const id = randomUUID()
   return {
-    begin: {
-      sql: 'INSERT INTO begun_changes (id, kind, request) VALUES (?, ?, ?)',
-      params: [id, kind, JSON.stringify(request)],
-    },
-    end: { sql: 'DELETE FROM begun_changes WHERE id = ?', params: [id] },
+    begin: [
+      {
+        sql: 'INSERT INTO begun_changes (id, kind, request) VALUES (?, ?, ?)',
+        params: [id, kind, JSON.stringify(request)],
+      },
+    ],
+    end: [{ sql: 'DELETE FROM begun_changes WHERE id = ?', params: [id] }],
   }
 }
 
@@ -67,13 +76,17 @@ export async function asOneChange<K extends Kind, T>(
   work: () => Promise<T>,
 ): Promise<T> {
   const { begin, end } = begunChange(kind, request)
-  await betweenWorkerWrites(() => write(begin))
+  await guarded(`[BegunChanges] "${kind}" is not finished after a crash:`, () =>
+    betweenWorkerWrites(() => write(begin)),
+  )
   try {
     return await work()
   } finally {
-    await guarded('[BegunChanges] one that is over is done again after the next start:', () =>
-      betweenWorkerWrites(() => write(end)),
-    )
+    // The closing app cuts its connections: what ends now may have done a part only.
+    if (!isLeaving())
+      await guarded('[BegunChanges] one that is over is done again after the next start:', () =>
+        betweenWorkerWrites(() => write(end)),
+      )
   }
 }
 
@@ -82,8 +95,15 @@ export function pidsByFolder(mails: readonly { pid: number; mailboxId: string }[
   return Object.fromEntries(Array.from(folders, ([id, group]) => [id, group.map(mail => mail.pid)]))
 }
 
-export function write({ sql, params = [] }: Statement): void {
-  prepared(db, sql).run(...params)
+export function write(statements: readonly Statement[]): void {
+  for (const { sql, params = [] } of statements) prepared(db, sql).run(...params)
+}
+
+/** For an app that is closed in good order: none of them has ended it. */
+export function forgetStarts(): void {
+  guarded('[BegunChanges] this start counts as a crash:', () =>
+    prepared(db, 'UPDATE begun_changes SET starts = 0').run(),
+  )
 }
 
 /** Does the rest of what the app did not live to finish, in the order in which it began. */
@@ -101,10 +121,13 @@ export async function finishBegunChanges(
   await Promise.all(
     left.map(async ({ id, kind, request, starts }) => {
       const finishOne = finish[kind] as ((request: unknown) => Promise<unknown>) | undefined
+      const flow = { kind, isOver: false }
       if (starts < MOST_STARTS)
         await guarded(`[BegunChanges] "${kind}" could not be finished:`, () =>
-          finishOne?.(JSON.parse(request)),
+          beingFinished.run(flow, async () => finishOne?.(JSON.parse(request))),
         )
+      flow.isOver = true
+      if (isLeaving()) return
       await betweenWorkerWrites(() => prepared(db, 'DELETE FROM begun_changes WHERE id = ?').run(id))
     }),
   )

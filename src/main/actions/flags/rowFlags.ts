@@ -58,8 +58,8 @@ async function writeRowFlags(pids: readonly number[], change: FlagChange, owed: 
   if (pids.length === 0) return async () => {}
   const [first = [], ...others] = chunkArray(pids, ROWS_AT_ONCE).map(chunk => statementsFor(chunk, change))
   const { begin, end: endChange } = begunChange('flags', { pids, ...change })
-  if (others.length > 0) first.push(begin)
-  others.at(-1)?.push(endChange)
+  if (others.length > 0) first.push(...begin)
+  others.at(-1)?.push(...endChange)
   let end: (() => Promise<void>) | undefined
   try {
     end = await beginWithRows(owed, first)
@@ -69,7 +69,7 @@ async function writeRowFlags(pids: readonly number[], change: FlagChange, owed: 
     console.warn('A write of flags failed on the worker, trying on the main thread:', error)
     // What is owed and not begun yet is nobody's work then, so the queue takes it up.
     db.transaction(() => {
-      for (const { sql, params = [] } of [...statementsFor(pids, change), ...(end ? [endChange] : owed)])
+      for (const { sql, params = [] } of [...statementsFor(pids, change), ...(end ? endChange : owed)])
         db.prepare(sql).run(params)
     })()
     return end ?? (async () => {})

@@ -19,6 +19,7 @@ import { stopRunningScripts } from '#main/integrations/scripts/executeScript.ts'
 import { stopAllImapLiveSync } from '#main/live/monitors/ImapLiveSync.ts'
 import { stopImapMigration } from '#main/migration/imap/imapMigrationRequests.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
+import { forgetStarts } from '#main/queue/begunChanges.ts'
 import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
 import { cancelWindowStateSave } from '#main/runtime/mainWindowState.ts'
 import { stopTrackedJobs } from '#main/runtime/runEvery.ts'
@@ -66,6 +67,7 @@ export async function closeForExit(reason: ExitReason): Promise<void> {
   discardPlainCopies(reason, { withForward: true, withCompose: composeSavesConfirmed })
   discardSealedForwardExports(reason)
   saveHeldBackTagChanges(db)
+  forgetStarts()
   closeDB()
 }
 

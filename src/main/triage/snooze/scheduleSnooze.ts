@@ -1,12 +1,13 @@
 import { moveEachToMailbox, type SingleMoveOutcome } from '#main/actions/move/singleMove.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
 import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { resolveMailIdentity } from '#main/identity/storedId.ts'
 import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { beginSnooze, endSnooze, settleMoveIn } from '#main/localCopy/mails/snoozeRows.ts'
-import { asOneChange } from '#main/queue/begunChanges.ts'
+import { asOneChange, pidsByFolder } from '#main/queue/begunChanges.ts'
 import { retryAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type {
@@ -52,7 +53,8 @@ export async function scheduleSnoozes({
         else result.refusal = one.reason
     }
   }
-  await asOneChange('snooze', { mailPids: pids, ...details }, snoozeAll)
+  const mails = pidsByFolder((await inPortions(pids, readPlaces)).flat())
+  await asOneChange('snooze', { mails, ...details }, snoozeAll)
   return result
 }
 

@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict'
+import { after, mock, test } from 'node:test'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { asOneChange, begunChange, finishBegunChanges, write } from '#main/queue/begunChanges.ts'
+import { beginTeardown } from '#main/runtime/exitState.ts'
+import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
+import { unsnoozeMany } from '#main/triage/snooze/wakeUp.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { drainQueue } from '#test/tagging.ts'
+import { finishChangesOfLastRun } from './begunChanges.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+const begun = () =>
+  db.prepare<[], { kind: string; starts: number }>('SELECT kind, starts FROM begun_changes').all()
+const never = new Promise<never>(() => {})
+
+test('a change that ends the app at each start stays a single one, and is given up', async () => {
+  const request = { tagId: 1, add: [1], remove: [] }
+  void asOneChange('tag', request, () => never)
+  await until(() => begun().length === 1)
+  const tried = mock.fn()
+  const start = () =>
+    finishBegunChanges({
+      tag: () => asOneChange('tag', request, () => (tried(), never)),
+    } as unknown as Parameters<typeof finishBegunChanges>[0])
+  for (const starts of [1, 2, 3]) {
+    void start()
+    await until(() => tried.mock.callCount() === starts)
+    assert.deepEqual(begun(), [{ kind: 'tag', starts }])
+  }
+  await start()
+  assert.equal(tried.mock.callCount(), 3)
+  assert.deepEqual(begun(), [])
+})
+
+test('a job over a view outlives a start without a network, which is found missing only after a moment', async () => {
+  const account = await world.addAccount()
+  for (const _ of [1, 2]) await account.append('INBOX', testMail())
+  await account.sync()
+  const mails = { [account.mailboxId('INBOX')]: account.rows('INBOX').map(row => row.pid) }
+  write(begunChange('job', { mails, action: 'archive' }).begin)
+
+  let [isOnline, hasNetwork] = [true, false]
+  const listeners: ((isOnline: boolean) => void)[] = []
+  const mocks = [
+    mock.getter(networkMonitor, 'isOnline', () => isOnline),
+    mock.method(networkMonitor, 'checkNow', async () => (isOnline = hasNetwork)),
+    mock.method(networkMonitor, 'onChange', (listener: (isOnline: boolean) => void) => {
+      listeners.push(listener)
+      return () => {}
+    }),
+  ]
+  const finished = finishChangesOfLastRun()
+  await until(() => listeners.length > 0)
+  isOnline = hasNetwork = true
+  for (const listener of listeners) listener(true)
+  await finished
+  for (const { mock } of mocks) mock.restore()
+  assert.equal((await account.onServer('Archive')).length, 2)
+  assert.deepEqual(begun(), [])
+})
+
+test('a snooze that a crash cut off does not take back what the user has woken since', async () => {
+  const account = await world.addAccount()
+  const others = Array.from({ length: 30 }, (_, index) => `other ${index}`)
+  for (const subject of [...others, 'woken']) await account.append('INBOX', testMail({ subject }))
+  await account.sync()
+  const pids = account.rows('INBOX').map(row => row.pid)
+  const mailPid = pids.at(-1)!
+  const wake_at = Date.now() + 86_400_000
+  assert.ok((await scheduleSnooze({ mailPid, wake_at })).ok)
+  write(begunChange('snooze', { mails: { [account.mailboxId('INBOX')]: pids }, wake_at }).begin)
+
+  const finished = finishChangesOfLastRun()
+  const ids = db.prepare<[number], number>('SELECT id FROM snoozed_mails WHERE mail_pid = ?').pluck()
+  await unsnoozeMany(ids.all(mailPid), false)
+  await finished
+  await drainQueue()
+  const left = await account.onServer('INBOX')
+  assert.deepEqual(
+    left.map(mail => mail.subject),
+    ['woken'],
+  )
+})
+
+test('what ends while the app is closing is looked at again by the next start', async () => {
+  await asOneChange('wake', { snoozeIds: [], markUnread: false }, async () => void beginTeardown())
+  assert.deepEqual(begun(), [{ kind: 'wake', starts: 0 }])
+})
