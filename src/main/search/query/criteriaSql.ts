@@ -105,7 +105,27 @@ const FILTERS: Record<FilterField, Filter> = {
 
 const FILTER_FIELDS = Object.keys(FILTERS) as FilterField[]
 
-const HAS_FOLDER = `(+m.mailbox_id IN (SELECT id FROM mailboxes) OR ${needsNoFolderRowSql(mailboxPathSql('m.mailbox_id'))})`
+const hasFolderSql = (id: string) =>
+  `(+${id} IN (SELECT id FROM mailboxes) OR ${needsNoFolderRowSql(mailboxPathSql(id))})`
+const HAS_FOLDER = hasFolderSql('m.mailbox_id')
+
+/**
+ * The pids of the mails that a search without any filter leaves out. It looks at the folders, not at each mail: the
+ * recursion steps from one folder of the index to the next.
+ */
+export function leftOutMailsSql(bind: Bind): string {
+  const leftOut = bind(JSON.stringify(getExcludedMailboxIds()))
+  return `
+    WITH RECURSIVE folders (id) AS (
+      SELECT min(mailbox_id) FROM mails
+      UNION ALL
+      SELECT (SELECT min(mailbox_id) FROM mails WHERE mailbox_id > folders.id) FROM folders WHERE id IS NOT NULL
+    )
+    SELECT pid FROM mails WHERE mailbox_id IS NULL
+    UNION ALL
+    SELECT pid FROM mails WHERE mailbox_id IN (
+      SELECT id FROM folders WHERE NOT ${hasFolderSql('folders.id')} OR id IN (SELECT value FROM json_each(${leftOut})))`
+}
 
 /** To be joined with AND. An invalid date or size is logged and sets no filter. */
 export function buildCriteriaWhereParts(criteria: SearchCriteria, bind: Bind): string[] {
@@ -128,6 +148,17 @@ export function buildCriteriaWhereParts(criteria: SearchCriteria, bind: Bind): s
     leftOut.length > 0 &&
       `m.mailbox_id NOT IN (SELECT value FROM json_each(${bind(JSON.stringify(leftOut))}))`,
   ].filter(part => typeof part === 'string')
+}
+
+/** Whether the text alone decides what is found, in all folders that are searched. */
+export function hasNoFilters(criteria: SearchCriteria): boolean {
+  const { mailAccountId, excludeReactions, contactEmail, skipExclusions, exclude } = criteria
+  const others = [mailAccountId, excludeReactions, contactEmail, skipExclusions]
+  return (
+    !others.some(Boolean) &&
+    !FILTER_FIELDS.some(field => criteria[field]) &&
+    sanitizeExclusions(exclude).length === 0
+  )
 }
 
 /** Such a search is ordered by date. One that is only narrowed to an account or a folder keeps its relevance. */

@@ -13,8 +13,14 @@ import {
 } from '../shared/searchTerms.ts'
 import { applyBodySnippet, bodySourceColumns } from './bodyExcerpts.ts'
 import type { FoundMail, SearchCriteria } from './channels.ts'
-import { buildCriteriaWhereParts, hasNonTextFilters, newParams } from './criteriaSql.ts'
-import { bm25Sql, recencyRankSql } from './ranking.ts'
+import {
+  buildCriteriaWhereParts,
+  hasNoFilters,
+  hasNonTextFilters,
+  leftOutMailsSql,
+  newParams,
+} from './criteriaSql.ts'
+import { bm25Sql, highestScore, oldestRival, recencyRankSql } from './ranking.ts'
 import {
   literalTermClauses,
   literalTextClause,
@@ -30,6 +36,9 @@ const DEFAULT_LIMIT = 1000
 const MAIL_RECENCY_WEIGHT = 0.3
 const MAILS_SCANNED_AT_ONCE = 2_000
 const MOST_SCORED = 20_000
+/** Fewer matches are ranked at once; of more, first those that are no older than this. */
+const MOST_RANKED_AT_ONCE = 1_000
+const FIRST_RANKED_MS = 400 * 86_400_000
 const BY_DATE = 'm.date DESC, m.pid DESC'
 
 /** How the matches are found. The page and the count are both made of it, so they name the same mails. */
@@ -39,8 +48,13 @@ interface Plan {
   order: string
   /** Only the index has one. */
   score?: string
-  /** The number of mails that hold the text, for an order by relevance. */
+  /** For an order by relevance: the number of mails that hold the text, and of phrases in it. */
   frequency?: string
+  phrases?: number
+  /** The highest possible score, where it pays to rank only the newer matches. */
+  mostScore?: number
+  /** Counts the same mails from fewer pages of the database. */
+  countSql?: string
   /** It reads the text of every mail that the filters leave. */
   isScan?: boolean
   excerptTerms: string[]
@@ -85,7 +99,7 @@ export function searchMailsFirstPage(
 async function countMatches(plan: Plan): Promise<number> {
   if (plan.isScan) return (await scan(plan, 1)).total
   const row = await dbAsync.get<{ count: number }>(
-    `SELECT count(*) AS count ${plan.fromWhere}`,
+    plan.countSql ?? `SELECT count(*) AS count ${plan.fromWhere}`,
     [plan.params],
     LANE,
   )
@@ -134,7 +148,7 @@ async function withPlan<T>(
   const plan = shouldUseFTS(criteria) ? indexPlan(text, criteria) : scanPlan(text, criteria)
   if (!plan) return nothing
   try {
-    return await read(await withoutCommonScores(plan))
+    return await read(await withFrequency(plan))
   } catch (error) {
     if (!plan.fromWhere.includes('mails_fts')) throw error
     console.error(`[MailSearchDAO] FTS ${purpose} error, falling back to LIKE:`, error)
@@ -146,16 +160,19 @@ async function withPlan<T>(
  * Words that most mails hold score almost nothing, so that the newest mails lead. To know it beforehand spares the
  * scores of hundreds of thousands of mails, as for the first two letters of a word.
  */
-async function withoutCommonScores(plan: Plan): Promise<Plan> {
-  const { frequency, params } = plan
+async function withFrequency(plan: Plan): Promise<Plan> {
+  const { frequency, phrases = 1, params } = plan
   if (!frequency) return plan
-  const { found, all } = (await dbAsync.get<{ found: number; all: number }>(
-    `SELECT (${frequency}) AS found, (SELECT count(*) FROM mails_fts_docsize) AS "all"`,
+  const { found, last, all } = (await dbAsync.get<{ found: number; last: number; all: number | null }>(
+    `WITH matches AS MATERIALIZED (SELECT (${frequency}) AS found)
+     SELECT found, (SELECT max(id) FROM mails_fts_docsize) AS last,
+       CASE WHEN found > ${MOST_SCORED} THEN (SELECT count(*) FROM mails_fts_docsize) END AS "all"
+     FROM matches`,
     [params],
     LANE,
   ))!
-  const isCommon = found > MOST_SCORED && found > all / 2
-  return isCommon ? { ...plan, score: undefined, order: BY_DATE } : plan
+  if (all !== null && found > all / 2) return { ...plan, score: undefined, order: BY_DATE }
+  return found > MOST_RANKED_AT_ONCE ? { ...plan, mostScore: highestScore(phrases, found, last) } : plan
 }
 
 function shouldUseFTS({ text, useFTS, exactMatch }: SearchCriteria): boolean {
@@ -191,6 +208,11 @@ function indexPlan(text: string, criteria: SearchCriteria): Plan | null {
     fromWhere: `FROM mails_fts CROSS JOIN mails m INDEXED BY idx_mails_search_scope ON m.pid = mails_fts.rowid
       WHERE ${[match, ...parts].join(' AND ')}`,
     frequency: hasOneScore ? `SELECT count(*) FROM mails_fts WHERE ${match}` : undefined,
+    phrases: query.split('"').length >> 1,
+    countSql:
+      rowParts.length === 0 && hasNoFilters(criteria)
+        ? `SELECT count(*) AS count FROM mails_fts WHERE ${match} AND +rowid NOT IN (${leftOutMailsSql(bind)})`
+        : undefined,
     order: isByDate
       ? 'm.date DESC, m.pid'
       : `${recencyRankSql(score, 'm.date', MAIL_RECENCY_WEIGHT)} DESC, ifnull(m.date, 0) DESC, m.pid`,
@@ -222,18 +244,30 @@ function scanOf(parts: string[], index = ''): Pick<Plan, 'fromWhere' | 'order'> 
   }
 }
 
-/** SQLite sorts every match, so it sorts bare pids; the wide rows are built for the page alone. */
+/**
+ * SQLite sorts every match, so it sorts bare pids; the wide rows are built for the page alone. Where many mails match,
+ * the newer ones are ranked first, and of the older only those that could still get onto the page.
+ */
 async function readScores(
-  { fromWhere, params, order, score = 'NULL' }: Plan,
+  { fromWhere, params, order, score = 'NULL', mostScore }: Plan,
   offset: number,
   limit: number,
 ): Promise<Map<number, number | null>> {
-  const page = await dbAsync.all<{ pid: number; score: number | null }>(
-    `SELECT m.pid, ${score} AS score ${fromWhere} ORDER BY ${order} LIMIT @limit OFFSET @offset`,
-    [{ ...params, limit, offset }],
-    LANE,
-  )
-  return new Map(page.map(({ pid, score }) => [pid, score]))
+  type Match = { pid: number; date: number | null; score: number }
+  let since = mostScore && limit > 0 ? Date.now() - FIRST_RANKED_MS : 0
+  for (;;) {
+    const isNewer = since > 0 ? 'AND +mails_fts.rowid IN (SELECT pid FROM mails WHERE date >= @since)' : ''
+    const page = await dbAsync.all<Match>(
+      `SELECT m.pid, m.date, ${score} AS score ${fromWhere} ${isNewer}
+       ORDER BY ${order} LIMIT @limit OFFSET @offset`,
+      [{ ...params, limit, offset, since }],
+      LANE,
+    )
+    const needed =
+      since > 0 && page.length === limit ? oldestRival(page.at(-1)!, mostScore!, MAIL_RECENCY_WEIGHT) : 0
+    if (since <= 0 || needed >= since) return new Map(page.map(({ pid, score }) => [pid, score]))
+    since = needed
+  }
 }
 
 async function readFound(

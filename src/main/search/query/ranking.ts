@@ -2,6 +2,7 @@ import { buildBm25Weights, type FTSConfig } from '../ftsIndexes.ts'
 
 const REFERENCE_TIME = Date.UTC(2020, 0, 1)
 const DAYS_SCALE = 110
+const DAY_MS = 86_400_000
 
 /** Negative, and the lower the better the match. */
 export const bm25Sql = (config: FTSConfig): string =>
@@ -11,4 +12,22 @@ export const bm25Sql = (config: FTSConfig): string =>
 export function recencyRankSql(bm25: string, date: string, dateWeight: number): string {
   const age = `(ifnull(${date}, 0) - ${REFERENCE_TIME}) / 86400000.0 / ${DAYS_SCALE}`
   return `((1 - ${dateWeight}) * -(${bm25}) + ${dateWeight} * (${age}))`
+}
+
+/**
+ * What no row can score above that holds each of so many phrases, when `found` rows of at most `all` do. FTS5 weighs
+ * a phrase by its rarity, and the more often a row repeats it, the closer it comes to 2.2 times that weight.
+ */
+export function highestScore(phrases: number, found: number, all: number): number {
+  return phrases * 2.2 * Math.max(Math.log((all - found + 0.5) / (found + 0.5)), 1e-6) + 1e-6
+}
+
+/** No row from before the returned time ranks above this one by `recencyRankSql`, whatever its words score. */
+export function oldestRival(
+  { score, date }: { score: number; date: number | null },
+  most: number,
+  dateWeight: number,
+): number {
+  const lead = ((1 - dateWeight) * (most + score)) / dateWeight
+  return (date ?? 0) - lead * DAYS_SCALE * DAY_MS
 }

@@ -199,6 +199,28 @@ test('what most mails of a large mailbox hold is found newest first, page by pag
   )
 })
 
+test('of many matches, an old one that fits far better comes before the new ones, and left out folders count no mail', async t => {
+  db.exec(`
+    WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 3000)
+    INSERT INTO mails (id, mailbox_id, mail_account_id, subject, body_search_text, date)
+    SELECT 'ranked ' || n, iif(n % 100 = 0, '1-Gone', iif(n % 100 = 1, '2-Junk', '1-INBOX')), 1,
+      iif(n % 40 = 7, 'Ranked ranked ranked', 'Other'), 'ranked ' || replace(hex(zeroblob(n % 30)), '00', 'more '),
+      iif(n % 50 = 5, NULL, ${Date.now()} - n * 86400000)
+    FROM numbers`)
+  writeSetting(searchSettings.excludedFolders, ['2-Junk'])
+  t.after(() => writeSetting(searchSettings.excludedFolders, []))
+  for (const text of ['ranked', 'ranked more']) {
+    const all = (await searchMailsPaged({ text }, 0, 10_000)).map(({ pid }) => pid)
+    const { mails, total } = await searchMailsFirstPage({ text }, 50)
+    const pages = [
+      mails,
+      await searchMailsPaged({ text }, 50, 50),
+      await searchMailsPaged({ text }, 100, 1_500),
+    ]
+    assert.deepEqual([total, pages.flat().map(({ pid }) => pid)], [all.length, all.slice(0, 1_600)])
+  }
+})
+
 test('a whole address is found wherever it stands in a list, and only there', async () => {
   const rows = [
     { mail_from: [...person('bo@x.org'), ...person('Eva@x.org')] },
