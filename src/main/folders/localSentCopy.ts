@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAddress } from '#main/foundation/records/Mail.ts'
@@ -7,8 +8,11 @@ import { addMailInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { descriptionOf } from '#main/mime/parser/parseMessage.ts'
 import type { BodyDescription } from '#main/mime/shownBody.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { assignMailToThreadByInReplyTo } from '#main/threads/QuickThreading.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
+
+const STORE_AGAIN_MS = 3_000
 
 interface SentMail {
   mail_account_id: number
@@ -48,7 +52,7 @@ async function save(mail: SentMail) {
   const { row, longBody } = withoutLongBody(rowOf(mail, sent.id, description))
   const pid = Number(addMailInDB(row).lastInsertRowid)
   if (!pid) throw new Error('failed to insert mail')
-  await storeLongBody(pid, longBody)
+  if (!(await storeLongBody(pid, longBody))) void storeLater(pid, longBody)
   assignMailToThreadByInReplyTo(mail.mail_account_id, mail.message_id, pid)
   const threadId =
     db.prepare<[number], string | null>('SELECT thread_id FROM mails WHERE pid = ?').pluck().get(pid) ?? null
@@ -57,6 +61,12 @@ async function save(mail: SentMail) {
       noteReaction(mail, pid, threadId),
     )
   return { pid, thread_id: threadId }
+}
+
+/** On a full disk there may be no copy for the server either, and then nobody else has the text. */
+async function storeLater(pid: number, longBody: MailRow | undefined): Promise<void> {
+  do await sleep(STORE_AGAIN_MS, undefined, { ref: false })
+  while (!isLeaving() && !(await storeLongBody(pid, longBody)))
 }
 
 function rowOf(mail: SentMail, mailboxId: string, { preview, searchText }: BodyDescription): MailRow {

@@ -4,7 +4,9 @@ import tls from 'node:tls'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { findSenderForRecipient } from '#main/compose/composeWindows/NewMailSender.ts'
 import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { createOrUpdate as saveAlias } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import type { RequestEvent } from '#platform/types.ts'
@@ -80,6 +82,18 @@ test('a mail goes through SMTP into a mailbox and reads without a defect; only i
     account.rows('Sent').map(row => row.uid),
     [1],
   )
+})
+
+test('the long text of a mail that has left is stored as soon as the full disk has room for it', async t => {
+  const account = await addSendingAccount(world, t)
+  const write = t.mock.method(dbAsync, 'run', async () => {
+    throw new Error('database or disk is full')
+  })
+  const mail_body = `<p>${'A long text. '.repeat(6_000)}</p>`
+  await saveSentMailLocally({ ...account.mail({ mail_body }), message_id: 'long@example.org' })
+  assert.notEqual(account.rows('Sent')[0]!.mail_body, mail_body)
+  write.mock.restore()
+  await until(() => account.rows('Sent')[0]!.mail_body === mail_body)
 })
 
 test('a mail to Bcc recipients alone names nobody', async t => {

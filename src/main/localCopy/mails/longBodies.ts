@@ -21,12 +21,14 @@ export function withoutLongBody(row: MailRow): { row: MailRow; longBody?: MailRo
   }
 }
 
-/** Never rejects. */
-export function storeLongBody(pid: number, longBody: MailRow | undefined): Promise<void> {
-  return guarded(`The long body of pid=${pid} is left to a later fetch:`, async () => {
-    if (!longBody) return
+/** False when it could not be written, which is left to a later fetch. Never rejects. */
+export function storeLongBody(pid: number, longBody: MailRow | undefined): Promise<boolean> {
+  const store = async () => {
+    if (!longBody) return true
     const [update] = buildMailUpdateByPidQueries([{ pid, updates: longBody }])
     const sql = `${update!.sql} AND mail_body = '${METADATA_BODY_PLACEHOLDER}'`
     await withTransactionLock(() => dbAsync.run(sql, update!.params))
-  })
+    return true
+  }
+  return guarded(`The long body of pid=${pid} could not be stored:`, store, false)
 }
