@@ -21,7 +21,7 @@ type Subscription<C extends EventName> = (callback: Events[C]) => Unsubscribe
 export interface Calls {
   /** For channels that have no method: pages use them by name, through `channelAPI`. */
   allow(...channels: (RequestName | MessageName | EventName)[]): void
-  /** Sends its arguments as they are and returns what the main process answers. */
+  /** Sends its arguments as they are and returns what the main process answers. Only the page can read that, no code here. */
   request<C extends RequestName>(channel: C): Request<C>
   /** Fire-and-forget. */
   message<C extends MessageName>(channel: C): Message<C>

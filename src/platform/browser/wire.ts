@@ -24,6 +24,10 @@ export class Unread {
   constructor(text: string) {
     this.text = text
   }
+
+  toJSON(): never {
+    throw new Error('Only the page can read an answer')
+  }
 }
 
 /** Returns the very same value when JSON can carry it, so large plain values are never copied. */
