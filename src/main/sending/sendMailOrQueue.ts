@@ -10,6 +10,7 @@ import { suggestFollowUp } from './followUpSuggestion.ts'
 import type { OutgoingMail } from './messageAssembly.ts'
 import { clearAwayDelivered } from './outbox/deliveredMail.ts'
 import {
+  addToOutbox,
   addWithFiles,
   broadcastOutboxStatus,
   getOutboxItemForEdit,
@@ -63,10 +64,15 @@ async function sendOrQueueOnce(request: SendRequest): Promise<SendOutcome> {
   const { isOnline } = networkMonitor
   try {
     // Also a mail that leaves at once: whatever ends the app meanwhile, the next start finds it there.
-    const outboxId = await addWithFiles(mail, isOnline ? 'sending' : 'pending')
-    if (!isOnline) return { ok: true, queued: true, outboxId }
     const caller = { isWaiting: true }
-    const sending = holdWhileSending(outboxId, sendFromOutbox(outboxId, mail, caller))
+    const { outboxId, sending } = await addWithFiles(mail, () => {
+      const outboxId = addToOutbox(mail, isOnline ? 'sending' : 'pending')
+      if (!isOnline) return { outboxId }
+      // In the same turn: a run of the outbox that comes next would take the attempt for an interrupted one, and send again.
+      const sending = Promise.resolve().then(() => sendFromOutbox(outboxId, mail, caller))
+      return { outboxId, sending: holdWhileSending(outboxId, sending) }
+    })
+    if (!sending) return { ok: true, queued: true, outboxId }
     return await withTimeout(sending, PATIENCE_MS, () => {
       caller.isWaiting = false
       return { ok: true, queued: true, outboxId, isSending: true } as const

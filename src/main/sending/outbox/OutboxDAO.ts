@@ -57,15 +57,15 @@ const sendsUnderWay = new Map<number, Promise<unknown>>()
 const reopenedItems = new Set<number>()
 
 /**
- * For a mail with files, which may be gone, too large in all, or long; a quit waits until they are copied. Returns the
- * item's id. Rejects with a text for the user, and then leaves nothing behind.
+ * For a mail with files, which may be gone, too large in all, or long; a quit waits until they are copied. Then `add`
+ * puts it into the outbox. Rejects with a text for the user, and then leaves nothing behind.
  */
-export async function addWithFiles(mail: QueuedMail, status?: 'pending' | 'sending'): Promise<number> {
+export async function addWithFiles<Result>(mail: QueuedMail, add: () => Result): Promise<Result> {
   const { attachments = [] } = mail
   const refusal = missingAttachmentRefusal(attachments) ?? attachmentLimitRefusal(mail.mail_body, attachments)
   if (refusal) throw new Error(refusal)
   const files = attachments.flatMap(attachment => localPathOf(attachment) ?? [])
-  return finishBeforeExit(withFilesCopied(outboxAttachmentsRoot(), files, () => addToOutbox(mail, status)))
+  return finishBeforeExit(withFilesCopied(outboxAttachmentsRoot(), files, add))
 }
 
 /**

@@ -5,7 +5,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { DelayedSend } from '../channels.ts'
 import { withOriginalAccount } from '../sendMailOrQueue.ts'
 import type { SendRequest } from '../sendRequest.ts'
-import { addWithFiles } from './OutboxDAO.ts'
+import { addToOutbox, addWithFiles } from './OutboxDAO.ts'
 import { processOutboxWhenFree, sendsUnderWayEnded } from './processOutbox.ts'
 
 /** A mail that can still be taken back is an outbox row with a due time. The row lasts; its timer is rebuilt at start. */
@@ -21,7 +21,8 @@ export async function scheduleDelayedSend(
   const delaySeconds = Math.max(0, Number(seconds) || 0)
   let id: number
   try {
-    id = await addWithFiles({ ...withOriginalAccount(request), delayMs: delaySeconds * 1000 })
+    const mail = { ...withOriginalAccount(request), delayMs: delaySeconds * 1000 }
+    id = await addWithFiles(mail, () => addToOutbox(mail))
   } catch (error) {
     console.error('[Outbox] Failed to schedule delayed send:', error)
     return { ok: false, error: errorMessage(error) }

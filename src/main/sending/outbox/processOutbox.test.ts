@@ -87,6 +87,16 @@ test('a server that takes a mail and never says so does not get it without end',
   outboxRequests['outbox:delete'](event, id)
 })
 
+test('a run of the outbox right behind "Send" does not send the mail again', async t => {
+  const account = await addSendingAccount(world, t)
+  const sending = sendMailOrQueue(account.mail())
+  await processOutboxWhenFree()
+  assert.ok((await sending).ok)
+  await flushDelayedSendsForShutdown()
+  assert.equal(account.smtp.received.length, 1)
+  await account.settled()
+})
+
 test('three refusals fail a mail for good, until the user tries again', async t => {
   const account = await addSendingAccount(world, t)
   account.smtp.refuse('data', 554, 'Looks like spam')
