@@ -10,13 +10,14 @@ import {
   TOO_LARGE_PLACEHOLDER,
   UNAVAILABLE_MAIL_BODY,
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { BODYLESS } from '#main/intake/hydration/placeholderQueries.ts'
+import { getWaitingLocalMails } from '#main/intake/hydration/placeholderQueries.ts'
 import { storedEnvelopeOf } from '#main/intake/mailKind.ts'
 import { storeContent } from '#main/intake/storeContent.ts'
 import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 
 const TAG = '[fetchMailBodyOnDemand]'
+const MAX_HYDRATED_BYTES = 10 * 1024 * 1024
 
 /** A body that arrived meanwhile stays: it may be a decrypted one, or a draft that the user has changed. */
 const MARK_MISSING_BODY = `UPDATE mails SET mail_body = @marker, body_search_text = ''
@@ -82,9 +83,8 @@ export async function hydrateLocalBody(
  * search finds it. The largest ones wait for that.
  */
 export async function hydrateWaitingLocalBodies(): Promise<void> {
-  const waiting = await dbAsync.all<{ pid: number }>(`
-    SELECT pid FROM mails WHERE ${BODYLESS} AND ifnull(size, 0) <= ${10 * 1024 * 1024} AND mailbox_id IN (
-      SELECT folder.id FROM mailboxes AS folder JOIN mail_accounts AS account ON account.id = folder.mail_account_id
-      WHERE account.account_type = 'local')`)
-  for (const { pid } of waiting) if (!isLeaving()) await hydrateLocalBody(pid)
+  for (const { pid } of await getWaitingLocalMails(MAX_HYDRATED_BYTES)) {
+    if (isLeaving()) return
+    await hydrateLocalBody(pid)
+  }
 }

@@ -36,6 +36,17 @@ export async function getNextHydrationBatchFromDB(
   return rows.map(row => row.uid)
 }
 
+/** The mails of Local Folders that wait for their body. */
+export function getWaitingLocalMails(maxSizeBytes: number): Promise<{ pid: number }[]> {
+  return allPinned(
+    hint => `
+      SELECT pid FROM mails ${hint} WHERE ${BODYLESS} AND ifnull(size, 0) <= ? AND mailbox_id IN (
+        SELECT folder.id FROM mailboxes AS folder JOIN mail_accounts AS account ON account.id = folder.mail_account_id
+        WHERE account.account_type = 'local')`,
+    [maxSizeBytes],
+  )
+}
+
 interface WaitingMails {
   uids: number[]
   /** Those of them that are larger than the size asked for. */
