@@ -8,7 +8,7 @@ import type { Figure } from './charts/Figures.vue'
 import type { Heat } from './charts/HeatGrid.vue'
 import type { Widget } from './WidgetGrid.vue'
 
-const PARTS: StatisticsPart[] = [
+const FIRST_PARTS: StatisticsPart[] = [
   'summary',
   'volume',
   'heatmap',
@@ -17,7 +17,6 @@ const PARTS: StatisticsPart[] = [
   'accounts',
   'replyRate',
   'calendar',
-  'firstContacts',
 ]
 const A_MONDAY = new Date(2024, 0, 1)
 
@@ -27,13 +26,26 @@ const dateText = (date: Date, options: Intl.DateTimeFormatOptions) =>
 const percent = (share: number, signDisplay: 'auto' | 'exceptZero' = 'auto') =>
   getNumberFormat(formatLocale(), { style: 'percent', signDisplay }).format(share)
 
-/** The last `days` including today, or with 0 the whole history. Empty when there is no mail to count. */
-export async function loadStatistics(days: number, accountId: number): Promise<Widget[]> {
+/**
+ * The last `days` including today, or with 0 the whole history. Empty when there is no mail to count. Whether a sender
+ * is new takes as long to find out as all the rest, so `showFirst` gets what stands above that.
+ */
+export async function loadStatistics(
+  days: number,
+  accountId: number,
+  showFirst: (widgets: Widget[]) => void,
+): Promise<Widget[]> {
   const now = new Date()
   const year = getCalendarWindow(now.getTime())
   const startMs = days > 0 ? daysLater(now, 1 - days).getTime() : 0
-  const request = { startMs, endMs: now.getTime(), accountId, parts: PARTS, calendar: year }
-  const parts = (await window.channelAPI.invoke('statistics:overview', request)) as StatisticsParts
+  const ask = (parts: StatisticsPart[]) => {
+    const request = { startMs, endMs: now.getTime(), accountId, parts, calendar: year }
+    return window.channelAPI.invoke('statistics:overview', request) as Promise<StatisticsParts>
+  }
+  const [first, last] = [ask(FIRST_PARTS), ask(['firstContacts'])]
+  // Awaited only after the first, which may fail, too.
+  last.catch(() => {})
+  const parts = await first
   const { summary, senders, recipients, replyRate, calendar } = parts
   if (summary.current.received + summary.current.sent + calendar.max === 0) return []
 
@@ -41,7 +53,7 @@ export async function loadStatistics(days: number, accountId: number): Promise<W
   const leastAnswered = replyRate.senders.toSorted(
     (a, b) => a.answered / a.received - b.answered / b.received,
   )
-  return [
+  const widgets: Widget[] = [
     { title: t('statistics.totals'), isWide: true, figures: totalsOf(summary) },
     { title: t('statistics.volume'), isWide: true, chart: chartOf(parts.volume, { received, sent }) },
     {
@@ -87,10 +99,15 @@ export async function loadStatistics(days: number, accountId: number): Promise<W
         }),
       })),
     },
+  ]
+  showFirst(widgets)
+  const { firstContacts } = await last
+  return [
+    ...widgets,
     {
       title: t('statistics.newSenders'),
       isWide: true,
-      chart: chartOf(parts.firstContacts, { count: t('statistics.newSenders') }),
+      chart: chartOf(firstContacts, { count: t('statistics.newSenders') }),
     },
     { title: t('statistics.year'), isWide: true, heat: yearOf(calendar, year) },
   ]

@@ -127,6 +127,12 @@ test('the statistics agree with a count by hand across the change to summer time
   )
 })
 
+test('a part that is asked for alone says the same as among all', async () => {
+  const all = await getStatisticsOverview(period)
+  for (const part of PARTS)
+    assert.deepEqual((await getStatisticsOverview({ ...period, parts: [part] }))[part], all[part], part)
+})
+
 test('an account narrows all but the comparison of accounts; switched off, nothing is counted', async () => {
   const { summary, accounts, volume } = await getStatisticsOverview({
     ...period,

@@ -109,11 +109,11 @@ async function readParts(params: Params): Promise<StatisticsParts> {
 
 function boundValues({ startMs, endMs, accountId, parts, calendar }: Params): object {
   const wants = (part: StatisticsPart) => Number(parts.includes(part))
-  const wantsCurrent = Number(parts.some(part => part !== 'calendar'))
+  const wantsCurrent = Number(parts.some(part => part !== 'calendar' && part !== 'firstContacts'))
   const wantsPrevious = startMs > 0 ? wants('summary') : 0
   const previousStart = wantsPrevious ? startMs - (endMs - startMs) : startMs
   return {
-    lo: wantsCurrent ? previousStart : endMs,
+    lo: wantsCurrent || wants('firstContacts') ? previousStart : endMs,
     hi: endMs,
     startMs,
     endMs,
