@@ -84,15 +84,11 @@ export interface SelectionItem {
 export type MailMark = 'seen' | 'flag' | 'pin' | 'tags'
 
 export interface MessageMenuRequest {
-  /** The pids of the selected rows. */
+  /** One mail of the selection for each row, the one that it shows. */
   selectedPids?: number[]
   selectionDetails?: SelectionItem[]
-  /** What moving, copying and snoozing take; the selection when left out. */
-  moveDetails?: SelectionItem[]
-  /** The mails whose senders count; the selection when left out. */
-  representativeDetails?: SelectionItem[]
-  /** The mail that a single row shows. */
-  targetDetail?: SelectionItem
+  /** What moving, copying and snoozing take; the selection when it names none. */
+  movePids?: number[]
   rowCount?: number
   showMarkAsRead?: boolean
   showMarkAsUnread?: boolean

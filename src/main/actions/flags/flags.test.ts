@@ -60,6 +60,27 @@ test('the read state reaches rows, counters and server; over a bad line the last
   assert.deepEqual(await serverFlags(account), ['\\Seen', ''])
 })
 
+test('what is made unread while a large folder is still being marked as read stays unread', async t => {
+  const account = await world.addAccount()
+  for (let number = 0; number < 600; number++) await account.append('INBOX', testMail())
+  await account.sync()
+  const goOnline = goOffline(t)
+  const last = account.rows('INBOX').at(-1)!
+  const marked = ask('mark-all-as-read-in-mailbox', account.id, 'INBOX')
+  const unmarked = ask('set-mails-as-seen-or-unseen', 'unseen', [last.uid], account.id, 'INBOX', [last.pid])
+  assert.deepEqual(await Promise.all([marked, unmarked]), [true, true])
+  goOnline()
+  await processQueue()
+  const isRead = account.rows('INBOX').map(({ pid }) => pid !== last.pid)
+  assert.deepEqual(
+    [
+      rowFlags(account).map(flags => flags === 'seen'),
+      (await serverFlags(account)).map(flags => flags === '\\Seen'),
+    ],
+    [isRead, isRead],
+  )
+})
+
 test('a folder that does not keep the read state has exactly the changed rows taken back', async () => {
   const account = await world.addAccount()
   account.proxy.onAnswer(/PERMANENTFLAGS/, { edit: line => line.replace(/\(.*\)/, '()') })

@@ -12,6 +12,7 @@ export interface MessageMenuContext {
   request: MessageMenuRequest
   selection: SelectionItem[]
   moveSet: SelectionItem[]
+  /** The mails whose senders count. */
   representatives: SelectionItem[]
   /** Set when the menu is for exactly one row. */
   target: SelectionItem | undefined
@@ -23,11 +24,12 @@ export interface MessageMenuContext {
 
 export function readMessageMenuRequest(page: Page, request: MessageMenuRequest): MessageMenuContext {
   const selection = readSelection(request.selectionDetails)
-  const orSelection = (raw: unknown) => {
-    const items = readSelection(raw)
+  const those = (pids: number[] = []) => {
+    const wanted = new Set(pids)
+    const items = selection.filter(({ pid }) => wanted.has(pid))
     return items.length > 0 ? items : selection
   }
-  const targets = request.targetDetail ? readSelection([request.targetDetail]) : selection
+  const representatives = those(request.selectedPids)
   const count = Math.floor(Number(request.senderExpansion?.count)) || 0
   const asking = (action: () => unknown) => async () => {
     if (count <= 0 || (await requestGroupExpansionConfirm({ ...request.senderExpansion, count }, page)))
@@ -37,9 +39,12 @@ export function readMessageMenuRequest(page: Page, request: MessageMenuRequest):
     page,
     request,
     selection,
-    moveSet: orSelection(request.moveDetails),
-    representatives: orSelection(request.representativeDetails),
-    target: (request.rowCount ?? selection.length) === 1 && targets.length === 1 ? targets[0] : undefined,
+    moveSet: those(request.movePids),
+    representatives,
+    target:
+      (request.rowCount ?? selection.length) === 1 && representatives.length === 1
+        ? representatives[0]
+        : undefined,
     asking,
     marking: (mark, label, action) =>
       asking(() => {

@@ -137,9 +137,8 @@ function prefilter(keys: readonly string[]): { sql: string; params: object } {
 
 function memberRows(pids: number[], { mode, senderEmails }: CheckedRequest): Promise<GroupMemberRow[]> {
   return dbAsync.all(
-    `SELECT m.pid, m.id, m.uid, m.subject, m.flag_color, m.date, m.mail_to, m.mail_from, m.mail_cc,
-        m.flags, m.message_id, m.mail_preview, m.mailbox_id, m.mail_account_id, m.uid_validity, m.size,
-        m.amount_attachments, m.is_reaction, m.reaction_parent_message_id,
+    `SELECT m.pid, m.uid, m.subject, m.flag_color, m.date, m.mail_from, m.flags, m.message_id, m.mailbox_id,
+        m.mail_account_id, m.amount_attachments, m.is_reaction,
         mb.id AS mb_id, mb.path AS mb_path, mb.name AS mb_name, mb.delimiter AS mb_delimiter,
         mb.special_use AS mb_special_use, mb.mail_account_id AS mb_mail_account_id,
         thr.thread_id, thr.root_uid AS thread_root_uid, thr.number_of_mails,

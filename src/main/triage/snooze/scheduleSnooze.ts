@@ -1,4 +1,5 @@
 import { moveEachToMailbox, type SingleMoveOutcome } from '#main/actions/move/singleMove.ts'
+import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
 import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
@@ -89,10 +90,12 @@ async function scheduleTogether(
     for (const [pid, outcome] of await moveEachToMailbox(items, group[0]!.to, options, true))
       moves.set(pid, outcome)
   }
-  const results = begun.map(one =>
-    'snoozeId' in one
-      ? guarded('scheduleSnooze error:', () => settle(one, moves.get(one.mail.pid)!), UNKNOWN)
-      : one,
+  const results = await betweenWorkerWrites(() =>
+    begun.map(one =>
+      'snoozeId' in one
+        ? guarded('scheduleSnooze error:', () => settle(one, moves.get(one.mail.pid)!), UNKNOWN)
+        : one,
+    ),
   )
   if (results.some(one => one.ok)) announceSnoozeChange()
   return results
@@ -113,7 +116,11 @@ async function begin(
     withoutFolder.add(accountId)
     return refusal('mailbox-needs-connection')
   }
+  return betweenWorkerWrites(() => beginIn(snoozedPath, accountId, request))
+}
 
+function beginIn(snoozedPath: string, accountId: number, request: SnoozeRequest): SnoozeResult | BegunSnooze {
+  const { wake_at, mailPid: pid } = request
   // Again: the mail may have moved while the folder was being created.
   const mail = readSnoozedMail(pid)
   if (!mail) return refusal('mail-not-found')

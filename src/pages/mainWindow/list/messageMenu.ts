@@ -61,9 +61,7 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
   await window.channelAPI.invoke('show-message-context-menu', {
     selectedPids: leads.map(mail => mail.pid),
     selectionDetails: mails.map(itemOf),
-    moveDetails: mails.filter(mail => !staysBehind(mail, target)).map(itemOf),
-    representativeDetails: leads.map(itemOf),
-    targetDetail: itemOf(leads[0]!),
+    movePids: mails.filter(mail => !staysBehind(mail, target)).map(mail => mail.pid),
     rowCount: groups.length,
     showMarkAsRead: hasUnread,
     showMarkAsUnread: !hasUnread,
