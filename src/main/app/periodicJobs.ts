@@ -9,6 +9,7 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { syncContacts } from '#main/contacts/contactSync.ts'
 import { cleanupOrphanedProfileImages } from '#main/contacts/photos.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { runCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting, writeSetting } from '#main/foundation/settings.ts'
@@ -62,6 +63,8 @@ const JOBS: readonly PeriodicJob[] = [
   { label: 'calendar changes', everyMs: MINUTE / 2, run: () => processCalDAVWriteQueue() },
   { label: 'held-back tag changes', everyMs: 5_000, run: () => saveHeldBackTagChanges(db) },
   { label: 'sender checks', everyMs: 2_000, run: checkNewSenders },
+  // Keys that could not be read for a moment tell nobody when they are back.
+  { label: 'encrypted mail', everyMs: 10 * MINUTE, run: runCryptoFollowUp },
   { label: 'draft uploads', everyMs: 5 * MINUTE, run: runDraftRetryPass },
   { label: 'OAuth token refresh', everyMs: 5 * MINUTE, run: refreshMsTokensIfNeeded },
   { label: 'attachment cache eviction', everyMs: HOUR, run: tidyAttachmentCache },
