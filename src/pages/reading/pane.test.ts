@@ -103,8 +103,13 @@ test('a very long mail shows its beginning until the user wants it whole', async
   assert.doesNotMatch(await page.evaluate('document.body.innerText'), /could not be decrypted/)
   const LAST = `${FRAMES}[0].contentDocument.body.lastElementChild.textContent`
   assert.notEqual(await page.evaluate(LAST), 'Line 29999 of it')
+  await page.sees('button', 'Load full email')
+  const PLACE = `document.querySelector('.scroller').scrollTop`
+  const place = await page.evaluate<number>(PLACE)
+  assert.ok(place > 1_000)
   await page.click('button', 'Load full email')
   await page.until(`${LAST} === 'Line 29999 of it'`)
+  assert.ok((await page.evaluate<number>(PLACE)) >= place, 'the user reads on where the beginning ended')
 })
 
 test('a long mail is cleaned in a process of its own, and comes out as a short one does', async () => {
