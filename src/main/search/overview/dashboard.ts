@@ -7,6 +7,7 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import { IS_URGENT } from '#main/schema/tables/mailTraffic.ts'
 import type { OverviewRequests, VolumeTrend } from './channels.ts'
 import { isMailTrafficFilled } from './mailTrafficFill.ts'
+import { ACCOUNT_NAME } from './statisticsSql.ts'
 
 const DAY_MS = 86_400_000
 const AUTH_DAYS = 30
@@ -27,7 +28,7 @@ const ACCOUNT_STATS = `
   WITH unread_reactions AS MATERIALIZED (
     SELECT mail_account_id FROM mails
     WHERE is_reaction = 1 AND +is_seen = 0 AND +mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'inbox'))
-  SELECT a.id AS mail_account_id, coalesce(nullif(a.name, ''), a.email_address) AS name, a.email_address,
+  SELECT a.id AS mail_account_id, ${ACCOUNT_NAME} AS name, a.email_address,
     (SELECT count(*) FROM ${INBOX_MAILS} WHERE mb.mail_account_id = a.id AND m.is_seen = 0)
       - (SELECT count(*) FROM unread_reactions WHERE mail_account_id = a.id) AS unread_count
   FROM mail_accounts a WHERE a.exclude_from_grouped_mailboxes IS NOT 1 ORDER BY a.order_number, a.id`

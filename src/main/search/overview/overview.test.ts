@@ -198,7 +198,15 @@ test('the dashboard agrees with a count by hand', async t => {
 
   const { days, totalReceived, totalSent } = await dashboard['dashboard:email-volume-trend']()
   assert.deepEqual([column(days, 'received'), totalReceived, totalSent], [[0, 1, 0, 1, 2, 1, 0], 5, 1])
-  assert.deepEqual(column(await dashboard['dashboard:account-stats'](), 'unread_count'), [1, 1])
+  db.exec(`UPDATE mail_accounts SET internal_name = 'Home' WHERE id = 2`)
+  const accounts = await dashboard['dashboard:account-stats']()
+  assert.deepEqual(
+    [column(accounts, 'name'), column(accounts, 'unread_count')],
+    [
+      ['Account 1', 'Home'],
+      [1, 1],
+    ],
+  )
   assert.deepEqual(await dashboard['dashboard:auth-stats'](), {
     verified: 1,
     partial: 1,

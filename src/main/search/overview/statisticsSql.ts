@@ -5,6 +5,9 @@ const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
 const WEEK_MS = 7 * DAY_MS
 
+/** As `accountDisplayName` has it: two accounts of one person often share their name. */
+export const ACCOUNT_NAME = `coalesce(nullif(a.internal_name, ''), nullif(a.name, ''), a.email_address)`
+
 /**
  * The local time of `date`, as milliseconds. SQLite's own 'localtime' asks the system for each row, which costs more
  * than reading it; but the distance from UTC only changes a few times a year.
@@ -106,7 +109,7 @@ export function buildOverviewSql(
       ${list(
         {
           mail_account_id: 'a.id',
-          name: `coalesce(nullif(a.name, ''), a.email_address)`,
+          name: ACCOUNT_NAME,
           received: 'sum(NOT is_sent)',
           sent: 'sum(is_sent)',
         },
