@@ -5,6 +5,9 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
  * after a pid and not at an offset, because every batch that is marked leaves the set.
  */
 
+/** A draft may hold half an address, and nobody has got it yet. */
+const IS_DRAFT = `(+mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'drafts')) IS 1`
+
 /** The address lists are JSON text, as stored. */
 export interface UnsyncedContactMail {
   pid: number
@@ -20,7 +23,7 @@ export function findUnsyncedContactMailsAfterPidAsync(
 ): Promise<UnsyncedContactMail[]> {
   return dbAsync.all(
     `SELECT pid, mail_from, mail_to, mail_cc, mail_bcc FROM mails
-      WHERE is_contact_synced = 0 AND pid > @afterPid ORDER BY pid LIMIT @limit`,
+      WHERE is_contact_synced = 0 AND pid > @afterPid AND NOT ${IS_DRAFT} ORDER BY pid LIMIT @limit`,
     [{ afterPid, limit }],
   )
 }
@@ -32,7 +35,7 @@ export async function getMaxMailPidAsync(): Promise<number> {
 
 export async function countMailsWithUnsyncedContactsAsync(): Promise<number> {
   const row = await dbAsync.get<{ count: number }>(
-    'SELECT count(*) AS count FROM mails WHERE is_contact_synced = 0',
+    `SELECT count(*) AS count FROM mails WHERE is_contact_synced = 0 AND NOT ${IS_DRAFT}`,
   )
   return row?.count ?? 0
 }

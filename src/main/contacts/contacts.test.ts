@@ -6,7 +6,7 @@ import type { ContactLink } from '#main/foundation/contactLinks.ts'
 import { writeSetting } from '#main/foundation/settings.ts'
 import { askContacts as ask, clearContacts } from '#test/contacts.ts'
 import { openTestDatabase } from '#test/database.ts'
-import { storeAccount, storeMail } from '#test/mail/storedMails.ts'
+import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
 import { invalidateBlockedCache, isEmailBlocked } from './blockedCache.ts'
 import type { ContactPageRequest } from './channels.ts'
 import { syncContacts } from './contactSync.ts'
@@ -195,6 +195,16 @@ for (const [mode, names] of Object.entries({
     assert.deepEqual(await listed(), [])
   })
 }
+
+test('whom a draft names becomes a contact once it is sent', async () => {
+  insert('mailboxes', { id: '1-Drafts', mail_account_id: 1, path: 'Drafts', special_use: 'drafts' })
+  mail(1, 'me1@example.org', ['ada@a.org Ada', 'bo'], { mailbox_id: '1-Drafts' })
+  await syncContacts()
+  assert.deepEqual(await listed(), [])
+  db.exec(`UPDATE mails SET mailbox_id = '1-Sent', mail_to = '[{"address":"ada@a.org","name":"Ada"}]'`)
+  await syncContacts()
+  assert.equal(getContactByEmail('ada@a.org')?.name, 'Ada')
+})
 
 test('no mail takes back the name that the user gave a contact', async () => {
   mail(1, 'ada@a.org Ada')
