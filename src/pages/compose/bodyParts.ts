@@ -25,7 +25,9 @@ export const linesOf = (text: string): string =>
 
 export function replyQuote(mail: Mail, html: string): string {
   const intro = t('compose.quote.wrote', { date: dateOf(mail), sender: people(mail.mail_from) })
-  return quote(`${line(intro)}<blockquote type="cite" style="${QUOTE_STYLE}">${quotable(html)}</blockquote>`)
+  return quote(
+    `${line(intro)}<blockquote type="cite" style="${QUOTE_STYLE}">${quotable(mail, html)}</blockquote>`,
+  )
 }
 
 export function forwardQuote(mail: Mail, html: string): string {
@@ -38,12 +40,12 @@ export function forwardQuote(mail: Mail, html: string): string {
   ]
   const head = fields.filter(([, value]) => value).map(([name, value]) => line(`${name}: ${value}`))
   return quote(
-    `${line(t('compose.quote.forwarded'))}${head.join('')}${EMPTY_LINE}<div>${quotable(html)}</div>`,
+    `${line(t('compose.quote.forwarded'))}${head.join('')}${EMPTY_LINE}<div>${quotable(mail, html)}</div>`,
   )
 }
 
 /** The user can write while a long mail is still being cleaned. */
-function quotable(html: string): string {
+function quotable({ pid }: Mail, html: string): string {
   if (!isLongToClean(html)) return markForLong(editableHtml(html))
   const clean = editableMail(html).then(htmlOf)
   return markForComing(
@@ -52,6 +54,7 @@ function quotable(html: string): string {
       useToast().add({ type: 'warning', message: t('compose.window.incompleteSource'), timeoutMs: 0 })
       return ''
     }),
+    `<div data-quote-of="${pid}"></div>`,
   )
 }
 
@@ -69,8 +72,14 @@ const people = (entries: MailAddress[]) =>
 export const wrappedText = (html: string, font: ComposeFont): string =>
   `<div data-text="" style="${defaultFontStyle(font)}">${html}</div>`
 
-/** The editor's text from a saved one, which may also come from another program. */
-export async function unwrappedText(html: string): Promise<string> {
+/**
+ * The editor's text from a saved one, which may also come from another program. `quotedMail` finds the mail whose quote
+ * is missing, since the app ended before it came.
+ */
+export async function unwrappedText(
+  html: string,
+  quotedMail?: (pid: number) => Promise<{ source: Mail; html: string } | null>,
+): Promise<string> {
   const nodes = await editableMail(html)
   const { childNodes, firstElementChild } = nodes
   const isWrapped =
@@ -81,5 +90,9 @@ export async function unwrappedText(html: string): Promise<string> {
   if (!isWrapped) return markForLong(htmlOf(nodes), { isOwn: true })
   for (const quoted of nodes.querySelectorAll('[data-quote] > :is(blockquote, div)'))
     quoted.innerHTML = markForLong(quoted.innerHTML)
+  for (const gap of quotedMail ? nodes.querySelectorAll<HTMLElement>('[data-quote-of]') : []) {
+    const quoted = await quotedMail!(Number(gap.dataset.quoteOf))
+    if (quoted) gap.outerHTML = quotable(quoted.source, quoted.html)
+  }
   return firstElementChild!.innerHTML
 }

@@ -37,6 +37,23 @@ async function forward(subject: keyof typeof ROWS): Promise<AppWindow> {
   return window
 }
 
+const newestDraft = async () =>
+  (await app.window()).evaluate<{ pid?: number; mail_preview?: string }>(
+    `emailAPI.loadMailAccountsFromDB().then(async ([{ mailboxes }]) => {
+      const drafts = mailboxes.find(({ path }) => path === 'Drafts')
+      return (drafts && (await emailAPI.getMailsByMailboxIdPaged(drafts.id))[0]) ?? {}
+    })`,
+  )
+
+async function openDraft(): Promise<AppWindow> {
+  const { pid } = await newestDraft()
+  const main = await app.window()
+  await main.evaluate(`windowAPI.openComposeMailWindow({ type: 'editdraft', mailPid: ${pid} })`)
+  const window = await app.window('compose-mail')
+  await window.until(`document.querySelector('main:not([inert])')`)
+  return window
+}
+
 async function sent(window: AppWindow): Promise<string> {
   const before = smtp.received.length
   await window.click('button', 'Send')
@@ -107,14 +124,25 @@ test('what is written and closed while the quote is still on its way keeps all o
   await window.type('Written early')
   await window.close()
   await eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
-  await main.evaluate(`emailAPI.loadMailAccountsFromDB().then(async ([{ mailboxes }]) => {
-    const drafts = mailboxes.find(({ path }) => path === 'Drafts')
-    const [{ pid }] = await emailAPI.getMailsByMailboxIdPaged(drafts.id)
-    await windowAPI.openComposeMailWindow({ type: 'editdraft', mailPid: pid })
-  })`)
-  const again = await app.window('compose-mail')
-  await again.until(`document.querySelector('main:not([inert])')`)
-  const html = await sent(again)
+  const html = await sent(await openDraft())
   assert.deepEqual(numbersIn(html), all('Long'))
   assert.match(html, /Written early/)
+})
+
+test('what is written is saved while the quote is still on its way, and the draft gets the quote after a crash', async () => {
+  // The frame that cleans a long mail never opens.
+  await (await app.preparedWindow()).evaluate('document.body.append = () => {}')
+  const window = await forward('Long')
+  await window.type('Written before the crash')
+  await eventually(
+    async () => (await newestDraft()).mail_preview?.includes('Written before the crash'),
+    'the draft is saved',
+  )
+  await app.kill('SIGKILL')
+  app.start()
+  await shows('Inbox')
+  const html = await sent(await openDraft())
+  assert.deepEqual(numbersIn(html), all('Long'))
+  assert.match(html, /Written before the crash/)
+  assert.doesNotMatch(html, /data-quote-of/)
 })

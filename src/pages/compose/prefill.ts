@@ -163,11 +163,18 @@ async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Prom
       requestsReceipt: Boolean(source.mdn_requested),
       crypto: draftCryptoChoice ?? untouchedCrypto(),
     },
-    html: await unwrappedText(html),
+    html: await unwrappedText(html, pid => mailQuotedIn(source, pid)),
     origin: { inReplyTo: source.in_reply_to, forwardedOf: source.forwarded_of },
     draftPid: mailPid,
     files: files.map(({ filepath, filename, size }) => ({ filePath: filepath, filename, size })),
   }
+}
+
+/** Null where the number means another mail, as on another device. */
+async function mailQuotedIn(draft: Mail, pid: number) {
+  const quoted = await loadMail(pid).catch(() => null)
+  const id = quoted?.source.message_id
+  return id && [draft.in_reply_to, draft.forwarded_of].includes(id) ? quoted : null
 }
 
 /** The fields of a mail that the user wrote. */

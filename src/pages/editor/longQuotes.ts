@@ -15,6 +15,7 @@ const MARK = /<img [^<>]*data-long-quote="([\w-]+)"[^<>]*>/g
 const COPY = / data-quote-copy="[\w-]+"/g
 
 const quotes = new Map<string, string>()
+const standIns = new Map<string, string>()
 let coming: Promise<unknown> | null = null
 const openIds = new Set<string>()
 
@@ -33,9 +34,10 @@ function hold(id: string, html: string, isOwn = false): void {
   if (isOwn || beginningOf(html, LONGEST_OPEN) === html) openIds.add(id)
 }
 
-/** For a quote that is still being cleaned. A text that is read out meanwhile lacks it. */
-export function markForComing(clean: Promise<string>): string {
+/** For a quote that is still being cleaned. A text that is saved meanwhile has `standIn` in its place. */
+export function markForComing(clean: Promise<string>, standIn: string): string {
   const id = crypto.randomUUID()
+  standIns.set(id, standIn)
   const all = Promise.all([coming, clean.then(html => hold(id, html))]).then(() => {
     if (coming === all) coming = null
   })
@@ -51,7 +53,8 @@ export const withWholeQuotes = (html: string): string =>
   html.replace(MARK, (mark, id) => quotes.get(id) ?? mark).replace(COPY, '')
 
 /** The text as it is saved and sent. */
-export const withoutMarks = (html: string): string => withWholeQuotes(html).replace(MARK, '')
+export const withoutMarks = (html: string): string =>
+  withWholeQuotes(html).replace(MARK, (_, id) => standIns.get(id) ?? '')
 
 interface Copy {
   id: string
