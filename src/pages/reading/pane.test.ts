@@ -119,7 +119,7 @@ test('a long mail is cleaned in a process of its own, and comes out as a short o
     <a href="javascript:top.hacked = 1" target="_top">Run</a><a href="https://a.example/?a&amp;b">Go</a><img src="cid:c" srcset="x 2x" alt="'&quot;">
     <svg><g onload="top.hacked = 1"></g></svg><pre>\n  a\n\n b</pre><details open><summary>S</summary></details><custom-one is="x">C</custom-one>`
   const shown: string[] = []
-  for (const length of [0, 30_000]) {
+  for (const length of [0, 120_000]) {
     const page = await openFolder([`${mail}<hr><i>${'Much more. '.repeat(length / 10)}`], {
       'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
     })
@@ -139,6 +139,58 @@ test('a long mail is cleaned in a process of its own, and comes out as a short o
   }
   assert.match(shown[0]!, /In a form/)
   assert.equal(shown[1], shown[0])
+})
+
+/** What the window gets in place of the answer of the frame that cleans: for each mail one list, and `null` ends its process. */
+const forgeAnswers = (page: TestPage, answers: unknown[][]) =>
+  page.evaluate(`{
+    const Channel = MessageChannel
+    const answers = ${JSON.stringify(answers)}
+    window.MessageChannel = class {
+      constructor() {
+        const { port1, port2 } = new Channel()
+        const forged = answers.shift()
+        if (!forged) return { port1, port2 }
+        for (const answer of forged) answer ? port2.postMessage(answer) : port2.close()
+        window.kept = port2
+        return { port1, port2: new Channel().port2 }
+      }
+    }
+  }`)
+
+test('a frame that was taken over while it cleaned a mail gets nothing into the window', async () => {
+  const page = await openFolder(['Long. '.repeat(30_000)])
+  const run = 'top.hacked = 1'
+  const elements = [
+    ['img', 'src', 'x:', 'onerror', run, 'srcset', 'https://a.example/1'],
+    ['iframe', 'srcdoc', `<script>${run}</script>`],
+    ['script', 'onerror', run],
+    ['a', 'href', `javascript:${run}`, 'xlink:href', `javascript:${run}`, 'target', '_top'],
+    ['meta', 'http-equiv', 'refresh', 'content', '0; url=https://a.example/3'],
+    ['base', 'target', '_top'],
+    ['link', 'imagesrcset', 'https://a.example/5'],
+    ['button', 'formaction', `javascript:${run}`],
+    ['svg', 'onload', run],
+  ].map(([name, ...attributes]) => [2, name, attributes])
+  const found = { root: {}, remotePictures: ['javascript:1'], hasOwnLook: false, isPlainText: false }
+  const top = [[0, 'html', []], [1, 'body', ['onload', run]], ...elements, [2, 'p', []], [3, 'Done']]
+  await forgeAnswers(page, [[[...top, [2, 'style', []], [3, `</style><script>${run}</script>`]], found]])
+  await openRow(page)
+  await frameShows(page, 'Done')
+  assert.equal(
+    await page.evaluate(`${FRAMES}[0].contentDocument.body.innerHTML`),
+    `<img><span></span><span></span><a></a>${'<span></span>'.repeat(5)}<p>Done</p><style><\\/style><script>${run}<\\/script></style>`,
+  )
+  assert.equal(await page.evaluate('window.hacked'), undefined)
+  assert.deepEqual(page.errors, [])
+})
+
+test('a long mail appears as it is although the process that cleans it dies', async () => {
+  const page = await openFolder([`<p><b>Long</b></p>${'<i>Line</i> '.repeat(12_000)}`])
+  await forgeAnswers(page, [[null]])
+  await openRow(page)
+  await page.until(`${FRAMES}[0]?.contentDocument.querySelector('p > b')`)
+  assert.deepEqual(page.errors, [])
 })
 
 test('a table with more cells than are laid out keeps its text in order', async () => {

@@ -352,6 +352,8 @@ export class PageTarget extends Emitter<TargetEvents> {
       }
     },
     'Runtime.bindingCalled': ({ name, payload, executionContextId }, sessionId) => {
+      // A frame that has a process of its own is there for what may not reach the app.
+      if (sessionId !== this.sessionId) return
       const context = this.#contexts.get(`${sessionId} ${executionContextId}`)
       const frame = context && this.#frames.get(context.frameId)
       if (!frame) return

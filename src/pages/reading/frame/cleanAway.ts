@@ -1,6 +1,6 @@
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import cleanerFile from './cleaner.ts?worker&url'
-import { type CleanMail, cleanMail } from './cleanMail.ts'
+import { type CleanMail, checkedFindings, cleanMail } from './cleanMail.ts'
 import { mailAsText } from './mailAsText.ts'
 import { type NodeRecord, nodeBuilder } from './nodeRecords.ts'
 
@@ -15,6 +15,10 @@ const SHORT = 20_000
 const MAX_MS = 30_000
 const KEPT_MS = 60_000
 const SIGHT_MS = 2_000
+/** About what a new frame takes to start. */
+const LEFT_MS = 150
+
+class EndedError extends Error {}
 
 let frame: { element: HTMLIFrameElement; isLoaded: Promise<unknown> } | null = null
 let removal = 0
@@ -44,46 +48,59 @@ export async function cleanAway(html: string, signal?: AbortSignal): Promise<Cle
   return cleaned
 }
 
-async function cleanInFrame(html: string, signal?: AbortSignal): Promise<CleanMail> {
+async function cleanInFrame(html: string, signal?: AbortSignal, isSecondTry = false): Promise<CleanMail> {
   clearTimeout(removal)
   frame ??= openFrame()
   const { element, isLoaded } = frame
   const { port1: port, port2 } = new MessageChannel()
-  const builder = nodeBuilder()
-  try {
-    await soon(isLoaded)
+  const answer = isLoaded.then(() => {
     element.contentWindow!.postMessage(html, '*', [port2])
-    while (true) {
-      const answer = await soon(answerOf(port))
-      signal?.throwIfAborted()
-      if (!Array.isArray(answer)) return { root: builder.root(), ...answer }
-      builder.add(answer)
-      port.postMessage(null)
-    }
+    return mailFrom(port, signal)
+  })
+  try {
+    return await withTimeout(Promise.race([answer, leftAlone(signal)]), MAX_MS, () => {
+      throw new Error('Cleaning it takes too long')
+    })
   } catch (error) {
-    if (!signal?.aborted) removeFrame()
-    throw error
+    if (error === signal?.reason) throw error
+    removeFrame()
+    if (!(error instanceof EndedError) || isSecondTry) throw error
   } finally {
     port.close()
     removal = window.setTimeout(removeFrame, KEPT_MS)
   }
+  return cleanInFrame(html, signal, true)
 }
+
+/** Builds the mail out of the portions that come. Fails on what can't be one. */
+const mailFrom = (port: MessagePort, signal?: AbortSignal) =>
+  new Promise<CleanMail>((resolve, reject) => {
+    const builder = nodeBuilder()
+    port.onmessage = ({ data }: MessageEvent<NodeRecord[] | Omit<CleanMail, 'root'>>) => {
+      try {
+        signal?.throwIfAborted()
+        if (!Array.isArray(data)) return resolve({ root: builder.root(), ...checkedFindings(data) })
+        builder.add(data)
+        port.postMessage(null)
+      } catch (error) {
+        reject(error)
+      }
+    }
+    port.addEventListener('close', () => reject(new EndedError('The process that cleans mails has ended')))
+  })
+
+/** Rejects when the mail is not wanted any more and the frame would keep the next one waiting. */
+const leftAlone = (signal?: AbortSignal) =>
+  new Promise<never>((_, reject) => {
+    const leave = () => setTimeout(() => reject(new Error('Nobody waits for it')), LEFT_MS)
+    signal?.addEventListener('abort', leave, { once: true })
+  })
 
 /** A page that was loaded ahead gets no frames yet. Once it has a mail, its window is about to open. */
 const isOutOfSight = () => (document as Document & { prerendering?: boolean }).prerendering === true
 
 const comesIntoSight = () =>
   new Promise(resolve => document.addEventListener('prerenderingchange', resolve, { once: true }))
-
-const soon = <T>(answer: Promise<T>) =>
-  withTimeout(answer, MAX_MS, () => {
-    throw new Error('Cleaning it takes too long')
-  })
-
-const answerOf = (port: MessagePort) =>
-  new Promise<NodeRecord[] | Omit<CleanMail, 'root'>>(resolve => {
-    port.onmessage = ({ data }) => resolve(data)
-  })
 
 function openFrame() {
   const script = new URL(cleanerFile, location.href).href

@@ -99,9 +99,7 @@ export function cleanMail(html: string): CleanMail {
 
   for (const sheet of root.querySelectorAll('style')) {
     hasOwnLook ||= OWN_LOOK.test(sheet.textContent)
-    // Written out anew, an escaped "</style>" stands in plain, and would end the sheet where the mail is printed or copied.
-    const css = stylesOfPart(sheet, readCss(boundStyles(sheet.textContent)))
-    sheet.textContent = css.replaceAll('</', '<\\/')
+    sheet.textContent = closedStyles(stylesOfPart(sheet, readCss(boundStyles(sheet.textContent))))
   }
   for (const element of root.querySelectorAll<HTMLElement>('[style]')) {
     hasOwnLook ||= OWN_LOOK.test(element.getAttribute('style')!)
@@ -119,6 +117,18 @@ export function cleanMail(html: string): CleanMail {
     }
   }
   return { root, remotePictures: [...pictures], hasOwnLook, isPlainText: isFromText(html) }
+}
+
+/** An escaped "</style>" stands in plain once it is written out anew, and would end the sheet where the mail is printed or copied. */
+export const closedStyles = (css: string): string => css.replaceAll('</', '<\\/')
+
+/** What another process says that it found in a mail. */
+export function checkedFindings(found: Omit<CleanMail, 'root'>): Omit<CleanMail, 'root'> {
+  return {
+    remotePictures: found.remotePictures.filter(address => webAddress(address) === address),
+    hasOwnLook: found.hasOwnLook === true,
+    isPlainText: found.isPlainText === true,
+  }
 }
 
 function webAddress(address: string | null | undefined): string | null {

@@ -1,4 +1,4 @@
-import { isCleanAttribute } from './cleanMail.ts'
+import { closedStyles, isCleanAttribute } from './cleanMail.ts'
 
 /** A clean element with its level in the tree, and its attributes as names and values in turns; or a text. */
 export type NodeRecord = [level: number, name: string, attributes: string[]] | [level: number, text: string]
@@ -16,6 +16,9 @@ const ELEMENTS = new Set(
     /\s+/,
   ),
 )
+
+/** The parser takes more than `setAttribute` does. */
+const NAME = /^[a-z][\w.:-]*$/i
 
 export function* portionsOf(root: HTMLElement): Generator<NodeRecord[]> {
   let portion: NodeRecord[] = []
@@ -59,8 +62,11 @@ export function nodeBuilder() {
   return {
     add(records: readonly NodeRecord[]): void {
       for (const [level, content, attributes] of records) {
-        const node = attributes ? elementOf(inert, content, attributes) : inert.createTextNode(content)
-        parents[level]!.appendChild(node)
+        const parent = parents[level]!
+        const node = attributes
+          ? elementOf(inert, content, attributes)
+          : inert.createTextNode(parent.nodeName === 'STYLE' ? closedStyles(content) : content)
+        parent.appendChild(node)
         parents[level + 1] = node
       }
     },
@@ -72,7 +78,8 @@ function elementOf(inert: Document, name: string, attributes: readonly string[])
   const element = inert.createElement(ELEMENTS.has(name) ? name : 'span')
   for (let at = 0; at < attributes.length; at += 2) {
     const [attribute, value] = [attributes[at]!, attributes[at + 1]!]
-    if (isCleanAttribute(element, attribute, value)) element.setAttribute(attribute, value)
+    if (NAME.test(attribute) && isCleanAttribute(element, attribute, value))
+      element.setAttribute(attribute, value)
   }
   return element
 }
