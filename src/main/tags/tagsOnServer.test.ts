@@ -81,7 +81,7 @@ test('offline changes wait in the queue, where the later one withdraws the contr
   assert.deepEqual([await keywordsOnServer(account), queued(account)], [['Kept', 'Kept'], []])
 })
 
-test('a connection that breaks queues the change; a refusal is reported', async () => {
+test('a connection that breaks and a refusal that passes queue the change; any other refusal is reported', async () => {
   const { account, synced } = await accountWithMail()
   const pid = await synced()
   account.proxy.onCommand(/STORE.*Refused/, { refuse: 'NO [CANNOT] Not here' })
@@ -92,6 +92,13 @@ test('a connection that breaks queues the change; a refusal is reported', async 
   assert.equal((await setTag(newTag('Cut'), true, pid)).serverState, 'queued')
   await drainQueue()
   assert.deepEqual(await keywordsOnServer(account), ['Cut', 'Cut'])
+
+  account.proxy.onCommand(/ SELECT /, { refuse: 'NO [LIMIT] Later' }, 2)
+  await setTag(newTag('Closed'), true, pid)
+  account.proxy.onCommand(/STORE.*Busy/, { refuse: 'NO [INUSE] Later' }, 1)
+  await setTag(newTag('Busy'), true, pid)
+  await drainQueue()
+  assert.deepEqual(await keywordsOnServer(account), ['Busy,Closed,Cut', 'Busy,Closed,Cut'])
 })
 
 test('where the server takes no keywords the tag stays on this device, and the user is told', async () => {

@@ -1,4 +1,5 @@
 import type { ImapFlow } from 'imapflow'
+import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -91,7 +92,11 @@ async function writeBatch(
     return outcomes
   } catch (error) {
     if (error instanceof UidGenerationChangedError) requestUidRemapSync(accountId, sourcePath)
-    const failure = failureOf(error)
+    // A folder that does not open has not refused the tag: the queue tries again.
+    const failure: TagStoreOutcome =
+      error instanceof UidGenerationChangedError || isMissingMailboxError(error)
+        ? failureOf(error)
+        : { state: 'network-error', error }
     if (failure.state === 'failed')
       console.error(`applyTagChanges: IMAP failed for account ${accountId}`, error)
     return sameOutcome(uids, failure)

@@ -1,5 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
+import { isPassingRefusal } from '#main/connections/imapErrors.ts'
 import { permittedKeywordSpelling, serverKeywordSpelling } from '#main/connections/imapMailbox.ts'
 import { IMAP_UID_CHUNK_SIZE, runImapCommandOrThrow, usableUids } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -31,8 +32,9 @@ export interface StoreTagOptions {
   stillWanted?(uids: number[]): number[]
 }
 
+/** "network-error" for all that may succeed a little later. */
 export function failureOf(error: unknown): TagStoreOutcome {
-  return { state: isNetworkError(error) ? 'network-error' : 'failed', error }
+  return { state: isNetworkError(error) || isPassingRefusal(error) ? 'network-error' : 'failed', error }
 }
 
 export function sameOutcome(uids: Iterable<number>, outcome: TagStoreOutcome): TagStoreOutcomes {
