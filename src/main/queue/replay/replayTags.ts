@@ -112,12 +112,8 @@ function wireNameToRemove(payload: Payload, mail: ReplayTarget): TagWireName | s
   const labels = payload.is_gmail
     ? textsIn([labelName, ...textsIn(payload.labels), ...labelsOf(db, tagId), payload.tag_name])
     : []
-  const readOthers = () => (tagId ? tagIdsOfMail(mail.mailPid).filter(id => id !== tagId) : [])
-  const others = guarded(
-    '[OfflineQueue] could not read the other tags of a mail, replaying the remove as queued:',
-    readOthers,
-    [],
-  )
+  // When they can't be read, the action fails and is tried again: one of them might lose its keyword.
+  const others = tagId ? tagIdsOfMail(mail.mailPid).filter(id => id !== tagId) : []
 
   const keywordsLeft = distinctExcept(
     removeKeywords.length > 0 ? removeKeywords : [keywordName],
