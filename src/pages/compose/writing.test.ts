@@ -395,14 +395,16 @@ test('a snippet and an alias are made in the settings, and leaving asks for what
   assert.equal((await send(window)).headers.from, 'Alice <sales@example.test>')
 })
 
-test('somebody who wrote a moment ago is suggested', async () => {
+test('somebody who wrote a moment ago is suggested, and a Tab leaves a field with nothing but a space', async () => {
   await world.imap.deliver(ALICE, 'From: Nina Berg <nina@example.org>\r\nSubject: Cinema\r\n\r\nTonight?')
   const hasCome = async () => (await mailsIn('inbox')).some(({ subject }) => subject === 'Cinema')
   await eventually(hasCome, 'the mail is here')
   const window = await open({ type: 'new' })
   await window.type('nina')
   await window.until(`document.querySelector('[role=option]')?.innerText.includes('nina@example.org')`)
-  await window.fill('To', '', 'combobox')
+  await window.fill('To', ' ', 'combobox')
+  await window.press('Tab')
+  await window.until(`document.activeElement.role !== 'combobox'`)
   await window.close()
   await closed()
 })
