@@ -6,17 +6,23 @@ import { retryAllDrafts } from '../upload/draftRetry.ts'
 import { countDraftsOwedToServer } from '../upload/owedDrafts.ts'
 import { flushDraftUploadOnClose } from '../upload/uploadGate.ts'
 import { senderComposeWindow } from '../windows/DraftWindowRegistry.ts'
+import { saveAfterSnapshot } from '../windows/SessionEndDrafts.ts'
 import { noteUnsentAtQuit } from '../windows/unsentAtQuit.ts'
 import { withFilesForDraft } from './DraftAttachmentStore.ts'
 import { deleteDraftEverywhere, discardDraft } from './deleteDraft.ts'
 import { saveNewDraft, writeDraftUpdate } from './saveDraft.ts'
 
 export const draftRequests = {
-  'save-draft-mail': (event, draft) => saveNewDraft(draft, senderComposeWindow(event)),
-  'update-draft-mail': (event, draft) =>
-    withFilesForDraft(positiveInt(draft?.pid), draft?.attachments, () =>
-      writeDraftUpdate(draft, senderComposeWindow(event)),
-    ),
+  'save-draft-mail': (event, draft) => {
+    const window = senderComposeWindow(event)
+    return saveAfterSnapshot(window, () => saveNewDraft(draft, window))
+  },
+  'update-draft-mail': (event, draft) => {
+    const window = senderComposeWindow(event)
+    return saveAfterSnapshot(window, () =>
+      withFilesForDraft(positiveInt(draft?.pid), draft?.attachments, () => writeDraftUpdate(draft, window)),
+    )
+  },
   'delete-draft-mail': (_event, pid) => deleteDraftEverywhere(pid),
   'discard-draft-mail': (_event, pid) => {
     void discardDraft(pid)

@@ -5,7 +5,7 @@ import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import type { AppWindow } from '#platform/types.ts'
-import type { ComposeSnapshot, DraftSavePayload } from '../channels.ts'
+import type { ComposeSnapshot, DraftSavePayload, DraftSaveResult } from '../channels.ts'
 import { saveDraftForSessionEnd } from '../drafts/saveDraft.ts'
 import { suspendDraftUploadsForExit } from '../upload/uploadState.ts'
 import { openComposeWindows, senderComposeWindow } from './DraftWindowRegistry.ts'
@@ -33,6 +33,17 @@ export const snapshotMessages = {
     if (window) snapshots.delete(window)
   },
 } satisfies Subsystem<object>['messages']
+
+/** Runs a save that a window asked for. What the window had handed over before is older, and must not replace it. */
+export async function saveAfterSnapshot(
+  window: AppWindow | null,
+  save: () => Promise<DraftSaveResult>,
+): Promise<DraftSaveResult> {
+  const before = window && snapshots.get(window)
+  const result = await save()
+  if (before && result.ok) before.onlyIfLost = true
+  return result
+}
 
 /** A malformed snapshot must not replace the good one that is held. No snapshot forces an upload. */
 function parseSessionEndSnapshot(raw: unknown): ComposeSnapshot | null {

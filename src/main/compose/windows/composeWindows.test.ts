@@ -85,6 +85,26 @@ test('what was typed comes back after the browser is killed, in one window', asy
   await closeComposeWindows()
 })
 
+test('a draft is not replaced by what its window had handed over before it was saved', async () => {
+  const main = await app.window()
+  await call(main, 'windowAPI.openComposeMailWindow', { type: 'new' })
+  const compose = await app.window('#/compose-mail')
+  const payload = { mail_account_id: accountId, attachments: [] }
+  await call(compose, 'windowAPI.setSessionEndSnapshot', {
+    payload: { ...payload, subject: 'Half' },
+    draftPid: null,
+  })
+  const { pid } = await call<{ pid: number }>(compose, 'emailAPI.saveDraftMail', {
+    ...payload,
+    subject: 'Half of it and the rest',
+  })
+  app.killBrowser()
+  await until(() => composeWindows().some(window => window !== compose))
+  const draft = await call<{ subject: string }>(await app.window(), 'emailAPI.getMailForMailPid', pid)
+  assert.equal(draft.subject, 'Half of it and the rest')
+  await closeComposeWindows()
+})
+
 test('an undo sends nothing and hands the mail to a compose window', async () => {
   const { sendId } = await schedule('Undone', 600)
   const main = await app.window()
