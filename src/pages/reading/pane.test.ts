@@ -197,7 +197,8 @@ test('a table with more cells than are laid out keeps its text in order', async 
   const rows = Array.from({ length: 15_000 }, (_, n) => `<tr><td>row<td><b>no.</b><td>${n};</tr>`)
   const page = await openFolder([`<p>Start<table><tr><td><table>${rows.join('')}</table></table><p>End`])
   await openRow(page)
-  await page.click('button', 'Load full email')
+  // Not with the mouse: the button moves down with each portion that comes above it.
+  await page.until(`(button => { button?.click(); return button })(document.querySelector('button.below'))`)
   const TEXT = `${FRAMES}[0].contentDocument.body.textContent`
   await page.until(`${TEXT}.endsWith('End')`)
   const shown = [...(await page.evaluate<string>(TEXT)).matchAll(/row\s*no\.\s*(\d+);/g)]
