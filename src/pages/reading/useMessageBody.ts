@@ -10,13 +10,10 @@ import { nextTurn } from '#pages/composables/turns.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
-import { cleanAway } from './frame/cleanAway.ts'
+import { cleanAway, isLongToClean, prepareCleaning } from './frame/cleanAway.ts'
 import { type CleanMail, cleanMail } from './frame/cleanMail.ts'
 import { readingSettings } from './settings.ts'
 import { drawableHtml, noteDrawing } from './stuckMails.ts'
-
-/** An ordinary newsletter comes sooner if the window cleans it itself, in less time than a key would notice. */
-const MAX_AT_ONCE = 102_000
 
 export type MessageBody = ReturnType<typeof useMessageBody>
 
@@ -114,7 +111,7 @@ function useCleanMail(pid: number, html: () => string | null) {
     html,
     async (shown, _, onCleanup) => {
       const drawable = shown === null ? null : drawableHtml(pid, shown)
-      isBeingCleaned.value = drawable !== null && drawable.length > MAX_AT_ONCE
+      isBeingCleaned.value = drawable !== null && isLongToClean(drawable)
       let result = drawable === null || isBeingCleaned.value ? null : cleanMail(drawable)
       if (isBeingCleaned.value) {
         const wanted = new AbortController()
@@ -125,6 +122,7 @@ function useCleanMail(pid: number, html: () => string | null) {
       }
       if (result) noteDrawing(pid)
       clean.value = result
+      requestIdleCallback(prepareCleaning)
     },
     { immediate: true },
   )

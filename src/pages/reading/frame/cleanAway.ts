@@ -13,7 +13,7 @@ import { type NodeRecord, nodeBuilder } from './nodeRecords.ts'
 /** What the window cleans itself without a noticeable wait. */
 const SHORT = 20_000
 const MAX_MS = 30_000
-const KEPT_MS = 60_000
+const KEPT_MS = 600_000
 const SIGHT_MS = 2_000
 /** About what a new frame takes to start. */
 const LEFT_MS = 150
@@ -48,6 +48,13 @@ export async function cleanAway(html: string, signal?: AbortSignal): Promise<Cle
   return cleaned
 }
 
+/** Who reads one mail will read others, and a long one should not wait until its process has started. */
+export function prepareCleaning(): void {
+  if (isOutOfSight()) return
+  frame ??= openFrame()
+  keepForNow()
+}
+
 async function cleanInFrame(html: string, signal?: AbortSignal, isSecondTry = false): Promise<CleanMail> {
   clearTimeout(removal)
   frame ??= openFrame()
@@ -67,7 +74,7 @@ async function cleanInFrame(html: string, signal?: AbortSignal, isSecondTry = fa
     if (!(error instanceof EndedError) || isSecondTry) throw error
   } finally {
     port.close()
-    removal = window.setTimeout(removeFrame, KEPT_MS)
+    keepForNow()
   }
   return cleanInFrame(html, signal, true)
 }
@@ -115,6 +122,11 @@ function openFrame() {
   const isLoaded = new Promise(resolve => element.addEventListener('load', resolve, { once: true }))
   document.body.append(element)
   return { element, isLoaded }
+}
+
+function keepForNow(): void {
+  clearTimeout(removal)
+  removal = window.setTimeout(removeFrame, KEPT_MS)
 }
 
 function removeFrame(): void {
