@@ -99,6 +99,7 @@ export async function loadStatistics(
         }),
       })),
     },
+    { title: t('statistics.year'), isWide: true, heat: yearOf(calendar, year) },
   ]
   showFirst(widgets)
   const { firstContacts } = await last
@@ -109,7 +110,6 @@ export async function loadStatistics(
       isWide: true,
       chart: chartOf(firstContacts, { count: t('statistics.newSenders') }),
     },
-    { title: t('statistics.year'), isWide: true, heat: yearOf(calendar, year) },
   ]
 }
 

@@ -17,6 +17,8 @@ const KEPT_MS = 600_000
 const SIGHT_MS = 2_000
 /** About what a new frame takes to start. */
 const LEFT_MS = 150
+/** Nobody tells the window that the frame's process has ended, but a living one says at once that it begins. */
+const BEGINS_MS = 1_000
 
 class EndedError extends Error {}
 
@@ -62,7 +64,7 @@ async function cleanInFrame(html: string, signal?: AbortSignal, isSecondTry = fa
   const { port1: port, port2 } = new MessageChannel()
   const answer = isLoaded.then(() => {
     element.contentWindow!.postMessage(html, '*', [port2])
-    return mailFrom(port, signal)
+    return mailFrom(port, isSecondTry ? MAX_MS : BEGINS_MS, signal)
   })
   try {
     return await withTimeout(Promise.race([answer, leftAlone(signal)]), MAX_MS, () => {
@@ -80,10 +82,16 @@ async function cleanInFrame(html: string, signal?: AbortSignal, isSecondTry = fa
 }
 
 /** Builds the mail out of the portions that come. Fails on what can't be one. */
-const mailFrom = (port: MessagePort, signal?: AbortSignal) =>
+const mailFrom = (port: MessagePort, beginsMs: number, signal?: AbortSignal) =>
   new Promise<CleanMail>((resolve, reject) => {
     const builder = nodeBuilder()
-    port.onmessage = ({ data }: MessageEvent<NodeRecord[] | Omit<CleanMail, 'root'>>) => {
+    const timer = setTimeout(
+      () => reject(new EndedError('The process that cleans mails has ended')),
+      beginsMs,
+    )
+    port.onmessage = ({ data }: MessageEvent<'begun' | NodeRecord[] | Omit<CleanMail, 'root'>>) => {
+      clearTimeout(timer)
+      if (data === 'begun') return
       try {
         signal?.throwIfAborted()
         if (!Array.isArray(data)) return resolve({ root: builder.root(), ...checkedFindings(data) })
@@ -93,7 +101,6 @@ const mailFrom = (port: MessagePort, signal?: AbortSignal) =>
         reject(error)
       }
     }
-    port.addEventListener('close', () => reject(new EndedError('The process that cleans mails has ended')))
   })
 
 /** Rejects when the mail is not wanted any more and the frame would keep the next one waiting. */
