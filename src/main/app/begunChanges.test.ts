@@ -36,6 +36,19 @@ test('a change that ends the app at each start stays a single one, and is given 
   assert.deepEqual(begun(), [])
 })
 
+test('of two changes of one kind the later one is finished last', async () => {
+  for (const color of ['red', 'blue']) write(begunChange('flags', { pids: [1], color }).begin)
+  const done: unknown[] = []
+  await finishBegunChanges({
+    flags: async ({ color }) => {
+      if (color === 'red') await new Promise(setImmediate)
+      done.push(color)
+    },
+  } as Parameters<typeof finishBegunChanges>[0])
+  assert.deepEqual(done, ['red', 'blue'])
+  assert.deepEqual(begun(), [])
+})
+
 test('a job over a view outlives a start without a network, which is found missing only after a moment', async () => {
   const account = await world.addAccount()
   for (const _ of [1, 2]) await account.append('INBOX', testMail())

@@ -106,7 +106,7 @@ export function forgetStarts(): void {
   )
 }
 
-/** Does the rest of what the app did not live to finish, in the order in which it began. */
+/** Does the rest of what the app did not live to finish. Of two changes of one kind, the later one has the last word. */
 export async function finishBegunChanges(
   finish: {
     [K in Kind]: (request: BegunChanges[K]) => Promise<unknown>
@@ -118,8 +118,9 @@ export async function finishBegunChanges(
   ).all()
   if (left.length === 0) return
   prepared(db, 'UPDATE begun_changes SET starts = starts + 1').run()
-  await Promise.all(
-    left.map(async ({ id, kind, request, starts }) => {
+  const finishKind = async (changes: typeof left) => {
+    for (const { id, kind, request, starts } of changes) {
+      if (isLeaving()) return
       const finishOne = finish[kind] as ((request: unknown) => Promise<unknown>) | undefined
       const flow = { kind, isOver: false }
       if (starts < MOST_STARTS)
@@ -129,6 +130,12 @@ export async function finishBegunChanges(
       flow.isOver = true
       if (isLeaving()) return
       await betweenWorkerWrites(() => prepared(db, 'DELETE FROM begun_changes WHERE id = ?').run(id))
-    }),
+    }
+  }
+  // Some kinds wait for another, and a job for the network.
+  await Promise.all(
+    Map.groupBy(left, change => change.kind)
+      .values()
+      .map(finishKind),
   )
 }

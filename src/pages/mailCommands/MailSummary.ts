@@ -1,25 +1,9 @@
 import type { Mail } from '#main/foundation/records/Mail.ts'
+import type { ListMail } from '#main/search/channels.ts'
+import type { ConversationMail } from '#main/threads/shared/ConversationMail.ts'
 
-/** What the list and the commands know of a mail: a whole `Mail`, or a row of the list, which holds no more than this. */
+/** What commands know of a mail: all that a whole `Mail`, a row of the list and a line of a conversation have in common. */
 export type MailSummary = Pick<
   Mail,
-  | 'pid'
-  | 'uid'
-  | 'message_id'
-  | 'mailbox_id'
-  | 'mail_account_id'
-  | 'thread_id'
-  | 'date'
-  | 'subject'
-  | 'mail_from'
-  | 'mb_special_use'
-  | 'flag_color'
-  | 'pinned_at'
-  | 'note'
-  | 'tags'
-  | 'amount_attachments'
-  | 'is_reaction'
-  | 'isSeen'
-  | 'isFlagged'
-  | 'isPinned'
+  (keyof ListMail & keyof ConversationMail) | 'isSeen' | 'isFlagged' | 'isPinned'
 >

@@ -124,8 +124,14 @@ test('a long mail is cleaned in a process of its own, and comes out as a short o
     const page = await openFolder([`${mail}<hr><i>${'Much more. '.repeat(length / 10)}`], {
       'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
     })
+    await page.evaluate(`{
+      const Channel = MessageChannel
+      window.sentAway = 0
+      window.MessageChannel = function () { sentAway++; return new Channel() }
+    }`)
     await openRow(page)
     await page.until(`${FRAMES}[0]?.contentDocument.querySelector('hr + i')`)
+    assert.equal(await page.evaluate('sentAway'), length > 0 ? 1 : 0)
     shown.push(
       await page.evaluate(`(({ head, body }) => {
         body.querySelector('hr + i').remove()

@@ -120,8 +120,9 @@ function useCleanMail(pid: number, html: () => string | null) {
         if (wanted.signal.aborted) return
         isBeingCleaned.value = false
       }
-      if (result) noteDrawing(pid)
       clean.value = result
+      if (!result) return
+      noteDrawing(pid)
       requestIdleCallback(prepareCleaning)
     },
     { immediate: true },
