@@ -17,8 +17,16 @@ const SYSTEM_GROUPS = ['mycontacts', 'starred']
 
 /** The text in pieces of any length. */
 export async function* textOf(filePath: string): AsyncGenerator<string> {
-  if (!(await isWindows1252(filePath))) yield* createReadStream(filePath, 'utf8')
+  if (await isUtf16(filePath)) yield* createReadStream(filePath, 'utf16le')
+  else if (!(await isWindows1252(filePath))) yield* createReadStream(filePath, 'utf8')
   else for await (const bytes of createReadStream(filePath)) yield iconv.decode(bytes, 'windows-1252')
+}
+
+/** What Excel calls "Unicode Text". */
+async function isUtf16(filePath: string): Promise<boolean> {
+  for await (const mark of createReadStream(filePath, { encoding: 'latin1', end: 1 }))
+    return mark === '\xff\xfe'
+  return false
 }
 
 /** Outlook still writes it. As UTF-8 nearly all its special characters are broken; in a damaged UTF-8 file few are. */
