@@ -26,7 +26,8 @@ const MAILS: Record<string, unknown>[] = [
     date: day(1, 0),
   },
   {
-    subject: 'ПРИВЕТ',
+    // As macOS writes the names of files.
+    subject: 'ПРИВЕТ, Юрий: ガイド'.normalize('NFD'),
     body_search_text: 'A plan for the annual party',
     mail_from: person('hanna@example.org'),
     flags: ['seen'],
@@ -80,6 +81,8 @@ test('a search finds what a reader of the mails would find, and counts the same'
   const cases: [SearchCriteria, number[]][] = [
     [{ text: 'cafe ZURI' }, [1]],
     [{ text: 'привет' }, [2]],
+    [{ text: 'юрий' }, [2]],
+    [{ text: 'ガイド' }, [2]],
     [{ text: 'Müller' }, [1, 4]],
     [{ text: 'strasse' }, [4]],
     [{ text: 'annual plan' }, [1, 2]],
