@@ -189,7 +189,10 @@ function indexPlan(text: string, criteria: SearchCriteria): Plan | null {
   const words = stripFtsSyntax(text)
     .split(' ')
     .filter(word => word.length >= 2)
-  const terms = new Set([...words.flatMap(word => [word, ...spellingVariants(word)]), ...literalTerms.flatMap(unicodeForms)])
+  const terms = new Set([
+    ...words.flatMap(word => [word, ...spellingVariants(word)]),
+    ...literalTerms.flatMap(unicodeForms),
+  ])
   const excerptTerms = criteria.subjectOnly ? [] : [...terms]
   const rowParts = [
     ...literalTermClauses(literalTerms, criteria, bind),
