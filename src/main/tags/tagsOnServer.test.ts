@@ -1,12 +1,18 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { rulesNeedingAttentionNow } from '#main/automation/store/AutomationRuleAttentionDAO.ts'
+import { readAutomationRules, replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { createSmartFolder, getSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
+import { testRule } from '#test/rules.ts'
 import { startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
 import { deleteTag, mergeTags } from './catalogue/tagDeletion.ts'
+import { hideTags, showHiddenTag } from './catalogue/tagHiding.ts'
 import { applyTagChanges, applyTagToMailItems } from './changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from './changes/tagTargets.ts'
 import { applyTagsToMails } from './changes/userTagChanges.ts'
+import { listHiddenTags } from './keywords/hiddenTags.ts'
 import { tagIdForKeyword, tagNameOf } from './keywords/TagKeywordStore.ts'
 import { markMdnSentKeywordOnServer, markRedirectedKeywordOnServer } from './marks/markKeywords.ts'
 
@@ -180,6 +186,34 @@ test('a merge spares the mails whose server refuses the target', async () => {
 
   await whileOffline(() => mergeTags([source], target))
   assert.deepEqual([tagNameOf(db, source), tagIdForKeyword(db, 'source')], [null, target])
+})
+
+test('rules and smart folders follow a merged tag, and one that spared the mails of a deleted tag stops', async () => {
+  const [keep, invoices, bills] = [newTag('Keep'), newTag('Invoices'), newTag('Bills')]
+  replaceAutomationRules([
+    testRule([['tag', 'not_in', [keep, bills]]], [['move_to_trash']], { name: 'Sweep' }),
+    testRule([['tag', 'equals', keep]], [['add_tag', String(invoices)]], { name: 'File' }),
+  ])
+  const conditions = [{ field: 'tag', operator: 'equals', value: invoices }]
+  const folder = createSmartFolder({ name: 'To pay', criteria: { matchMode: 'ALL', conditions } })
+  const stored = () => readAutomationRules().map(({ enabled, actions }) => [enabled, actions[0]!.value])
+
+  await mergeTags([invoices], bills)
+  assert.equal(getSmartFolder(folder.id)!.criteria.conditions[0]!.value, bills)
+  assert.deepEqual(stored(), [
+    [true, undefined],
+    [true, String(bills)],
+  ])
+
+  hideTags([keep])
+  assert.deepEqual(
+    stored().map(([enabled]) => enabled),
+    [false, true],
+  )
+  const marks = Object.values(rulesNeedingAttentionNow())
+  assert.deepEqual(marks, [{ reason: 'deleted-tags', labels: ['Keep'] }])
+  await showHiddenTag(listHiddenTags(db)[0]!.group)
+  assert.equal(tagNameOf(db, keep), 'Keep')
 })
 
 test('leaves the marks of a read receipt and a redirect for other programs', async () => {
