@@ -4,6 +4,7 @@ import { rulesNeedingAttentionNow } from '#main/automation/store/AutomationRuleA
 import { readAutomationRules, replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createSmartFolder, getSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
+import { accountWithMails } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
 import { startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
@@ -118,12 +119,26 @@ test('where the server takes no keywords the tag stays on this device, and the u
   assert.deepEqual([await keywordsOnServer(account), tagsOf(pid)], [['', ''], ['Here']])
 })
 
-test('nothing is written under the UIDs of a folder that was renumbered', async () => {
+test('in a folder that was renumbered, nothing is written under its old UIDs; the tag follows its mail', async () => {
   const { account, synced } = await accountWithMail()
   const pid = await synced()
-  db.prepare('UPDATE mails SET uid_validity = 5 WHERE pid = ?').run(pid)
-  assert.deepEqual((await setTag(newTag('Stale'), true, pid)).failedPids, [pid])
-  assert.deepEqual(await keywordsOnServer(account), ['', 'Stale'])
+  await account.append('INBOX', testMail())
+  // The other mail has the UID that this one had.
+  db.prepare('UPDATE mails SET uid_validity = 5, uid = 2 WHERE pid = ?').run(pid)
+  assert.deepEqual((await setTag(newTag('Stale'), true, pid)).enqueuedPids, [pid])
+  await drainQueue()
+  assert.deepEqual(await keywordsOnServer(account), ['Stale', 'Stale'])
+  assert.deepEqual((await account.onServer('INBOX'))[1]!.flags.has('Stale'), false)
+})
+
+test('the tags that many mails got without a network go out together', async () => {
+  const account = await accountWithMails(world, 'a b c d e f')
+  const pids = account.rows('INBOX').map(row => row.pid)
+  await whileOffline(() => setTag(newTag('Many'), true, ...pids))
+  account.proxy.commands.length = 0
+  await drainQueue()
+  assert.equal(account.proxy.commands.filter(line => line.includes('UID STORE')).length, 1)
+  assert.ok((await account.onServer('INBOX')).every(mail => mail.flags.has('Many')))
 })
 
 test('a conversation is tagged as a whole, except the mail that is named the other way', async () => {
