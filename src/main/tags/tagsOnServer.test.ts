@@ -3,12 +3,15 @@ import { after, test } from 'node:test'
 import { rulesNeedingAttentionNow } from '#main/automation/store/AutomationRuleAttentionDAO.ts'
 import { readAutomationRules, replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
 import { createSmartFolder, getSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
+import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { accountWithMails } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
 import { startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
 import { deleteTag, mergeTags } from './catalogue/tagDeletion.ts'
+import { editTag } from './catalogue/tagEditing.ts'
 import { hideTags, showHiddenTag } from './catalogue/tagHiding.ts'
 import { applyTagChanges, applyTagToMailItems } from './changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from './changes/tagTargets.ts'
@@ -211,6 +214,11 @@ test('rules and smart folders follow a merged tag, and one that spared the mails
   ])
   const conditions = [{ field: 'tag', operator: 'equals', value: invoices }]
   const folder = createSmartFolder({ name: 'To pay', criteria: { matchMode: 'ALL', conditions } })
+  const search = savedSearchRequests['saved-searches:create'](NOBODY, {
+    name: 'Open',
+    criteria: { tagName: 'invoices', exclude: [{ field: 'tagName', value: 'Keep' }] },
+  })
+  const searched = () => savedSearchRequests['saved-searches:get'](NOBODY, search.id)!.criteria
   const stored = () => readAutomationRules().map(({ enabled, actions }) => [enabled, actions[0]!.value])
 
   await mergeTags([invoices], bills)
@@ -220,15 +228,19 @@ test('rules and smart folders follow a merged tag, and one that spared the mails
     [true, String(bills)],
   ])
 
+  assert.equal(searched().tagName, 'Bills')
+  await editTag(keep, 'For ever', '#AABBCC')
+  assert.deepEqual(searched().exclude, [{ field: 'tagName', value: 'For ever' }])
+
   hideTags([keep])
   assert.deepEqual(
     stored().map(([enabled]) => enabled),
     [false, true],
   )
   const marks = Object.values(rulesNeedingAttentionNow())
-  assert.deepEqual(marks, [{ reason: 'deleted-tags', labels: ['Keep'] }])
+  assert.deepEqual(marks, [{ reason: 'deleted-tags', labels: ['For ever'] }])
   await showHiddenTag(listHiddenTags(db)[0]!.group)
-  assert.equal(tagNameOf(db, keep), 'Keep')
+  assert.equal(tagNameOf(db, keep), 'For ever')
 })
 
 test('leaves the marks of a read receipt and a redirect for other programs', async () => {

@@ -5,6 +5,7 @@ import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { asOneChange, type BegunChanges } from '#main/queue/begunChanges.ts'
+import { renameTagInSearches } from '#main/search/saved/savedSearches.ts'
 import { applyTagChanges, QUIETLY } from '../changes/applyTagChanges.ts'
 import { writeTagAssignments } from '../changes/localTagWrite.ts'
 import type { ApplyTagResult } from '../changes/tagChangeResult.ts'
@@ -124,8 +125,11 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
 
 /** Its assignments, keywords and labels go with the row. Rules and smart folders that name it go on with its heir. */
 export function deleteTagRow(tagId: number, heirId?: number): void {
-  if (heirId) followTag(tagId, heirId)
-  else switchOffRulesSparingTag({ id: tagId, name: tagNameOf(db, tagId) ?? '' })
+  const name = tagNameOf(db, tagId) ?? ''
+  if (heirId) {
+    followTag(tagId, heirId)
+    renameTagInSearches(name, tagNameOf(db, heirId)!)
+  } else switchOffRulesSparingTag({ id: tagId, name })
   db.prepare('DELETE FROM tags WHERE id = ?').run(tagId)
   invalidateTagKeywords()
 }
