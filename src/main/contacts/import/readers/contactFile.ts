@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { Readable } from 'node:stream'
 import iconv from 'iconv-lite'
+import { readStart } from '#main/foundation/boundedFile.ts'
 import type { SourceRow } from '../channels.ts'
 
 /** What a reader finds out beside the rows; complete once the last row is out. */
@@ -24,9 +25,7 @@ export async function* textOf(filePath: string): AsyncGenerator<string> {
 
 /** What Excel calls "Unicode Text". */
 async function isUtf16(filePath: string): Promise<boolean> {
-  for await (const mark of createReadStream(filePath, { encoding: 'latin1', end: 1 }))
-    return mark === '\xff\xfe'
-  return false
+  return (await readStart(filePath, 2)).toString('latin1') === '\xff\xfe'
 }
 
 /** Outlook still writes it. As UTF-8 nearly all its special characters are broken; in a damaged UTF-8 file few are. */
