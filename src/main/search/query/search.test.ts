@@ -3,6 +3,7 @@ import { after, test } from 'node:test'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeSetting } from '#main/foundation/settings.ts'
+import { provideCatalogues, setLocale } from '#main/i18n/mainI18n.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
 import { searchSettings } from '../settings.ts'
@@ -74,6 +75,14 @@ async function assertFinds(criteria: SearchCriteria, pids: number[]): Promise<vo
     JSON.stringify(criteria),
   )
 }
+test('a folder is found by the name that the sidebar gives it in the user’s language', async () => {
+  provideCatalogues(() => ({ settings: { search: { specialUseLabels: { inbox: 'Posteingang' } } } }))
+  setLocale('de')
+  await assertFinds({ folderName: 'posteingang', text: 'annual' }, [1, 2])
+  await assertFinds({ folderName: 'Junk' }, [4])
+  setLocale('en')
+})
+
 const without = (field: string, value?: string) => ({ exclude: [{ field, value }] }) as SearchCriteria
 
 test('a search finds what a reader of the mails would find, and counts the same', async t => {
