@@ -24,7 +24,6 @@ export const FOLDER_PAIRS: Readonly<Record<string, string>> = {
     'The tables name the columns that rows are written with; their upgrades use the same statements.',
   'migration tags': "Tags that another program wrote into mail files are read with that program's list.",
   'pages/boot pages/theme': 'The first frame is drawn in the colours of the last one.',
-  'pages/compose pages/mailCommands': 'Commands open windows for writing and hold the keys typed meanwhile.',
   'pages/contacts pages/mainWindow':
     'The main window follows the contacts for the senders that its list shows.',
   'pages/help pages/mailCommands': 'The list of shortcuts shows the commands, one of which opens it.',

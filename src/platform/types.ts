@@ -206,6 +206,12 @@ export interface KeyInput {
   alt: boolean
 }
 
+/** As `KeyboardEvent` tells of it; `text` is what it types. */
+export interface KeyPress extends KeyInput {
+  keyCode: number
+  text: string
+}
+
 export interface EditorContext {
   selectionText: string
   isEditable: boolean
@@ -251,6 +257,8 @@ export interface Page extends Events<PageEvents> {
   setWindowOpenHandler(handler: (url: string) => void): void
   /** Runs code in a world of its own, out of the page's reach. */
   evaluate<T = unknown>(expression: string): Promise<T>
+  /** Presses the keys as if the user did. Their `location` is the left of the keyboard, so that the page can tell. */
+  press(keys: readonly KeyPress[]): Promise<void>
   /** Edit commands of the focused field. */
   edit(
     command: 'cut' | 'copy' | 'paste' | 'pasteAsPlainText' | 'undo' | 'redo' | 'selectAll' | 'delete',
@@ -271,14 +279,20 @@ export interface Page extends Events<PageEvents> {
   capture(): Promise<Buffer>
 }
 
+export interface PreparedWindow {
+  window: AppWindow
+  isLoaded: Promise<boolean>
+}
+
 export interface Windows {
   create(options: WindowOptions): AppWindow
   /**
-   * Loads the page of a window ahead and out of sight, so that it opens at once with the first `show`. Until then it is
-   * in no list of windows, and may be lost at any moment, which 'closed' tells. Null when the browser does not do that.
+   * Loads the page of a window ahead and out of sight, so that it opens at once with the first `show`, and takes keys
+   * from its first moment. Until then it is in no list of windows, and once loaded it may be lost at any moment, which
+   * 'closed' tells. `isLoaded` is false when the browser does not do that: such a window loads its page when it is shown.
    * The address may be that of no other window.
    */
-  prepare(options: WindowOptions, url: string): Promise<AppWindow | null>
+  prepare(options: WindowOptions, url: string): PreparedWindow
   /** Their pages must hear of what every page must hear of. */
   prepared(): AppWindow[]
   all(): AppWindow[]

@@ -135,16 +135,18 @@ test('a prepared window is nowhere to be seen before it is shown, and then has t
   const main = await shell.open('main')
   shell.page('ahead', '<title>Ahead</title><p>Ahead</p>')
   const url = (number: number) => `${TEST_ORIGIN}/ahead?${number}`
-  const prepare = (number: number) =>
-    windows.prepare(
+  const prepare = async (number: number) => {
+    const { window, isLoaded } = windows.prepare(
       { page: { bridge: 'app', bridgeArguments: [`${APP_BASE_ARGUMENT}${url(number)}`] } },
       url(number),
     )
+    return { window, isLoaded: await isLoaded }
+  }
   const titles = () =>
     execFileSync('xdotool', ['search', '--onlyvisible', '--name', '.']).toString().split('\n').length
   const before = titles()
 
-  const window = (await prepare(1))!
+  const { window } = await prepare(1)
   await window.page.evaluate(`void (document.body.textContent = typeof channelAPI + ' and changed')`)
   assert.deepEqual([windows.all(), windows.prepared(), titles()], [[main], [window], before])
   window.setBounds({ x: 90, y: 70, width: 510, height: 420 })
@@ -156,13 +158,13 @@ test('a prepared window is nowhere to be seen before it is shown, and then has t
   assert.ok(titles() > before)
 
   // One that nobody needs any more leaves nothing behind, and one is lost with the window that it would open from.
-  const unused = (await prepare(2))!
+  const { window: unused } = await prepare(2)
   unused.destroy()
-  const lost = (await prepare(3))!
+  const { window: lost } = await prepare(3)
   main.destroy()
   await eventually(() => lost.isDestroyed(), 'the loss')
   assert.deepEqual(windows.all(), [window])
-  assert.equal(await prepare(4), null)
+  assert.equal((await prepare(4)).isLoaded, false)
 })
 
 test('after the death of their browser all windows come back with their pages', async () => {

@@ -111,15 +111,27 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   /** Loads the page ahead of the window. False when the browser does not do that. */
   async prepare(url: string): Promise<boolean> {
     waiting.add(this)
+    const lost = Promise.withResolvers<never>()
+    let isLoaded = false
     try {
       const loaded = this.loadURL(url)
       loaded.catch(() => {})
-      await windowBrowser.prepare(url, target => this.#attach(target, url))
-      await loaded
+      await windowBrowser.prepare(url, target => {
+        target.on('gone', () => {
+          if (isLoaded || target !== this.#target) return
+          // The window can still open without it.
+          this.#target = null
+          this.page.detach()
+          lost.reject(new GoneError('The page is gone'))
+        })
+        this.#attach(target, url)
+      })
+      await Promise.race([loaded, lost.promise])
+      isLoaded = true
     } catch {
-      this.destroy()
+      // It loads when it is shown.
     }
-    return !this.#isDestroyed
+    return isLoaded && !this.#isDestroyed
   }
 
   /** Gives a prepared window its place on the screen. */
@@ -523,10 +535,10 @@ export const windows: Windows = {
     queueMicrotask(() => void window.open())
     return window
   },
-  async prepare(options, url) {
+  prepare(options, url) {
     const window = new ShellWindow(options)
     appEvents.emit('page-created', window.page)
-    return (await window.prepare(url)) ? window : null
+    return { window, isLoaded: window.prepare(url) }
   },
   prepared: () => [...waiting],
   all: () => [...open],

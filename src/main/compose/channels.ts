@@ -9,6 +9,7 @@ import type {
   SendAttachment,
   SendCryptoOptions,
 } from '#main/sending/channels.ts'
+import type { KeyPress } from '#platform/types.ts'
 
 /** How a draft reaches the server: encrypted to its sender, or ('device') not at all. */
 export type DraftProtection = ContentProtection
@@ -28,6 +29,8 @@ interface PayloadBase {
   mailAccountId?: number
   /** Added by the main process when the content is protected. */
   draftProtection?: DraftProtection | null
+  /** The window that asked for this one holds under this name what the user has typed since. */
+  keysHeldAs?: string
 }
 
 export interface NewMailPayload extends PayloadBase {
@@ -214,8 +217,13 @@ export interface ResizedImage {
 }
 
 export interface ComposeRequests {
-  /** Nothing opens while the app is locked; a draft that is open already comes to the front. */
-  'open-compose-mail-window': (payload: ComposePayload) => void
+  /**
+   * Says whether a new window comes. Nothing opens while the app is locked; a draft that is open already comes to the
+   * front.
+   */
+  'open-compose-mail-window': (payload: ComposePayload) => boolean
+  /** Presses them in the asking page, one after the other, as if the user did. */
+  'compose:press-keys': (keys: KeyPress[]) => void
   /** The identity ("acct:3", "alias:7") that last wrote to the address. */
   'compose:sender-for-recipient': (address: string) => string | null
   /** A picture that cannot be resized has no entry in the answer. */

@@ -21,6 +21,7 @@ export const composeSubsystem: Subsystem<ComposeRequests> = {
     ...draftRequests,
     ...libraryRequests,
     'open-compose-mail-window': (_event, payload) => openComposeWindowFor(payload),
+    'compose:press-keys': ({ page }, keys) => page.press(keys),
     'compose:sender-for-recipient': (_event, address) => findSenderForRecipient(address),
     'resize-compose-images': (event, { files, preset, sealed }) =>
       resizeComposeImages(

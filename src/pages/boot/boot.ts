@@ -2,8 +2,9 @@
  * Runs before the first frame, so that a window opens looking as the user left it, and then
  * loads the rest of the page. Each step may fail without the others.
  */
-import { collectKeys } from '#pages/compose/typedAhead.ts'
+
 import { applyAccent, applyFontSize, applyTheme } from '#pages/theme/appearance.ts'
+import { collectKeys } from '#pages/typedAhead.ts'
 import { type BootCache, readBootCache } from './bootCache.ts'
 import { showSkeleton } from './skeleton.ts'
 

@@ -15,8 +15,8 @@ import { loadSignatures, noteSignature, swapDefaultSignature } from './signature
 
 let followsRecipient = false
 
-/** Fills the window with what it was opened for, and saves every change from then on. */
-export async function openMail(editorReady: Promise<Editor>): Promise<void> {
+/** Fills the window with what it was opened for, which it returns, and saves every change from then on. */
+export async function openMail(editorReady: Promise<Editor>): Promise<ComposePayload> {
   const given = new Promise<ComposePayload>(resolve => window.windowAPI.onInitData(resolve))
   const payload = await given
   // Not before: a window that was prepared may have waited for days.
@@ -45,6 +45,7 @@ export async function openMail(editorReady: Promise<Editor>): Promise<void> {
   }
   if ('prefillReason' in payload && payload.prefillReason)
     useToast().add({ type: 'info', message: t(`compose.window.${payload.prefillReason}`), timeoutMs: 0 })
+  return payload
 }
 
 /** The files of a forwarded mail come late, but they belong to the start: they alone make no draft. */

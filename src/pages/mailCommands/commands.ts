@@ -38,7 +38,7 @@ import {
 import { defineAsyncComponent } from 'vue'
 import type { FolderRecord } from '#main/accounts/channels.ts'
 import { actionSettings } from '#main/actions/settings.ts'
-import type { ComposePayload, SourceMailPayload } from '#main/compose/channels.ts'
+import type { SourceMailPayload } from '#main/compose/channels.ts'
 import type { MailMark } from '#main/desktop/channels.ts'
 import { FLAG_COLOR_META, type FlagColor, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
@@ -54,7 +54,6 @@ import { showDialog } from '#pages/composables/useDialog.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
-import { holdKeysForNextWindow } from '#pages/compose/typedAhead.ts'
 import FolderPicker from '#pages/folders/FolderPicker.vue'
 import { folderRole } from '#pages/folders/folderTree.ts'
 import { showShortcuts } from '#pages/help/helpDialogs.ts'
@@ -62,6 +61,7 @@ import { t } from '#pages/i18n.ts'
 import { askAndRunRule } from '#pages/rules/ruleCommands.ts'
 import { shortTime } from '#pages/times.ts'
 import { askAndSnooze, askForFollowUp, editNote, pickTags, snooze } from '#pages/triage/triageActions.ts'
+import { openComposeWindow } from '#pages/typedAhead.ts'
 import type { MailSummary } from './MailSummary.ts'
 import { setFlag, setSeen } from './markMails.ts'
 import {
@@ -525,16 +525,6 @@ async function wholeLead({ leads: [lead] }: CommandTarget): Promise<Mail> {
   const mail = (await readAgain([lead!])).get(lead!.pid)
   if (!mail) throw new Error('The mail is gone')
   return mail
-}
-
-async function openComposeWindow(payload: ComposePayload): Promise<void> {
-  const release = holdKeysForNextWindow()
-  try {
-    await window.windowAPI.openComposeMailWindow(payload)
-  } catch (error) {
-    release()
-    throw error
-  }
 }
 
 function compose(type: SourceMailPayload['type'] | 'editdraft', { leads }: CommandTarget): Promise<void> {

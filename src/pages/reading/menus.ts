@@ -5,6 +5,7 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { showContactCard } from '#pages/contacts/contactActions.ts'
 import { t } from '#pages/i18n.ts'
 import { createRuleFromMail } from '#pages/rules/ruleCommands.ts'
+import { openComposeWindow } from '#pages/typedAhead.ts'
 import {
   copyAttachment,
   openAttachment,
@@ -24,8 +25,7 @@ export async function showAddressMenu(
   mailAccountId: number,
 ): Promise<void> {
   const choice = await window.contextMenuAPI.showAddressContextMenu({ address, role })
-  if (choice === 'compose')
-    await window.windowAPI.openComposeMailWindow({ type: 'new', to: [address], mailAccountId })
+  if (choice === 'compose') await openComposeWindow({ type: 'new', to: [address], mailAccountId })
   else if (choice === 'contact') await showContactCard(address)
   else if (choice)
     await createRuleFromMail({

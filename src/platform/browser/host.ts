@@ -34,6 +34,8 @@ interface Awaited {
 }
 
 const OPEN_TIMEOUT_MS = 10_000
+/** Somebody may be waiting for this very window, which can open without that. */
+const PREPARE_TIMEOUT_MS = 5_000
 
 /**
  * One browser process and the pages in it. It is started when first needed, ends with
@@ -124,7 +126,7 @@ export class BrowserHost extends Emitter<HostEvents> {
     this.#preparing = { prepare, opened, opener }
     const timer = setTimeout(
       () => opened.reject(new Error('The browser prepares no window')),
-      OPEN_TIMEOUT_MS,
+      PREPARE_TIMEOUT_MS,
     )
     const forget = () => {
       this.#forgotten = opener.callShell('loadAhead', url, false).catch(() => {})

@@ -55,6 +55,8 @@ const NOTHING_OF_ITS_OWN = [
   '--use-mock-keychain',
   // A covered window must still report that it has painted.
   '--disable-backgrounding-occluded-windows',
+  // It would drop the keys that are pressed before a new window has painted.
+  '--allow-pre-commit-input',
 ]
 
 const LAST_WORDS = 2_000

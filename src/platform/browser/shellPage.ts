@@ -2,7 +2,16 @@ import { answerRequest, receiveMessage } from '../channels.ts'
 import { Emitter, preventable } from '../emitter.ts'
 import type { ClickedPlace, ShellFunctions, ShellReport } from '../page/reports.ts'
 import { spelling } from '../spelling.ts'
-import type { AppWindow, KeyInput, Page, PageEvents, PagePreferences, RequestEvent } from '../types.ts'
+import type {
+  AppWindow,
+  KeyInput,
+  KeyPress,
+  Page,
+  PageEvents,
+  PagePreferences,
+  RequestEvent,
+} from '../types.ts'
+import { withLongTexts } from './longTexts.ts'
 import type { CallingFrame, Context, PageTarget } from './pageTarget.ts'
 import { decode } from './wire.ts'
 
@@ -33,6 +42,17 @@ const HEARD_KEYS: Partial<Record<keyof typeof EDIT_COMMANDS, object>> = {
   selectAll: { key: 'a', code: 'KeyA', modifiers: COMMAND_MODIFIER },
   delete: { key: 'Delete', code: 'Delete' },
 }
+
+/** The browser itself leaves them out for keys that it was told to press, on a Mac for all of them. */
+const KEY_COMMANDS: Record<string, string> = {
+  Backspace: 'deleteBackward',
+  Delete: 'deleteForward',
+  ArrowLeft: 'moveLeft',
+  ArrowRight: 'moveRight',
+  ArrowUp: 'moveUp',
+  ArrowDown: 'moveDown',
+}
+const CHORD_COMMANDS: Record<string, string> = { a: 'selectAll', c: 'copy', v: 'paste', x: 'cut', z: 'undo' }
 
 /** Address of documents that the main process wrote. It belongs to no other page, so it shares no storage. */
 const WRITTEN_ORIGIN = 'https://document.pendravell.invalid/'
@@ -98,7 +118,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     target.on('loaded', () => this.#noteLoaded(target))
     target.on('report', (report, frame) => this.#takeReport(report, frame))
     target.on('post', (text, longTexts, frame, context) => {
-      void this.#takePost(target, decode(text, held => longTexts[held]!) as Post, frame, context)
+      void this.#takePost(target, withLongTexts(decode(text), longTexts) as Post, frame, context)
     })
     target.on('console', text => this.emit('console-message', text))
     target.on('bridge-failed', reason => this.emit('bridge-failed', reason))
@@ -194,6 +214,11 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     ...args: Parameters<ShellFunctions[K]>
   ): Promise<Awaited<ReturnType<ShellFunctions[K]>>> {
     return (await this.#target.promise).callShell(name, ...args)
+  }
+
+  async press(keys: readonly KeyPress[]): Promise<void> {
+    const target = await this.#target.promise
+    await Promise.all(keys.flatMap(eventsOf).map(event => target.call('Input.dispatchKeyEvent', event)))
   }
 
   edit(command: keyof typeof EDIT_COMMANDS): void {
@@ -371,6 +396,16 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
       target.post('failure', id, error instanceof Error ? error.message : String(error), context)
     }
   }
+}
+
+function eventsOf({ key, code, keyCode, text, alt, control, meta, shift }: KeyPress): object[] {
+  const modifiers = (alt ? 1 : 0) + (control ? 2 : 0) + (meta ? 4 : 0) + (shift ? SHIFT_MODIFIER : 0)
+  const command = { 0: KEY_COMMANDS, [COMMAND_MODIFIER]: CHORD_COMMANDS }[modifiers]?.[key]
+  const pressed = { key, code, windowsVirtualKeyCode: keyCode, modifiers, location: 1 }
+  return [
+    { ...pressed, type: text ? 'keyDown' : 'rawKeyDown', text, commands: command ? [command] : [] },
+    { ...pressed, type: 'keyUp' },
+  ]
 }
 
 async function pathOf(target: PageTarget, id: number, context: Context): Promise<string> {

@@ -6,51 +6,15 @@
 const MARK = '\0type'
 const MARK_IN_JSON = '\\u0000type'
 
-/** More in one go holds either end, or the browser between them, for a moment that a person notices. */
-const PIECE_LENGTH = 60_000
+type Marked = { [MARK]: 'undefined' | 'date' | 'map' | 'set' | 'bytes'; value?: unknown }
 
-type Marked = { [MARK]: 'undefined' | 'date' | 'map' | 'set' | 'bytes' | 'text' | 'json'; value?: unknown }
-
-/** Takes a long text, which travels ahead in pieces, and returns the number that stands for it. */
-export type Hold = (text: string) => number
-/** Returns what was held under the number. */
-export type Take = (held: number) => string
-
-export function encode(value: unknown, hold?: Hold): string {
-  const text = JSON.stringify(value === undefined ? { [MARK]: 'undefined' } : mark(value, hold))
-  return hold && text.length > PIECE_LENGTH
-    ? JSON.stringify({ [MARK]: 'json', value: hold(text) } satisfies Marked)
-    : text
+export function encode(value: unknown): string {
+  return JSON.stringify(value === undefined ? { [MARK]: 'undefined' } : mark(value))
 }
 
-export function decode(text: string, take?: Take): unknown {
+export function decode(text: string): unknown {
   const value: unknown = JSON.parse(text)
-  return text.includes(MARK_IN_JSON) ? unmark(value, take) : value
-}
-
-export function* piecesOf(text: string): Generator<string> {
-  for (let at = 0; at < text.length; ) {
-    let end = at + PIECE_LENGTH
-    // Half a character would not arrive.
-    while (/[\ud800-\udbff]/.test(text.charAt(end - 1))) end++
-    yield text.slice(at, end)
-    at = end
-  }
-}
-
-/** Puts together the pieces of long texts until what they belong to is read. */
-export class HeldTexts {
-  readonly #texts = new Map<number, string>()
-
-  add(held: number, piece: string): void {
-    this.#texts.set(held, (this.#texts.get(held) ?? '') + piece)
-  }
-
-  readonly take: Take = held => {
-    const text = this.#texts.get(held)!
-    this.#texts.delete(held)
-    return text
-  }
+  return text.includes(MARK_IN_JSON) ? unmark(value) : value
 }
 
 /** A value that the bridge passes on to the page as it came, since reading and copying it there costs as much again. */
@@ -67,21 +31,19 @@ export class Unread {
 }
 
 /** Returns the very same value when JSON can carry it, so large plain values are never copied. */
-function mark(value: unknown, hold?: Hold): unknown {
-  if (typeof value === 'string' && hold && value.length > PIECE_LENGTH)
-    return { [MARK]: 'text', value: hold(value) } satisfies Marked
+function mark(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value
-  if (Array.isArray(value)) return markList(value, hold)
+  if (Array.isArray(value)) return markList(value)
   if (value instanceof Date) return { [MARK]: 'date', value: value.getTime() }
-  if (value instanceof Map) return { [MARK]: 'map', value: mark([...value], hold) }
-  if (value instanceof Set) return { [MARK]: 'set', value: mark([...value], hold) }
-  if (value instanceof ArrayBuffer) return markBytes(new Uint8Array(value), hold)
+  if (value instanceof Map) return { [MARK]: 'map', value: mark([...value]) }
+  if (value instanceof Set) return { [MARK]: 'set', value: mark([...value]) }
+  if (value instanceof ArrayBuffer) return markBytes(new Uint8Array(value))
   if (ArrayBuffer.isView(value)) {
-    return markBytes(new Uint8Array(value.buffer, value.byteOffset, value.byteLength), hold)
+    return markBytes(new Uint8Array(value.buffer, value.byteOffset, value.byteLength))
   }
   let copy: Record<string, unknown> | null = null
   for (const [key, item] of Object.entries(value)) {
-    const marked = mark(item, hold)
+    const marked = mark(item)
     if (marked === item) continue
     copy ??= { ...value }
     copy[key] = marked
@@ -89,10 +51,10 @@ function mark(value: unknown, hold?: Hold): unknown {
   return copy ?? value
 }
 
-function markList(list: unknown[], hold?: Hold): unknown[] {
+function markList(list: unknown[]): unknown[] {
   let copy: unknown[] | null = null
   for (let i = 0; i < list.length; i++) {
-    const marked = list[i] === undefined ? { [MARK]: 'undefined' } : mark(list[i], hold)
+    const marked = list[i] === undefined ? { [MARK]: 'undefined' } : mark(list[i])
     if (marked === list[i]) continue
     copy ??= [...list]
     copy[i] = marked
@@ -100,40 +62,36 @@ function markList(list: unknown[], hold?: Hold): unknown[] {
   return copy ?? list
 }
 
-function unmark(value: unknown, take?: Take): unknown {
+function unmark(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value
-  if (MARK in value) return restore(value as Marked, take)
+  if (MARK in value) return restore(value as Marked)
   for (const [key, item] of Object.entries(value)) {
-    ;(value as Record<string, unknown>)[key] = unmark(item, take)
+    ;(value as Record<string, unknown>)[key] = unmark(item)
   }
   return value
 }
 
-function restore({ [MARK]: type, value }: Marked, take?: Take): unknown {
-  switch (type) {
+function restore(marked: Marked): unknown {
+  switch (marked[MARK]) {
     case 'undefined':
       return undefined
     case 'date':
-      return new Date((value as number | null) ?? Number.NaN)
+      return new Date((marked.value as number | null) ?? Number.NaN)
     case 'map':
-      return new Map(unmark(value, take) as [unknown, unknown][])
+      return new Map(unmark(marked.value) as [unknown, unknown][])
     case 'set':
-      return new Set(unmark(value, take) as unknown[])
+      return new Set(unmark(marked.value) as unknown[])
     case 'bytes':
-      return readBytes(unmark(value, take) as string)
-    case 'text':
-      return take?.(value as number)
-    case 'json':
-      return take && decode(take(value as number), take)
+      return readBytes(marked.value as string)
   }
 }
 
 // Both ends run this module; each has one of the two ways.
-function markBytes(bytes: Uint8Array, hold?: Hold): Marked {
+function markBytes(bytes: Uint8Array): Marked {
   const value = globalThis.Buffer
     ? Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64')
     : (bytes as Uint8Array & { toBase64(): string }).toBase64()
-  return { [MARK]: 'bytes', value: mark(value, hold) }
+  return { [MARK]: 'bytes', value }
 }
 
 function readBytes(text: string): Uint8Array {

@@ -55,6 +55,7 @@ function windowMethods({ request, message, directSubscription }: Calls) {
 
   return {
     openComposeMailWindow: request('open-compose-mail-window'),
+    pressKeys: request('compose:press-keys'),
     resizeComposeImages: (
       files: { filePath: string; filename?: string }[],
       preset: ResizePreset,

@@ -1,5 +1,4 @@
 import type { ImapFlow } from 'imapflow'
-import { uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -38,7 +37,7 @@ import {
   changesByAccount,
   claimedFlagChange,
   enqueueFlagChange,
-  enqueueMissed,
+  enqueueOvertaken,
   heldPids,
 } from './flagWrites.ts'
 import { changeRowFlags } from './rowFlags.ts'
@@ -63,8 +62,7 @@ interface FlagState {
   flag_color: string | null
 }
 
-type StoreOutcome =
-  { stored: true; keepsColor: boolean; gone: ReadonlySet<number> } | { stored: false; isRefused: boolean }
+type StoreOutcome = { stored: true; keepsColor: boolean } | { stored: false; isRefused: boolean }
 
 const LABEL = 'setFlagColorForMails'
 
@@ -138,7 +136,7 @@ async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: User
       const outcome = await storeColor(folder, group, write)
       if (outcome.stored) {
         await writeRows(group, write, outcome.keepsColor)
-        enqueueMissed(userWrite, actionType, group, outcome.gone, write.color)
+        enqueueOvertaken(userWrite, actionType, group, write.color)
       } else if (!outcome.isRefused) {
         await writeAndQueue(group)
       }
@@ -169,14 +167,13 @@ async function storeColor(
   )
   if (live.usedLiveSync) {
     return live.success
-      ? { stored: true, keepsColor: live.folderTakesColorBits ?? true, gone: live.gone ?? new Set() }
+      ? { stored: true, keepsColor: live.folderTakesColorBits ?? true }
       : { stored: false, isRefused: Boolean(live.permanent) }
   }
   const store = (client: ImapFlow) =>
     inFolder(client, folder.path, mails, async (): Promise<StoreOutcome> => {
       await applyFlagColorChunkedOrThrow(client, uids, operation, color)
-      const gone = await uidsGone(client, uids)
-      return { stored: true, keepsColor: mailboxTakesFlagColorBits(client), gone }
+      return { stored: true, keepsColor: mailboxTakesFlagColorBits(client) }
     })
   try {
     return await withInteractiveClient(

@@ -35,7 +35,7 @@ export function createComposeMailWindow(payload: ComposePayload, onReady?: () =>
     bounds => displays.matching(bounds).workArea,
   )
   const prepared = takePreparedWindow()
-  const window = prepared ?? windows.create({ ...composeWindowOptions(), ...place, title: title() })
+  const window = prepared?.window ?? windows.create({ ...composeWindowOptions(), ...place, title: title() })
   trackComposeWindow(window)
   retitleOnLocaleChange(window, title)
 
@@ -54,16 +54,24 @@ export function createComposeMailWindow(payload: ComposePayload, onReady?: () =>
   })
   window.page.on('page-gone', reason => void handOverCrashedWindow(window, reason))
   window.once('closed', refreshOtherWindows)
-  if (!prepared) {
+  const loadNow = () => {
     window.page.once('did-finish-load', begin)
     loadOrClose(window, buildRendererUrl('compose-mail'), 'Compose')
+  }
+  if (!prepared) {
+    loadNow()
     return window
   }
-  begin()
-  // At the last moment the browser may still give the page up and load another one.
-  window.page.once('did-finish-load', fill)
   window.setBounds(place ?? {})
-  window.show()
+  void prepared.isLoaded.then(isLoaded => {
+    if (window.isDestroyed()) return
+    if (isLoaded) {
+      begin()
+      // At the last moment the browser may still give the page up and load another one.
+      window.page.once('did-finish-load', fill)
+    } else loadNow()
+    window.show()
+  })
   return window
 }
 

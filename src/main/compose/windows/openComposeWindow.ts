@@ -8,17 +8,17 @@ import { raiseWindowDraftProtection, storedDraftCryptoChoice } from '../drafts/d
 import { bringDraftWindowToFront, claimDraftWindow } from './DraftWindowRegistry.ts'
 import { prepareDraftForEditing } from './editDraftGate.ts'
 
-/** Opens at most one window. Where a draft cannot be opened, a toast says why. */
-export async function openComposeWindowFor(payload: ComposePayload): Promise<void> {
-  if (refuseWhileLocked()) return
+/** Opens at most one window, and says whether it does. Where a draft cannot be opened, a toast says why. */
+export async function openComposeWindowFor(payload: ComposePayload): Promise<boolean> {
+  if (refuseWhileLocked()) return false
   const draftPid = payload?.type === 'editdraft' && positiveInt(payload.mailPid)
   if (!draftPid) {
     createComposeWindowOnContent(payload)
-    return
+    return true
   }
-  if (bringDraftWindowToFront(draftPid) || !(await prepareDraftForEditing(draftPid))) return
+  if (bringDraftWindowToFront(draftPid) || !(await prepareDraftForEditing(draftPid))) return false
   // The gate may have waited for the network.
-  if (refuseWhileLocked() || bringDraftWindowToFront(draftPid)) return
+  if (refuseWhileLocked() || bringDraftWindowToFront(draftPid)) return false
   const draftProtection = contentProtection({ draftPid })
   const window = createComposeMailWindow({
     ...payload,
@@ -27,6 +27,7 @@ export async function openComposeWindowFor(payload: ComposePayload): Promise<voi
   })
   claimDraftWindow(draftPid, window)
   raiseWindowDraftProtection(window, draftProtection)
+  return true
 }
 
 /** A window that is not on a draft. One on encrypted content protects every draft that it saves. */

@@ -11,7 +11,6 @@ import {
   storeTagOverRange,
   type TagStoreOutcomes,
   withCheckedUids,
-  withMissing,
 } from './tagStore.ts'
 import type { TagWireName } from './wireTags.ts'
 
@@ -31,12 +30,11 @@ export async function applyTagAddBatch(
 ): Promise<TagStoreOutcomes> {
   const targets = usableUids(uids)
   if (targets.length === 0) return new Map()
-  return withCheckedUids(client, path, targets, options, async () => {
+  return withCheckedUids(client, path, targets, options, () => {
     const wanted = options.stillWanted?.(targets) ?? targets
-    const outcomes = await (isGmail && tag.writeLabel
+    return isGmail && tag.writeLabel
       ? addLabelAndKeyword(client, wanted, tag, options)
-      : storeTagOverRange(client, wanted, tag.keywordName, true, options))
-    return withMissing(client, outcomes)
+      : storeTagOverRange(client, wanted, tag.keywordName, true, options)
   })
 }
 
@@ -54,9 +52,7 @@ export async function applyTagRemoveBatch(
   const labels = isGmail ? removeLabelsOf(tag) : []
   if (uids.length === 0 || keywords.length + labels.length === 0) return sameOutcome(uids, { state: 'noop' })
   if (isGmail) return removeTagOnGmail(client, targets, path, { keywords, labels }, options)
-  return withCheckedUids(client, path, uids, options, async () =>
-    withMissing(client, await storeTagOverRange(client, uids, keywords, false)),
-  )
+  return withCheckedUids(client, path, uids, options, () => storeTagOverRange(client, uids, keywords, false))
 }
 
 function removeKeywordsOf(tag: TagWireName): string[] {

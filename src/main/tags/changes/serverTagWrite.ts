@@ -91,14 +91,12 @@ async function writeBatch(
     )
     return outcomes
   } catch (error) {
-    if (error instanceof UidGenerationChangedError) {
-      requestUidRemapSync(accountId, sourcePath)
-      return sameOutcome(uids, { state: 'missing' })
-    }
+    if (error instanceof UidGenerationChangedError) requestUidRemapSync(accountId, sourcePath)
     // A folder that does not open has not refused the tag: the queue tries again.
-    const failure: TagStoreOutcome = isMissingMailboxError(error)
-      ? failureOf(error)
-      : { state: 'network-error', error }
+    const failure: TagStoreOutcome =
+      error instanceof UidGenerationChangedError || isMissingMailboxError(error)
+        ? failureOf(error)
+        : { state: 'network-error', error }
     if (failure.state === 'failed')
       console.error(`applyTagChanges: IMAP failed for account ${accountId}`, error)
     return sameOutcome(uids, failure)

@@ -11,14 +11,7 @@ import {
   keepHiddenAssignments,
   restoreHiddenAssignments,
 } from './HiddenTagAssignments.ts'
-import {
-  insertMapping,
-  keywordsOf,
-  labelsOf,
-  primaryLabel,
-  tagIdForName,
-  tagNameOf,
-} from './TagKeywordStore.ts'
+import { insertMapping, keywordsOf, labelsOf, primaryLabel, tagIdForName } from './TagKeywordStore.ts'
 import { insertTag, nameForServerKeyword } from './tagAdoption.ts'
 import { invalidateTagKeywords, type Mapping, type MappingKind, mappingKey } from './tagSnapshot.ts'
 
@@ -92,9 +85,7 @@ export function restoreHiddenTag(db: Connection, group: string, namer: TagNamer)
   for (const label of labels) unhideServerKeyword(db, 'label', label)
 
   const namesake = tagIdForName(db, entry.name)
-  const oldId = Number.parseInt(group, 10)
-  const freeId = oldId && tagNameOf(db, oldId) === null ? oldId : null
-  const tagId = namesake ?? insertTag(db, { name: canonicalTagName(entry.name), color: entry.color }, freeId)
+  const tagId = namesake ?? insertTag(db, { name: canonicalTagName(entry.name), color: entry.color })
   // A tag that has a primary one already keeps it.
   const restore = (mapping: Mapping) =>
     insertMapping(db, mapping) || insertMapping(db, { ...mapping, isPrimary: false })

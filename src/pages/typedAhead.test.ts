@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { startAppWithMail } from '#test/appWithMail.ts'
+import { plainMail } from '#test/desktopApp.ts'
+import { eventually } from '#test/pages/hands.ts'
+import { readWithPython } from '#test/sending.ts'
+
+const world = await startAppWithMail({ mails: [plainMail('Stairs')] })
+const { app, main, smtp, xdotool } = world
+after(world.close)
+await main.evaluate(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', 0)`)
+
+const LETTERS = '0123456789abcdefghijklmnopqrstuvwxyz'
+const type = (text: string) => ['type', '--delay', '20', '--args', '1', text]
+const press = (...keys: string[]) => ['key', '--delay', '20', ...keys]
+
+async function sentAfter(...keys: string[]) {
+  await main.until('document.hasFocus()')
+  const before = smtp.received.length
+  xdotool(...keys)
+  await eventually(() => smtp.received.length > before, 'the mail arrives')
+  await eventually(() => app.windows().length === 1, 'the window closes')
+  const { headers, parts } = readWithPython(smtp.received.at(-1)!.raw)
+  return { headers, text: parts.find(({ type }) => type === 'text/plain')!.text.split('\r\n') }
+}
+
+test('a mail can be typed and sent without waiting for its window', async () => {
+  const { headers, text } = await sentAfter(
+    ...press('ctrl+n'),
+    ...type('bob@example.org'),
+    ...press('Tab', 'Tab'),
+    ...type('At nine'),
+    ...press('Tab'),
+    ...type(LETTERS),
+    ...press('Return'),
+    ...type('Alice'),
+    ...press('ctrl+Return'),
+  )
+  assert.deepEqual([headers.to, headers.subject, text], ['bob@example.org', 'At nine', [LETTERS, 'Alice']])
+})
+
+test('no key for an answer does anything in the list', async () => {
+  await world.openMail('Stairs')
+  const { text } = await sentAfter(
+    ...press('ctrl+r'),
+    ...type(`x${LETTERS}`),
+    ...press('Home', 'Delete', 'End', 'ctrl+e', 'ctrl+Return'),
+  )
+  assert.equal(text[0], LETTERS)
+  await main.until(`document.querySelector('.mail-list .row')?.innerText.includes('Stairs')`)
+})
