@@ -134,7 +134,7 @@ test('a long mail is cleaned in a process of its own, and comes out as a short o
     assert.equal(await page.evaluate('sentAway'), length > 0 ? 1 : 0)
     shown.push(
       await page.evaluate(`(({ head, body }) => {
-        body.querySelector('hr + i').remove()
+        for (const more of body.querySelectorAll('hr ~ *')) more.remove()
         body.style.zoom = ''
         return head.lastElementChild.outerHTML + body.outerHTML
       })(${FRAMES}[0].contentDocument)`),
@@ -213,20 +213,32 @@ test('a table with more cells than are laid out keeps its text in order', async 
   )
 })
 
-test('a long mail comes in portions, and is whole in the end', async () => {
-  const rows = Array.from({ length: 900 }, (_, n) => `<tr><td>Row ${n}</td><td><b>${n}</b> of many</td></tr>`)
-  const html = `<p>Start</p><div><table><tbody>${rows.join('')}</tbody></table></div><p>The end</p>`
-  const lines = Array.from({ length: 2_000 }, (_, n) => `${n % 9 ? '' : '\n'}${n % 7 ? '' : '> '}Line  ${n}`)
-  const text = plainTextToHtml([...lines, 'The end'].join('\n'), { flowed: false })
-
-  for (const body of [html, text]) {
+test('a long mail comes in portions, and is copied as if it had come at once', async () => {
+  const many = (piece: (n: number) => string, length = 400) =>
+    Array.from({ length }, (_, n) => piece(n)).join('')
+  const rows = many(n => `<tr><td>Row ${n}</td><td><b>${n}</b> of many</td></tr>`)
+  const lines = many(n => `${n % 9 ? '' : '\n'}${n % 7 ? '' : '> '}Line  ${n}\n`, 2_000)
+  const html = [
+    `<div><table><tbody>${rows}</tbody></table></div>`,
+    `<p>One <b>and <i>${many(n => `word${n} `, 4_000)}</i> on</b></p>`,
+    `<div>${many(n => `<a href="https://a.example/${n}">Link ${n}</a>\n`)}</div>`,
+    many(n => `Line ${n}<br>${n % 5 ? '' : '<br>'}`),
+    `<p>${'漢字'.repeat(8_000)}</p>`,
+    `<pre>${many(n => `${n}  <b>rows</b>\n`)}</pre>`,
+    '<p>The end</p>',
+  ].join('')
+  for (const body of [html, plainTextToHtml(`${lines}The end`, { flowed: false })]) {
     const page = await openFolder([body])
     await openRow(page)
     await frameShows(page, 'The end')
     const [shown, whole] = await page.evaluate<[string, string]>(`(frame => {
-      const shown = frame.body.innerText
+      const copied = () => {
+        frame.getSelection().selectAllChildren(frame.body)
+        return String(frame.getSelection())
+      }
+      const shown = copied()
       frame.body.innerHTML = ${JSON.stringify(body)}
-      return [shown, frame.body.innerText]
+      return [shown, copied()]
     })(${FRAMES}[0].contentDocument)`)
     assert.equal(shown, whole)
     await page.close()

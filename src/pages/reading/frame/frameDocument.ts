@@ -14,6 +14,7 @@ html { overflow: auto hidden !important; scrollbar-width: thin }
 :where(pre) { white-space: pre-wrap }
 :where(blockquote) { margin: 8px 0; padding-inline-start: 12px; border-inline-start: 2px solid var(--mail-line) }
 :not(table) { border-collapse: separate !important }
+svg { all: initial !important; display: block !important; width: 0 !important; height: 0 !important }
 html.folded [data-history] { display: none !important }`
 
 /** In place of the browser's mark for a broken picture. One with a description shows that instead. */

@@ -1,10 +1,13 @@
+import { type ParagraphCutter, paragraphCutter } from './paragraphs.ts'
+
 /**
  * Laying out a long mail in one go holds its window for a moment that a person notices. So a copy of it comes a portion
  * after the other, as it would from a slow network.
  */
 
-/** Of text, and what an element counts for. */
-const FIRST_PORTION = 12_000
+/** What comes in one go. */
+const SHORT = 12_000
+const FIRST_PORTION = 6_000
 const LEAST_PORTION = 4_000
 /** Of what is there already: the browser goes through that for each portion, so a long mail must not have too many. */
 const LEAST_SHARE = 1 / 32
@@ -12,9 +15,13 @@ const WEIGHT_OF_ELEMENT = 80
 const WEIGHT_OF_PICTURE = 500
 /** The smallest part that comes by itself. */
 const PIECE = 2_000
-/** A longer text comes in several, which the browser lays out as one. */
-const LONG_TEXT = 6_000
-const WORDS = new RegExp(`[^]{1,${LONG_TEXT}}(?:(?<!\\S)|$)|[^]{1,${LONG_TEXT}}`, 'gu')
+/** A longer text comes in several. */
+const LONG_TEXT = 3_000
+/** Each ends with a line of the source if it can, else with a word. */
+const LINES_OR_WORDS = new RegExp(
+  `[^]{${LONG_TEXT / 2},${LONG_TEXT}}(?<=\\n)|[^]{1,${LONG_TEXT}}(?:(?<!\\S)|$)|[^]{1,${LONG_TEXT}}`,
+  'gu',
+)
 /** What may come after a portion that took longer or less long is half or twice as much. */
 const PORTION_MS = 16
 /** Where even the least takes long, the browser works on all that is there, and portions would take minutes. */
@@ -27,39 +34,29 @@ interface Piece {
   weight: number
 }
 
-/** Copies what is in `source` into `target`; `isLines`: that is nothing but lines of text and quotes. */
-function* piecesOf(source: Node, target: Node, isLines: boolean): Generator<Piece> {
-  const document = target.ownerDocument!
-  let lines: Piece | null = null
+/** Copies what is in `source` into the last of `open`, to which it adds the elements that it is in. */
+function* piecesOf(source: Node, open: Node[], cutBefore: ParagraphCutter): Generator<Piece> {
+  const depth = open.length - 1
+  const document = open[depth]!.ownerDocument!
+  const piece = (node: Node, weight: number): Piece => {
+    cutBefore(node)
+    return { parent: open[depth]!, node, weight }
+  }
   for (let child = source.firstChild; child; child = child.nextSibling) {
     const weight = weightOf(child)
-    if (isLines && child.nodeName !== 'BLOCKQUOTE') {
-      // All lines of one block are laid out together, however few are new.
-      lines ??= { parent: target, node: document.createElement('div'), weight: 0 }
-      const isEnd = child.nodeName === 'BR' && child.previousSibling?.nodeType === Node.TEXT_NODE
-      if (isEnd && lines.weight > PIECE) {
-        // The end of the block breaks the line.
-        yield lines
-        lines = null
-      } else {
-        lines.node.appendChild(document.importNode(child, true))
-        lines.weight += weight
-      }
-      continue
-    }
-    if (lines) yield lines
-    lines = null
     if (child.nodeType === Node.TEXT_NODE && weight > LONG_TEXT) {
-      for (const [text] of child.nodeValue!.matchAll(WORDS))
-        yield { parent: target, node: document.createTextNode(text), weight: text.length }
+      for (const [text] of child.nodeValue!.matchAll(LINES_OR_WORDS))
+        yield piece(document.createTextNode(text), text.length)
       continue
     }
     const isTaken = weight > PIECE && child.hasChildNodes() && child.nodeName !== 'STYLE'
     const node = document.importNode(child, !isTaken)
-    yield { parent: target, node, weight: isTaken ? WEIGHT_OF_ELEMENT : weight }
-    if (isTaken) yield* piecesOf(child, node, isLines)
+    yield piece(node, isTaken ? WEIGHT_OF_ELEMENT : weight)
+    if (!isTaken) continue
+    open.push(node)
+    yield* piecesOf(child, open, cutBefore)
+    open.pop()
   }
-  if (lines) yield lines
 }
 
 /** Stops counting once it is more than `most`. */
@@ -78,8 +75,8 @@ export interface Filling {
 }
 
 interface FillingOptions {
-  /** `source` holds nothing but lines of text and quotes. */
-  isLines?: boolean
+  /** The copy is only read: a very long paragraph may be cut into several. */
+  cutsParagraphs?: boolean
   /** Runs after each portion, and must lay out `target`. */
   layOut(isLast: boolean): void
   /** Runs what puts a portion in, for somebody who watches the nodes. */
@@ -90,10 +87,11 @@ interface FillingOptions {
 export function fillInPortions(
   source: Node,
   target: Node,
-  { isLines = false, layOut, change = put => put() }: FillingOptions,
+  { cutsParagraphs = false, layOut, change = put => put() }: FillingOptions,
 ): Filling {
-  const isLong = weightOf(source, FIRST_PORTION) > FIRST_PORTION
-  const pieces = piecesOf(source, target, isLines && isLong)
+  const isLong = weightOf(source, SHORT) > SHORT
+  const open = [target]
+  const pieces = piecesOf(source, open, cutsParagraphs && isLong ? paragraphCutter(open) : () => {})
   let amount = isLong ? FIRST_PORTION : Infinity
   let total = 0
   let slow = 0
