@@ -491,6 +491,7 @@ export interface Placeholders {
   'rules.deleteQuestion': 'name'
   'rules.attention.folders': 'names'
   'rules.attention.labels': 'names'
+  'rules.attention.tags': 'names'
   'rules.editor.action': 'number'
   'rules.undecidedMany': 'count'
   'rules.onMails.titleMany': 'count'

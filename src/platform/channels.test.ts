@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { eventually } from '#test/pages/hands.ts'
 import { type Shell, startShell, TEST_ORIGIN } from '#test/shell.ts'
 import { windowBrowser } from './browser/browsers.ts'
@@ -52,6 +53,31 @@ test('a long text arrives whole and in its turn, also from a page that goes at o
   await eventually(() => heard.length === 6, 'all three')
   const sent = `x${'𝄞=+"'.repeat(1e5)}`
   assert.deepEqual(heard, ['long', sent, 'short', '+', 'last', sent])
+})
+
+test('long answers arrive whole, short ones overtake them, and events do not', async () => {
+  const answer = async (event: RequestEvent, value: unknown) => {
+    await nextTurn()
+    if (value === 0) event.page.send('show-toast', { text: 'ä𝄞'.repeat(1e5) })
+    return value
+  }
+  channels.handle('get-mail-text', answer as never)
+  const { evaluate } = shell.hands(await shell.open('main'))
+  const order = await evaluate(`(async () => {
+    const long = [\`\\'"\\\n\r\u2028\0ä€𝄞\`.repeat(1e5), Array(1e5).fill('x'), new Uint8Array(1e5).fill(128)]
+    const order = []
+    const ask = async (name, value) => {
+      const answer = await channelAPI.invoke('get-mail-text', value)
+      order.push(JSON.stringify(answer) === JSON.stringify(value) ? name : name + ' is damaged')
+    }
+    const event = new Promise(done => channelAPI.on('show-toast', ({ text }) => {
+      order.push(text === 'ä𝄞'.repeat(1e5) ? 'event' : 'event is damaged')
+      done()
+    }))
+    await Promise.all([ask('long', long), ask('short', 1), ask('after the event', 0), event])
+    return order.join()
+  })()`)
+  assert.equal(order, 'short,long,event,after the event')
 })
 
 test('failures reach the page as errors, refusals too', async () => {

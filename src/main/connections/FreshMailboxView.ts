@@ -1,8 +1,9 @@
 import type { ImapFlow } from 'imapflow'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { describeImapError } from './imapErrors.ts'
 import { isMailboxSelected } from './imapMailbox.ts'
-import { usableUids } from './imapStoreOps.ts'
+import { IMAP_UID_CHUNK_SIZE, usableUids } from './imapStoreOps.ts'
 
 /**
  * A connection sees a folder as its last SELECT left it, and a server may answer OK to a command for
@@ -36,6 +37,31 @@ export async function ensureUidsInView(client: ImapFlow, uids: readonly unknown[
     if (!client.mailbox) throw error
     return false
   }
+}
+
+/**
+ * Those of the UIDs whose mails another program has taken out of the selected folder. A server answers OK to a STORE for
+ * them. What can't be told counts as there.
+ */
+export async function uidsGone(client: ImapFlow, uids: readonly unknown[]): Promise<Set<number>> {
+  const asked = usableUids(uids)
+  const gone = new Set<number>()
+  try {
+    // A session hears of what others did with the answer to a command.
+    if (asked.length > 0) await client.noop()
+    for (const chunk of chunkArray(asked, IMAP_UID_CHUNK_SIZE)) {
+      const there = await client.search({ uid: buildSequenceString(chunk) }, { uid: true })
+      if (!Array.isArray(there)) continue
+      const found = new Set(there)
+      for (const uid of chunk) if (!found.has(uid)) gone.add(uid)
+    }
+  } catch (error) {
+    console.warn(
+      '[mailbox-view] could not look whether mails have left their folder:',
+      describeImapError(error),
+    )
+  }
+  return gone
 }
 
 /** Which of the UIDs the selected folder holds now. Null when it cannot tell: they may all be there. */

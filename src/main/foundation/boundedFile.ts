@@ -1,4 +1,4 @@
-import { readFileSync, type Stats, statSync } from 'node:fs'
+import { createReadStream, readFileSync, type Stats, statSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 
 // For files that anybody may have made. The readers throw for a file over the limit, and for anything but a regular
@@ -7,6 +7,12 @@ import { readFile, stat } from 'node:fs/promises'
 export async function readBoundedFile(path: string, maxBytes: number): Promise<Buffer> {
   checkFile(await stat(path), maxBytes)
   return readFile(path)
+}
+
+/** The first bytes of a file of any size. */
+export async function readStart(path: string, length: number): Promise<Buffer> {
+  checkFile(await stat(path), Infinity)
+  return Buffer.concat(await createReadStream(path, { end: length - 1 }).toArray())
 }
 
 export function readBoundedFileSync(path: string, maxBytes: number): Buffer {

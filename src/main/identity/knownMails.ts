@@ -15,7 +15,8 @@ interface AppendedMail {
   receivedAt?: Date | string | number
 }
 
-const NOTE = 'INSERT INTO known_mails (mail_account_id, message_id, received_at, size, noted_at, has_left)'
+const NOTE =
+  'INSERT INTO known_mails (mail_account_id, message_id, received_at, size, noted_at, has_left, pid)'
 
 /** Made-up ids changed between versions, so such a mail is known by its time and size alone. */
 const realIdSql = (row: string) => `iif(instr(${row}.mail_identity, '@') > 0,
@@ -23,7 +24,8 @@ const realIdSql = (row: string) => `iif(instr(${row}.mail_identity, '@') > 0,
 
 /** Notes the mails that `pids` selects; to be run right before they are deleted. */
 export const noteLeavingMailsSql = (pids: string) => `
-  ${NOTE} SELECT m.mail_account_id, ${realIdSql('m')}, m.date / 1000, ifnull(m.size, 0), unixepoch() * 1000, 1
+  ${NOTE} SELECT m.mail_account_id, ${realIdSql('m')}, m.date / 1000, ifnull(m.size, 0), unixepoch() * 1000, 1,
+    m.pid
   FROM mails m
   WHERE m.pid IN (${pids}) AND (m.uid > 0 OR EXISTS (SELECT 1 FROM local_mail_sources WHERE pid = m.pid))`
 
@@ -32,6 +34,24 @@ export const KNOWN_AS_SQL = `(
   SELECT 1 + max(k.has_left) FROM known_mails k
   WHERE k.mail_account_id = m.mail_account_id AND k.message_id = ${realIdSql('m')}
     AND k.size = m.size AND ifnull(k.received_at, m.date / 1000) = m.date / 1000)`
+
+const MOVED_ELSEWHERE = `
+  WITH moved AS (
+    SELECT ${realIdSql('m')} AS id, ifnull(size, 0) AS size, date / 1000 AS receivedAt FROM mails m WHERE pid = @pid
+    UNION SELECT message_id, size, received_at FROM known_mails WHERE pid = @pid)
+  SELECT m.pid FROM moved CROSS JOIN mails m ON m.mail_account_id = @accountId
+    AND m.mail_identity BETWEEN moved.id AND moved.id || '__namesake~' AND ${realIdSql('m')} = moved.id
+  WHERE moved.id <> '' AND ifnull(m.size, 0) = moved.size AND m.date / 1000 = moved.receivedAt
+    AND m.pid <> @pid AND m.pid > @newestPid AND +m.uid > 0
+  ORDER BY m.pid DESC LIMIT 1`
+
+/**
+ * The row that a mail has got since another device moved it within its account; its old one may be gone. Rows up to
+ * `newestPid` were there before: they are copies, and no new place.
+ */
+export function rowInNewPlace(pid: number, accountId: number, newestPid: number): number | undefined {
+  return prepared<{ pid: number }>(db, MOVED_ELSEWHERE).get({ pid, accountId, newestPid })?.pid
+}
 
 export interface KnownMail {
   messageId: string
@@ -53,7 +73,7 @@ export function noteAppendedMail(accountId: number, { messageId, size, receivedA
   const id = plainMessageId(messageId ?? '')
   const time = new Date(receivedAt ?? Number.NaN).getTime()
   guarded('[known-mails] a mail could not be noted:', () =>
-    prepared(db, `${NOTE} VALUES (?, ?, ?, ?, ?, 0)`).run(
+    prepared(db, `${NOTE} VALUES (?, ?, ?, ?, ?, 0, NULL)`).run(
       accountId,
       id.includes('@') ? id : '',
       Number.isNaN(time) ? null : Math.floor(time / 1000),

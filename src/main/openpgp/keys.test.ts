@@ -75,6 +75,30 @@ test('no private key or passphrase is readable in the profile or in an answer; a
   assert.equal(getById(twin.id), undefined)
 })
 
+test('an own key that was renewed or revoked in another program is so here, once it is imported again', async () => {
+  const address = 'renewed@example.org'
+  const fingerprint = gpg.createKey(address, { expired: true, passphrase: 'pass' })
+  const bring = async () => {
+    const armored = gpg.privateKey(fingerprint, 'pass')
+    const { merged, key } = await importKey({ armored, mail_account_id: account.id })
+    const own = keyRequests['pgp:own-encryption-key'](NOBODY, {
+      mail_account_id: account.id,
+      from: address,
+    })
+    const twin = getByFingerprint(fingerprint, false)!
+    return [merged, own.status, key.is_revoked, twin.expiration_time === null]
+  }
+  assert.deepEqual(await bring(), [undefined, 'expired', false, false])
+  await assert.rejects(bring(), /already exists/)
+  for (const subkeys of [[], ['*']])
+    gpg.run(['--passphrase', 'pass', '--quick-set-expire', fingerprint, '0', ...subkeys])
+  assert.deepEqual(await bring(), [true, 'ok', false, true])
+  const stored = { id: getByFingerprint(fingerprint, true)!.id, passphrase: 'pass' }
+  assert.ok((await keyRequests['pgp:store-passphrase'](NOBODY, stored)).ok)
+  gpg.revoke(fingerprint)
+  assert.deepEqual(await bring(), [true, 'revoked', true, true])
+})
+
 test('damaged keys are refused with an error', async () => {
   const armored = gpg.publicKey(gpg.createKey('damaged@example.org'))
   const names = Buffer.alloc(30_000, Buffer.of(0xb4, 1, 0x61))

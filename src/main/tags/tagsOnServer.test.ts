@@ -1,12 +1,22 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { rulesNeedingAttentionNow } from '#main/automation/store/AutomationRuleAttentionDAO.ts'
+import { readAutomationRules, replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
+import { createSmartFolder, getSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
+import { NOBODY } from '#test/mail/cryptoMail.ts'
+import { accountWithMails } from '#test/mailWorldActions.ts'
+import { testRule } from '#test/rules.ts'
 import { startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
 import { deleteTag, mergeTags } from './catalogue/tagDeletion.ts'
+import { editTag } from './catalogue/tagEditing.ts'
+import { hideTags, showHiddenTag } from './catalogue/tagHiding.ts'
 import { applyTagChanges, applyTagToMailItems } from './changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from './changes/tagTargets.ts'
 import { applyTagsToMails } from './changes/userTagChanges.ts'
+import { listHiddenTags } from './keywords/hiddenTags.ts'
 import { tagIdForKeyword, tagNameOf } from './keywords/TagKeywordStore.ts'
 import { markMdnSentKeywordOnServer, markRedirectedKeywordOnServer } from './marks/markKeywords.ts'
 
@@ -112,12 +122,26 @@ test('where the server takes no keywords the tag stays on this device, and the u
   assert.deepEqual([await keywordsOnServer(account), tagsOf(pid)], [['', ''], ['Here']])
 })
 
-test('nothing is written under the UIDs of a folder that was renumbered', async () => {
+test('in a folder that was renumbered, nothing is written under its old UIDs; the tag follows its mail', async () => {
   const { account, synced } = await accountWithMail()
   const pid = await synced()
-  db.prepare('UPDATE mails SET uid_validity = 5 WHERE pid = ?').run(pid)
-  assert.deepEqual((await setTag(newTag('Stale'), true, pid)).failedPids, [pid])
-  assert.deepEqual(await keywordsOnServer(account), ['', 'Stale'])
+  await account.append('INBOX', testMail())
+  // The other mail has the UID that this one had.
+  db.prepare('UPDATE mails SET uid_validity = 5, uid = 2 WHERE pid = ?').run(pid)
+  assert.deepEqual((await setTag(newTag('Stale'), true, pid)).enqueuedPids, [pid])
+  await drainQueue()
+  assert.deepEqual(await keywordsOnServer(account), ['Stale', 'Stale'])
+  assert.deepEqual((await account.onServer('INBOX'))[1]!.flags.has('Stale'), false)
+})
+
+test('the tags that many mails got without a network go out together', async () => {
+  const account = await accountWithMails(world, 'a b c d e f')
+  const pids = account.rows('INBOX').map(row => row.pid)
+  await whileOffline(() => setTag(newTag('Many'), true, ...pids))
+  account.proxy.commands.length = 0
+  await drainQueue()
+  assert.equal(account.proxy.commands.filter(line => line.includes('UID STORE')).length, 1)
+  assert.ok((await account.onServer('INBOX')).every(mail => mail.flags.has('Many')))
 })
 
 test('a conversation is tagged as a whole, except the mail that is named the other way', async () => {
@@ -180,6 +204,43 @@ test('a merge spares the mails whose server refuses the target', async () => {
 
   await whileOffline(() => mergeTags([source], target))
   assert.deepEqual([tagNameOf(db, source), tagIdForKeyword(db, 'source')], [null, target])
+})
+
+test('rules and smart folders follow a merged tag, and one that spared the mails of a deleted tag stops', async () => {
+  const [keep, invoices, bills] = [newTag('Keep'), newTag('Invoices'), newTag('Bills')]
+  replaceAutomationRules([
+    testRule([['tag', 'not_in', [keep, bills]]], [['move_to_trash']], { name: 'Sweep' }),
+    testRule([['tag', 'equals', keep]], [['add_tag', String(invoices)]], { name: 'File' }),
+  ])
+  const conditions = [{ field: 'tag', operator: 'equals', value: invoices }]
+  const folder = createSmartFolder({ name: 'To pay', criteria: { matchMode: 'ALL', conditions } })
+  const search = savedSearchRequests['saved-searches:create'](NOBODY, {
+    name: 'Open',
+    criteria: { tagName: 'invoices', exclude: [{ field: 'tagName', value: 'Keep' }] },
+  })
+  const searched = () => savedSearchRequests['saved-searches:get'](NOBODY, search.id)!.criteria
+  const stored = () => readAutomationRules().map(({ enabled, actions }) => [enabled, actions[0]!.value])
+
+  await mergeTags([invoices], bills)
+  assert.equal(getSmartFolder(folder.id)!.criteria.conditions[0]!.value, bills)
+  assert.deepEqual(stored(), [
+    [true, undefined],
+    [true, String(bills)],
+  ])
+
+  assert.equal(searched().tagName, 'Bills')
+  await editTag(keep, 'For ever', '#AABBCC')
+  assert.deepEqual(searched().exclude, [{ field: 'tagName', value: 'For ever' }])
+
+  hideTags([keep])
+  assert.deepEqual(
+    stored().map(([enabled]) => enabled),
+    [false, true],
+  )
+  const marks = Object.values(rulesNeedingAttentionNow())
+  assert.deepEqual(marks, [{ reason: 'deleted-tags', labels: ['For ever'] }])
+  await showHiddenTag(listHiddenTags(db)[0]!.group)
+  assert.equal(tagNameOf(db, keep), 'For ever')
 })
 
 test('leaves the marks of a read receipt and a redirect for other programs', async () => {

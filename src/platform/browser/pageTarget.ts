@@ -5,7 +5,7 @@ import type { Page, PagePreferences, Preventable } from '../types.ts'
 import { type BrowserConnection, GoneError } from './connection.ts'
 import type { PageScripts } from './pageScripts.ts'
 import type { BrowserEvents, ExceptionDetails, FrameInfo, TargetInfo } from './protocol.ts'
-import { encode } from './wire.ts'
+import { encode, piecesOf } from './wire.ts'
 
 /** The script world of the shell's own code, in every frame of every window. */
 const SHELL_WORLD = 'pendravell-shell'
@@ -58,6 +58,10 @@ export interface Context {
   /** What has come so far of a post in pieces: the text that more follows of, and the long texts that are whole. */
   begun: string
   longTexts: string[]
+  /** What is still on its way there; null when all has come. */
+  posting: Promise<void> | null
+  /** Settles no earlier than the last event among it. */
+  postingEvents: Promise<void> | null
 }
 
 /** One page inside the browser, with the sessions of its frames. */
@@ -91,6 +95,7 @@ export class PageTarget extends Emitter<TargetEvents> {
   #shellReady = Promise.withResolvers<void>()
   #bridgeContext: Context | null = null
   #isGone = false
+  #lastHeld = 0
 
   constructor(
     connection: BrowserConnection,
@@ -229,7 +234,11 @@ export class PageTarget extends Emitter<TargetEvents> {
     })
   }
 
-  /** Hands a value to the bridge of the main document, or into the document that `context` names. */
+  /**
+   * Hands a value to the bridge of the main document, or into the document that `context` names. Long texts go ahead in
+   * pieces, and what other windows and requests get comes in between. Only answers overtake each other: a page must not
+   * hear of a change before it has what is older.
+   */
   post(
     kind: 'answer' | 'failure' | 'event',
     key: number | string,
@@ -237,11 +246,42 @@ export class PageTarget extends Emitter<TargetEvents> {
     context = this.#bridgeContext,
   ): void {
     if (!context) return
-    // Within double quotes, each quote of the JSON would take four letters in the message to the browser.
-    const text = encode(value).replaceAll('\\', '\\\\').replaceAll("'", "\\'")
-    const expression = `shellReceive('${kind}',${JSON.stringify(key)},'${text}')`
+    const longTexts = new Map<number, string>()
+    const text = encode(value, long => {
+      longTexts.set(++this.#lastHeld, long)
+      return this.#lastHeld
+    })
+    const last = () => this.#run(context, `shellReceive('${kind}',${JSON.stringify(key)},${quoted(text)})`)
+    const earlier = kind === 'event' ? context.posting : context.postingEvents
+    if (!earlier && longTexts.size === 0) return void last()
+
+    const posting = this.#postInPieces(kind, longTexts, context, earlier).then(last)
+    const all = Promise.all([context.posting, posting]).then(() => {
+      if (context.posting === all) context.posting = null
+      if (context.postingEvents === all) context.postingEvents = null
+    })
+    context.posting = all
+    if (kind === 'event') context.postingEvents = all
+  }
+
+  async #postInPieces(
+    kind: string,
+    longTexts: ReadonlyMap<number, string>,
+    context: Context,
+    earlier: Promise<void> | null,
+  ): Promise<void> {
+    await earlier
+    // What is written ahead of the page would be in the way of everything else in the pipe.
+    for (const [held, text] of longTexts)
+      for (const piece of piecesOf(text))
+        await this.#run(context, `shellHold('${kind}',${held},${quoted(piece)})`)
+  }
+
+  /** Never rejects: a page that is gone needs nothing more. */
+  async #run({ uniqueId }: Context, expression: string): Promise<void> {
     // Only `replMode` bypasses the cache of compiled scripts, which would keep every text twice over for minutes.
-    this.tell('Runtime.evaluate', { expression, uniqueContextId: context.uniqueId, replMode: true })
+    const params = { expression, uniqueContextId: uniqueId, replMode: true }
+    await this.call('Runtime.evaluate', params).catch(() => {})
   }
 
   /** Lives in another process than the page, such as the sandboxed frame of a mail. */
@@ -329,7 +369,16 @@ export class PageTarget extends Emitter<TargetEvents> {
     'Runtime.executionContextCreated': ({ context: info }, sessionId) => {
       const { frameId, isDefault } = info.auxData
       const world = isDefault ? '' : info.name
-      const context = { uniqueId: info.uniqueId, frameId, world, sessionId, begun: '', longTexts: [] }
+      const context: Context = {
+        uniqueId: info.uniqueId,
+        frameId,
+        world,
+        sessionId,
+        begun: '',
+        longTexts: [],
+        posting: null,
+        postingEvents: null,
+      }
       this.#contexts.set(`${sessionId} ${info.id}`, context)
       if (frameId !== this.targetId) return
       if (context.world === SHELL_WORLD) {
@@ -374,17 +423,16 @@ export class PageTarget extends Emitter<TargetEvents> {
 
   /** Puts together again what `page/posting.ts` took apart. */
   #takePiece(piece: string, caller: CallingFrame, context: Context): void {
-    const isPart = '+=.'.includes(piece[0]!)
-    const text = isPart ? context.begun + piece.slice(1) : piece
-    context.begun = piece[0] === '+' ? text : ''
-    if (piece[0] === '+') return
-    if (piece[0] === '=') {
-      context.longTexts.push(text)
-      return
+    if (piece.startsWith('+')) {
+      context.begun += piece.slice(1)
+    } else if (piece.startsWith('=')) {
+      context.longTexts.push(context.begun + piece.slice(1))
+      context.begun = ''
+    } else {
+      const { longTexts } = context
+      context.longTexts = []
+      this.emit('post', piece, longTexts, caller, context)
     }
-    const { longTexts } = context
-    context.longTexts = []
-    this.emit('post', text, longTexts, caller, context)
   }
 
   #noteNavigation(info: FrameInfo): void {
@@ -401,6 +449,11 @@ export class PageTarget extends Emitter<TargetEvents> {
     this.#shellContext = null
     if (!this.#isGone) this.#shellReady = Promise.withResolvers()
   }
+}
+
+/** Within double quotes, each quote of the text would take four letters in the message to the browser. */
+function quoted(text: string): string {
+  return `'${text.replaceAll('\\', '\\\\').replaceAll("'", "\\'").replaceAll('\n', '\\n').replaceAll('\r', '\\r')}'`
 }
 
 function reasonOf({ exception, text }: ExceptionDetails): string {

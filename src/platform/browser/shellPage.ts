@@ -11,7 +11,6 @@ import type {
   PagePreferences,
   RequestEvent,
 } from '../types.ts'
-import { withLongTexts } from './longTexts.ts'
 import type { CallingFrame, Context, PageTarget } from './pageTarget.ts'
 import { decode } from './wire.ts'
 
@@ -118,7 +117,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     target.on('loaded', () => this.#noteLoaded(target))
     target.on('report', (report, frame) => this.#takeReport(report, frame))
     target.on('post', (text, longTexts, frame, context) => {
-      void this.#takePost(target, withLongTexts(decode(text), longTexts) as Post, frame, context)
+      void this.#takePost(target, decode(text, held => longTexts[held]!) as Post, frame, context)
     })
     target.on('console', text => this.emit('console-message', text))
     target.on('bridge-failed', reason => this.emit('bridge-failed', reason))

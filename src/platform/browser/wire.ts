@@ -6,15 +6,51 @@
 const MARK = '\0type'
 const MARK_IN_JSON = '\\u0000type'
 
-type Marked = { [MARK]: 'undefined' | 'date' | 'map' | 'set' | 'bytes'; value?: unknown }
+/** More in one go holds either end, or the browser between them, for a moment that a person notices. */
+const PIECE_LENGTH = 60_000
 
-export function encode(value: unknown): string {
-  return JSON.stringify(value === undefined ? { [MARK]: 'undefined' } : mark(value))
+type Marked = { [MARK]: 'undefined' | 'date' | 'map' | 'set' | 'bytes' | 'text' | 'json'; value?: unknown }
+
+/** Takes a long text, which travels ahead in pieces, and returns the number that stands for it. */
+export type Hold = (text: string) => number
+/** Returns what was held under the number. */
+export type Take = (held: number) => string
+
+export function encode(value: unknown, hold?: Hold): string {
+  const text = JSON.stringify(value === undefined ? { [MARK]: 'undefined' } : mark(value, hold))
+  return hold && text.length > PIECE_LENGTH
+    ? JSON.stringify({ [MARK]: 'json', value: hold(text) } satisfies Marked)
+    : text
 }
 
-export function decode(text: string): unknown {
+export function decode(text: string, take?: Take): unknown {
   const value: unknown = JSON.parse(text)
-  return text.includes(MARK_IN_JSON) ? unmark(value) : value
+  return text.includes(MARK_IN_JSON) ? unmark(value, take) : value
+}
+
+export function* piecesOf(text: string): Generator<string> {
+  for (let at = 0; at < text.length; ) {
+    let end = at + PIECE_LENGTH
+    // Half a character would not arrive.
+    while (/[\ud800-\udbff]/.test(text.charAt(end - 1))) end++
+    yield text.slice(at, end)
+    at = end
+  }
+}
+
+/** Puts together the pieces of long texts until what they belong to is read. */
+export class HeldTexts {
+  readonly #texts = new Map<number, string>()
+
+  add(held: number, piece: string): void {
+    this.#texts.set(held, (this.#texts.get(held) ?? '') + piece)
+  }
+
+  readonly take: Take = held => {
+    const text = this.#texts.get(held)!
+    this.#texts.delete(held)
+    return text
+  }
 }
 
 /** A value that the bridge passes on to the page as it came, since reading and copying it there costs as much again. */
@@ -31,19 +67,21 @@ export class Unread {
 }
 
 /** Returns the very same value when JSON can carry it, so large plain values are never copied. */
-function mark(value: unknown): unknown {
+function mark(value: unknown, hold?: Hold): unknown {
+  if (typeof value === 'string' && hold && value.length > PIECE_LENGTH)
+    return { [MARK]: 'text', value: hold(value) } satisfies Marked
   if (typeof value !== 'object' || value === null) return value
-  if (Array.isArray(value)) return markList(value)
+  if (Array.isArray(value)) return markList(value, hold)
   if (value instanceof Date) return { [MARK]: 'date', value: value.getTime() }
-  if (value instanceof Map) return { [MARK]: 'map', value: mark([...value]) }
-  if (value instanceof Set) return { [MARK]: 'set', value: mark([...value]) }
-  if (value instanceof ArrayBuffer) return markBytes(new Uint8Array(value))
+  if (value instanceof Map) return { [MARK]: 'map', value: mark([...value], hold) }
+  if (value instanceof Set) return { [MARK]: 'set', value: mark([...value], hold) }
+  if (value instanceof ArrayBuffer) return markBytes(new Uint8Array(value), hold)
   if (ArrayBuffer.isView(value)) {
-    return markBytes(new Uint8Array(value.buffer, value.byteOffset, value.byteLength))
+    return markBytes(new Uint8Array(value.buffer, value.byteOffset, value.byteLength), hold)
   }
   let copy: Record<string, unknown> | null = null
   for (const [key, item] of Object.entries(value)) {
-    const marked = mark(item)
+    const marked = mark(item, hold)
     if (marked === item) continue
     copy ??= { ...value }
     copy[key] = marked
@@ -51,10 +89,10 @@ function mark(value: unknown): unknown {
   return copy ?? value
 }
 
-function markList(list: unknown[]): unknown[] {
+function markList(list: unknown[], hold?: Hold): unknown[] {
   let copy: unknown[] | null = null
   for (let i = 0; i < list.length; i++) {
-    const marked = list[i] === undefined ? { [MARK]: 'undefined' } : mark(list[i])
+    const marked = list[i] === undefined ? { [MARK]: 'undefined' } : mark(list[i], hold)
     if (marked === list[i]) continue
     copy ??= [...list]
     copy[i] = marked
@@ -62,36 +100,40 @@ function markList(list: unknown[]): unknown[] {
   return copy ?? list
 }
 
-function unmark(value: unknown): unknown {
+function unmark(value: unknown, take?: Take): unknown {
   if (typeof value !== 'object' || value === null) return value
-  if (MARK in value) return restore(value as Marked)
+  if (MARK in value) return restore(value as Marked, take)
   for (const [key, item] of Object.entries(value)) {
-    ;(value as Record<string, unknown>)[key] = unmark(item)
+    ;(value as Record<string, unknown>)[key] = unmark(item, take)
   }
   return value
 }
 
-function restore(marked: Marked): unknown {
-  switch (marked[MARK]) {
+function restore({ [MARK]: type, value }: Marked, take?: Take): unknown {
+  switch (type) {
     case 'undefined':
       return undefined
     case 'date':
-      return new Date((marked.value as number | null) ?? Number.NaN)
+      return new Date((value as number | null) ?? Number.NaN)
     case 'map':
-      return new Map(unmark(marked.value) as [unknown, unknown][])
+      return new Map(unmark(value, take) as [unknown, unknown][])
     case 'set':
-      return new Set(unmark(marked.value) as unknown[])
+      return new Set(unmark(value, take) as unknown[])
     case 'bytes':
-      return readBytes(marked.value as string)
+      return readBytes(unmark(value, take) as string)
+    case 'text':
+      return take?.(value as number)
+    case 'json':
+      return take && decode(take(value as number), take)
   }
 }
 
 // Both ends run this module; each has one of the two ways.
-function markBytes(bytes: Uint8Array): Marked {
+function markBytes(bytes: Uint8Array, hold?: Hold): Marked {
   const value = globalThis.Buffer
     ? Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64')
     : (bytes as Uint8Array & { toBase64(): string }).toBase64()
-  return { [MARK]: 'bytes', value }
+  return { [MARK]: 'bytes', value: mark(value, hold) }
 }
 
 function readBytes(text: string): Uint8Array {

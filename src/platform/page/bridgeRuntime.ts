@@ -3,8 +3,7 @@
  * named objects to the page. It runs in a script world that the page cannot reach.
  * Import it only from there: without its binding it throws.
  */
-import { withoutLongTexts } from '../browser/longTexts.ts'
-import { decode, encode, Unread } from '../browser/wire.ts'
+import { decode, encode, HeldTexts, Unread } from '../browser/wire.ts'
 import { inPieces } from './posting.ts'
 import { type JoinedWorlds, joinWorlds } from './worlds.ts'
 
@@ -17,6 +16,8 @@ interface BridgeGlobals {
   shellPost(text: string): void
   /** The main process calls it with an answer or an event; `key` is the number of the call or the channel. */
   shellReceive(kind: 'answer' | 'failure' | 'event', key: never, text: string): void
+  /** Brings a piece of a long text ahead of what it belongs to. */
+  shellHold(kind: 'answer' | 'failure' | 'event', held: number, piece: string): void
   /** Files whose paths the main process is looking up. */
   shellFiles: Map<number, File>
 }
@@ -30,18 +31,24 @@ const calls = new Map<number, PromiseWithResolvers<Unread>>()
 const listeners = new Map<string, Set<Listener>>()
 let lastCall = 0
 let worlds: JoinedWorlds | null = null
+/** Long texts of events and failures. Those of answers are held where answers are read. */
+const heldTexts = new HeldTexts()
 
 globals.shellFiles = new Map()
 globals.shellReceive = (kind, key, text) => {
   if (kind === 'event') {
-    const payload = decode(text) as never[]
+    const payload = decode(text, heldTexts.take) as never[]
     for (const listener of [...(listeners.get(key) ?? [])]) deliver(key, listener, payload)
     return
   }
   const call = calls.get(key)
   calls.delete(key)
-  if (kind === 'failure') call?.reject(new Error(decode(text) as string))
+  if (kind === 'failure') call?.reject(new Error(decode(text, heldTexts.take) as string))
   else call?.resolve(new Unread(text))
+}
+globals.shellHold = (kind, held, piece) => {
+  if (kind === 'answer') worlds?.hold(held, piece)
+  else heldTexts.add(held, piece)
 }
 
 function deliver(channel: string, listener: Listener, payload: never[]): void {
@@ -54,7 +61,8 @@ function deliver(channel: string, listener: Listener, payload: never[]): void {
 
 function post(value: unknown[]): void {
   const longTexts: string[] = []
-  postText(encode(withoutLongTexts(value, longTexts)), longTexts)
+  const text = encode(value, long => longTexts.push(long) - 1)
+  postText(text, longTexts)
 }
 
 function call(kind: 'request' | 'path', channel: string, args: unknown[]): Promise<Unread> {

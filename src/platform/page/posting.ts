@@ -1,11 +1,9 @@
-/** Handing more to the main process in one go holds the page for a moment that a person notices. */
-const PIECE = 60_000
+import { piecesOf } from '../browser/wire.ts'
 
 /**
- * Returns what hands over texts in their order, each with the long texts that belong to it. They go in pieces, and keys
- * and clicks get in between. A piece begins with "+" when more of its text follows, else with "=" when it ends a long
- * text, and with "." when it ends the text that those belong to. What fits in one piece and is no long text is sent as
- * it is: JSON begins with none of these.
+ * Returns what hands over texts in their order, each with the long texts that belong to it. Those go ahead in pieces, and
+ * keys and clicks get in between. A piece begins with "+" when more of its text follows, and with "=" when it ends it.
+ * JSON begins with neither.
  */
 export function inPieces(
   hand: (piece: string) => void,
@@ -27,21 +25,13 @@ export function inPieces(
     if (waiting.length > 0) handNext()
   })
 
-  function add(text: string, end: '=' | '.'): void {
-    for (let at = 0; at < text.length; ) {
-      let next = at + PIECE
-      // Half a character would not arrive.
-      while (/[\ud800-\udbff]/.test(text.charAt(next - 1))) next++
-      waiting.push((next < text.length ? '+' : end) + text.slice(at, next))
-      at = next
-    }
-  }
-
   return (text, longTexts) => {
     const isIdle = waiting.length === 0
-    for (const long of longTexts) add(long, '=')
-    if (text.length > PIECE) add(text, '.')
-    else waiting.push(text)
+    for (const long of longTexts) {
+      const pieces = [...piecesOf(long)]
+      waiting.push(...pieces.map((piece, i) => (i < pieces.length - 1 ? '+' : '=') + piece))
+    }
+    waiting.push(text)
     if (isIdle) handNext()
   }
 }

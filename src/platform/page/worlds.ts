@@ -8,7 +8,7 @@
  * tampers with its own end gains nothing.
  */
 
-import { decode, Unread } from '../browser/wire.ts'
+import { decode, HeldTexts, Unread } from '../browser/wire.ts'
 
 const MARK = '\0crossed'
 
@@ -25,10 +25,13 @@ type Crossing =
   | { kind: 'settle'; id: number; failed: boolean; value: unknown }
   | { kind: 'release'; id: number }
   | { kind: 'expose'; name: string; value: unknown }
+  | { kind: 'hold'; held: number; piece: string }
 
 export interface JoinedWorlds {
   /** Hands a named object to the other world. */
   expose(name: string, value: object): void
+  /** Brings a piece of a long text that belongs to an `Unread` value. */
+  hold(held: number, piece: string): void
 }
 
 /** `side` names this end, and `onExposed` takes what the other one exposes. */
@@ -42,6 +45,7 @@ export function joinWorlds(
   const ownFunctionIds = new WeakMap<object, number>()
   const theirFunctions = new Map<number, WeakRef<(...args: unknown[]) => unknown>>()
   const theirPromises = new Map<number, PromiseWithResolvers<unknown>>()
+  const heldTexts = new HeldTexts()
   let lastId = 0
   let lastResult: { failed: boolean; value: unknown } | null = null
 
@@ -98,7 +102,7 @@ export function joinWorlds(
 
   const revive = (reference: Reference): unknown => {
     const { id } = reference
-    if (reference[MARK] === 'unread') return decode(reference.message!)
+    if (reference[MARK] === 'unread') return decode(reference.message!, heldTexts.take)
     if (reference[MARK] === 'error') {
       const error = new Error(reference.message)
       error.name = reference.name ?? 'Error'
@@ -156,8 +160,14 @@ export function joinWorlds(
         break
       case 'expose':
         onExposed?.(crossing.name, unpack(crossing.value))
+        break
+      case 'hold':
+        heldTexts.add(crossing.held, crossing.piece)
     }
   })
 
-  return { expose: (name, value) => cross({ kind: 'expose', name, value: pack(value) }) }
+  return {
+    expose: (name, value) => cross({ kind: 'expose', name, value: pack(value) }),
+    hold: (held, piece) => cross({ kind: 'hold', held, piece }),
+  }
 }

@@ -1,4 +1,5 @@
 import type { ImapFlow } from 'imapflow'
+import { uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -37,7 +38,7 @@ import {
   changesByAccount,
   claimedFlagChange,
   enqueueFlagChange,
-  enqueueOvertaken,
+  enqueueMissed,
   heldPids,
 } from './flagWrites.ts'
 import { changeRowFlags } from './rowFlags.ts'
@@ -62,7 +63,8 @@ interface FlagState {
   flag_color: string | null
 }
 
-type StoreOutcome = { stored: true; keepsColor: boolean } | { stored: false; isRefused: boolean }
+type StoreOutcome =
+  { stored: true; keepsColor: boolean; gone: ReadonlySet<number> } | { stored: false; isRefused: boolean }
 
 const LABEL = 'setFlagColorForMails'
 
@@ -136,7 +138,7 @@ async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: User
       const outcome = await storeColor(folder, group, write)
       if (outcome.stored) {
         await writeRows(group, write, outcome.keepsColor)
-        enqueueOvertaken(userWrite, actionType, group, write.color)
+        enqueueMissed(userWrite, actionType, group, outcome.gone, write.color)
       } else if (!outcome.isRefused) {
         await writeAndQueue(group)
       }
@@ -167,13 +169,14 @@ async function storeColor(
   )
   if (live.usedLiveSync) {
     return live.success
-      ? { stored: true, keepsColor: live.folderTakesColorBits ?? true }
+      ? { stored: true, keepsColor: live.folderTakesColorBits ?? true, gone: live.gone ?? new Set() }
       : { stored: false, isRefused: Boolean(live.permanent) }
   }
   const store = (client: ImapFlow) =>
     inFolder(client, folder.path, mails, async (): Promise<StoreOutcome> => {
       await applyFlagColorChunkedOrThrow(client, uids, operation, color)
-      return { stored: true, keepsColor: mailboxTakesFlagColorBits(client) }
+      const gone = await uidsGone(client, uids)
+      return { stored: true, keepsColor: mailboxTakesFlagColorBits(client), gone }
     })
   try {
     return await withInteractiveClient(

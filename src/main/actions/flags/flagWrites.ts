@@ -101,19 +101,20 @@ function actionsFor(mails: readonly MailPlace[]) {
   }))
 }
 
-/** A move that waited too long went ahead, and the STORE may have missed its mails: the queue sends it again. */
-export function enqueueOvertaken(
+/**
+ * The STORE has missed mails that another device had moved (`gone`), and may have missed those of a move that waited too
+ * long and went ahead: the queue sends it again.
+ */
+export function enqueueMissed(
   write: UserFlagWrite,
   actionType: FlagActionType,
   stored: readonly MailPlace[],
+  gone: ReadonlySet<number>,
   color?: string,
 ): void {
   const overtaken = write.overtaken()
-  if (overtaken.size === 0) return
-  enqueueFlagChange(
-    actionType,
-    stored.filter(mail => overtaken.has(mail.pid)),
-    color,
-  )
+  const missed = stored.filter(mail => overtaken.has(mail.pid) || gone.has(mail.uid))
+  if (missed.length === 0) return
+  enqueueFlagChange(actionType, missed, color)
   requestQueueRunAfterUserWrite()
 }

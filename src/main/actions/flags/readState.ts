@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImapFlow } from 'imapflow'
 import { incrementReadCount } from '#main/bodies/newsletters/NewsletterDAO.ts'
+import { uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -30,7 +31,7 @@ import {
   changesByAccount,
   claimedFlagChange,
   enqueueFlagChange,
-  enqueueOvertaken,
+  enqueueMissed,
   heldPids,
 } from './flagWrites.ts'
 import { changeRowFlags } from './rowFlags.ts'
@@ -181,9 +182,12 @@ export async function deliverReadState(
   const operation = unseen ? 'remove' : 'add'
   const storeIn = async (client: ImapFlow, folder: Folder, mails: MailPlace[]) => {
     try {
-      const store = () => storeFlagsChunkedOrThrow(client, uidsOf(mails), ['\\Seen'], operation)
-      if ((await inFolder(client, folder.path, mails, store)) === 'stored')
-        enqueueOvertaken(write, actionType, mails)
+      const store = async () => {
+        const outcome = await storeFlagsChunkedOrThrow(client, uidsOf(mails), ['\\Seen'], operation)
+        return outcome === 'stored' ? uidsGone(client, uidsOf(mails)) : null
+      }
+      const gone = await inFolder(client, folder.path, mails, store)
+      if (gone) enqueueMissed(write, actionType, mails, gone)
       else delivery.refused.push({ mails, isRenumbered: false })
     } catch (error) {
       if (remapIfRenumbered(error, folder)) return void delivery.refused.push({ mails, isRenumbered: true })

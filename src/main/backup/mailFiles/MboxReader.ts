@@ -8,7 +8,7 @@ export const MAX_MAIL_BYTES = 1024 ** 3
 const LF = 0x0a
 const CR = 0x0d
 const HEAD_STARTS = Buffer.from('F>')
-const HEADER_FIELD = /^[!-9;-~]+:/
+export const HEADER_FIELD = /^[!-9;-~]+:/
 
 interface MboxOptions {
   /**

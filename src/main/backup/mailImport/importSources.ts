@@ -1,10 +1,12 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { readBoundedFile } from '#main/foundation/boundedFile.ts'
+import { readBoundedFile, readStart } from '#main/foundation/boundedFile.ts'
 import type { ImportPosition, MailImportRequest } from '../channels.ts'
 import { parseEmlxFile } from '../mailFiles/EmlxFormat.ts'
-import { MAX_MAIL_BYTES, mboxMessagesOf, readMboxFile } from '../mailFiles/MboxReader.ts'
+import { HEADER_FIELD, MAX_MAIL_BYTES, mboxMessagesOf, readMboxFile } from '../mailFiles/MboxReader.ts'
 import { type MboxStatus, readMboxStatus } from '../mailFiles/MboxStatus.ts'
+
+const HEAD_BYTES = 4096
 
 export interface FileMail {
   raw: Buffer
@@ -23,7 +25,8 @@ export interface SourceEntry {
 export async function entriesOf(
   request: MailImportRequest,
 ): Promise<Iterable<SourceEntry> | AsyncIterable<SourceEntry> | null> {
-  const { format, filePath, fileContent = '', isDirectory } = request
+  const { filePath, fileContent = '', isDirectory } = request
+  const format = request.format === 'emlx' ? 'emlx' : await formatOfContent(request)
   if (format === 'mbox') return mboxEntries(request)
   const paths =
     format === 'emlx' && isDirectory && filePath ? await scanAppleMailDirectory(filePath) : [filePath]
@@ -35,6 +38,19 @@ export async function entriesOf(
     position: { filesDone: index + 1, filesTotal: paths.length },
   }))
 }
+
+/** The name of a file is a guess: a mail of a maildir has no extension, and some programs call an mbox file ".eml". */
+async function formatOfContent({ format, filePath, fileContent = '' }: MailImportRequest) {
+  const start = filePath
+    ? await readStart(filePath, HEAD_BYTES)
+    : Buffer.from(fileContent.slice(0, HEAD_BYTES), 'base64')
+  const text = withoutByteOrderMark(start).toString('latin1')
+  if (text.startsWith('From ')) return 'mbox'
+  return HEADER_FIELD.test(text) ? 'eml' : format
+}
+
+const withoutByteOrderMark = (raw: Buffer) =>
+  raw.toString('latin1', 0, 3) === '\xef\xbb\xbf' ? raw.subarray(3) : raw
 
 async function* mboxEntries({ filePath, fileContent = '' }: MailImportRequest): AsyncGenerator<SourceEntry> {
   const dropped = Buffer.from(filePath ? '' : fileContent, 'base64')
@@ -50,7 +66,13 @@ async function* mboxEntries({ filePath, fileContent = '' }: MailImportRequest): 
 }
 
 /** Whoever picks a single mail wants it, whatever mark it carries. */
-function emlMail(raw: Buffer): FileMail {
+function emlMail(file: Buffer): FileMail {
+  const raw = withoutByteOrderMark(file)
+  const header = raw
+    .toString('latin1', 0, HEAD_BYTES)
+    .trimStart()
+    .split(/\r?\n\r?\n/, 1)[0]!
+  if (!header.split('\n').some(line => HEADER_FIELD.test(line))) throw new Error('The file holds no mail')
   const state = readMboxStatus(raw)
   return { raw, state: state && { flags: state.flags, keywords: state.keywords, deleted: false } }
 }

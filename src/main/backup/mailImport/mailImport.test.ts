@@ -85,6 +85,28 @@ test('an mbox comes into a local folder byte for byte, with flags, dates and tag
   assert.equal((await importMailsFromFile({ format: 'eml', fileContent, ...place })).skippedCount, 1)
 })
 
+test('a file is read by what it holds, whatever its name', async () => {
+  const { place, rows } = localFolder('Odd files')
+  const importAs = async (format: 'eml' | 'mbox', content: string) => {
+    const { importedCount, errorCount } = await importMailsFromFile({
+      ...place,
+      format,
+      filePath: fileOf('odd', content),
+    })
+    return [importedCount, errorCount]
+  }
+  const [marked, framed, second, bare] = ['BOM', 'One', 'Two', 'Maildir'].map(subject =>
+    testMail({ subject }),
+  )
+  const separator = 'From bob@example.org Sun Oct  4 08:05:09 2026\r\n'
+  assert.deepEqual(await importAs('eml', `\xef\xbb\xbf${marked}`), [1, 0])
+  assert.deepEqual(await importAs('eml', `${separator}${framed}\r\n${separator}${second}`), [2, 0])
+  assert.deepEqual(await importAs('mbox', bare!), [1, 0])
+  assert.deepEqual(await importAs('eml', 'no mail'), [0, 1])
+  const stored = await Promise.all(rows().map(({ pid }) => readRawForPid(pid)))
+  assert.deepEqual(stored.map(String), [marked, framed, second, bare])
+})
+
 test('a long text that the database was too busy for comes with the next start', async t => {
   const { place, rows } = localFolder('Busy')
   const refused = t.mock.method(dbAsync, 'run', async () => {

@@ -24,7 +24,7 @@ mock.method(app, 'getPath', () => database.folder)
 after(() => Promise.all([web.stop(), database.close()]))
 beforeEach(clearContacts)
 
-function fileOf(name: string, text: string, encoding: 'utf8' | 'latin1' = 'utf8'): string {
+function fileOf(name: string, text: string, encoding: BufferEncoding = 'utf8'): string {
   writeFileSync(join(database.folder, name), text, encoding)
   return join(database.folder, name)
 }
@@ -102,7 +102,7 @@ const LAYOUTS = [
     'Ada|Mill|||||ada@a.org|website=a.org,telegram=@ada_b',
   ],
   ['pipedrive', 'csv', 'Name,Email — Work,Phone — Home\nAda,ada@a.org,3', 'Ada|||||3|ada@a.org|'],
-  ['unknown', 'txt', 'Display Name,E-Mail,Handy\nAda,ada@a.org,2', 'Ada||||2||ada@a.org|'],
+  ['unknown', 'txt', '\uFEFFDisplay Name\tE-Mail\tHandy\r\nŻółć\tada@a.org\t2', 'Żółć||||2||ada@a.org|'],
   [
     'ldif',
     'ldif',
@@ -115,13 +115,20 @@ const LAYOUTS = [
     `\uFEFFBEGIN:VCARD\nN;CHARSET=ISO-8859-1;ENCODING=QUOTED-PRINTABLE:B=FC=\nron;Ada\nORG:A\\;B;Sales\nitem1.EMAIL:ada@a.org\nEMAIL:2@a.org\nEMAIL:3@a.org\nEMAIL:4@a.org\nTEL;CELL;WORK:2\nTEL:1\nTEL;VALUE=uri;TYPE="voice,home":tel:3\nPHOTO:a\n b\nX-SOCIALPROFILE;type=twitter:ada\nURL:http\\://a.org\nEND:VCARD\nBEGIN:VCARD\nFN:Cut off`,
     'Ada Büron|A;B||1|2|3|ada@a.org,2@a.org,3@a.org,4@a.org|x=ada,website=http://a.org',
   ],
+  [
+    'native',
+    'vcf',
+    'BEGIN:VCARD\nFN:Ada\nEMAIL;type=HOME:old@a.org\ngroup1.EMAIL;type=WORK;type=pref:ada@a.org\nTEL;type=WORK;type=FAX:9\nTEL;type=WORK:1\nEND:VCARD',
+    'Ada|||1|||ada@a.org,old@a.org|',
+  ],
 ] as const
 
 for (const [layout, extension, text, expected] of LAYOUTS) {
   test(`a ${extension} file in the layout "${layout}" imports`, async () => {
-    // As Outlook writes it on Windows.
-    const encoding = layout === 'outlook-de' ? 'latin1' : 'utf8'
-    const { detectedFormat, totalRows } = await importFile(fileOf(`book.${extension}`, text, encoding))
+    // As Outlook writes it on Windows, and Excel as "Unicode Text".
+    const encodings: Record<string, BufferEncoding> = { 'outlook-de': 'latin1', unknown: 'utf16le' }
+    const file = fileOf(`book.${extension}`, text, encodings[layout])
+    const { detectedFormat, totalRows } = await importFile(file)
     assert.deepEqual([detectedFormat, totalRows, ada()], [layout, 1, expected])
   })
 }

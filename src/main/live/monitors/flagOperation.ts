@@ -1,6 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
-import { uidBeyondView } from '#main/connections/FreshMailboxView.ts'
+import { uidBeyondView, uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { isMailboxSelected, mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { usableUids } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -20,6 +20,8 @@ interface LiveFlagResult {
   /** For a failure: the server refused, as opposed to a lost connection. */
   permanent?: boolean
   folderTakesColorBits?: boolean
+  /** The uids that have left the folder. */
+  gone?: ReadonlySet<number>
 }
 
 const NOT_USED: LiveFlagResult = { success: false, usedLiveSync: false }
@@ -51,7 +53,13 @@ export async function executeFlagOperationViaLiveSync(
     const isOfAnother = (known: number) => generation > 0 && known > 0 && known !== generation
     if (!mayUse(client) || uidValidities.map(uidValidityOf).some(isOfAnother)) return NOT_USED
     await applyFlagColorChunkedOrThrow(client, usableUids(uids), operation, color)
-    return { success: true, usedLiveSync: true, folderTakesColorBits: mailboxTakesFlagColorBits(client) }
+    const gone = await uidsGone(client, uids)
+    return {
+      success: true,
+      usedLiveSync: true,
+      folderTakesColorBits: mailboxTakesFlagColorBits(client),
+      gone,
+    }
   } catch (error) {
     console.error('executeFlagOperationViaLiveSync: flag operation failed', error)
     return { success: false, usedLiveSync: true, permanent: !isNetworkError(error) }

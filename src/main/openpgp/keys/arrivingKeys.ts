@@ -71,7 +71,7 @@ export async function mergeKeyMaterialIntoRow(id: number, incomingArmored: strin
   const row = keys.getById(id)
   if (!row?.armored_key || keys.hasPrivateKey(row.fingerprint)) return false
   if (row.armored_key.trim() === incomingArmored.trim()) return false
-  const merged = await unite(row.armored_key, incomingArmored).catch(() => null)
+  const merged = await uniteKeys(row.armored_key, incomingArmored).catch(() => null)
   if (!merged) return false
   const validation = await validateKey(merged)
   // Another copy may have been merged meanwhile, and its revocation must not get lost.
@@ -81,9 +81,10 @@ export async function mergeKeyMaterialIntoRow(id: number, incomingArmored: strin
 }
 
 /** Null when the stored key holds everything already. Throws for another key. */
-async function unite(storedArmored: string, incomingArmored: string) {
+export async function uniteKeys(storedArmored: string, incomingArmored: string) {
   const stored = await readArmoredKey(storedArmored)
-  const merged = await stored.update((await readArmoredKey(incomingArmored)).toPublic())
+  const incoming = await readArmoredKey(incomingArmored)
+  const merged = await stored.update(stored.isPrivate() ? incoming : incoming.toPublic())
   return Buffer.compare(merged.write(), stored.write()) === 0 ? null : merged
 }
 

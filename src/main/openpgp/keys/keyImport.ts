@@ -3,10 +3,10 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { ImportedKey, KeyToGenerate, KeyToImport } from '../channels.ts'
 import { onDecryptionKeyAdded } from '../decryptionKeys.ts'
-import { mergeKeyMaterialIntoRow } from './arrivingKeys.ts'
+import { mergeKeyMaterialIntoRow, uniteKeys } from './arrivingKeys.ts'
 import { keyForPage } from './keyRecords.ts'
 import * as keys from './PGPKeyDAO.ts'
-import { analyzeArmoredKey, generateKeyPair, type KeyAnalysis } from './PGPManager.ts'
+import { analyzeArmoredKey, generateKeyPair, type KeyAnalysis, validateKey } from './PGPManager.ts'
 import { openPrivateKey } from './sealedSecrets.ts'
 
 // Keys that the user makes or brings. There is no wait between the look for a stored row and the writes, so two
@@ -27,11 +27,14 @@ export async function importKey(request: KeyToImport): Promise<ImportedKey> {
   return key.privateKeyArmored ? importPrivateKey(key, request) : importPublicKey(key, request)
 }
 
-function importPrivateKey(key: KeyAnalysis, options: Options): ImportedKey {
+async function importPrivateKey(key: KeyAnalysis, options: Options): Promise<ImportedKey> {
   const stored = keys.getByFingerprint(key.fingerprint, true)
   if (!stored) return imported(addOwnKey(key, options).id, ...passphraseWarning(key, options))
-  if (!openPrivateKey(stored).unreadable)
+  const { value, unreadable } = openPrivateKey(stored)
+  if (!unreadable) {
+    if (await renewOwnKey(stored.id, value, key)) return { ...imported(stored.id), merged: true }
     throw new Error('A private key with this fingerprint already exists.')
+  }
   keys.update(stored.id, {
     armored_key: key.publicKeyArmored,
     ...key.validation,
@@ -39,6 +42,19 @@ function importPrivateKey(key: KeyAnalysis, options: Options): ImportedKey {
   })
   onDecryptionKeyAdded(stored.mail_account_id)
   return { ...imported(stored.id), restored: true }
+}
+
+/** What the user did to the key in another program, such as a later expiry or a revocation. Its passphrase stays. */
+async function renewOwnKey(id: number, armored: string | null, key: KeyAnalysis): Promise<boolean> {
+  const renewed = armored && (await uniteKeys(armored, key.privateKeyArmored!))
+  if (!renewed) return false
+  keys.update(id, {
+    armored_key: renewed.toPublic().armor(),
+    encrypted_private_key: encryptForStorage(renewed.armor()),
+    ...(await validateKey(renewed)),
+  })
+  onDecryptionKeyAdded(keys.getById(id)?.mail_account_id ?? null)
+  return true
 }
 
 async function importPublicKey(key: KeyAnalysis, options: Options): Promise<ImportedKey> {

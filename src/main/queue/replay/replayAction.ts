@@ -1,19 +1,22 @@
+import { uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
 import { deleteUidsChunkedOrThrow, storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { applyFlagColorChunkedOrThrow } from '#main/foundation/flags/imapFlagColors.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId, mailboxPathSql } from '#main/foundation/mailboxIds.ts'
+import { rowInNewPlace } from '#main/identity/knownMails.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import {
   FLAG_SET_ACTION_TYPES,
-  FLAG_WRITING_ACTION_TYPES,
   isOneOf,
   LABEL_ACTION_TYPES,
   QUEUED_MOVE_TYPES,
   type QueuedAction,
   SEEN_ADD_ACTION_TYPES,
+  SEEN_AND_FLAG_ACTION_TYPES,
   SEEN_REMOVE_ACTION_TYPES,
   TAG_ACTION_TYPES,
 } from '#main/localCopy/queue/actionTypes.ts'
@@ -23,25 +26,39 @@ import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { overtakenPidsOf } from '#main/localCopy/queue/overtaking.ts'
 import { startsOfQueuedMoves } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { idOf } from '#main/localCopy/queue/payloads.ts'
-import { placeOf, type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
+import { pidsWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
+import {
+  placeOf,
+  type ReplayTarget,
+  resolveReplayUids,
+  type UidTransition,
+} from '#main/localCopy/queue/uidHandover.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { readOnlyFolderError } from '../refusalNotice.ts'
 import { rollbackSeenByPids } from '../SeenFlagRollback.ts'
 import { takeCopiesBack } from './copiesOfDiscardedMove.ts'
-import { assertSelectedIsWritable, withReplayClient, withReplayUids } from './replayConnection.ts'
+import {
+  assertSelectedIsWritable,
+  isOutOfReach,
+  withReplayClient,
+  withReplayUids,
+} from './replayConnection.ts'
 import { replayMoveMessages } from './replayMove.ts'
-import { emptyReplayResult, type ReplayResult } from './replayResult.ts'
-import { replayLabelAction, replayTagAction } from './replayTags.ts'
+import { emptyReplayResult, MailsNotFoundError, type ReplayResult } from './replayResult.ts'
+import { replayLabelAction, replayTags } from './replayTags.ts'
 
-/** Tells the server what one action says. Throws when that did not happen; the run decides what follows. */
+/**
+ * Tells the server what one action says, which is no change of tags. Throws when that did not happen; the run decides what
+ * follows.
+ */
 export async function replayAction(action: QueuedAction): Promise<ReplayResult> {
   const type = action.action_type
   if (isOneOf(QUEUED_MOVE_TYPES, type)) return replayMoveMessages(action)
   if (type === 'delete') return replayDeleteMessages(action)
   if (type === 'undelete') return replayUndelete(action)
 
-  if (isOneOf(FLAG_WRITING_ACTION_TYPES, type)) await replayFlagWrites(action)
-  else if (isOneOf(LABEL_ACTION_TYPES, type)) await replayLabelAction(action)
+  if (isOneOf(SEEN_AND_FLAG_ACTION_TYPES, type)) return replayFlagWrites(action)
+  if (isOneOf(LABEL_ACTION_TYPES, type)) await replayLabelAction(action)
   else console.warn(`[OfflineQueue] Unknown action type: ${type}`)
   return emptyReplayResult()
 }
@@ -91,64 +108,136 @@ async function replayUndelete(action: QueuedAction): Promise<ReplayResult> {
   return { ...emptyReplayResult(), staleAccounts: [accountId, idOf(targetAccount) || accountId] }
 }
 
-/** Read state, flag colour or a tag, folder by folder. */
-async function replayFlagWrites(action: QueuedAction): Promise<void> {
+/** A mail to write to, with the action that asks for it. */
+export interface FlagWrite extends ReplayTarget {
+  action: QueuedAction
+}
+
+/** Read state or flag colour. */
+async function replayFlagWrites(action: QueuedAction): Promise<ReplayResult> {
   const type = action.action_type
   const overtaken = overtakenPidsOf(action.payload)
-  const mails = followMovedRows(action).filter(mail => !overtaken.has(mail.mailPid))
-  for (const ofFolder of Map.groupBy(mails, mail => mail.mailboxPath).values()) {
-    if (isOneOf(TAG_ACTION_TYPES, type)) await replayTagAction(action, ofFolder[0]!)
-    else if (isOneOf(SEEN_ADD_ACTION_TYPES, type)) await replaySeen(ofFolder, 'add')
-    else if (isOneOf(SEEN_REMOVE_ACTION_TYPES, type)) await replaySeen(ofFolder, 'remove')
-    else
-      await replayFlagColor(
-        ofFolder,
-        isOneOf(FLAG_SET_ACTION_TYPES, type) ? 'add' : 'remove',
-        action.payload.color,
-      )
+  const mails = writesOf(action).filter(mail => !overtaken.has(mail.mailPid))
+  const { lost, hasMoved } = await writeWhereTheyAre(mails, ofFolder => {
+    if (isOneOf(SEEN_ADD_ACTION_TYPES, type)) return replaySeen(ofFolder, 'add')
+    if (isOneOf(SEEN_REMOVE_ACTION_TYPES, type)) return replaySeen(ofFolder, 'remove')
+    const operation = isOneOf(FLAG_SET_ACTION_TYPES, type) ? 'add' : 'remove'
+    return replayFlagColor(ofFolder, operation, action.payload.color)
+  })
+  return {
+    ...emptyReplayResult(),
+    staleAccounts: hasMoved ? [action.mail_account_id] : [],
+    ...(lost.length > 0 && {
+      rest: { indexes: lost.map(mail => mail.index), error: new MailsNotFoundError() },
+    }),
   }
 }
+
+/** For actions that write the same tag. `failures` has what stopped those that did not get through, by their ids. */
+export async function replayTagActions(
+  actions: readonly QueuedAction[],
+): Promise<{ failures: Map<number, unknown>; hasMoved: boolean }> {
+  const failures = new Map<number, unknown>()
+  const { lost, hasMoved } = await writeWhereTheyAre(actions.flatMap(writesOf), async ofFolder => {
+    try {
+      const { gone, failed } = await replayTags(ofFolder)
+      for (const [{ action }, error] of failed) failures.set(action.id, error)
+      return gone
+    } catch (error) {
+      if (isOutOfReach(error)) throw error
+      for (const { action } of ofFolder) failures.set(action.id, error)
+      return new Set()
+    }
+  })
+  for (const { action } of lost) failures.set(action.id, new MailsNotFoundError())
+  return { failures, hasMoved }
+}
+
+/**
+ * Writes folder by folder, and again to the mails that another device has moved meanwhile. `write` returns the uids that
+ * are no longer in their folder; `lost` are those whose new place no row tells.
+ */
+async function writeWhereTheyAre(
+  mails: readonly FlagWrite[],
+  write: (ofFolder: FlagWrite[]) => Promise<ReadonlySet<number>>,
+): Promise<{ lost: FlagWrite[]; hasMoved: boolean }> {
+  const writeAll = async (all: readonly FlagWrite[]) => {
+    const gone: FlagWrite[] = []
+    for (const ofFolder of Map.groupBy(all, mail => mail.mailboxPath).values()) {
+      const uids = await write(ofFolder)
+      gone.push(...ofFolder.filter(mail => uids.has(mail.uid)))
+    }
+    return gone
+  }
+  const lost: FlagWrite[] = []
+  const moved: FlagWrite[] = []
+  for (const mail of await writeAll(mails)) {
+    const place = newPlaceOf(mail.action, mail)
+    if (place) moved.push({ ...mail, ...place })
+    else lost.push(mail)
+  }
+  lost.push(...(await writeAll(moved)))
+  return { lost, hasMoved: moved.length > 0 }
+}
+
+type Place = Omit<UidTransition, 'mailPid'>
 
 /**
  * The mails of an action where the server has them now. A move made online hands no uid to queued actions, so they
  * follow its row; not into another account, whose server this action does not reach.
  */
-function followMovedRows(action: QueuedAction): ReplayTarget[] {
+function writesOf(action: QueuedAction): FlagWrite[] {
   const mails = resolveReplayUids(db, action)
   const moving = pidsWithUnfinishedMoves(
     db,
     mails.map(mail => mail.mailPid),
   )
   const starts = startsOfQueuedMoves(db, moving)
-  const placeOfRow = prepared<{ accountId: number; path: string; uid: number; uidValidity: number }>(
-    db,
-    `
-    SELECT mail_account_id AS accountId, ${mailboxPathSql('mailbox_id')} AS path, uid,
-      ifnull(uid_validity, 0) AS uidValidity
-    FROM mails WHERE pid = ?
-  `,
-  )
-  return mails.flatMap(mail => {
+  return mails.flatMap((target): FlagWrite | [] => {
+    const mail = { ...target, action }
     // The row of a queued move runs ahead of its mail, which still lies where that move starts.
     const start = starts.get(mail.mailPid)
     if (start && placeOf(start) === placeOf(mail)) return mail
-    const row = moving.has(mail.mailPid) ? undefined : placeOfRow.get(mail.mailPid)
-    const place = start ?? (row && { ...row, mailboxPath: row.path })
-    if (place && place.accountId !== mail.accountId) return []
-    return place?.uid
-      ? { ...mail, mailboxPath: place.mailboxPath, uid: place.uid, uidValidity: place.uidValidity }
-      : mail
+    const row = moving.has(mail.mailPid) ? undefined : placeOfRow(mail.mailPid)
+    if (!start && !row) return { ...mail, ...newPlaceOf(action, mail) }
+    const place = start ?? row!
+    if (place.accountId !== mail.accountId) return []
+    const { mailboxPath, uid, uidValidity } = place
+    return uid ? { ...mail, mailboxPath, uid, uidValidity } : mail
   })
 }
 
-async function replaySeen(mails: ReplayTarget[], operation: 'add' | 'remove'): Promise<void> {
+function placeOfRow(pid: number): Place | undefined {
+  const sql = `
+    SELECT mail_account_id AS accountId, ${mailboxPathSql('mailbox_id')} AS mailboxPath, uid,
+      ifnull(uid_validity, 0) AS uidValidity
+    FROM mails WHERE pid = ?`
+  return prepared<Place>(db, sql).get(pid)
+}
+
+/** Where a sync has found a mail that another device had moved. Read state and flag are newer there if the user has changed them since. */
+function newPlaceOf(
+  action: QueuedAction,
+  { mailPid, accountId }: ReplayTarget,
+): (Place & { mailPid: number }) | undefined {
+  // On Gmail the rows of a mail stand for one message.
+  const newestPid = useImapflow().isGmailAccount(accountId) ? 0 : (action.newest_mail_pid ?? mailPid)
+  const pid = rowInNewPlace(mailPid, accountId, newestPid)
+  if (!pid || pidsWithUnfinishedMoves(db, [pid]).has(pid)) return undefined
+  if (!isOneOf(TAG_ACTION_TYPES, action.action_type) && pidsWrittenSince(0).has(pid)) return undefined
+  const place = placeOfRow(pid)
+  return place && { ...place, mailPid: pid }
+}
+
+async function replaySeen(mails: FlagWrite[], operation: 'add' | 'remove'): Promise<ReadonlySet<number>> {
   const { accountId, mailboxPath } = mails[0]!
-  const outcome = await withReplayClient(accountId, client =>
-    withReplayUids(client, mailboxPath, `seen:${operation}`, mails, uids =>
-      storeFlagsChunkedOrThrow(client, uids, ['\\Seen'], operation),
-    ),
+  const gone = await withReplayClient(accountId, client =>
+    withReplayUids(client, mailboxPath, `seen:${operation}`, mails, async uids => {
+      const outcome = await storeFlagsChunkedOrThrow(client, uids, ['\\Seen'], operation)
+      return outcome === 'stored' ? uidsGone(client, uids) : null
+    }),
   )
-  if (outcome === 'stored') return
+  if (gone) return gone
   rollbackSeenByPids(
     db,
     mails.map(mail => mail.mailPid),
@@ -156,13 +245,19 @@ async function replaySeen(mails: ReplayTarget[], operation: 'add' | 'remove'): P
   )
   broadcast('refresh-all-mail-data-from-db')
   await refreshMailboxCounters([formatMailboxId(mailboxPath, accountId)])
+  return new Set()
 }
 
-function replayFlagColor(mails: ReplayTarget[], operation: 'add' | 'remove', color: unknown): Promise<void> {
+function replayFlagColor(
+  mails: FlagWrite[],
+  operation: 'add' | 'remove',
+  color: unknown,
+): Promise<ReadonlySet<number>> {
   const { accountId, mailboxPath } = mails[0]!
   return withReplayClient(accountId, client =>
-    withReplayUids(client, mailboxPath, `flag-color:${operation}`, mails, uids =>
-      applyFlagColorChunkedOrThrow(client, uids, operation, color),
-    ),
+    withReplayUids(client, mailboxPath, `flag-color:${operation}`, mails, async uids => {
+      await applyFlagColorChunkedOrThrow(client, uids, operation, color)
+      return uidsGone(client, uids)
+    }),
   )
 }

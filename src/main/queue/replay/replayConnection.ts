@@ -28,6 +28,11 @@ export function accountBehindFailure(error: unknown): number | undefined {
   return isObject(error) ? accountsBehindFailures.get(error) : undefined
 }
 
+/** It says nothing about the change, and the next one would fail likewise. */
+export function isOutOfReach(error: unknown): boolean {
+  return accountBehindFailure(error) !== undefined || isNetworkError(error)
+}
+
 /** Without a client it throws an error that tells a server out of reach from an unusable account. */
 export function withReplayClient<T>(accountId: number, work: (client: ImapFlow) => Promise<T>): Promise<T> {
   const watched = (client: ImapFlow) =>

@@ -14,8 +14,13 @@ export interface ReplayResult {
   leftInSource: ReplayTarget[]
   /** Accounts whose rows do not show what the server has now. */
   staleAccounts: number[]
-  /** A move that got through only in part: the payload indexes still to do, and what stopped it, if not the time. */
+  /** What got through only in part: the payload indexes still to do, and what stopped it, if not the time. */
   rest?: { indexes: number[]; error?: unknown }
+}
+
+/** The mails have left their folder, and no row says where they are. */
+export class MailsNotFoundError extends Error {
+  override readonly name = 'MailsNotFoundError'
 }
 
 export function emptyReplayResult(): ReplayResult {

@@ -13,9 +13,10 @@ import { idOf, textsIn } from '#main/localCopy/queue/payloads.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
 import { applyTagAddBatch, applyTagRemoveBatch } from '#main/tags/changes/MailTagImapOps.ts'
+import type { TagStoreOutcomes } from '#main/tags/changes/tagStore.ts'
 import type { TagWireName } from '#main/tags/changes/wireTags.ts'
 import { deleteGmailLabel, renameOrMergeGmailLabel, withLabelClient } from '#main/tags/gmail/GmailLabelOps.ts'
-import { markLabelSeen } from '#main/tags/gmail/GmailLabelSeen.ts'
+import { noteLabelSet } from '#main/tags/gmail/GmailLabelSeen.ts'
 import {
   dropLabelAliases,
   isHiddenServerKeyword,
@@ -24,46 +25,64 @@ import {
   mayWriteLabel,
   primaryKeyword,
   primaryLabel,
-  registerTagLabel,
   tagIdForKeyword,
   tagIdForLabel,
   tagNameOf,
 } from '#main/tags/keywords/TagKeywordStore.ts'
 import { normalizeLabel } from '#main/tags/tagNameRules.ts'
 import { identityOfPid } from '../IdentityMetadataCarry.ts'
+import type { FlagWrite } from './replayAction.ts'
 import { withReplayClient } from './replayConnection.ts'
 
 // Both replays go by how things stand now, not by how they stood when the action was queued. Otherwise a late
 // replay would write what the user has undone since, and the next sync would read it back as a change.
 
-export async function replayTagAction(action: QueuedAction, mail: ReplayTarget): Promise<void> {
-  const { payload } = action
-  const isAdd = action.action_type === 'add_tag'
-  const tagId = idOf(payload.tag_id)
-  const isGmail = Boolean(payload.is_gmail)
-  const tag = isAdd ? wireNameToAdd(action, mail) : wireNameToRemove(payload, mail)
-  if (typeof tag === 'string') {
-    console.info(`[OfflineQueue] Action ${action.id} (${action.action_type}): ${tag}, skipped`)
-    return
-  }
-
-  const { uid, uidValidity, mailboxPath: path } = mail
-  const identity = identityOfPid(db, mail.mailPid)
-  const outcomes = await withReplayClient(mail.accountId, client =>
-    isAdd
-      ? applyTagAddBatch(client, [uid], path, tag, isGmail, { uidValidity })
-      : applyTagRemoveBatch(client, [{ uid, messageId: identity }], path, tag, isGmail, { uidValidity }),
-  )
-  const outcome = outcomes.get(uid)
-  if (!outcome) throw new Error('tag replay: no outcome reported')
-  if (outcome.state === 'missing') throw new Error('tag replay: target uid unresolved')
-  if (outcome.state === 'failed' || outcome.state === 'network-error')
-    throw outcome.error ?? new Error('tag replay failed')
-  if (outcome.state !== 'success' || outcome.label !== 'set' || !identity) return
-  guarded('[OfflineQueue] could not note the Gmail label', () => {
-    registerTagLabel(db, tagId, tag.labelName, 'app')
-    markLabelSeen(db, mail.accountId, tagId, [identity])
+/** The mails are in one folder. Returns the uids that have left it, and what stopped the others. */
+export async function replayTags(
+  mails: readonly FlagWrite[],
+): Promise<{ gone: Set<number>; failed: Map<FlagWrite, unknown> }> {
+  const gone = new Set<number>()
+  const failed = new Map<FlagWrite, unknown>()
+  const named = mails.flatMap(mail => {
+    const tag = isAdd(mail) ? wireNameToAdd(mail.action, mail) : wireNameToRemove(mail.action.payload, mail)
+    if (typeof tag !== 'string') return { mail, tag }
+    console.info(`[OfflineQueue] Action ${mail.action.id} (${mail.action.action_type}): ${tag}, skipped`)
+    return []
   })
+  for (const group of Map.groupBy(named, ({ mail, tag }) => JSON.stringify([isAdd(mail), tag])).values()) {
+    const written = group.map(({ mail }) => mail)
+    const outcomes = await storeTag(written, group[0]!.tag)
+    for (const mail of written) {
+      const outcome = outcomes.get(mail.uid)
+      if (outcome?.state === 'missing') gone.add(mail.uid)
+      else if (!outcome) failed.set(mail, new Error('tag replay: no outcome reported'))
+      else if (outcome.state === 'failed' || outcome.state === 'network-error')
+        failed.set(mail, outcome.error ?? new Error('tag replay failed'))
+    }
+  }
+  return { gone, failed }
+}
+
+const isAdd = ({ action }: FlagWrite) => action.action_type === 'add_tag'
+
+async function storeTag(mails: readonly FlagWrite[], tag: TagWireName): Promise<TagStoreOutcomes> {
+  const { action, accountId, mailboxPath: path } = mails[0]!
+  const isGmail = Boolean(action.payload.is_gmail)
+  const uidValidities = new Map(mails.map(mail => [mail.uid, mail.uidValidity]))
+  const items = mails.map(({ uid, mailPid }) => ({ uid, messageId: identityOfPid(db, mailPid) }))
+  const outcomes = await withReplayClient(accountId, client =>
+    isAdd(mails[0]!)
+      ? applyTagAddBatch(client, [...uidValidities.keys()], path, tag, isGmail, { uidValidities })
+      : applyTagRemoveBatch(client, items, path, tag, isGmail, { uidValidities }),
+  )
+  const labelled = items.flatMap(({ uid, messageId }) => {
+    const outcome = outcomes.get(uid)
+    return messageId && outcome?.state === 'success' && outcome.label === 'set' ? [messageId] : []
+  })
+  guarded('[OfflineQueue] could not note the Gmail label', () =>
+    noteLabelSet(db, accountId, idOf(action.payload.tag_id), tag.labelName, labelled),
+  )
+  return outcomes
 }
 
 /** Actions of earlier versions have only `tag_name`: the label on Gmail, the keyword elsewhere. */

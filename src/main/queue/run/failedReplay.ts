@@ -8,6 +8,7 @@ import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import {
   MAILBOX_SWITCH_DEPENDENCY,
   mailboxSwitchFailure,
@@ -18,24 +19,38 @@ import {
   MailboxSwitchedError,
   UidGenerationChangedError,
 } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
-import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
+import { FLAG_WRITING_ACTION_TYPES, isOneOf, type QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 import { crossAccountTargetOf } from '#main/localCopy/queue/payloads.ts'
-import { failAction, findSnoozeLinkedToAction } from '#main/localCopy/queue/queueRows.ts'
+import { deleteAction, failAction, findSnoozeLinkedToAction } from '#main/localCopy/queue/queueRows.ts'
 import { extractUidReplayTargets } from '#main/localCopy/queue/uidHandover.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { endAction, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
 import { settleIfTargetUnavailable } from '../endings/sweeps.ts'
 import { explainRefusal } from '../refusalNotice.ts'
 import { accountBehindFailure, ReplayLockBusyError } from '../replay/replayConnection.ts'
+import { MailsNotFoundError } from '../replay/replayResult.ts'
 import { MOVE_RESOLVED_EXTERNALLY } from '../snoozeLocation.ts'
+import { hasSyncedSince } from './awaitedSyncs.ts'
 import { convertMoveToReconciliation } from './snoozeReconciliation.ts'
 
 /**
  * Decides what becomes of a claimed action whose replay failed. Only what the server says about the change itself
  * costs an attempt: an account that can't be reached or is too busy, for however long, has refused nothing.
  */
-export async function handleConflict(action: QueuedAction, error: unknown): Promise<void> {
+export async function handleConflict(
+  action: QueuedAction,
+  error: unknown,
+  runQueue: () => unknown,
+): Promise<void> {
+  if (isAboutPlaces(action, error)) {
+    if (error instanceof UidGenerationChangedError)
+      markUidRemapPending([formatMailboxId(error.path, action.mail_account_id)])
+    const isFinal = action.attempts >= action.max_attempts || hasSyncedSince(action, runQueue)
+    if (!isFinal) return leaveForNextRun(action, null)
+    if (error instanceof MailsNotFoundError) return endForDeletedMails(action)
+  }
   if (error instanceof UidGenerationChangedError) return endOnUidGenerationChange(action, error)
   if (error instanceof ImapAccountUnusableError && (await settleIfTargetUnavailable(action))) return
   if (error instanceof ReplayLockBusyError) return giveAttemptBack(action.id)
@@ -61,6 +76,19 @@ export async function handleConflict(action: QueuedAction, error: unknown): Prom
   const isDelete = error instanceof ImapCommandRejectedError && error.operation === 'delete'
   const target = isDelete ? null : crossAccountTargetOf(action.payload, action.mail_account_id)
   explainRefusal(target ?? action.mail_account_id, error)
+}
+
+/** A sync finds the mails of a mark or tag again, unless they are gone. */
+function isAboutPlaces({ action_type: type }: QueuedAction, error: unknown): boolean {
+  if (error instanceof MailsNotFoundError) return true
+  const isRenumbered = error instanceof UidGenerationChangedError && !(error instanceof MailboxSwitchedError)
+  return isRenumbered && isOneOf(FLAG_WRITING_ACTION_TYPES, type)
+}
+
+/** Nothing is left to mark, and what waits behind it finds that out by itself. */
+function endForDeletedMails({ id, action_type }: QueuedAction): void {
+  console.info(`[OfflineQueue] Action ${id} (${action_type}): another device has deleted its mails`)
+  deleteAction(db, id)
 }
 
 /** Its numbers could name other mails now, so it is never sent (RFC 4549). */
@@ -97,7 +125,7 @@ export function giveAttemptBack(id: number): void {
   ).run(id)
 }
 
-function leaveForNextRun({ id }: QueuedAction, message: string): void {
+function leaveForNextRun({ id }: QueuedAction, message: string | null): void {
   prepared(db, `UPDATE pending_actions SET status = 'pending', last_error = ? WHERE id = ?`).run(message, id)
 }
 

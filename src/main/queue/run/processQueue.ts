@@ -11,6 +11,7 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { MailboxSwitchedError } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { partition } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   FLAG_WRITING_ACTION_TYPES,
   isOneOf,
@@ -18,12 +19,14 @@ import {
   type QueuedAction,
   SEEN_AND_FLAG_ACTION_TYPES,
   SNOOZE_RECONCILIATION_ACTION,
+  TAG_ACTION_TYPES,
 } from '#main/localCopy/queue/actionTypes.ts'
 import { broadcastQueueStatus, hasUnfinishedLabelAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { crossAccountTargetOf, sourcePathAt } from '#main/localCopy/queue/payloads.ts'
 import { readAction, readActions } from '#main/localCopy/queue/queueRows.ts'
 import {
+  noteFlagsWritten,
   onlineMoveTouches,
   requestQueueRunAfterUserWrite,
   userFlagWriteTouches,
@@ -33,10 +36,11 @@ import { isLeaving } from '#main/runtime/exitState.ts'
 import { begunChange, write } from '../begunChanges.ts'
 import { namesOldMailboxUids } from '../endings/moveRollback.ts'
 import { quarantineInvalidAction, settleIfTargetUnavailable } from '../endings/sweeps.ts'
-import { replayAction } from '../replay/replayAction.ts'
-import { withReplayClient } from '../replay/replayConnection.ts'
+import { replayAction, replayTagActions } from '../replay/replayAction.ts'
+import { isOutOfReach, withReplayClient } from '../replay/replayConnection.ts'
 import { MOVE_RESOLVED_EXTERNALLY } from '../snoozeLocation.ts'
-import { actionsInProgress } from '../WorkInProgress.ts'
+import { actionsInProgress, endClaimed } from '../WorkInProgress.ts'
+import { isAwaitingSync } from './awaitedSyncs.ts'
 import { completeActionWithUidHandover } from './completeAction.ts'
 import { giveAttemptBack, handleConflict } from './failedReplay.ts'
 import { finishRows } from './interruptedRows.ts'
@@ -83,9 +87,8 @@ export async function letQueueGoFirst(): Promise<void> {
 async function runLanes(isWanted: (lane: Lane) => boolean): Promise<number> {
   if (!networkMonitor.isOnline || isLeaving()) return 0
   resetInterruptedActions()
-  await guarded(
-    '[OfflineQueue] could not end snoozes of mails that are elsewhere:',
-    endSnoozesOfMailsElsewhere,
+  await guarded('[OfflineQueue] could not end snoozes of mails that are elsewhere:', () =>
+    endSnoozesOfMailsElsewhere(processQueue),
   )
   const { lanes, actionsOfMail } = await readQueue()
   const counts = await Promise.all(lanes.filter(isWanted).map(lane => runLane(lane, actionsOfMail)))
@@ -172,10 +175,12 @@ async function runLane(lane: Lane, actionsOfMail: ActionsOfMail): Promise<number
   const run: LaneRun = { isToRepeat: false, staleAccounts: new Set() }
   let done = 0
   let isConnected = false
+  const tried = new Set<number>()
   try {
     for (const [index, id] of lane.actionIds.entries()) {
       if (index % ACTIONS_IN_TURN === ACTIONS_IN_TURN - 1) await nextTurn()
-      if (isLeaving() || lane.accountIds.some(isOutOfReach)) break
+      if (isLeaving() || lane.accountIds.some(isPaused)) break
+      if (tried.has(id)) continue
       let action = readyAction(id, lane, actionsOfMail)
       if (action && lane.accountIds.length > 1) {
         // A move that ran while its target's account was removed may have left it to the queue.
@@ -187,7 +192,14 @@ async function runLane(lane: Lane, actionsOfMail: ActionsOfMail): Promise<number
         if (!isConnected) break
         action = readyAction(id, lane, actionsOfMail)
       }
-      if (action && (await runAction(action, run))) done++
+      if (!action) continue
+      const others = lane.actionIds.slice(index + 1, index + ACTIONS_IN_TURN)
+      const actions = [
+        action,
+        ...alikeAmong(others, action, other => readyAction(other, lane, actionsOfMail)),
+      ]
+      for (const { id } of actions) tried.add(id)
+      done += await runActions(actions, run)
     }
   } finally {
     busyLanes.delete(lane.key)
@@ -208,7 +220,9 @@ async function runLane(lane: Lane, actionsOfMail: ActionsOfMail): Promise<number
 function readyAction(id: number, lane: Lane, actionsOfMail: ActionsOfMail): QueuedAction | undefined {
   const action = readAction(db, id)
   if (action?.status !== 'pending' || isNonRetryableError(action.last_error)) return undefined
-  return mustWait(action) || isBehindAnother(action, lane, actionsOfMail) ? undefined : action
+  return isAwaitingSync(id) || mustWait(action) || isBehindAnother(action, lane, actionsOfMail)
+    ? undefined
+    : action
 }
 
 /**
@@ -228,7 +242,7 @@ async function connectsTo({ accountIds }: Lane): Promise<boolean> {
   return true
 }
 
-function isOutOfReach(accountId: number): boolean {
+function isPaused(accountId: number): boolean {
   return BackoffManager.isInBackoff(accountId) || isSignInPaused(accountId)
 }
 
@@ -270,46 +284,93 @@ interface LaneRun {
   staleAccounts: Set<number>
 }
 
-/** Call it in the same turn in which the action was read: whoever withdraws or narrows one leaves a claimed one alone. */
-async function runAction(action: QueuedAction, run: LaneRun): Promise<boolean> {
-  const { id } = action
+/** The server takes a tag for many mails at once, and each has an action of its own. */
+function alikeAmong(
+  ids: readonly number[],
+  first: QueuedAction,
+  readyAction: (id: number) => QueuedAction | undefined,
+): QueuedAction[] {
+  if (!isOneOf(TAG_ACTION_TYPES, first.action_type)) return []
+  const tagOf = ({ action_type, payload: { tag_id, keywords } }: QueuedAction) =>
+    JSON.stringify([action_type, tag_id, keywords])
+  return ids
+    .flatMap(id => readyAction(id) ?? [])
+    .filter(action => tagOf(action) === tagOf(first) && !namesOldMailboxUids(action))
+}
+
+/**
+ * One action, or those of one tag. Call it in the same turn in which they were read: whoever withdraws or narrows one
+ * leaves a claimed one alone. Returns how many are done.
+ */
+async function runActions(actions: readonly QueuedAction[], run: LaneRun): Promise<number> {
+  const [action] = actions as [QueuedAction]
   const isCheck = action.action_type === SNOOZE_RECONCILIATION_ACTION
   const claim = `UPDATE pending_actions SET status = 'processing', attempts = attempts + ? WHERE id = ?`
-  prepared(db, claim).run(isCheck ? 0 : 1, id)
-  actionsInProgress.add(id)
+  db.transaction(() => {
+    for (const { id } of actions) prepared(db, claim).run(isCheck ? 0 : 1, id)
+  })()
+  for (const { id } of actions) actionsInProgress.add(id)
   try {
-    return await (isCheck ? runLocationCheck(action, run) : replayAndComplete(action, run))
+    if (isCheck) return Number(await runLocationCheck(action, run))
+    if (namesOldMailboxUids(action)) throw new MailboxSwitchedError(sourcePathAt(action.payload, 0))
+    return await (isOneOf(TAG_ACTION_TYPES, action.action_type)
+      ? sendTags(actions, run)
+      : replayAndComplete(action, run))
   } catch (error) {
-    // The connections were closed under it; the next start goes on.
-    if (isLeaving()) return false
-    const claimed = readAction(db, id)
-    if (claimed)
-      await guarded(`[OfflineQueue] could not end action ${id}:`, () => handleConflict(claimed, error))
-    return false
+    await endFailed(actions, error)
+    return 0
   } finally {
-    actionsInProgress.delete(id)
+    for (const { id } of actions) actionsInProgress.delete(id)
   }
 }
 
-async function replayAndComplete(action: QueuedAction, run: LaneRun): Promise<boolean> {
-  const { id, mail_account_id: accountId } = action
-  if (namesOldMailboxUids(action)) throw new MailboxSwitchedError(sourcePathAt(action.payload, 0))
+async function endFailed(actions: readonly QueuedAction[], error: unknown): Promise<void> {
+  // The connections were closed under it; the next start goes on.
+  if (isLeaving()) return
+  for (const [index, { id }] of actions.entries()) {
+    const claimed = readAction(db, id)
+    if (!claimed) continue
+    // The account gets one pause, not one for each.
+    if (index > 0 && isOutOfReach(error)) giveAttemptBack(id)
+    else
+      await guarded(`[OfflineQueue] could not end action ${id}:`, () =>
+        handleConflict(claimed, error, processQueue),
+      )
+  }
+}
+
+async function sendTags(actions: readonly QueuedAction[], run: LaneRun): Promise<number> {
+  const accountId = actions[0]!.mail_account_id
+  const { failures, hasMoved } = await replayTagActions(actions)
+  if (hasMoved) run.staleAccounts.add(accountId)
+  const [failed, sent] = partition(actions, action => failures.has(action.id))
+  await endClaimed(sent.map(action => action.id))
+  noteFlagsWritten(sent.flatMap(action => actionMailPids(action.payload)))
+  for (const [error, ofError] of Map.groupBy(failed, action => failures.get(action.id)))
+    await endFailed(ofError, error)
+  if (sent.length > 0) noteAnswer(accountId, run)
+  return sent.length
+}
+
+async function replayAndComplete(action: QueuedAction, run: LaneRun): Promise<number> {
   const result = await replayAction(action)
-  if (result.lostPids.length > 0 && convertMoveToReconciliation(action, MOVE_RESOLVED_EXTERNALLY))
-    return false
+  if (result.lostPids.length > 0 && convertMoveToReconciliation(action, MOVE_RESOLVED_EXTERNALLY)) return 0
   for (const stale of await completeActionWithUidHandover(action, result)) run.staleAccounts.add(stale)
   if (result.leftInSource.length > 0) run.isToRepeat = true
   if (result.rest?.error) throw result.rest.error
+  noteAnswer(action.mail_account_id, run)
+  if (!result.rest) return 1
+  giveAttemptBack(action.id)
+  run.isToRepeat = true
+  return 0
+}
 
+function noteAnswer(accountId: number, run: LaneRun): void {
   // The first success after the line was down: the account's sync has missed that time too.
   const backoff = BackoffManager.getState(accountId)
   if (backoff && backoff.consecutiveFailures > 0 && backoff.consecutiveSuccesses === 0)
     run.staleAccounts.add(accountId)
   BackoffManager.recordSuccess(accountId)
-  if (!result.rest) return true
-  giveAttemptBack(id)
-  run.isToRepeat = true
-  return false
 }
 
 async function runLocationCheck(action: QueuedAction, run: LaneRun): Promise<boolean> {

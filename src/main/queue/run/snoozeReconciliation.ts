@@ -23,6 +23,7 @@ import {
   MOVE_RESOLVED_EXTERNALLY,
   RECONCILIATION_UNRESOLVED,
 } from '../snoozeLocation.ts'
+import { hasSyncedSince } from './awaitedSyncs.ts'
 import { completeActionWithUidHandover } from './completeAction.ts'
 
 // When the move of a snoozed mail ends in doubt, a guess does harm either way. So the action becomes a check of
@@ -127,8 +128,7 @@ function moveAfterAll({ id, payload }: QueuedAction, mailPid: number, { uid, uid
 }
 
 /** Only a row that came after the move was queued tells where the mail has gone. */
-const FOUND_ELSEWHERE = `
-  SELECT * FROM (
+const NOT_FOUND = `
     SELECT q.id AS actionId, s.id AS snoozeId, m.pid, m.uid, m.mailbox_id AS mailboxId, m.mail_account_id AS accountId, (
       SELECT max(other.pid) FROM mails other
       WHERE other.mail_account_id = m.mail_account_id AND other.mail_identity = m.mail_identity
@@ -136,14 +136,13 @@ const FOUND_ELSEWHERE = `
     ) AS holderPid
     FROM pending_actions q JOIN snoozed_mails s ON s.queued_move_action_id = q.id JOIN mails m ON m.pid = s.mail_pid
     WHERE q.action_type = '${SNOOZE_RECONCILIATION_ACTION}' AND q.status = 'failed'
-      AND q.last_error IN (${[MOVE_RESOLVED_EXTERNALLY, IN_NEITHER].map(reason => `'${RECONCILIATION_UNRESOLVED}: ${reason}'`).join()})
-  ) WHERE holderPid IS NOT NULL`
+      AND q.last_error IN (${[MOVE_RESOLVED_EXTERNALLY, IN_NEITHER].map(reason => `'${RECONCILIATION_UNRESOLVED}: ${reason}'`).join()})`
 
 /**
- * Another device may have moved a mail before its snooze reached the server. Once a sync has found it there, the snooze
- * is over, and no row claims any more that the mail is in the Snoozed folder.
+ * Another device may have moved or deleted a mail before its snooze reached the server. Once a sync has found it elsewhere,
+ * or nowhere, the snooze is over, and no row claims any more that the mail is in the Snoozed folder.
  */
-export async function endSnoozesOfMailsElsewhere(): Promise<void> {
+export async function endSnoozesOfMailsElsewhere(runQueue: () => unknown): Promise<void> {
   interface Found {
     actionId: number
     snoozeId: number
@@ -151,12 +150,13 @@ export async function endSnoozesOfMailsElsewhere(): Promise<void> {
     uid: number
     mailboxId: string
     accountId: number
-    holderPid: number
+    holderPid: number | null
   }
-  for (const { actionId, snoozeId, accountId, ...ghost } of prepared<Found>(db, FOUND_ELSEWHERE).all()) {
+  for (const { actionId, snoozeId, accountId, holderPid, ...place } of prepared<Found>(db, NOT_FOUND).all()) {
     const check = readAction(db, actionId)
-    const from = parseMailboxId(ghost.mailboxId)
-    if (!check || !from) continue
+    const from = parseMailboxId(place.mailboxId)
+    if (!check || !from || (!holderPid && !hasSyncedSince(check, runQueue))) continue
+    const ghost = { ...place, holderPid: holderPid ?? undefined }
     const andThen = (changes: RowChanges) => {
       deleteSnooze(snoozeId, changes)
       if (dropMovedGhostRows(db, accountId, [ghost]).length > 0)

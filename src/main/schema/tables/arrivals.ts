@@ -13,12 +13,17 @@ export function setupArrivalTables(db: Connection): void {
       received_at INTEGER, -- in seconds; NULL when the server sets it
       size INTEGER NOT NULL,
       noted_at INTEGER NOT NULL,
-      has_left INTEGER NOT NULL DEFAULT 0 -- it had a row here
+      has_left INTEGER NOT NULL DEFAULT 0, -- it had a row here
+      pid INTEGER -- of that row
     );
     CREATE INDEX IF NOT EXISTS idx_known_mails_message_id ON known_mails (mail_account_id, message_id);
     CREATE INDEX IF NOT EXISTS idx_known_mails_noted_at ON known_mails (noted_at);
   `)
-  addColumnsIfMissing(db, 'known_mails', [{ name: 'has_left', def: 'INTEGER NOT NULL DEFAULT 0' }])
+  addColumnsIfMissing(db, 'known_mails', [
+    { name: 'has_left', def: 'INTEGER NOT NULL DEFAULT 0' },
+    { name: 'pid', def: 'INTEGER' },
+  ])
+  db.exec('CREATE INDEX IF NOT EXISTS idx_known_mails_pid ON known_mails (pid) WHERE pid IS NOT NULL')
   const isNew = createdNow(db, 'folder_readings', () =>
     db.exec(`
       -- What each folder held when it was first read, and when all its mails were last here. Only what came later is new.

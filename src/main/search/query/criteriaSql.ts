@@ -1,8 +1,10 @@
 import { textContainsSql, textEqualsSql } from '#main/database/textMatching.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { foldCase } from '#main/foundation/foldCase.ts'
 import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
 import { mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { HAS_TAG_NAMED_SQL } from '#main/localCopy/columns/MailTagSql.ts'
 import { HAS_NOTE_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import { IS_PINNED_SQL } from '#main/localCopy/columns/PinSql.ts'
@@ -47,10 +49,7 @@ export function newParams(): { params: Record<string, unknown>; bind: Bind } {
   }
 }
 
-const FOLDER_SPECIAL_USE_ALIASES = new Map([
-  ...['inbox', 'sent', 'drafts', 'trash', 'archive', 'junk'].map(role => [role, role] as const),
-  ['spam', 'junk'],
-])
+const FOLDER_ROLES = ['inbox', 'sent', 'drafts', 'trash', 'archive', 'junk'] as const
 const FILE_TYPES = new Map([
   ['pdf', `lower(a.mime_type) = 'application/pdf'`],
   ['image', `a.mime_type LIKE 'image/%'`],
@@ -97,10 +96,18 @@ const FILTERS: Record<FilterField, Filter> = {
     return `m.mail_account_id IN (SELECT id FROM mail_accounts account WHERE ${isNamed})`
   },
   folderName(value, bind) {
-    const role = bind(FOLDER_SPECIAL_USE_ALIASES.get(value.toLowerCase()) ?? null)
+    const role = bind(folderRoleNamed(value))
     return `m.mailbox_id IN (SELECT id FROM mailboxes folder
       WHERE ${namedBy(['folder.name', 'folder.path'], bind(value))} OR folder.special_use = ${role})`
   },
+}
+
+/** In English, or as the sidebar calls it in the user's language. */
+function folderRoleNamed(name: string): string | null {
+  const wanted = foldCase(name)
+  const isWanted = (role: (typeof FOLDER_ROLES)[number]) =>
+    [role, foldCase(t(`settings.search.specialUseLabels.${role}`))].includes(wanted)
+  return FOLDER_ROLES.find(isWanted) ?? (wanted === 'spam' ? 'junk' : null)
 }
 
 const FILTER_FIELDS = Object.keys(FILTERS) as FilterField[]

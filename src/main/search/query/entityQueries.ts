@@ -2,6 +2,7 @@ import type { Row } from '#main/foundation/rowShaping.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import type { FTSConfig } from '../ftsIndexes.ts'
 import { boundedNumber, rankingColumn, splitFtsQuery } from '../ftsQuery.ts'
+import { unicodeForms } from '../shared/searchTerms.ts'
 import { type Bind, newParams } from './criteriaSql.ts'
 import { bm25Sql, recencyRankSql } from './ranking.ts'
 import { boundMatcher } from './textClauses.ts'
@@ -66,7 +67,7 @@ export function buildEntitySearch(
       ORDER BY ${order} LIMIT @limit OFFSET @offset`,
     countSql: `SELECT count(*) AS count ${fromWhere}`,
     params,
-    scanTerms: ftsQuery ? undefined : literalTerms,
+    scanTerms: ftsQuery ? undefined : literalTerms.flatMap(unicodeForms),
   }
 }
 

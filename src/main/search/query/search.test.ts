@@ -3,6 +3,7 @@ import { after, test } from 'node:test'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeSetting } from '#main/foundation/settings.ts'
+import { provideCatalogues, setLocale } from '#main/i18n/mainI18n.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
 import { searchSettings } from '../settings.ts'
@@ -26,7 +27,8 @@ const MAILS: Record<string, unknown>[] = [
     date: day(1, 0),
   },
   {
-    subject: 'ПРИВЕТ',
+    // As macOS writes the names of files.
+    subject: 'ПРИВЕТ, Юрий: ガイド'.normalize('NFD'),
     body_search_text: 'A plan for the annual party',
     mail_from: person('hanna@example.org'),
     flags: ['seen'],
@@ -73,6 +75,14 @@ async function assertFinds(criteria: SearchCriteria, pids: number[]): Promise<vo
     JSON.stringify(criteria),
   )
 }
+test('a folder is found by the name that the sidebar gives it in the user’s language', async () => {
+  provideCatalogues(() => ({ settings: { search: { specialUseLabels: { inbox: 'Posteingang' } } } }))
+  setLocale('de')
+  await assertFinds({ folderName: 'posteingang', text: 'annual' }, [1, 2])
+  await assertFinds({ folderName: 'Junk' }, [4])
+  setLocale('en')
+})
+
 const without = (field: string, value?: string) => ({ exclude: [{ field, value }] }) as SearchCriteria
 
 test('a search finds what a reader of the mails would find, and counts the same', async t => {
@@ -80,6 +90,8 @@ test('a search finds what a reader of the mails would find, and counts the same'
   const cases: [SearchCriteria, number[]][] = [
     [{ text: 'cafe ZURI' }, [1]],
     [{ text: 'привет' }, [2]],
+    [{ text: 'юрий' }, [2]],
+    [{ text: 'ガイド' }, [2]],
     [{ text: 'Müller' }, [1, 4]],
     [{ text: 'strasse' }, [4]],
     [{ text: 'annual plan' }, [1, 2]],

@@ -1,7 +1,7 @@
 import { literalTermMatcher, textContainsSql } from '#main/database/textMatching.ts'
 import { splitFtsQuery } from '../ftsQuery.ts'
 import { sanitizeExclusions } from '../shared/searchExclusions.ts'
-import { MAX_SEARCH_TEXT_LENGTH, stripFtsSyntax } from '../shared/searchTerms.ts'
+import { MAX_SEARCH_TEXT_LENGTH, stripFtsSyntax, unicodeForms } from '../shared/searchTerms.ts'
 import type { SearchCriteria } from './channels.ts'
 import { type Bind, negated } from './criteriaSql.ts'
 
@@ -29,8 +29,14 @@ export function literalTermClauses(terms: string[], { subjectOnly }: SearchCrite
 }
 
 export function boundMatcher(term: string, bind: Bind) {
-  const { value } = literalTermMatcher(term, '@term')
-  return literalTermMatcher(term, bind(value))
+  const matchers = unicodeForms(term).map(form => {
+    const { value } = literalTermMatcher(form, '@term')
+    return literalTermMatcher(form, bind(value))
+  })
+  return {
+    text: (column: string) => anyOf(matchers.map(matcher => matcher.text(column))),
+    addressList: (column: string) => anyOf(matchers.map(matcher => matcher.addressList(column))),
+  }
 }
 
 export function textExclusionClauses(criteria: SearchCriteria, mode: ExclusionMode, bind: Bind): string[] {

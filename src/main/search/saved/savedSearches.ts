@@ -1,3 +1,4 @@
+import { foldCase } from '#main/foundation/foldCase.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { SearchCriteria } from '../query/channels.ts'
@@ -48,6 +49,22 @@ export const savedSearchRequests = {
     storeCounts(SAVED_SEARCHES, id, { cached_count: count }),
   'saved-searches:delete-all': () => deleteAllViews(SAVED_SEARCHES),
 } satisfies Handlers
+
+/** A search knows a tag by its name alone. */
+export function renameTagInSearches(from: string, to: string): void {
+  const isRenamed = (name: unknown) => typeof name === 'string' && foldCase(name) === foldCase(from)
+  for (const search of listViews(SAVED_SEARCHES)) {
+    const { tagName, exclude = [] } = search.criteria
+    const excludesIt = exclude.map(({ field, value }) => field === 'tagName' && isRenamed(value))
+    if (!isRenamed(tagName) && !excludesIt.includes(true)) continue
+    const criteria = {
+      ...search.criteria,
+      ...(isRenamed(tagName) && { tagName: to }),
+      exclude: exclude.map((entry, at) => (excludesIt[at] ? { ...entry, value: to } : entry)),
+    }
+    updateView(SAVED_SEARCHES, { ...search, criteria })
+  }
+}
 
 function sanitizeSavedSearch(input: object): SavedSearch {
   return {

@@ -24,9 +24,15 @@ export function isSearchableText(text: string): boolean {
   return length >= 2 || (length === 1 && hasUnsegmentedScript(text))
 }
 
+/** In the names of files, macOS writes a letter and its mark as two characters. */
+export const unicodeForms = (term: string): string[] => [
+  ...new Set([term.normalize('NFC'), term.normalize('NFD')]),
+]
+
 /** The term's other spellings, in lower case: "Müller" is found as "mueller", "Straße" as "strasse". */
 export function spellingVariants(term: string): string[] {
-  const base = term.normalize('NFC').toLowerCase()
+  const composed = term.normalize('NFC')
+  const base = composed.toLowerCase()
   const forms = new Set([base, base.replace(/[äöü]/g, umlaut => UMLAUTS[umlaut]!)])
   const variants = new Set(forms)
   for (const form of forms) {
@@ -34,7 +40,9 @@ export function spellingVariants(term: string): string[] {
     variants.add(form.replaceAll('ss', 'ß'))
   }
   for (const spelling of turkishIVariants(base)) variants.add(spelling)
-  variants.delete(base)
+  // Of Latin letters, the index drops the marks in either form.
+  variants.add(base.replace(/\P{Script=Latin}+/gu, text => text.normalize('NFD')))
+  if (term === composed) variants.delete(base)
   return [...variants]
 }
 

@@ -1,11 +1,19 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { PendingSentCopy, PostSendAction, SentSyncStatus } from '../channels.ts'
-import { deleteRawMail, deleteRawMailsExcept, persistRawMail, rawMailExists } from './rawCopies.ts'
+import {
+  deleteRawMail,
+  deleteRawMailsExcept,
+  keepRawMail,
+  persistRawMail,
+  rawMailExists,
+} from './rawCopies.ts'
 
 /**
  * What is still to do on the server after SMTP accepted a mail: its copy in the Sent folder,
@@ -47,13 +55,14 @@ interface NewSentCopy
     >
   > {
   mail_account_id: number
-  /** The file that `withStoredCopy` handed over; null when the copy could not be stored. */
+  /** The file that `withStoredCopy` handed over; null when there is no copy. */
   raw_file: string | null
 }
 
 /** A younger job is the normal traffic of a send, which the user need not see. */
 const SENT_COPY_UI_GRACE_MS = 60_000
 const BACKLOG_WARN_THRESHOLD = 100
+const STORE_AGAIN_MS = 3_000
 
 const INSERT = `
   INSERT INTO pending_sent_copies (
@@ -97,13 +106,36 @@ export async function withStoredCopy<Result>(
 }
 
 async function storeCopy(raw: Buffer | Promise<Buffer>): Promise<string | null> {
+  let bytes: Buffer | undefined
   try {
-    return await persistRawMail(await raw)
+    bytes = await raw
+    return await persistRawMail(bytes)
   } catch (error) {
     // The app quits, and the mail leaves after the next start. Now it would leave without a copy.
     if (wasThreadEnded(error)) throw error
     console.error('[SentCopy] Failed to store the Sent copy:', error)
-    return null
+    if (!bytes) return null
+    const name = keepRawMail(bytes)
+    void storeLater(name, bytes)
+    return name
+  }
+}
+
+/** The disk may have room before the server has the copy, and a quit would lose it. */
+async function storeLater(name: string, raw: Buffer): Promise<void> {
+  while (rawMailExists(name)) {
+    await sleep(STORE_AGAIN_MS, undefined, { ref: false })
+    if (isLeaving()) return
+    await guarded('[SentCopy] There is still no room for a copy:', async () => {
+      const file = await persistRawMail(raw)
+      const sql = `UPDATE pending_sent_copies SET raw_file = ? WHERE raw_file = ? AND status <> 'processing'`
+      const isNamed = guarded(
+        '[SentCopy] Its job stays as it is:',
+        () => db.prepare(sql).run(file, name).changes > 0,
+        false,
+      )
+      deleteRawMail(isNamed ? name : file)
+    })
   }
 }
 

@@ -84,6 +84,24 @@ test('a mail whose copy a quit cuts off does not leave without it', async () => 
   )
 })
 
+test('a copy that the disk has no room for is filed all the same, and stored once it has', async t => {
+  const account = await addSendingAccount(world, t)
+  const root = sentPendingRoot()
+  fs.rmSync(root, { recursive: true, force: true })
+  fs.writeFileSync(root, 'in the way')
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Quota exceeded' }, 1)
+  await recordSend(account.id)
+  await processSentCopies()
+  assert.equal(account.jobs().length, 1)
+
+  fs.rmSync(root)
+  await until(() => fs.existsSync(root) && fs.readdirSync(root).length === 1)
+  cleanupOrphanedSentCopies()
+  reactivateFailedSentCopies()
+  await account.settled()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+})
+
 test('a full folder parks the copies of its account after one try; one that is too big waits for the user', async t => {
   const account = await addSendingAccount(world, t)
   const parked = () => account.jobs().map(job => `${job.status}: ${job.last_error}`)

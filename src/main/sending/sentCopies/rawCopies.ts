@@ -11,20 +11,30 @@ export async function persistRawMail(raw: Buffer): Promise<string> {
   return path.basename(await storeBytes(sentPendingRoot(), raw, 'zvsent', `${randomUUID()}.eml`))
 }
 
+/** Those that the disk did not take. */
+const inMemory = new Map<string, Buffer>()
+
+/** Until it is deleted or the app ends. Returns a name like that of a file. */
+export function keepRawMail(raw: Buffer): string {
+  const name = randomUUID()
+  inMemory.set(name, raw)
+  return name
+}
+
 export async function readRawMail(name: string): Promise<Buffer> {
-  return readStoredFile(getSentPendingPath(name))
+  return inMemory.get(name) ?? readStoredFile(getSentPendingPath(name))
 }
 
 export function rawMailExists(name: string): boolean {
   try {
-    return fs.existsSync(getSentPendingPath(name))
+    return inMemory.has(name) || fs.existsSync(getSentPendingPath(name))
   } catch {
     return false
   }
 }
 
 export function deleteRawMail(name: string | null | undefined): void {
-  if (name)
+  if (name && !inMemory.delete(name))
     guarded(`[SentCopy] Failed to delete raw file ${name}`, () =>
       fs.rmSync(getSentPendingPath(name), { force: true }),
     )

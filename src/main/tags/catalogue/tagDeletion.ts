@@ -1,9 +1,11 @@
+import { followTag, switchOffRulesSparingTag } from '#main/automation/store/tagReferences.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { asOneChange, type BegunChanges } from '#main/queue/begunChanges.ts'
+import { renameTagInSearches } from '#main/search/saved/savedSearches.ts'
 import { applyTagChanges, QUIETLY } from '../changes/applyTagChanges.ts'
 import { writeTagAssignments } from '../changes/localTagWrite.ts'
 import type { ApplyTagResult } from '../changes/tagChangeResult.ts'
@@ -11,7 +13,7 @@ import { readTagChanges } from '../changes/tagTargets.ts'
 import { wireTagFor } from '../changes/wireTags.ts'
 import type { DeleteTagsResult, MergeTagsResult, TagRow } from '../channels.ts'
 import { deleteTagLabels } from '../gmail/GmailLabelSync.ts'
-import { addTagAlias, keywordsOf, labelsOf } from '../keywords/TagKeywordStore.ts'
+import { addTagAlias, keywordsOf, labelsOf, tagNameOf } from '../keywords/TagKeywordStore.ts'
 import { invalidateTagKeywords } from '../keywords/tagSnapshot.ts'
 import { readTag } from '../MailTagDAO.ts'
 import { copiesOfPids, identityKey, type MessageRef, TAGGED_MAILS_SQL } from '../tagAssignments.ts'
@@ -99,7 +101,7 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
     result.queuedCount = countsOf(added).queuedCount
 
     for (const { tag, keywords } of sources) {
-      const deletion = await deleteEverywhere(tag, kept)
+      const deletion = await deleteEverywhere(tag, { kept, heirId: target.id })
       if (deletion) addCounts(result, deletion)
       if (!deletion?.tagRowDeleted) continue
       result.deletedSourceCount++
@@ -121,8 +123,13 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
   }
 }
 
-/** Its assignments, keywords and labels go with the row. */
-export function deleteTagRow(tagId: number): void {
+/** Its assignments, keywords and labels go with the row. Rules and smart folders that name it go on with its heir. */
+export function deleteTagRow(tagId: number, heirId?: number): void {
+  const name = tagNameOf(db, tagId) ?? ''
+  if (heirId) {
+    followTag(tagId, heirId)
+    renameTagInSearches(name, tagNameOf(db, heirId)!)
+  } else switchOffRulesSparingTag({ id: tagId, name })
   db.prepare('DELETE FROM tags WHERE id = ?').run(tagId)
   invalidateTagKeywords()
 }
@@ -130,7 +137,7 @@ export function deleteTagRow(tagId: number): void {
 /** Spares the messages in `kept`, with all their copies. Null after an unexpected failure. */
 async function deleteEverywhere(
   tag: TagRow,
-  kept: ReadonlySet<string> = new Set(),
+  { kept = new Set(), heirId }: { kept?: ReadonlySet<string>; heirId?: number } = {},
 ): Promise<Deletion | null> {
   try {
     const wire = wireTagFor(tag)
@@ -155,7 +162,7 @@ async function deleteEverywhere(
       db.prepare(DELETE_OTHER_ASSIGNMENTS).run(tag.id, JSON.stringify(spared))
       return { ...counts, tagRowDeleted: false, labelsLeft: labels }
     }
-    deleteTagRow(tag.id)
+    deleteTagRow(tag.id, heirId)
     const labelsLeft = await guarded(
       'deleteTag: could not delete the Gmail labels',
       () => deleteTagLabels(labels),

@@ -11,6 +11,7 @@ import {
   storeTagOverRange,
   type TagStoreOutcomes,
   withCheckedUids,
+  withMissing,
 } from './tagStore.ts'
 import type { TagWireName } from './wireTags.ts'
 
@@ -30,11 +31,12 @@ export async function applyTagAddBatch(
 ): Promise<TagStoreOutcomes> {
   const targets = usableUids(uids)
   if (targets.length === 0) return new Map()
-  return withCheckedUids(client, path, targets, options, () => {
+  return withCheckedUids(client, path, targets, options, async () => {
     const wanted = options.stillWanted?.(targets) ?? targets
-    return isGmail && tag.writeLabel
+    const outcomes = await (isGmail && tag.writeLabel
       ? addLabelAndKeyword(client, wanted, tag, options)
-      : storeTagOverRange(client, wanted, tag.keywordName, true, options)
+      : storeTagOverRange(client, wanted, tag.keywordName, true, options))
+    return withMissing(client, outcomes)
   })
 }
 
@@ -52,7 +54,9 @@ export async function applyTagRemoveBatch(
   const labels = isGmail ? removeLabelsOf(tag) : []
   if (uids.length === 0 || keywords.length + labels.length === 0) return sameOutcome(uids, { state: 'noop' })
   if (isGmail) return removeTagOnGmail(client, targets, path, { keywords, labels }, options)
-  return withCheckedUids(client, path, uids, options, () => storeTagOverRange(client, uids, keywords, false))
+  return withCheckedUids(client, path, uids, options, async () =>
+    withMissing(client, await storeTagOverRange(client, uids, keywords, false)),
+  )
 }
 
 function removeKeywordsOf(tag: TagWireName): string[] {

@@ -293,8 +293,10 @@ async function storeOnServers(change: Change, writes: TagWrite[], options: Apply
   const unsent: TagWrite[] = []
   for (const write of writes) {
     const state = outcomes.get(write)?.state ?? 'network-error'
-    if (state === 'network-error') {
+    if (state === 'network-error' || state === 'missing') {
       unsent.push(write)
+      // The queue looks where the mail is now.
+      if (state === 'missing') requestQueueRunAfterUserWrite()
     } else if (state === 'success' || state === 'noop') {
       setState(change, write, 'synced')
       if (state === 'noop' && write.add && change.states.has(write.pid)) change.keptOnDevice++

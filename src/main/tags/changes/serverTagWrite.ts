@@ -91,12 +91,14 @@ async function writeBatch(
     )
     return outcomes
   } catch (error) {
-    if (error instanceof UidGenerationChangedError) requestUidRemapSync(accountId, sourcePath)
+    if (error instanceof UidGenerationChangedError) {
+      requestUidRemapSync(accountId, sourcePath)
+      return sameOutcome(uids, { state: 'missing' })
+    }
     // A folder that does not open has not refused the tag: the queue tries again.
-    const failure: TagStoreOutcome =
-      error instanceof UidGenerationChangedError || isMissingMailboxError(error)
-        ? failureOf(error)
-        : { state: 'network-error', error }
+    const failure: TagStoreOutcome = isMissingMailboxError(error)
+      ? failureOf(error)
+      : { state: 'network-error', error }
     if (failure.state === 'failed')
       console.error(`applyTagChanges: IMAP failed for account ${accountId}`, error)
     return sameOutcome(uids, failure)

@@ -1,5 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
+import { ensureUidsInView, uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { isPassingRefusal } from '#main/connections/imapErrors.ts'
 import { permittedKeywordSpelling, serverKeywordSpelling } from '#main/connections/imapMailbox.ts'
 import { IMAP_UID_CHUNK_SIZE, runImapCommandOrThrow, usableUids } from '#main/connections/imapStoreOps.ts'
@@ -15,7 +15,7 @@ export type TagStoreOutcome =
   | { state: 'noop'; error?: undefined }
   /** The folder refuses the keyword but takes one that the add replaces: the tag would be lost there. */
   | { state: 'not-permitted'; error?: undefined }
-  /** The mail has left the folder. */
+  /** The mail has left the folder, or has another UID. */
   | { state: 'missing'; error?: undefined }
   | { state: 'failed' | 'network-error'; error: unknown }
 
@@ -59,6 +59,13 @@ export function withCheckedUids<T>(
     assertUidGeneration(client, path, refs)
     return body()
   })
+}
+
+/** Another device may have moved a mail while it was written. Under the same lock as the write. */
+export async function withMissing(client: ImapFlow, outcomes: TagStoreOutcomes): Promise<TagStoreOutcomes> {
+  const written = [...outcomes.keys()].filter(uid => outcomes.get(uid)?.state === 'success')
+  for (const uid of await uidsGone(client, written)) outcomes.set(uid, { state: 'missing' })
+  return outcomes
 }
 
 /** Adds the first keyword, or removes all of them. The caller holds the lock of the selected folder. */

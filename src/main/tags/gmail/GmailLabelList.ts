@@ -150,7 +150,7 @@ function foldInto(from: number, into: number): number[] {
   return inTagTransaction(db, () => {
     const regained = db.prepare<object, number>(PIDS_WITH_ONE_TAG_ONLY).pluck().all({ from, into })
     db.prepare(COPY_ASSIGNMENTS).run({ from, into })
-    deleteTagRow(from)
+    deleteTagRow(from, into)
     return regained
   })
 }

@@ -11,7 +11,14 @@ import {
   keepHiddenAssignments,
   restoreHiddenAssignments,
 } from './HiddenTagAssignments.ts'
-import { insertMapping, keywordsOf, labelsOf, primaryLabel, tagIdForName } from './TagKeywordStore.ts'
+import {
+  insertMapping,
+  keywordsOf,
+  labelsOf,
+  primaryLabel,
+  tagIdForName,
+  tagNameOf,
+} from './TagKeywordStore.ts'
 import { insertTag, nameForServerKeyword } from './tagAdoption.ts'
 import { invalidateTagKeywords, type Mapping, type MappingKind, mappingKey } from './tagSnapshot.ts'
 
@@ -85,7 +92,9 @@ export function restoreHiddenTag(db: Connection, group: string, namer: TagNamer)
   for (const label of labels) unhideServerKeyword(db, 'label', label)
 
   const namesake = tagIdForName(db, entry.name)
-  const tagId = namesake ?? insertTag(db, { name: canonicalTagName(entry.name), color: entry.color })
+  const oldId = Number.parseInt(group, 10)
+  const freeId = oldId && tagNameOf(db, oldId) === null ? oldId : null
+  const tagId = namesake ?? insertTag(db, { name: canonicalTagName(entry.name), color: entry.color }, freeId)
   // A tag that has a primary one already keeps it.
   const restore = (mapping: Mapping) =>
     insertMapping(db, mapping) || insertMapping(db, { ...mapping, isPrimary: false })

@@ -103,10 +103,12 @@ export function nameForServerKeyword(keyword: string, namer: TagNamer): TagDefin
 }
 
 /** The caller has made sure that no tag has the name. */
-export function insertTag(db: Connection, { name, color }: TagDefinition): number {
+/** With the `id` that it had before, if any: rules and smart folders know it by that. */
+export function insertTag(db: Connection, { name, color }: TagDefinition, id: number | null = null): number {
   invalidateTagKeywords()
   return Number(
-    db.prepare('INSERT INTO tags (name, color_hex) VALUES (?, ?)').run(name, color).lastInsertRowid,
+    db.prepare('INSERT INTO tags (id, name, color_hex) VALUES (?, ?, ?)').run(id, name, color)
+      .lastInsertRowid,
   )
 }
 

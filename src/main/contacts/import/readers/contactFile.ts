@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { Readable } from 'node:stream'
 import iconv from 'iconv-lite'
+import { readStart } from '#main/foundation/boundedFile.ts'
 import type { SourceRow } from '../channels.ts'
 
 /** What a reader finds out beside the rows; complete once the last row is out. */
@@ -17,8 +18,14 @@ const SYSTEM_GROUPS = ['mycontacts', 'starred']
 
 /** The text in pieces of any length. */
 export async function* textOf(filePath: string): AsyncGenerator<string> {
-  if (!(await isWindows1252(filePath))) yield* createReadStream(filePath, 'utf8')
+  if (await isUtf16(filePath)) yield* createReadStream(filePath, 'utf16le')
+  else if (!(await isWindows1252(filePath))) yield* createReadStream(filePath, 'utf8')
   else for await (const bytes of createReadStream(filePath)) yield iconv.decode(bytes, 'windows-1252')
+}
+
+/** What Excel calls "Unicode Text". */
+async function isUtf16(filePath: string): Promise<boolean> {
+  return (await readStart(filePath, 2)).toString('latin1') === '\xff\xfe'
 }
 
 /** Outlook still writes it. As UTF-8 nearly all its special characters are broken; in a damaged UTF-8 file few are. */

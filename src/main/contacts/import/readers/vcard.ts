@@ -40,7 +40,7 @@ export function parseVcfString(text: string): SourceRow[] {
 
 /** Takes one physical line after the other, and returns the card that a line ends. */
 function createCardReader(facts: Pick<FileFacts, 'photosSkipped'>) {
-  let card: SourceRow | null = null
+  let properties: Property[] | null = null
   let held = ''
   let hasSoftBreak = false
   return (line: string): SourceRow | null => {
@@ -51,23 +51,37 @@ function createCardReader(facts: Pick<FileFacts, 'photosSkipped'>) {
       hasSoftBreak = !isLast
       return null
     }
-    if (/^BEGIN:VCARD/i.test(held.trim())) card = emptyRow(VCF_COLUMNS)
-    else if (card && /^PHOTO/i.test(held)) facts.photosSkipped++
-    else if (card) consumeLine(card, held.trim())
+    if (/^BEGIN:VCARD/i.test(held.trim())) properties = []
+    else if (properties && /^PHOTO/i.test(held)) facts.photosSkipped++
+    else properties?.push(parseProperty(held.trim()))
     hasSoftBreak = SOFT_BREAK.test(line)
     held = hasSoftBreak ? line.slice(0, -1) : line
     if (!isEnd) return null
-    const ended = card
-    card = null
-    // A card must have a name, so one without gives its address there.
-    return ended && ended.name === ended.email ? { ...ended, name: '' } : ended
+    const card = properties && cardOf(properties)
+    properties = null
+    return card
   }
+}
+
+function cardOf(properties: Property[]): SourceRow {
+  const card = emptyRow(VCF_COLUMNS)
+  for (const property of properties.sort((a, b) => turnOf(a) - turnOf(b))) consumeProperty(card, property)
+  // A card must have a name, so one without gives its address there.
+  return card.name === card.email ? { ...card, name: '' } : card
+}
+
+/** The preferred address is the contact's main one, and a fax only takes the place that no telephone needs. */
+function turnOf({ name, valuesOf }: Property): number {
+  if (name !== 'EMAIL' && name !== 'TEL') return 0
+  if (valuesOf('TYPE').includes('FAX')) return 102
+  return valuesOf('TYPE').includes('PREF') ? 1 : Number(valuesOf('PREF')[0]) || 101
 }
 
 const textOf = (raw: string) => unescapeVcardText(raw).replace(/\s+/g, ' ').trim()
 
-function consumeLine(card: SourceRow, line: string): void {
-  const { name, valuesOf, raw } = parseProperty(line)
+type Property = ReturnType<typeof parseProperty>
+
+function consumeProperty(card: SourceRow, { name, valuesOf, raw }: Property): void {
   const text = textOf(raw)
   if (!text) return
   const parts = (separator?: string) => splitVcardComponents(raw, separator).map(textOf)
@@ -120,7 +134,7 @@ function parseProperty(line: string) {
       )
   const isQuotedPrintable = valuesOf('ENCODING')[0] === 'QUOTED-PRINTABLE'
   const raw = isQuotedPrintable ? decodeQuotedPrintable(value, valuesOf('CHARSET')[0]) : value
-  return { name: name.replace(/^ITEM\d+\./, ''), valuesOf, raw }
+  return { name: name.replace(/^[A-Z\d-]+\./, ''), valuesOf, raw }
 }
 
 function decodeQuotedPrintable(value: string, charset = 'utf-8'): string {

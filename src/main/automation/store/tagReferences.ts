@@ -1,0 +1,70 @@
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { AutomationRule, RuleCondition } from '#main/search/shared/ruleTypes.ts'
+import { listSmartFolders, updateSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
+import { markRuleNeedsAttention } from './AutomationRuleAttentionDAO.ts'
+import { readAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
+import { announceRulesChanged } from './ruleCache.ts'
+
+// What becomes of the rules and smart folders that name a tag which is about to go.
+
+type Clause = { field?: string; type?: string; value?: unknown } | null
+
+function namesTag(clause: Clause, tagId: number): boolean {
+  const isAboutTags = clause?.field === 'tag' || /^(add|remove)_tag$/.test(clause?.type ?? '')
+  return isAboutTags && [clause?.value].flat().some(id => String(id) === String(tagId))
+}
+
+/** They go on with the tag that takes its place. */
+export function followTag(tagId: number, heirId: number): void {
+  const renamed = (id: unknown) =>
+    String(id) !== String(tagId) ? id : typeof id === 'string' ? String(heirId) : heirId
+  const follow = <Entry extends Clause>(clauses: Entry[]): Entry[] =>
+    clauses.map(clause => {
+      if (!namesTag(clause, tagId)) return clause
+      const { value } = clause!
+      return { ...clause, value: Array.isArray(value) ? [...new Set(value.map(renamed))] : renamed(value) }
+    })
+  changeRulesThat(
+    ({ conditions, actions }) => [...conditions, ...actions].some(clause => namesTag(clause, tagId)),
+    rule => ({ ...rule, conditions: follow(rule.conditions), actions: follow(rule.actions) }),
+  )
+  for (const folder of listSmartFolders()) {
+    const { conditions } = folder.criteria
+    if (conditions.some(condition => namesTag(condition, tagId)))
+      updateSmartFolder({ ...folder, criteria: { ...folder.criteria, conditions: follow(conditions) } })
+  }
+}
+
+/** A rule that spares the mails with this tag would take every mail from now on, so it is switched off. */
+export function switchOffRulesSparingTag({ id, name }: { id: number; name: string }): void {
+  const spares = ({ matchMode, conditions }: AutomationRule) => {
+    const sparesIt = ({ operator }: RuleCondition) =>
+      operator.startsWith('not_') ? matchMode !== 'NONE' : ['NONE', 'EXACTLY_ONE'].includes(matchMode)
+    return conditions.some(condition => namesTag(condition, id) && sparesIt(condition))
+  }
+  const changed = changeRulesThat(
+    rule => rule.enabled && spares(rule),
+    rule => ({ ...rule, enabled: false }),
+  )
+  for (const rule of changed) {
+    markRuleNeedsAttention(rule, { reason: 'deleted-tags', labels: [name] })
+    const message = t('rules.attention.tags', { names: name })
+    broadcast('show-toast', { type: 'warning', title: rule.name, message })
+  }
+}
+
+/** Returns the rules as they are now stored. */
+function changeRulesThat(
+  isConcerned: (rule: AutomationRule) => boolean,
+  change: (rule: AutomationRule) => AutomationRule,
+): AutomationRule[] {
+  const rules = readAutomationRules()
+  const changed = new Map(
+    rules.filter(isConcerned).map(rule => [rule, { ...change(rule), updatedAt: Date.now() }]),
+  )
+  if (changed.size === 0) return []
+  replaceAutomationRules(rules.map(rule => changed.get(rule) ?? rule))
+  announceRulesChanged()
+  return [...changed.values()]
+}

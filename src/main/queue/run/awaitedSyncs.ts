@@ -1,0 +1,48 @@
+import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
+
+// Another device may have moved or deleted a mail, or the server renumbered its folder, before a change of it was sent.
+// Which of these it was, a sync tells.
+
+/** After a sync that could not read every folder, and may not soon. */
+const ASK_AGAIN_MS = 5 * 60_000
+
+/** By action: whether the sync that it waits for has ended. After a restart it waits for another one. */
+const syncs = new Map<number, 'awaited' | 'done'>()
+
+export function isAwaitingSync(actionId: number): boolean {
+  return syncs.get(actionId) === 'awaited'
+}
+
+let isRunPlanned = false
+
+/** Once for all that waited for the same sync. */
+function runSoon(runQueue: () => unknown): void {
+  if (isRunPlanned) return
+  isRunPlanned = true
+  setImmediate(() => {
+    isRunPlanned = false
+    void guarded('[OfflineQueue] run after a sync failed:', async () => runQueue())
+  })
+}
+
+/** True once a whole sync has begun and ended since the first call for this action; `runQueue` is called then. */
+export function hasSyncedSince(
+  { id, mail_account_id: accountId }: Pick<QueuedAction, 'id' | 'mail_account_id'>,
+  runQueue: () => unknown,
+): boolean {
+  if (syncs.get(id) === 'done') {
+    syncs.delete(id)
+    return true
+  }
+  if (!syncs.has(id)) {
+    syncs.set(id, 'awaited')
+    void syncWhenFree([accountId]).then(isWhole => {
+      if (!isWhole) return void setTimeout(() => syncs.delete(id), ASK_AGAIN_MS).unref()
+      syncs.set(id, 'done')
+      runSoon(runQueue)
+    })
+  }
+  return false
+}

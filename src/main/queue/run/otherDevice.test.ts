@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { writeReadState } from '#main/actions/flags/readState.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { readActions } from '#main/localCopy/queue/queueRows.ts'
+import { applyTagsToMails } from '#main/tags/changes/userTagChanges.ts'
+import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
+import { accountWithMails, ask, selection, subjectsOf } from '#test/mailWorldActions.ts'
+import { startMailWorld, type TestAccount, until } from '#test/syncedAccount.ts'
+import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
+
+// What another device does to mails whose changes have not reached the server yet.
+
+const world = await startMailWorld()
+after(world.close)
+
+/** Does it as another device, and leaves the app to find out. */
+async function elsewhere(account: TestAccount, subjects: string, target: string | null): Promise<void> {
+  const names = subjects.split(' ')
+  const uids = (await account.onServer('INBOX'))
+    .filter(mail => names.includes(mail.subject))
+    .map(mail => mail.uid)
+    .join()
+  const client = await account.other()
+  await client.mailboxOpen('INBOX')
+  await (target ? client.messageMove(uids, target, { uid: true }) : client.messageDelete(uids, { uid: true }))
+  await client.mailboxClose()
+}
+
+const flagsIn = async (account: TestAccount, path: string) =>
+  Object.fromEntries(
+    (await account.onServer(path)).map(({ subject, flags }) => [
+      subject,
+      [...flags]
+        .filter(flag => flag !== '\\Recent')
+        .sort()
+        .join(' '),
+    ]),
+  )
+
+for (const withoutExtensions of [false, true])
+  test(`marks and tags follow a mail that another device has moved, and go with a deleted one${withoutExtensions ? ', without extensions' : ''}`, async () => {
+    const subjects = 'tagged untagged red read unread late gone asleep'
+    const account = await accountWithMails(world, subjects, { withoutExtensions })
+    const pids = (subjects: string) => selection(account, 'INBOX', subjects)[0]
+    const tag = newTag(`Tax${Number(withoutExtensions)}`)
+    await applyTagsToMails(tag, pids('untagged'), [])
+    await writeReadState(pids('unread'), true)
+    await whileOffline(async () => {
+      await applyTagsToMails(tag, pids('tagged gone'), pids('untagged'))
+      const [red, uids, , accountId, paths] = selection(account, 'INBOX', 'red')
+      await ask('set-flag-color-for-mails', 'red', uids, red, [accountId], paths, 'add')
+      await writeReadState(pids('read gone'), true)
+      await writeReadState(pids('unread'), false)
+      await scheduleSnoozes({ mailPids: pids('asleep'), wake_at: Date.now() + 60_000_000 })
+    })
+    await elsewhere(account, 'tagged untagged red read unread late', 'Archive')
+    await elsewhere(account, 'gone asleep', null)
+    // Online, before the app has heard of it.
+    await writeReadState(pids('late'), true)
+    await applyTagsToMails(tag, pids('late'), [])
+
+    await until(async () => {
+      await drainQueue()
+      return readActions(db, 'mail_account_id = ?', account.id).length === 0
+    })
+    await account.sync()
+    const keyword = `Tax${Number(withoutExtensions)}`
+    assert.deepEqual(await flagsIn(account, 'Archive'), {
+      tagged: keyword,
+      untagged: '',
+      red: '\\Flagged',
+      read: '\\Seen',
+      unread: '',
+      late: `${keyword} \\Seen`,
+    })
+    const tagged = account.rows('Archive').filter(({ pid }) => tagsOf(pid).length > 0)
+    assert.equal(subjectsOf(tagged), 'late tagged')
+    assert.deepEqual([account.rows('INBOX'), account.rows('Snoozed')], [[], []])
+    assert.equal(
+      db.prepare('SELECT 1 FROM snoozed_mails WHERE mail_account_id = ?').get(account.id),
+      undefined,
+    )
+  })
