@@ -23,10 +23,26 @@ interface TemplateContext {
   locale: string
 }
 
+/** What stands around the names of a person: "Dr.", "Dipl.-Ing." or "Frau", but no initials. */
+const TITLE = /^(?:\p{L}{2}[\p{L}.-]*\.|dr|prof|mrs?|ms|miss|mx|herr|frau|mme|mlle)$/iu
+const DEGREE =
+  /^(?:ph\.?d|m\.?d|j\.?d|d\.?d\.?s|[mb]\.?sc|[mb]\.?a|mba|ll\.?[mb]|cpa|rn|esq|jr|sr|i{2,3}|iv)\.?$/i
+
+/** "Doe, Jane (Sales)" is Jane Doe, and so is "Dr. Jane Doe, PhD". */
+function namesOf(shown: string): string[] {
+  const [first = '', ...others] = shown
+    .replace(/\([^)]*\)/g, ' ')
+    .split(',')
+    .map(part => part.trim().split(/\s+/))
+  const isDegree = (part: string[]) => first.length > 1 && part.every(word => DEGREE.test(word))
+  const words = [...others.filter(part => !isDegree(part)).reverse(), first].flat()
+  const start = words.findIndex(word => word && !TITLE.test(word))
+  return start < 0 ? [''] : words.slice(start).filter(Boolean)
+}
+
 /** A value that is not known is empty. */
 export function knownValues({ recipient, sender, subject, locale }: TemplateContext): Map<string, string> {
-  // "Doe, Jane" is Jane Doe.
-  const name = (recipient?.name ?? '').split(',').reverse().join(' ').trim().split(/\s+/)
+  const name = namesOf(recipient?.name ?? '')
   const values: Record<(typeof KNOWN_VARIABLES)[number], string> = {
     first_name: name[0] ?? '',
     last_name: name.slice(1).at(-1) ?? '',
