@@ -1,5 +1,4 @@
 import { extname } from 'node:path'
-import { setImmediate as letOthersRun } from 'node:timers/promises'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { getContactByEmail } from '../store/ContactDAO.ts'
@@ -94,10 +93,7 @@ export async function commitImport(request: CommitRequest, sessionId: string): P
       const row = { rowIndex: processed++, cells }
       if (isSelected(row.rowIndex)) queue.push(row)
       else skip(row, 'deselected')
-      if (queue.length === COMMIT_BATCH_SIZE) {
-        await writeBatch(queue.splice(0))
-        await letOthersRun()
-      }
+      if (queue.length === COMMIT_BATCH_SIZE) await writeBatch(queue.splice(0))
       if (processed % PROGRESS_EVERY === 0) report()
     }
     await writeBatch(queue)

@@ -1,4 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
@@ -68,7 +69,7 @@ export function createRowWriter(mapping: Mapping) {
     return blockedAddressesOf(contact).filter(address => !blockedAddressesOf(owner).includes(address))
   }
 
-  /** One transaction. A row that fails is skipped, unless its failure took the whole transaction back. */
+  /** In short transactions. A row that fails is skipped, unless its failure took the whole transaction back. */
   async function writeBatch(rows: NumberedRow[]): Promise<void> {
     const writeOrSkip = (row: NumberedRow) => {
       try {
@@ -78,7 +79,8 @@ export function createRowWriter(mapping: Mapping) {
         return skip(row, 'email_conflict_other_contact', errorMessage(error))
       }
     }
-    await propagateIfBlockChanged([], db.transaction(() => rows.flatMap(writeOrSkip))())
+    const write = db.transaction((portion: NumberedRow[]) => portion.flatMap(writeOrSkip))
+    await propagateIfBlockChanged([], (await writeInPortions(rows, write)).flat())
   }
 
   return { result, skip, writeBatch }
