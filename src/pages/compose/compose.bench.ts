@@ -14,6 +14,8 @@ const LONG_FILE_BYTES = 20_000_000
 /** In which the copy gets into the Sent folder. */
 const FILED_MS = 5_000
 const MOST_CLICK_MS = 200
+/** The frame that cleans a long quote may stand before it. */
+const EDITOR = `document.querySelector('main iframe').contentWindow`
 const IS_READY = `document.querySelector('main:not([inert])') && document.activeElement !== document.body`
 
 /** Notes, for each key in a window, the time from its coming to the end of the frame that shows it. */
@@ -85,8 +87,10 @@ async function benchWindow(): Promise<void> {
   await main.sees('button', 'React with an emoji')
   await main.click('button', 'Reply')
   const reply = await app.window('compose-mail')
-  await reply.until(`${IS_READY} && frames[0].document.querySelectorAll('tr').length > 900`)
-  await reply.evaluate(timeKeysIn('frames[0]'))
+  await reply.until(IS_READY)
+  await reply.click('button', 'Quoted text')
+  await reply.until(`${EDITOR}.document.querySelectorAll('tr').length > 900`)
+  await reply.evaluate(timeKeysIn(EDITOR))
   const keys = [...'the third flight is narrower than the drawing says'].map(key =>
     key === ' ' ? 'Space' : key,
   )

@@ -63,7 +63,6 @@ async function measure(count: number) {
   const withWrites = await timeOf(() => buildThreadsForAccount(1))
   await shutdownThreadBuilder()
   await database.close()
-  console.log(times)
   return { building: median(times.building), indexing: median(times.indexing), withWrites }
 }
 
