@@ -4,7 +4,9 @@ import type { Payload } from './actionTypes.ts'
 
 /** The distinct whole numbers above 0, in their order. */
 export function usablePids(pids: Iterable<unknown> | null | undefined): number[] {
-  return [...new Set(Array.from(pids ?? [], idOf))].filter(pid => pid > 0)
+  const usable = Array.from(pids ?? [], idOf).filter(pid => pid > 0)
+  // Most changes name one mail, and thousands of them may wait.
+  return usable.length > 1 ? [...new Set(usable)] : usable
 }
 
 /** A pid, uid or account id; 0 for anything else. */
