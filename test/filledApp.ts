@@ -1,9 +1,15 @@
 import { randomBytes } from 'node:crypto'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { updateAllContactEmailCounts } from '#main/contacts/mailCounts.ts'
+import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import { closeDB, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
+import { endStartupDbWindow } from '#main/database/startupWindow.ts'
+import { recheckStaleSmimeVerdicts } from '#main/decryption/verdictRecheck.ts'
+import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
 import { EULA_VERSION } from '#main/security/EulaAcceptance.ts'
+import { adoptTagsFromStoredFlags } from '#main/tags/keywords/storedFlagsAdoption.ts'
 import { startApp, type TestApp } from './app.ts'
 import { createMemorySettings, createTestProfile } from './profile.ts'
 
@@ -15,20 +21,29 @@ const settings = {
   dbEncryptionActive: true,
 }
 
-/** An app as users have it, with what `fill` stores in its encrypted database. For benchmarks. */
+/**
+ * An app as users have it, with what `fill` stores in its encrypted database. For benchmarks. What a start does only
+ * once, such as looking through all mails for the faults of earlier versions, was done before the mails came.
+ */
 export function startFilledApp(fill: () => void): Promise<TestApp> {
   provideSchemaSetUp(setUpSchema)
   return startApp({
     built: true,
     secretService: false,
     settings,
-    prepare(folder) {
+    async prepare(folder) {
       const values = structuredClone(settings)
       createTestProfile({ folder, settings: createMemorySettings(values) })
       initDB()
+      endStartupDbWindow()
+      await runOneTimeRepairs()
+      await adoptTagsFromStoredFlags()
+      await recheckStaleSmimeVerdicts()
+      await shutdownDBWorker()
       fill()
+      await updateAllContactEmailCounts()
+      await shutdownDBWorker()
       closeDB()
-      // With the marks of what a start does only once.
       writeFileSync(join(folder, 'config.json'), JSON.stringify(values))
     },
   })

@@ -83,7 +83,8 @@ export function storeWholeMailbox({ mails, folders, tags, rules, contacts }: Mai
     SELECT n, n, 1, n, n || '@example.org', place, account, thread, ${Date.now()} - CAST((${mails} - n) * ${YEARS_MS / mails} AS INTEGER),
       subject || ' ' || n, iif(is_sent, me, other), iif(is_sent, other, me),
       iif(is_sent, 'me' || account || '@example.org', ${person}), iif(is_sent, ${person}, 'me' || account || '@example.org'),
-      iif(n % 20 = 1, '[]', '["seen"]'), iif(n % 100 = 3, 'red', NULL), substr(text, 1, 200), length(text) * 2, 1, 1, 1,
+      CASE WHEN n % 20 = 1 THEN '[]' WHEN n % 100 = 3 THEN '["seen","flagged"]' ELSE '["seen"]' END,
+      iif(n % 100 = 3, 'red', NULL), substr(text, 1, 200), length(text) * 2, 1, 1, 1,
       text, '<p>' || replace(text, char(10), '</p><p>') || '</p>'
     FROM named CROSS JOIN texts ON texts.id = 1 + n * 7919 % ${TEXTS} ORDER BY n;
   `)

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
 import type { AppWindow } from '#test/app.ts'
 import { openMail } from '#test/appWithMail.ts'
 import { reportRatio } from '#test/bench.ts'
@@ -165,17 +166,20 @@ function storeMailbox(size: MailboxSize): void {
   settings().set('threadRebuildSchemaVersion', 99)
 
   const insert = db.prepare(`
-    INSERT INTO mails (uid, id, message_id, mailbox_id, mail_account_id, flags, thread_id, subject, date, mail_from, mail_body)
-    VALUES (@uid, @uid, @uid || '@example.org', '1-INBOX', 1, '["seen"]', @thread, @subject, @date, '[]', @body)`)
+    INSERT INTO mails (uid, uid_validity, id, message_id, mailbox_id, mail_account_id, flags, thread_id, subject, date, mail_from,
+      is_contact_synced, bounce_checked, auth_checked, body_search_text, mail_body)
+    VALUES (@uid, 1, @uid, @uid || '@example.org', '1-INBOX', 1, '["seen"]', @thread, @subject, @date, '[]', 1, 1, 1, @text, @body)`)
+  const store = (row: { uid: number; thread: string; subject: string; date: number; body: string }) =>
+    insert.run({ ...row, text: mailBodySearchText(row.body) })
   db.transaction(() => {
     for (let n = 1; n <= LONG_CONVERSATION; n++) {
       const date = Date.now() - (LONG_CONVERSATION - n) * 3_600_000
-      insert.run({ uid: size.mails + n, thread: '1:long', subject: 'Long', date, body: '<p>And I say</p>' })
+      store({ uid: size.mails + n, thread: '1:long', subject: 'Long', date, body: '<p>And I say</p>' })
     }
     const story = '<tr><td style="padding: 12px"><h2>A story</h2><p>What happened this week.</p></td></tr>'
     const body = `<table>${story.repeat(NEWSLETTER_BYTES / story.length)}</table>`
     const uid = size.mails + LONG_CONVERSATION + 1
-    insert.run({ uid, thread: '1:news', subject: 'Newsletter', date: Date.now(), body })
+    store({ uid, thread: '1:news', subject: 'Newsletter', date: Date.now(), body })
     db.exec(`
       INSERT INTO threads (thread_id, mail_account_id, number_of_mails, created_at)
       VALUES ('1:long', 1, ${LONG_CONVERSATION}, 0), ('1:news', 1, 1, 0)`)

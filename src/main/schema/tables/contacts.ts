@@ -83,6 +83,9 @@ export function createContacts(db: Connection): void {
   `)
 }
 
+/** How many mails were exchanged with a contact. SQLite takes the index for a query that has this very expression. */
+export const CONTACT_MAILS_SQL = 'ifnull(email_count_from, 0) + ifnull(email_count_to, 0)'
+
 export function createContactIndexes(db: Connection): void {
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_contacts_is_deleted ON contacts (is_deleted);
@@ -92,6 +95,7 @@ export function createContactIndexes(db: Connection): void {
     CREATE INDEX IF NOT EXISTS idx_contacts_lower_name ON contacts (lower(name));
     CREATE INDEX IF NOT EXISTS idx_contacts_lower_company ON contacts (lower(company));
     CREATE INDEX IF NOT EXISTS idx_contacts_lower_contact_group ON contacts (lower(contact_group));
+    CREATE INDEX IF NOT EXISTS idx_contacts_mails ON contacts (${CONTACT_MAILS_SQL});
   `)
 }
 

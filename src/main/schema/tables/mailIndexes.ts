@@ -67,6 +67,8 @@ export const MAIL_LIST_INDEXES: MailIndexes = {
   idx_mails_thread_files: '(thread_id, message_id, amount_attachments) WHERE amount_attachments > 0',
   idx_mails_in_reply_to: '(in_reply_to) WHERE in_reply_to IS NOT NULL',
   idx_mails_pgp_counts: `(pgp_status, pgp_signed_by) WHERE pgp_status != 'signed' OR pgp_signed_by != ''`,
+  // The dashboard counts the verdicts of a month.
+  idx_mails_auth: `(mailbox_id, date DESC, auth_checked, auth_spf_result, auth_dkim_result, auth_dmarc_result)`,
   idx_mails_with_bcc: `(mail_bcc) WHERE ${withBccCondition('mail_bcc')}`,
 }
 

@@ -4,6 +4,7 @@ import { parseRows } from '#main/foundation/rowShaping.ts'
 import { hasLeftSnoozedSql } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { CONTACT_MAILS_SQL } from '#main/schema/tables/contacts.ts'
 import { IS_URGENT } from '#main/schema/tables/mailTraffic.ts'
 import type { OverviewRequests, VolumeTrend } from './channels.ts'
 import { isMailTrafficFilled } from './mailTrafficFill.ts'
@@ -47,7 +48,7 @@ const RECENT_NOTES = `
 
 const TOP_CONTACTS = `
   SELECT (SELECT lower(email) FROM contact_emails WHERE contact_id = c.id AND is_primary = 1 ORDER BY id) AS email,
-    ifnull(c.name, '') AS name, ifnull(c.email_count_from, 0) + ifnull(c.email_count_to, 0) AS total_count,
+    ifnull(c.name, '') AS name, ${CONTACT_MAILS_SQL} AS total_count,
     c.profile_image, c.background_color_hex, c.font_color_hex
   FROM contacts c
   WHERE NOT ifnull(c.is_deleted, 0) AND NOT ifnull(c.is_blocked, 0) AND c.id NOT IN (
