@@ -6,17 +6,19 @@ type Moment = Date | number | string
 
 export const CLOCK = { hour: 'numeric', minute: '2-digit' } as const
 
+const THIS_YEAR = { weekday: 'short', day: 'numeric', month: 'short', ...CLOCK } as const
+const OTHER_YEAR = { year: 'numeric', day: 'numeric', month: 'short', ...CLOCK } as const
+const FULL = { dateStyle: 'full', timeStyle: 'medium' } as const
+
 /** "Today, 10:42" or "Tue 12 May, 16:20"; the year only when it is another one. */
 export function shortTime(moment: Moment): string {
   const date = new Date(moment)
   const now = new Date()
   const format = (options: Intl.DateTimeFormatOptions) => formatLocaleDateTime(date, formatLocale(), options)
   if (date.toDateString() === now.toDateString()) return t('reading.today', { time: format(CLOCK) })
-  const day: Intl.DateTimeFormatOptions =
-    date.getFullYear() === now.getFullYear() ? { weekday: 'short' } : { year: 'numeric' }
-  return format({ ...day, day: 'numeric', month: 'short', ...CLOCK })
+  return format(date.getFullYear() === now.getFullYear() ? THIS_YEAR : OTHER_YEAR)
 }
 
 export function fullTime(moment: Moment): string {
-  return formatLocaleDateTime(moment, formatLocale(), { dateStyle: 'full', timeStyle: 'medium' })
+  return formatLocaleDateTime(moment, formatLocale(), FULL)
 }

@@ -194,7 +194,8 @@ export interface DesktopRequests {
     busy?: boolean
   }) => AttachmentChoice | null
   /** These answer at once; the choice comes as an event. */
-  'show-message-context-menu': (request: MessageMenuRequest) => void
+  /** With a `MessageMenuRequest` as JSON: it may name thousands of mails, and a text gets out of the page much quicker. */
+  'show-message-context-menu': (request: string) => void
   'show-mailbox-context-menu': (request: FolderMenuRequest) => void
   'show-saved-search-context-menu': (request: { searchId: string; searchName: string }) => void
   'show-smart-folder-context-menu': (request: { folderId: string; folderName: string }) => void

@@ -1,5 +1,4 @@
 import { actionSettings } from '#main/actions/settings.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { FLAG_COLOR_META, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
 import { readSetting } from '#main/foundation/settings.ts'
@@ -30,11 +29,6 @@ import { removeSnoozeForSelection } from '../selection/selectionSnooze.ts'
 import { type MenuItems, SEPARATOR } from './contextMenu.ts'
 import { getMenuIcon } from './menuIcons.ts'
 import { entry, type MessageMenuContext } from './messageMenuContext.ts'
-
-const ASSIGNED_TAGS = `
-  SELECT m.pid, t.tag_id AS tagId FROM mails m
-  JOIN mail_tag_metadata t ON t.mail_account_id = m.mail_account_id AND t.identity = m.mail_identity
-  WHERE m.pid IN (SELECT value FROM json_each(?))`
 
 /** The entries that mark mail. One whose state cannot be read is left out, and the menu opens all the same. */
 export function markEntries(context: MessageMenuContext): MenuItems {
@@ -109,18 +103,9 @@ function snoozeEntry({ page, selection, moveSet, asking }: MessageMenuContext): 
   ])
 }
 
-function tagsEntry({ page, request, selection, marking }: MessageMenuContext): MenuItem | null {
-  if (!readSetting(tagSettings.enabled)) return null
-  const pids = pidsOf(selection)
-  const assigned = Map.groupBy(
-    db.prepare<[string], { pid: number; tagId: number }>(ASSIGNED_TAGS).all(JSON.stringify(pids)),
-    row => row.pid,
-  )
-  const states = tagStatesByRows(
-    pids,
-    pid => assigned.get(pid)?.map(row => row.tagId) ?? [],
-    request.unitPids,
-  )
+function tagsEntry({ page, request, selection, assignedTags, marking }: MessageMenuContext): MenuItem | null {
+  if (!readSetting(tagSettings.enabled) || !assignedTags) return null
+  const states = tagStatesByRows(pidsOf(selection), pid => assignedTags.get(pid) ?? [], request.unitPids)
   const tags = sortTags(getAllTags(), getLocale()).map(({ id, name, color_hex }): MenuItem => {
     const checked = states.get(id) === 'on'
     return {

@@ -4,7 +4,7 @@ import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { Page } from '#platform/types.ts'
-import type { SelectionItem } from '../channels.ts'
+import type { MessageMenuRequest, SelectionItem } from '../channels.ts'
 import { isMovable, pidsOf, sendToast } from '../selection/selectionItems.ts'
 import { type MenuItems, popUp, SEPARATOR } from './contextMenu.ts'
 import { markEntries } from './markEntries.ts'
@@ -12,8 +12,8 @@ import { entry, type MessageMenuContext, readMessageMenuRequest } from './messag
 import { senderEntries } from './senderEntries.ts'
 
 export const messageMenuRequests = {
-  'show-message-context-menu': ({ page }, request) => {
-    const context = readMessageMenuRequest(page, request ?? {})
+  'show-message-context-menu': async ({ page }, request) => {
+    const context = await readMessageMenuRequest(page, JSON.parse(request) as MessageMenuRequest)
     const groups =
       context.selection.length > 0
         ? [answerEntries, markEntries, senderEntries, moveEntries, fileEntries]

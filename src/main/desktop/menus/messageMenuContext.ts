@@ -1,9 +1,11 @@
+import { guarded } from '#main/foundation/failures.ts'
 import { type KeyEnding, t } from '#main/i18n/mainI18n.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { MenuItem, Page } from '#platform/types.ts'
 import type { MailMark, MessageMenuRequest, SelectionItem } from '../channels.ts'
 import { requestGroupExpansionConfirm } from '../selection/groupExpansionConfirm.ts'
-import { readSelection } from '../selection/selectionItems.ts'
+import { pidsOf, readSelection } from '../selection/selectionItems.ts'
+import { readAssignedTags } from './assignedTags.ts'
 import { getMenuIcon, type MenuIconName } from './menuIcons.ts'
 
 /** What one message menu is about. Its items act on this, whatever the page shows by then. */
@@ -16,14 +18,24 @@ export interface MessageMenuContext {
   representatives: SelectionItem[]
   /** Set when the menu is for exactly one row. */
   target: SelectionItem | undefined
+  /** By mail; null when they can't be read. */
+  assignedTags: ReadonlyMap<number, number[]> | null
   /** Wraps an action that would also take mails which the list has not loaded: the user is asked first. */
   asking(action: () => unknown): () => Promise<void>
   /** The same for one that marks the mails, which the page can take back. */
   marking(mark: MailMark, label: KeyEnding<'messageContextMenu.'>, action: () => unknown): () => Promise<void>
 }
 
-export function readMessageMenuRequest(page: Page, request: MessageMenuRequest): MessageMenuContext {
+export async function readMessageMenuRequest(
+  page: Page,
+  request: MessageMenuRequest,
+): Promise<MessageMenuContext> {
   const selection = readSelection(request.selectionDetails)
+  const assignedTags = await guarded(
+    '[menu] the tags could not be read:',
+    () => readAssignedTags(pidsOf(selection)),
+    null,
+  )
   const those = (pids: number[] = []) => {
     const wanted = new Set(pids)
     const items = selection.filter(({ pid }) => wanted.has(pid))
@@ -45,6 +57,7 @@ export function readMessageMenuRequest(page: Page, request: MessageMenuRequest):
       (request.rowCount ?? selection.length) === 1 && representatives.length === 1
         ? representatives[0]
         : undefined,
+    assignedTags,
     asking,
     marking: (mark, label, action) =>
       asking(() => {

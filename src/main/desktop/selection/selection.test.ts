@@ -35,14 +35,16 @@ async function selected() {
   })
   const event = { page } as unknown as RequestEvent
 
-  function choose(request: MessageMenuRequest, ...path: string[]): unknown {
-    messageMenuRequests['show-message-context-menu'](event, request)
+  async function openMenu(request: MessageMenuRequest, ...path: string[]): Promise<() => unknown> {
+    await messageMenuRequests['show-message-context-menu'](event, JSON.stringify(request))
     let item: MenuItem | undefined = { submenu: popup.mock.calls.at(-1)!.arguments[1] }
     for (const label of path) item = item?.submenu?.find(one => one.label?.startsWith(label))
-    return item!.click!(null)
+    return () => item!.click!(null)
   }
+  const choose = async (request: MessageMenuRequest, ...path: string[]) =>
+    (await openMenu(request, ...path))()
   const last = <T>(channel: string) => sent.findLast(([name]) => name === channel)?.[1] as T
-  return { account, selection: itemsIn('INBOX'), itemsIn, page, event, choose, last }
+  return { account, selection: itemsIn('INBOX'), itemsIn, page, event, openMenu, choose, last }
 }
 
 test('a move takes the rows out at once and reaches the server', async () => {
@@ -64,9 +66,10 @@ test('a move takes the rows out at once and reaches the server', async () => {
 })
 
 test('an action on unloaded mails of a sender waits for a yes; a closed window is a no', async () => {
-  const { selection, page, event, choose, last } = await selected()
+  const { selection, page, event, openMenu, last } = await selected()
   const pinWith = async (answer: (requestId: number) => void) => {
-    const done = choose({ selectionDetails: selection, senderExpansion: { count: 12 } }, 'Pin to top')
+    const pin = await openMenu({ selectionDetails: selection, senderExpansion: { count: 12 } }, 'Pin to top')
+    const done = pin()
     answer(last<{ requestId: number }>('group-selection:confirm-expansion-request').requestId)
     await done
     return isPinned(selection[0]!.pid)

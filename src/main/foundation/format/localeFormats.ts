@@ -68,10 +68,18 @@ function canonicalTag(text: string): string {
   }
 }
 
+/** Lists ask for every row with the same object. */
+const optionsKeys = new WeakMap<object, string>()
+
 function optionsKey(options: object = {}): string {
-  return Object.entries(options)
-    .filter(([, value]) => value !== undefined && value !== null)
-    .map(([name, value]) => `${name}=${value};`)
-    .sort()
-    .join('')
+  let key = optionsKeys.get(options)
+  if (key === undefined) {
+    key = Object.entries(options)
+      .filter(([, value]) => value !== undefined && value !== null)
+      .map(([name, value]) => `${name}=${value};`)
+      .sort()
+      .join('')
+    optionsKeys.set(options, key)
+  }
+  return key
 }

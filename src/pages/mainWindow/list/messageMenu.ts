@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import type { ContactEvents } from '#main/contacts/channels.ts'
-import type { SelectionItem } from '#main/desktop/channels.ts'
+import type { MessageMenuRequest, SelectionItem } from '#main/desktop/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { computeSnoozePresetTimestamp } from '#main/triage/shared/snoozePresets.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
@@ -58,7 +58,7 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
 
   shown = { target, confirmed: { ...target, mails, loadRest: undefined } }
   menuRowPid.value = isSelected ? null : group.mails[0]!.pid
-  await window.channelAPI.invoke('show-message-context-menu', {
+  const request: MessageMenuRequest = {
     selectedPids: leads.map(mail => mail.pid),
     selectionDetails: mails.map(itemOf),
     movePids: mails.filter(mail => !staysBehind(mail, target)).map(mail => mail.pid),
@@ -74,7 +74,8 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
       .filter(({ key, mails }) => key === mails[0]!.thread_id)
       .map(({ mails }) => mails[0]!.pid),
     senderExpansion: { count: unloadedOfSenders },
-  })
+  }
+  await window.channelAPI.invoke('show-message-context-menu', JSON.stringify(request))
 }
 
 /** A row does not know the id of its snooze. */
