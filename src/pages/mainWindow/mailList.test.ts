@@ -224,7 +224,7 @@ test('a row that is dropped on a folder moves there', async t => {
   const page = await openWith(t, mailsUpTo(2), { 'move-messages-to-mailbox': () => new Promise(() => {}) })
   const takesDrop = (name: string) =>
     page.evaluate<boolean>(`(() => {
-      const send = (element, type) => element.dispatchEvent(new DragEvent(type, { dataTransfer: new DataTransfer(), cancelable: true }))
+      const send = (element, type) => element.dispatchEvent(new DragEvent(type, { dataTransfer: new DataTransfer(), bubbles: true, cancelable: true }))
       const folder = document.querySelector('.account [title="${name}"]').parentElement
       send(document.querySelector('.mail-list .row'), 'dragstart')
       return !send(folder, 'dragover') && !send(folder, 'drop')

@@ -16,7 +16,6 @@ const FIRST_PARTS: StatisticsPart[] = [
   'recipients',
   'accounts',
   'replyRate',
-  'calendar',
 ]
 const A_MONDAY = new Date(2024, 0, 1)
 
@@ -42,11 +41,12 @@ export async function loadStatistics(
     const request = { startMs, endMs: now.getTime(), accountId, parts, calendar: year }
     return window.channelAPI.invoke('statistics:overview', request) as Promise<StatisticsParts>
   }
-  const [first, last] = [ask(FIRST_PARTS), ask(['firstContacts'])]
+  const first = Promise.all([ask(FIRST_PARTS), ask(['calendar'])])
+  const last = ask(['firstContacts'])
   // Awaited only after the first, which may fail, too.
   last.catch(() => {})
-  const parts = await first
-  const { summary, senders, recipients, replyRate, calendar } = parts
+  const [parts, { calendar }] = await first
+  const { summary, senders, recipients, replyRate } = parts
   if (summary.current.received + summary.current.sent + calendar.max === 0) return []
 
   const [received, sent] = [t('statistics.received'), t('statistics.sent')]

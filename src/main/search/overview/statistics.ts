@@ -79,11 +79,14 @@ function normalizeOverviewParams(raw: unknown) {
 }
 
 async function readParts(params: Params): Promise<StatisticsParts> {
-  const { startMs, endMs, calendar } = params
+  const { startMs, endMs, calendar, parts } = params
+  // A year's calendar takes one index alone. Asked for by itself, it is read beside the rest.
+  const isCalendar = parts.every(part => part === 'calendar')
   const sql = buildOverviewSql(Math.min(startMs, calendar.startMs), Math.max(endMs, calendar.endMs), {
-    isTrafficFilled: await isMailTrafficFilled(),
+    isTrafficFilled: isCalendar || (await isMailTrafficFilled()),
   })
-  const stored = (await dbAsync.get<object>(sql, [boundValues(params)], { lane: 'search' }))!
+  const lane = isCalendar ? 'ui' : 'search'
+  const stored = (await dbAsync.get<object>(sql, [boundValues(params)], { lane }))!
   const row = Object.fromEntries(
     Object.entries(stored).map(([part, value]) => [
       part,
