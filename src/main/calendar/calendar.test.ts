@@ -19,6 +19,7 @@ import { startWebService } from '#test/servers/webService.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { processCalDAVWriteQueue } from './caldav/CalDAVWriteQueue.ts'
 import { getCalDAVQueueStatus } from './caldav/pendingWrites.ts'
+import { laterWordOnEvent } from './replies/laterWord.ts'
 import { replyRequests } from './replies/replyRequests.ts'
 import { parseICS } from './shared/IcsParser.ts'
 import type { InvitationResponse } from './shared/invitationKinds.ts'
@@ -70,6 +71,7 @@ async function inbox(t: TestContext) {
     return {
       pid,
       byRule: () => executeAction('caldav', 'add_to_calendar', CALENDAR, context),
+      laterWord: () => laterWordOnEvent(pid, parseICS(text)!),
       answer: (response: InvitationResponse) =>
         replyRequests['calendar:send-reply'](event, {
           mail_account_id: account.id,
@@ -123,6 +125,24 @@ test('a new answer replaces the one that waits, and one that is given up was nev
   await until(() => getOutboxItems().length === 0)
   assert.partialDeepStrictEqual(recorded().at(-1), { queued: false, failed: false })
   await account.settled()
+})
+
+test('an invitation tells when its sender has changed or cancelled the event since', async t => {
+  const { receive } = await inbox(t)
+  const uid = 'later-word'
+  const first = await receive({ uid })
+  await receive({ uid, method: 'CANCEL', sequence: 9 }, 'mallory@example.org')
+  await receive({ uid: 'another', sequence: 9 })
+  const moved = [
+    'RECURRENCE-ID;TZID=Europe/Berlin:20260821T160000',
+    'DTSTART;TZID=Europe/Berlin:20260821T170000',
+  ]
+  await receive({ uid, sequence: 1, times: moved })
+  assert.equal(await first.laterWord(), null)
+  const second = await receive({ uid, sequence: 1 })
+  assert.deepEqual([await first.laterWord(), await second.laterWord()], ['changed', null])
+  await receive({ uid, method: 'CANCEL', sequence: 2 })
+  assert.deepEqual([await first.laterWord(), await second.laterWord()], ['cancelled', 'cancelled'])
 })
 
 test('an answer given offline reaches the organizer and the calendar once the network is back', async t => {

@@ -126,7 +126,11 @@ export type MeetingAnswer =
   | { ok: true; meeting: Meeting }
   | { ok: false; error: string; needsReconnect?: boolean; errorCode?: 'teams_license_required' }
 
+/** What the organizer has done to an event since the invitation. */
+export type LaterWord = 'changed' | 'cancelled' | null
+
 export interface CalendarRequests {
+  'calendar:later-word': (mailPid: number, event: IcsEvent) => LaterWord
   'calendar:resolve-reply-identity': (invitation: InvitationInMail) => ReplyIdentityAnswer
   'calendar:send-reply': (answer: InvitationInMail & { response: InvitationResponse }) => ReplyAnswer
   'meeting:create': (request: { integrationId: number; params: MeetingRequest }) => MeetingAnswer

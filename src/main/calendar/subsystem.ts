@@ -1,12 +1,16 @@
+import { guarded } from '#main/foundation/failures.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { pullCalDAVRetriesBack } from './caldav/pendingWrites.ts'
 import type { CalendarRequests } from './channels.ts'
 import { createMeeting } from './meetings/createMeeting.ts'
+import { laterWordOnEvent } from './replies/laterWord.ts'
 import { replyRequests } from './replies/replyRequests.ts'
 
 export const calendarSubsystem: Subsystem<CalendarRequests> = {
   requests: {
     ...replyRequests,
+    'calendar:later-word': (_event, mailPid, event) =>
+      guarded('calendar:later-word failed:', () => laterWordOnEvent(mailPid, event), null),
     'meeting:create': (_event, { integrationId, params }) => createMeeting(Number(integrationId), params),
   },
   onClockStepBack: pullCalDAVRetriesBack,

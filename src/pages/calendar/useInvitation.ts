@@ -1,7 +1,11 @@
 import { computed, ref } from 'vue'
 import { parseICS } from '#main/calendar/shared/IcsParser.ts'
 import { unescapeText } from '#main/calendar/shared/icsLines.ts'
-import { type InvitationResponse, isInvitationResponse } from '#main/calendar/shared/invitationKinds.ts'
+import {
+  calendarCardKind,
+  type InvitationResponse,
+  isInvitationResponse,
+} from '#main/calendar/shared/invitationKinds.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
@@ -29,6 +33,13 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
     const found = event.value && (await calendarAPI.resolveReplyIdentity(inMail()))
     return found?.ok ? found : null
   })
+  const { data: laterWord } = useQuery(
+    async () =>
+      event.value && calendarCardKind(event.value) === 'invitation'
+        ? calendarAPI.laterWord(mail.pid, event.value)
+        : null,
+    { staleOn: ['refresh-all-mail-data-from-db'] },
+  )
   const { data: target } = useQuery(() => integrationsAPI.caldavInvitationTarget())
   const { data: pending } = useQuery(
     async () => (event.value?.uid ? integrationsAPI.caldavPendingForEvent(event.value.uid) : null),
@@ -98,5 +109,17 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
 
   const openInSystem = () => calendarAPI.openIcsText(event.value!.raw, title.value)
 
-  return { event, title, identity, target, pending, answer, isAdded, respond, addToCalendar, openInSystem }
+  return {
+    event,
+    title,
+    laterWord,
+    identity,
+    target,
+    pending,
+    answer,
+    isAdded,
+    respond,
+    addToCalendar,
+    openInSystem,
+  }
 }

@@ -1,0 +1,51 @@
+import { readMailInvitationIcsText } from '#main/attachments/reading/invitationFiles.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { calendarMailSender } from '#main/foundation/addresses/calendarMailSender.ts'
+import { positiveInt } from '#main/foundation/positiveInt.ts'
+import type { LaterWord } from '../channels.ts'
+import { type IcsEvent, parseICS } from '../shared/IcsParser.ts'
+import { calendarCardKind } from '../shared/invitationKinds.ts'
+
+const MAX_READ = 5
+/** Each of them may have to be fetched, so only those that could say something of the event are. */
+const LATER_MAILS = `
+  SELECT later.pid, later.mail_from, later.auth_dmarc_result FROM mails mail
+  JOIN mails later ON later.mail_account_id = mail.mail_account_id AND later.sender_email = mail.sender_email
+  WHERE mail.pid = @pid AND later.pid != mail.pid AND later.date >= mail.date
+    AND later.mail_identity IS NOT mail.mail_identity
+    AND EXISTS (SELECT 1 FROM attachments file WHERE file.mail_pid = later.pid
+      AND (file.mime_type LIKE 'text/calendar%' OR file.filename LIKE '%.ics'))
+  ORDER BY instr(zv_lower(ifnull(later.subject, '')), zv_lower(@title)) > 0 DESC, later.date DESC
+  LIMIT ${MAX_READ}`
+
+interface LaterMail {
+  pid: number
+  mail_from: unknown
+  auth_dmarc_result: string | null
+}
+
+/** Whether the sender of an invitation has changed or cancelled the event in a later mail. */
+export async function laterWordOnEvent(mailPid: unknown, event: IcsEvent): Promise<LaterWord> {
+  const pid = positiveInt(mailPid)
+  if (!pid || !event.uid) return null
+  const title = event.summary?.replaceAll('\\', '') ?? ''
+  const mails = await dbAsync.all<LaterMail>(LATER_MAILS, [{ pid, title }], { lane: 'ui' })
+  const changes: IcsEvent[] = []
+  for (const mail of mails.filter(calendarMailSender)) {
+    const later = parseICS((await readMailInvitationIcsText(mail.pid)) ?? '')
+    if (later && supersedes(later, event)) changes.push(later)
+  }
+  const latest = changes.toSorted((a, b) => sequenceOf(b) - sequenceOf(a))[0]
+  if (!latest) return null
+  return calendarCardKind(latest) === 'cancelled' ? 'cancelled' : 'changed'
+}
+
+const sequenceOf = ({ sequence = 0 }: IcsEvent) => sequence
+
+/** A changed date leaves the series as it is. */
+function supersedes(later: IcsEvent, event: IcsEvent): boolean {
+  if (later.uid !== event.uid || later.recurrenceId?.value !== event.recurrenceId?.value) return false
+  const kind = calendarCardKind(later)
+  if (kind === 'cancelled') return sequenceOf(later) >= sequenceOf(event)
+  return kind === 'invitation' && sequenceOf(later) > sequenceOf(event)
+}
