@@ -56,11 +56,15 @@ const MODIFIERS = ['Ctrl', 'Alt', 'Shift', 'Cmd']
 const MAC_SYMBOLS: Record<string, string> = { Ctrl: '⌃', Alt: '⌥', Shift: '⇧', Cmd: '⌘' }
 
 const zoomLevels = new WeakMap<AppWindow, number>()
+let nameKeys = (keys: string) => keys
 let applicationMenu: (window: AppWindow) => MenuItem[] = () => []
 
 export const menus: Menus = {
   setApplicationMenu(build) {
     applicationMenu = build
+  },
+  setKeyNames(name) {
+    nameKeys = name
   },
   popup: (window, items, at) => show(window, items, at ?? (window.page as ShellPage).pointer),
   close: window => void (window.page as ShellPage).callShell('closeMenu').catch(() => {}),
@@ -153,7 +157,7 @@ function displayAccelerator(text: string | undefined): string {
   const { modifiers, key } = parseAccelerator(text)
   const shownKey = key === 'Plus' ? '+' : key
   if (isMac) return modifiers.map(modifier => MAC_SYMBOLS[modifier]).join('') + shownKey
-  return [...modifiers, shownKey].join('+')
+  return nameKeys([...modifiers, shownKey].join('+'))
 }
 
 /** The enabled item that a key stands for. */

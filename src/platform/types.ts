@@ -421,6 +421,8 @@ export interface MenuItem {
 export interface Menus {
   /** `build` runs whenever the menu or one of its keys is used, so the menu is never out of date. */
   setApplicationMenu(build: (window: AppWindow) => MenuItem[]): void
+  /** Turns the keys of items, such as "Ctrl+Shift+N", into what the user calls them. Not asked on a Mac, which has signs. */
+  setKeyNames(name: (keys: string) => string): void
   /** Shows a context menu; settles when it is closed, after the chosen item's `click`. */
   popup(window: AppWindow, items: MenuItem[], at?: { x: number; y: number }): Promise<void>
   /** Closes the window's open menu, if it has one. */

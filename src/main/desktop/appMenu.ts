@@ -13,6 +13,7 @@ import type { AppWindow, MenuItem, MenuRole, Page } from '#platform/types.ts'
 import { createMailAccountSetupWindow } from './createMailAccountSetupWindow.ts'
 import { createSettingsWindow } from './createSettingsWindow.ts'
 import { SEPARATOR } from './menus/contextMenu.ts'
+import { withKeyNames } from './shared/keyNames.ts'
 
 const isMac = process.platform === 'darwin'
 
@@ -30,6 +31,7 @@ type WebPages = Partial<Record<'feedback' | 'privacyPolicy' | 'eula', string>>
 export function createAppMenu(host: MenuHost): void {
   const webPages = JSON.parse(readFileSync(join(app.appPath, 'package.json'), 'utf8')) as WebPages
   attachApplicationMenu()
+  menus.setKeyNames(keys => withKeyNames(keys, t))
   menus.setApplicationMenu(window => [
     { label: app.name, submenu: ownMenu(window, host, webPages) },
     { label: t('menu.file.title'), submenu: fileMenu(window, host) },

@@ -46,7 +46,8 @@ const NAMED_ROLES = ['sent', 'drafts', 'archive', 'junk', 'trash'] as const
 export function folderLabel(folder: FolderRecord): string {
   if (isInbox(folder)) return t('sidebar.inbox')
   const role = NAMED_ROLES.find(role => role === folderRole(folder) && role === folder.name.toLowerCase())
-  return role ? t(`settings.folderRoles.${role}`) : folder.name
+  if (role) return t(`settings.folderRoles.${role}`)
+  return folderRole(folder) === 'snoozed' ? t('mailList.marks.snoozed') : folder.name
 }
 
 /** With the folders above it, for lists that do not show the tree. */

@@ -1,4 +1,5 @@
 import { desktopSettings } from '#main/desktop/settings.ts'
+import { withKeyNames } from '#main/desktop/shared/keyNames.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { t } from '#pages/i18n.ts'
 import { MAIL_COMMANDS, type MailCommand, runCommand } from './commands.ts'
@@ -41,7 +42,8 @@ export function shortcutText(command: MailCommand): string | undefined {
 
 /** As the user reads it, such as "Ctrl+R". */
 export function keyText(key: string): string {
-  return isMac() ? key.replace(/(\w+)\+?/g, (_, part) => MAC_SIGNS[part] ?? part) : key.replace('Mod', 'Ctrl')
+  if (isMac()) return key.replace(/(\w+)\+?/g, (_, part) => MAC_SIGNS[part] ?? part)
+  return withKeyNames(key.replace('Mod', 'Ctrl'), t)
 }
 
 /** Why a command cannot have a key; nothing when it can. Opposites that come with one key may go on sharing one. */

@@ -31,6 +31,9 @@ export const pendingFlagColors = new Map<number, FlagColor | null>()
 export const deletedPids = shallowRef<ReadonlySet<number>>(new Set())
 export const contactEmailsWithGroupBySender = shallowRef<ReadonlySet<string>>(new Set())
 
+/** From then on, the rows of another view would pass for those of the new one. */
+const OTHER_ROWS_STAY_MS = 400
+
 let pager: ListPager<ListRow> | null = null
 
 const reactionsMode = useSetting(listSettings.reactionsMode)
@@ -116,6 +119,13 @@ function load(query: NonNullable<typeof listQuery.value>): void {
   }
   pager = own
   own.refresh()
+  if (shownQuery.value?.view === view) return
+  setTimeout(() => {
+    if (listQuery.value !== query || shownQuery.value === query) return
+    shownQuery.value = null
+    loadedRows.value = []
+    hasMoreRows.value = false
+  }, OTHER_ROWS_STAY_MS)
 }
 
 function toRow(record: ListMail): ListRow {
