@@ -5,6 +5,7 @@ import { APP_BASE_ARGUMENT } from '#main/foundation/startArguments.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Shell, startShell, TEST_ORIGIN } from '#test/shell.ts'
 import { windowBrowser } from './browser/browsers.ts'
+import type { TargetInfo } from './browser/protocol.ts'
 import type { AppWindow, WindowEvents } from './types.ts'
 import { windows } from './windows.ts'
 
@@ -194,7 +195,25 @@ test('after the death of their browser all windows come back with their pages', 
   await reloaded
   await shell.hands(first).until("document.body.innerText === 'Main page'")
 
-  // So is one that is busy for good.
+  // A frame that dies alone leaves its page standing, which hears of it.
+  const hands = shell.hands(first)
+  await hands.evaluate(`new Promise(resolve => {
+    addEventListener('frame-ended', () => { window.hasEnded = true })
+    const frame = Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', srcdoc: 'Alone', onload: resolve })
+    document.body.append(frame)
+  })`)
+  const { connection } = await windowBrowser.start()
+  const { targetInfos } = await connection.call<{ targetInfos: TargetInfo[] }>('Target.getTargets')
+  const { targetId } = targetInfos.find(({ type }) => type === 'iframe')!
+  const { sessionId } = await connection.call<{ sessionId: string }>('Target.attachToTarget', {
+    targetId,
+    flatten: true,
+  })
+  connection.tell('Page.crash', {}, sessionId)
+  await hands.until('window.hasEnded')
+  await hands.evaluate(`document.querySelector('iframe').remove()`)
+
+  // One that is busy for good is loaded again too.
   const freed = new Promise<void>(resolve => first.page.once('did-finish-load', resolve))
   windowBrowser.targets
     .find(({ page }) => page === first.page)!

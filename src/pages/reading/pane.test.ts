@@ -194,6 +194,8 @@ test('a long mail appears as it is although the process that cleans it has died'
   const page = await openFolder([`<p><b>Long</b></p>${'<i>Line</i> '.repeat(12_000)}`])
   await forgeAnswers(page, [[]])
   await openRow(page)
+  await page.until('window.kept')
+  await page.evaluate(`dispatchEvent(new Event('frame-ended'))`)
   await page.until(`${FRAMES}[0]?.contentDocument.querySelector('p > b')`)
   assert.deepEqual(page.errors, [])
 })

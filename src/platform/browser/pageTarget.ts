@@ -334,8 +334,9 @@ export class PageTarget extends Emitter<TargetEvents> {
     [M in keyof BrowserEvents]?: (params: BrowserEvents[M][0], sessionId: string) => void
   } = {
     'Inspector.targetCrashed': (_, sessionId) => {
-      // A frame that has a process of its own leaves the page standing.
-      if (sessionId === this.sessionId) this.emit('crashed')
+      if (sessionId === this.sessionId) return void this.emit('crashed')
+      // A frame that has a process of its own leaves the page standing, and the browser does not tell it.
+      this.evaluate(`dispatchEvent(new Event('frame-ended'))`).catch(() => {})
     },
     'Page.frameAttached': ({ frameId, parentFrameId }) => {
       this.#frames.set(frameId, { url: 'about:blank', parentId: parentFrameId })

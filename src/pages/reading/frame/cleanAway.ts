@@ -17,12 +17,10 @@ const KEPT_MS = 600_000
 const SIGHT_MS = 2_000
 /** About what a new frame takes to start. */
 const LEFT_MS = 150
-/** Nobody tells the window that the frame's process has ended, but a living one says at once that it begins. */
-const BEGINS_MS = 1_000
 
 class EndedError extends Error {}
 
-let frame: { element: HTMLIFrameElement; isLoaded: Promise<unknown> } | null = null
+let frame: ReturnType<typeof openFrame> | null = null
 let removal = 0
 let last: Promise<unknown> = Promise.resolve()
 
@@ -60,14 +58,14 @@ export function prepareCleaning(): void {
 async function cleanInFrame(html: string, signal?: AbortSignal, isSecondTry = false): Promise<CleanMail> {
   clearTimeout(removal)
   frame ??= openFrame()
-  const { element, isLoaded } = frame
+  const { element, isLoaded, hasEnded } = frame
   const { port1: port, port2 } = new MessageChannel()
   const answer = isLoaded.then(() => {
     element.contentWindow!.postMessage(html, '*', [port2])
-    return mailFrom(port, isSecondTry ? MAX_MS : BEGINS_MS, signal)
+    return mailFrom(port, signal)
   })
   try {
-    return await withTimeout(Promise.race([answer, leftAlone(signal)]), MAX_MS, () => {
+    return await withTimeout(Promise.race([answer, hasEnded, leftAlone(signal)]), MAX_MS, () => {
       throw new Error('Cleaning it takes too long')
     })
   } catch (error) {
@@ -82,16 +80,10 @@ async function cleanInFrame(html: string, signal?: AbortSignal, isSecondTry = fa
 }
 
 /** Builds the mail out of the portions that come. Fails on what can't be one. */
-const mailFrom = (port: MessagePort, beginsMs: number, signal?: AbortSignal) =>
+const mailFrom = (port: MessagePort, signal?: AbortSignal) =>
   new Promise<CleanMail>((resolve, reject) => {
     const builder = nodeBuilder()
-    const timer = setTimeout(
-      () => reject(new EndedError('The process that cleans mails has ended')),
-      beginsMs,
-    )
-    port.onmessage = ({ data }: MessageEvent<'begun' | NodeRecord[] | Omit<CleanMail, 'root'>>) => {
-      clearTimeout(timer)
-      if (data === 'begun') return
+    port.onmessage = ({ data }: MessageEvent<NodeRecord[] | Omit<CleanMail, 'root'>>) => {
       try {
         signal?.throwIfAborted()
         if (!Array.isArray(data)) return resolve({ root: builder.root(), ...checkedFindings(data) })
@@ -128,7 +120,12 @@ function openFrame() {
     'position: fixed; top: 0; width: 1px; height: 1px; border: 0; opacity: 0; pointer-events: none'
   const isLoaded = new Promise(resolve => element.addEventListener('load', resolve, { once: true }))
   document.body.append(element)
-  return { element, isLoaded }
+  // Told by the shell.
+  const hasEnded = new Promise<never>((_, reject) =>
+    addEventListener('frame-ended', () => reject(new EndedError('Its process has ended')), { once: true }),
+  )
+  hasEnded.catch(() => frame?.element === element && removeFrame())
+  return { element, isLoaded, hasEnded }
 }
 
 function keepForNow(): void {

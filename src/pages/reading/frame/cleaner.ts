@@ -4,7 +4,6 @@ import { portionsOf } from './nodeRecords.ts'
 /** Runs in the frame of `cleanAway.ts`: cleans the mail that it is sent, and hands over a portion for each that the window has built. */
 addEventListener('message', ({ data, source, ports: [port] }: MessageEvent<string>) => {
   if (source !== parent) return
-  port!.postMessage('begun')
   const { root, ...found } = cleanMail(data)
   const portions = portionsOf(root)
   const hand = () => port!.postMessage(portions.next().value ?? found)
