@@ -152,9 +152,11 @@ function common(folder: string, { dottedPaths }: Pick<Wishes, 'dottedPaths'>): s
   const user = userInfo({ encoding: 'utf8' }).username
   const group = execFileSync('id', ['-gn'], { encoding: 'utf8' }).trim()
   const [owner, ownersGroup] = user === 'root' ? ['nobody', 'nogroup'] : [user, group]
+  // No mail here has to survive the machine, so none waits for the disk.
   return `base_dir = ${folder}/run
 state_dir = ${folder}/state
 log_path = ${folder}/output
+mail_fsync = never
 auth_verbose = yes
 default_internal_user = ${owner}
 default_internal_group = ${ownersGroup}
