@@ -27,6 +27,7 @@ import {
   heldArrivals,
   holdArrival,
   holdUnfinishedArrivals,
+  isOfFirstReading,
   readWaitingArrival,
   releaseArrival,
   type WaitingArrival,
@@ -73,6 +74,8 @@ export async function actOnNewRow(pid: number, item: PreparedMailItem, folder: F
 }
 
 async function act(pid: number, item: PreparedMailItem, folder: FolderContext): Promise<void> {
+  // The first sync of an account brings thousands of them, so it asks nothing about each row.
+  if (isOfFirstReading(item)) return
   const mail = appearanceOf(pid) === 'arrived' ? prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid) : null
   if (!mail) return releaseArrival(pid)
   const readHeaders = () => extractHeaderString(item.message)

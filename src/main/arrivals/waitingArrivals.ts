@@ -37,12 +37,17 @@ export interface WaitingArrival {
   isBodyPending: number
 }
 
-/** They go into the transaction of the mail's row. None for a mail that was there before. */
-export function newRowNotes({ tempMessage: row, message, uid }: PreparedMailItem): Statement[] {
-  const mailboxId = String(row.mailbox_id)
-  if (wasThereAtFirstReading(mailboxId, row.uid_validity, uid)) return []
+/** Such a mail is not noted, and nobody acts on it. */
+export function isOfFirstReading({ tempMessage: row, uid }: PreparedMailItem): boolean {
+  return wasThereAtFirstReading(String(row.mailbox_id), row.uid_validity, uid)
+}
+
+/** They go into the transaction of the mail's row. */
+export function newRowNotes(item: PreparedMailItem): Statement[] {
+  if (isOfFirstReading(item)) return []
+  const { tempMessage, message, uid } = item
   const headers = extractHeaderString(message) ?? null
-  return [{ sql: NOTE_NEW_ROW, params: [{ mailboxId, uid, headers }] }]
+  return [{ sql: NOTE_NEW_ROW, params: [{ mailboxId: String(tempMessage.mailbox_id), uid, headers }] }]
 }
 
 /** Leaves the mail to a later pass; a second hold does not prolong the first. False when that could not be noted. */
