@@ -63,6 +63,8 @@ const NO_COUNTS: SidebarCounts = {
 export function calmAnswers(accounts: AccountRecord[]): Answers {
   return {
     'load-mailaccounts-from-db': () => accounts,
+    // Another version each time, so that the accounts are always read again.
+    'mail-account:folder-counts': () => ({ counts: [], version: `${performance.now()}` }),
     'mail-account:sign-in-pauses': () => [],
     'get-mail-accounts-without-credentials': () => [],
     'get-mails-for-virtual-mailbox-paged': () => [],

@@ -11,6 +11,7 @@ import {
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { withStoredSecrets } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import {
+  countAllFolders,
   createOrUpdate,
   findAllWithMailboxes,
   reorderMailAccounts,
@@ -48,6 +49,7 @@ export const accountRequests = {
     }
     return accounts
   },
+  'mail-account:folder-counts': () => countAllFolders(),
 
   'mail-account:key-summary': (_event, accountId) => accountKeySummary(Number(accountId)),
   'mail-account:unfinished': (_event, accountId) => unfinishedWorkOf(Number(accountId)),

@@ -8,6 +8,7 @@ import type {
   MailAccountCredentials,
 } from '#main/foundation/records/MailAccountCredentials.ts'
 import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
+import type { FolderCounts } from '#main/localCopy/accounts/MailAccountDAO.ts'
 
 // ── Accounts ────────────────────────────────────────────────────────────
 
@@ -283,6 +284,7 @@ export interface AccountRequests {
   /** Fails when nothing could be saved, with "PROTON_BRIDGE_HOST_NOT_LOOPBACK" for a local bridge on a foreign host. */
   'mail-account:save-from-setup': (setup: AccountSetup) => AccountSetupAnswer
   'load-mailaccounts-from-db': (withMailboxesAndMails?: boolean) => AccountRecord[]
+  'mail-account:folder-counts': () => FolderCounts
   'test-imap-connection': (credentials: SubmittedCredentials) => boolean
   'test-imap-connection-verbose': (credentials: SubmittedCredentials) => ConnectionTestResult
   'mail-account:set-notifications-enabled': (accountId: number, enabled: boolean) => boolean

@@ -10,14 +10,27 @@ export function keepUnchanged<T extends Identified>(known: readonly T[], fresh: 
   const byId = new Map(known.map(record => [record.id, record]))
   const records = fresh.map(record => {
     const before = byId.get(record.id)
-    return before && textOf(before) === textOf(record) ? before : record
+    return before && isSame(before, record) ? before : record
   })
-  const isSame = records.length === known.length && records.every((record, at) => record === known[at])
-  return isSame ? known : records
+  const isUnchanged = records.length === known.length && records.every((record, at) => record === known[at])
+  return isUnchanged ? known : records
 }
 
-function textOf(record: unknown): string {
-  return JSON.stringify(record, (_, value) =>
-    value instanceof Set || value instanceof Map ? [...value] : value,
+/** Compares without writing either as text: hundreds of folders are compared every few seconds. */
+function isSame(one: unknown, other: unknown): boolean {
+  if (Object.is(one, other)) return true
+  if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false
+  if (isIterable(one) || isIterable(other)) {
+    return isIterable(one) && isIterable(other) && isSameList([...one], [...other])
+  }
+  const keys = Object.keys(one)
+  return (
+    keys.length === Object.keys(other).length &&
+    keys.every(key => key in other && isSame(one[key as never], other[key as never]))
   )
 }
+
+const isIterable = (value: object): value is Iterable<unknown> => Symbol.iterator in value
+
+const isSameList = (one: readonly unknown[], other: readonly unknown[]): boolean =>
+  one.length === other.length && one.every((item, at) => isSame(item, other[at]))

@@ -20,6 +20,8 @@ const accounts = computed(() =>
   ),
 )
 const isLoaded = ref(false)
+/** Of what the records hold beside the counts; unknown after the first load. */
+let version: string | undefined
 const problems = shallowRef<ReadonlyMap<number, AccountProblem>>(new Map())
 const foldersById = computed(
   () => new Map(accounts.value.flatMap(({ mailboxes }) => mailboxes.map(folder => [folder.id, folder]))),
@@ -39,13 +41,20 @@ export function useMailAccounts() {
 
 async function loadAccounts(): Promise<void> {
   try {
-    // Taken as soon as it is there, or it would overwrite counters that were pushed meanwhile.
-    const takeAccounts = async () => takeRecords(await window.emailAPI.loadMailAccountsFromDB())
     await Promise.all([takeAccounts(), loadProblems()])
     isLoaded.value = true
   } catch (error) {
     console.error('The accounts could not be loaded:', error)
   }
+}
+
+/** A sync asks every few seconds, and mostly a few counts are all that is new. */
+async function takeAccounts(): Promise<void> {
+  // What comes is taken at once, or it would overwrite counters that were pushed meanwhile.
+  const now = isLoaded.value ? await window.emailAPI.getFolderCounts() : undefined
+  if (now && now.version === version) return adoptCounters(now.counts)
+  takeRecords(await window.emailAPI.loadMailAccountsFromDB())
+  version = now?.version
 }
 
 function takeRecords(fresh: readonly AccountRecord[]): void {
@@ -60,7 +69,7 @@ function takeRecords(fresh: readonly AccountRecord[]): void {
 }
 
 /** Only what changed becomes a new record, so that nothing else is drawn again. */
-function adoptCounters(updates: readonly CounterUpdate[]): void {
+function adoptCounters(updates: readonly Pick<CounterUpdate, 'mailboxId' | 'messages' | 'unseen'>[]): void {
   const byId = new Map(updates.map(update => [update.mailboxId, update]))
   const isStale = ({ id, amountMessages, amountUnseen }: FolderRecord) => {
     const update = byId.get(id)

@@ -29,9 +29,11 @@ const RESERVED = /^Mod\+[CVXYMU0=+-]$|(^|\+)(Arrow\w+|Home|End|Page\w+|Enter|Esc
 /** The shell takes these from the browser, whose tools they open, before the page hears of them. */
 const TAKEN_BEFORE = /^Mod\+(Alt|Shift)\+[CIJ]$/
 
+const changedKeys = useSetting(desktopSettings.shortcuts)
+
 /** The key that runs a command: the user's choice, or else its own. */
 function keyOf(command: MailCommand): string | undefined {
-  const changed = useSetting(desktopSettings.shortcuts).value.find(({ id }) => id === command.id)
+  const changed = changedKeys.value.find(({ id }) => id === command.id)
   return (changed ?? command).key || undefined
 }
 

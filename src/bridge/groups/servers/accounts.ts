@@ -63,6 +63,7 @@ function emailAccountMethods({ request, subscription }: Calls) {
 
     createOrUpdateMailaccount: request('create-or-update-mailaccount'),
     loadMailAccountsFromDB: request('load-mailaccounts-from-db'),
+    getFolderCounts: request('mail-account:folder-counts'),
     onTriggerRefreshAllMailDataFromDB: subscription('refresh-all-mail-data-from-db'),
     getMailAccountCredentialsSummary: request('get-mail-account-credentials-summary'),
     getMailAccountsWithoutCredentials: request('get-mail-accounts-without-credentials'),

@@ -1,7 +1,9 @@
+import { createHash } from 'node:crypto'
 import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ACCOUNT_COLOR_PRESETS } from '#main/foundation/accountColors.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -37,6 +39,32 @@ export function findById(accountId: number): MailAccount | undefined {
 /** The accounts with their folders, without mails. */
 export function findAllWithMailboxes(): MailAccount[] {
   return attachFolders(findAll(), db.prepare<[], object>(ALL_FOLDERS).all())
+}
+
+export interface FolderCounts {
+  counts: { mailboxId: string; messages: number; unseen: number }[]
+  /** Another one as soon as anything else of an account or a folder has changed. */
+  version: string
+}
+
+/** For windows that know the accounts already: hundreds of folders differ in a few counts from one moment to the next. */
+export function countAllFolders(): FolderCounts {
+  const hash = createHash('sha1').update(JSON.stringify(db.prepare(ALL_ACCOUNTS).all()))
+  const counts = db
+    .prepare<[], FolderRow>(ALL_FOLDERS)
+    .all()
+    .map(({ amount_messages: messages, amount_unseen: unseen, ...rest }) => {
+      hash.update(JSON.stringify(rest))
+      return { mailboxId: formatMailboxId(rest.path, rest.mail_account_id), messages, unseen }
+    })
+  return { counts, version: hash.digest('base64') }
+}
+
+interface FolderRow {
+  path: string
+  mail_account_id: number
+  amount_messages: number
+  amount_unseen: number
 }
 
 export function findByIdWithMailboxes(accountId: number): MailAccount | undefined {

@@ -71,7 +71,13 @@ export function followMailChanges(): void {
 }
 
 function showsFolder(mailboxId: string): boolean {
-  return openedView.value?.folders?.().some(({ id }) => id === mailboxId) ?? true
+  return shownFolders()?.has(mailboxId) ?? true
+}
+
+/** Nothing for a view that may show any folder. To be read once for many mails, since a view looks through all folders. */
+function shownFolders(): ReadonlySet<string> | undefined {
+  const folders = openedView.value?.folders?.()
+  return folders && new Set(folders.map(({ id }) => id))
 }
 
 function followFlags(refresh: () => void): void {
@@ -130,7 +136,9 @@ function followMoves(refresh: () => void): void {
   useEvent('mail-moved', ({ moves }) => {
     // A kept row is not read again, and would go on naming its old folder.
     for (const { mailPid } of moves) tabStickyPids.delete(mailPid)
-    drop(new Set(moves.filter(move => !showsFolder(move.toMailboxId)).map(move => move.mailPid)))
+    const shown = shownFolders()
+    const gone = moves.filter(({ toMailboxId }) => shown && !shown.has(toMailboxId))
+    drop(new Set(gone.map(({ mailPid }) => mailPid)))
     endAnnouncement(moves.map(move => move.mailPid))
   })
   useEvent('mail-deleted', ({ mailPids }) => drop(new Set(mailPids)))
