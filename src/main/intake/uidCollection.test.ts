@@ -20,3 +20,16 @@ test('a first mail that arrives during the search is found; a list that stays em
     reason: 'empty-enumeration',
   })
 })
+
+test('mail that arrives during the search of a large folder costs a short question, not a second list of all', async () => {
+  const mailbox = { exists: 3, uidNext: 4 }
+  const asked: unknown[] = []
+  const search = async (query: object) => {
+    asked.push(query)
+    mailbox.exists = 5
+    return asked.length === 1 ? [1, 2, 3] : [4, 5]
+  }
+  const client = { usable: true, mailbox, search } as unknown as ImapFlow
+  assert.deepEqual(await collectMailboxUids(client), { uids: [1, 2, 3, 4, 5] })
+  assert.deepEqual(asked, [{ all: true }, { uid: '4:*' }])
+})

@@ -31,7 +31,13 @@ export async function collectMailboxUids(client: ImapFlow): Promise<UidEnumerati
     searchUids(client, { all: true }, messageCount()),
   )
   if (!found || isImapConnectionGone(client)) return incomplete
-  const searched = cleanUids(found)
+  let searched = cleanUids(found)
+  if (searched.length > 0 && searched.length < messageCount()) {
+    // Mail that came during the search is counted already, and asking for all of a large folder again takes long.
+    const newest = await collectNewUidsOnly(client, searched.at(-1)!)
+    if (!newest || isImapConnectionGone(client)) return incomplete
+    searched = searched.concat(newest)
+  }
   if (searched.length >= messageCount()) return { uids: searched }
   // The folder's first mail was announced with the answer, too late to be in it.
   if (wasEmpty && searched.length === 0) return collectMailboxUids(client)

@@ -219,9 +219,11 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   await fullTurn()
   await fetchMissingMails(pass, withoutKnown(pass, serverUids, locals))
   if (attempt.shouldStop() || isImapConnectionGone(client)) return null
+  await fullTurn()
   const gone = mayDelete
     ? await collectMissingMessageTargets({ ...folder, locals, uidValidityStable: !pass.needsRemap })
     : []
+  await fullTurn()
   const hadRow = new Set(withoutMoving(locals).map(({ uid }) => uid))
   const hadNone = serverUids.filter(uid => !hadRow.has(uid))
   const isComplete = (await uidsWithoutRow(pass, hadNone)).length === 0
