@@ -45,9 +45,10 @@ const NAMED_ROLES = ['sent', 'drafts', 'archive', 'junk', 'trash'] as const
 /** A folder that is plainly called by its role, as most servers do in English, has that name in the user's language. */
 export function folderLabel(folder: FolderRecord): string {
   if (isInbox(folder)) return t('sidebar.inbox')
-  const role = NAMED_ROLES.find(role => role === folderRole(folder) && role === folder.name.toLowerCase())
-  if (role) return t(`settings.folderRoles.${role}`)
-  return folderRole(folder) === 'snoozed' ? t('mailList.marks.snoozed') : folder.name
+  const role = folderRole(folder)
+  const named = NAMED_ROLES.find(named => named === role && named === folder.name.toLowerCase())
+  if (named) return t(`settings.folderRoles.${named}`)
+  return role === 'snoozed' ? t('mailList.marks.snoozed') : folder.name
 }
 
 /** With the folders above it, for lists that do not show the tree. */
