@@ -5,7 +5,7 @@ import type { Page, PagePreferences, Preventable } from '../types.ts'
 import { type BrowserConnection, GoneError } from './connection.ts'
 import type { PageScripts } from './pageScripts.ts'
 import type { BrowserEvents, ExceptionDetails, FrameInfo, TargetInfo } from './protocol.ts'
-import { encode, piecesOf } from './wire.ts'
+import { encode } from './wire.ts'
 
 /** The script world of the shell's own code, in every frame of every window. */
 const SHELL_WORLD = 'pendravell-shell'
@@ -246,7 +246,7 @@ export class PageTarget extends Emitter<TargetEvents> {
     context = this.#bridgeContext,
   ): void {
     if (!context) return
-    const longTexts = new Map<number, string>()
+    const longTexts = new Map<number, Iterable<string>>()
     const text = encode(value, long => {
       longTexts.set(++this.#lastHeld, long)
       return this.#lastHeld
@@ -266,15 +266,14 @@ export class PageTarget extends Emitter<TargetEvents> {
 
   async #postInPieces(
     kind: string,
-    longTexts: ReadonlyMap<number, string>,
+    longTexts: ReadonlyMap<number, Iterable<string>>,
     context: Context,
     earlier: Promise<void> | null,
   ): Promise<void> {
     await earlier
     // What is written ahead of the page would be in the way of everything else in the pipe.
-    for (const [held, text] of longTexts)
-      for (const piece of piecesOf(text))
-        await this.#run(context, `shellHold('${kind}',${held},${quoted(piece)})`)
+    for (const [held, pieces] of longTexts)
+      for (const piece of pieces) await this.#run(context, `shellHold('${kind}',${held},${quoted(piece)})`)
   }
 
   /** Never rejects: a page that is gone needs nothing more. */

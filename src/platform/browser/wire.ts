@@ -12,14 +12,14 @@ const PIECE_LENGTH = 60_000
 type Marked = { [MARK]: 'undefined' | 'date' | 'map' | 'set' | 'bytes' | 'text' | 'json'; value?: unknown }
 
 /** Takes a long text, which travels ahead in pieces, and returns the number that stands for it. */
-export type Hold = (text: string) => number
+export type Hold = (pieces: Iterable<string>) => number
 /** Returns what was held under the number. */
 export type Take = (held: number) => string
 
 export function encode(value: unknown, hold?: Hold): string {
   const text = JSON.stringify(value === undefined ? { [MARK]: 'undefined' } : mark(value, hold))
   return hold && text.length > PIECE_LENGTH
-    ? JSON.stringify({ [MARK]: 'json', value: hold(text) } satisfies Marked)
+    ? JSON.stringify({ [MARK]: 'json', value: hold(piecesOf(text)) } satisfies Marked)
     : text
 }
 
@@ -27,6 +27,9 @@ export function decode(text: string, take?: Take): unknown {
   const value: unknown = JSON.parse(text)
   return text.includes(MARK_IN_JSON) ? unmark(value, take) : value
 }
+
+export const isLong = (value: unknown): value is string =>
+  typeof value === 'string' && value.length > PIECE_LENGTH
 
 export function* piecesOf(text: string): Generator<string> {
   for (let at = 0; at < text.length; ) {
@@ -53,6 +56,26 @@ export class HeldTexts {
   }
 }
 
+/** A long text that the bridge passes on from the page, which gives it out in pieces, and only once. */
+export class Distant {
+  #pieces: Iterable<string> | null
+
+  constructor(pieces: Iterable<string>) {
+    this.#pieces = pieces
+  }
+
+  take(): Iterable<string> {
+    const pieces = this.#pieces
+    this.#pieces = null
+    if (!pieces) throw new Error('A long text can only be sent once')
+    return pieces
+  }
+
+  toJSON(): never {
+    throw new Error('Only the main process can read a long text')
+  }
+}
+
 /** A value that the bridge passes on to the page as it came, since reading and copying it there costs as much again. */
 export class Unread {
   readonly text: string
@@ -68,8 +91,8 @@ export class Unread {
 
 /** Returns the very same value when JSON can carry it, so large plain values are never copied. */
 function mark(value: unknown, hold?: Hold): unknown {
-  if (typeof value === 'string' && hold && value.length > PIECE_LENGTH)
-    return { [MARK]: 'text', value: hold(value) } satisfies Marked
+  if (hold && isLong(value)) return { [MARK]: 'text', value: hold(piecesOf(value)) } satisfies Marked
+  if (hold && value instanceof Distant) return { [MARK]: 'text', value: hold(value.take()) } satisfies Marked
   if (typeof value !== 'object' || value === null) return value
   if (Array.isArray(value)) return markList(value, hold)
   if (value instanceof Date) return { [MARK]: 'date', value: value.getTime() }

@@ -60,7 +60,7 @@ function deliver(channel: string, listener: Listener, payload: never[]): void {
 }
 
 function post(value: unknown[]): void {
-  const longTexts: string[] = []
+  const longTexts: Iterable<string>[] = []
   const text = encode(value, long => longTexts.push(long) - 1)
   postText(text, longTexts)
 }

@@ -8,12 +8,12 @@
  * tampers with its own end gains nothing.
  */
 
-import { decode, HeldTexts, Unread } from '../browser/wire.ts'
+import { Distant, decode, HeldTexts, isLong, piecesOf, Unread } from '../browser/wire.ts'
 
 const MARK = '\0crossed'
 
 type Reference = {
-  [MARK]: 'function' | 'promise' | 'error' | 'unread'
+  [MARK]: 'function' | 'promise' | 'error' | 'unread' | 'distant'
   id: number
   name?: string
   message?: string
@@ -26,6 +26,7 @@ type Crossing =
   | { kind: 'release'; id: number }
   | { kind: 'expose'; name: string; value: unknown }
   | { kind: 'hold'; held: number; piece: string }
+  | { kind: 'next-piece'; id: number }
 
 export interface JoinedWorlds {
   /** Hands a named object to the other world. */
@@ -46,6 +47,8 @@ export function joinWorlds(
   const theirFunctions = new Map<number, WeakRef<(...args: unknown[]) => unknown>>()
   const theirPromises = new Map<number, PromiseWithResolvers<unknown>>()
   const heldTexts = new HeldTexts()
+  /** Long texts of the page that the bridge has not got yet. */
+  const ownTexts = new Map<number, Iterator<string>>()
   let lastId = 0
   let lastResult: { failed: boolean; value: unknown } | null = null
 
@@ -69,6 +72,10 @@ export function joinWorlds(
       }
       ownFunctions.set(id, value as (...args: unknown[]) => unknown)
       return { [MARK]: 'function', id } satisfies Reference
+    }
+    if (side === 'page' && isLong(value)) {
+      ownTexts.set(++lastId, piecesOf(value))
+      return { [MARK]: 'distant', id: lastId } satisfies Reference
     }
     if (typeof value !== 'object' || value === null) return value
     if (Array.isArray(value)) return value.map(pack)
@@ -100,8 +107,25 @@ export function joinWorlds(
     return value
   }
 
+  /** Asks the other side, which answers at once. */
+  const ask = (crossing: Crossing): unknown => {
+    lastResult = null
+    cross(crossing)
+    const result = lastResult as { failed: boolean; value: unknown } | null
+    lastResult = null
+    if (!result) throw new Error('The function is gone')
+    if (result.failed) throw result.value
+    return result.value
+  }
+
+  function* distantPieces(id: number): Generator<string> {
+    for (let piece = ask({ kind: 'next-piece', id }); piece !== null; piece = ask({ kind: 'next-piece', id }))
+      yield piece as string
+  }
+
   const revive = (reference: Reference): unknown => {
     const { id } = reference
+    if (reference[MARK] === 'distant') return new Distant(distantPieces(id))
     if (reference[MARK] === 'unread') return decode(reference.message!, heldTexts.take)
     if (reference[MARK] === 'error') {
       const error = new Error(reference.message)
@@ -115,15 +139,7 @@ export function joinWorlds(
     }
     const known = theirFunctions.get(id)?.deref()
     if (known) return known
-    const stub = (...args: unknown[]) => {
-      lastResult = null
-      cross({ kind: 'call', id, args: pack(args) })
-      const result = lastResult as { failed: boolean; value: unknown } | null
-      lastResult = null
-      if (!result) throw new Error('The function is gone')
-      if (result.failed) throw result.value
-      return result.value
-    }
+    const stub = (...args: unknown[]) => ask({ kind: 'call', id, args: pack(args) })
     theirFunctions.set(id, new WeakRef(stub))
     collected.register(stub, id)
     return stub
@@ -163,6 +179,12 @@ export function joinWorlds(
         break
       case 'hold':
         heldTexts.add(crossing.held, crossing.piece)
+        break
+      case 'next-piece': {
+        const { value = null, done } = ownTexts.get(crossing.id)?.next() ?? {}
+        if (done) ownTexts.delete(crossing.id)
+        cross({ kind: 'result', failed: false, value: done ? null : value })
+      }
     }
   })
 

@@ -11,9 +11,10 @@ import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { describeLongDraft, draftTextColumns } from '#main/localCopy/mails/longBodies.ts'
 import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
-import { previewFromHtml } from '#main/mime/content/MailPreviewText.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
+import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import type { AppWindow } from '#platform/types.ts'
 import type {
   ComposeSnapshot,
@@ -135,6 +136,7 @@ function createDraft(payload: DraftSavePayload, window: AppWindow | null): Draft
   const pid = db.transaction(() => {
     const { lastInsertRowid } = addMailInDB({
       ...contentColumns(payload, sender),
+      ...draftTextColumns(bodyOf(payload), { isNew: true }),
       flags: JSON.stringify(['seen', 'draft']),
       message_id: newDraftMessageId(),
       mailbox_id: folder.mailboxId,
@@ -183,6 +185,7 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
   const isWritten = db.transaction(() => {
     const columns = {
       ...contentColumns(payload, sender),
+      ...draftTextColumns(bodyOf(payload), { isNew: false }),
       ...NOT_CHECKED,
       message_id: before.identity || newDraftMessageId(),
     }
@@ -214,6 +217,9 @@ function finishSave(
 ): DraftSaveResult {
   noteDraftDebtChanged()
   flushLogSoon()
+  void finishBeforeExit(
+    describeLongDraft(pid, bodyOf(payload)).then(isDescribed => isDescribed && refreshDraftLists()),
+  )
   // The window gets its answer first.
   setTimeout(() => void scheduleDraftAppend(pid, { force: payload.forceAppend === true }))
   // Refusing the save would leave that window unable to close.
@@ -229,9 +235,10 @@ function finishSave(
   }
 }
 
+const bodyOf = ({ mail_body }: DraftSavePayload) => String(mail_body ?? '')
+
 /** Without a sender or a reference the row keeps its own. */
 function contentColumns(payload: DraftSavePayload, sender: AddressEntry | undefined) {
-  const body = String(payload.mail_body ?? '')
   return {
     subject: String(payload.subject ?? ''),
     date: Date.now(),
@@ -239,8 +246,6 @@ function contentColumns(payload: DraftSavePayload, sender: AddressEntry | undefi
     mail_cc: addressColumn(payload.cc),
     mail_bcc: addressColumn(payload.bcc),
     mail_replyto: addressColumn(payload.reply_to),
-    mail_body: body,
-    mail_preview: previewFromHtml(body),
     ...(sender && { mail_from: JSON.stringify([sender]), mail_sender: JSON.stringify([sender]) }),
     ...(payload.in_reply_to && { in_reply_to: getSanitizedMessageId(payload.in_reply_to) }),
     ...(payload.forwarded_of && { forwarded_of: getSanitizedMessageId(payload.forwarded_of) }),

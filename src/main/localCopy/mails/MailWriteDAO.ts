@@ -52,8 +52,15 @@ export interface MailUpdate {
 
 const NOT_WRITTEN: BatchInsertRowResult = { pid: 0, inserted: false, wasIgnored: false }
 
+/** As the search text of a new body: an update leaves the old one until somebody writes the new. */
+export const KEPT = Symbol('kept')
+
 /** The row itself when it needs nothing, else a copy with the search text of its body. */
 function withMailSearchText(row: MailRow): MailRow {
+  if (row.body_search_text === KEPT) {
+    const { body_search_text: _, ...rest } = row
+    return rest
+  }
   if (!('mail_body' in row) || 'body_search_text' in row) return row
   return { ...row, body_search_text: mailBodySearchText(row.mail_body) }
 }

@@ -2,7 +2,9 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { buildMailUpdateByPidQueries } from './MailWriteDAO.ts'
+import { previewFromHtml } from '#main/mime/content/MailPreviewText.ts'
+import { descriptionOf } from '#main/mime/parser/parseMessage.ts'
+import { buildMailUpdateByPidQueries, KEPT } from './MailWriteDAO.ts'
 import type { MailRow } from './MailWriteSql.ts'
 
 // Every window waits for the main thread, and the search index takes half a second for the longest bodies. So a row gets
@@ -10,6 +12,8 @@ import type { MailRow } from './MailWriteSql.ts'
 // for its body, like many others.
 
 const MAX_LENGTH_HERE = 64 * 1024
+/** Of a text that the user writes: more than enough for the list's line. */
+const DRAFT_BEGINNING = 16 * 1024
 
 /** The columns as the main thread writes them, and the long body that they lack then. */
 export function withoutLongBody(row: MailRow): { row: MailRow; longBody?: MailRow | undefined } {
@@ -31,4 +35,29 @@ export function storeLongBody(pid: number, longBody: MailRow | undefined): Promi
     return true
   }
   return guarded(`The long body of pid=${pid} could not be stored:`, store, false)
+}
+
+/**
+ * The columns of a draft's text. It must be safe at once, but what the list and the search read of a long one can follow,
+ * through `describeLongDraft`. With `isNew` the row has none of that yet.
+ */
+export function draftTextColumns(mail_body: string, { isNew }: { isNew: boolean }): MailRow {
+  if (mail_body.length <= MAX_LENGTH_HERE) return { mail_body, mail_preview: previewFromHtml(mail_body) }
+  return isNew
+    ? { mail_body, mail_preview: previewFromHtml(mail_body.slice(0, DRAFT_BEGINNING)), body_search_text: '' }
+    : { mail_body, body_search_text: KEPT }
+}
+
+/** False when there was nothing to do, or the draft says something else by now. Never rejects. */
+export function describeLongDraft(pid: number, mail_body: string): Promise<boolean> {
+  const describe = async () => {
+    if (mail_body.length <= MAX_LENGTH_HERE) return false
+    const { preview, searchText } = await descriptionOf({ html: mail_body })
+    const sql = `UPDATE mails SET mail_preview = ?, body_search_text = ? WHERE pid = ? AND mail_body = ?`
+    const { changes } = await withTransactionLock(() =>
+      dbAsync.run(sql, [preview, searchText, pid, mail_body]),
+    )
+    return changes > 0
+  }
+  return guarded(`The long text of draft pid=${pid} is not indexed:`, describe, false)
 }
