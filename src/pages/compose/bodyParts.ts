@@ -4,7 +4,7 @@ import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { useToast } from '#pages/composables/useToast.ts'
-import { editableHtml, editableMail, htmlOf } from '#pages/editor/editableHtml.ts'
+import { editableHtml, editableMail, longHtmlOf } from '#pages/editor/editableHtml.ts'
 import { markForComing, markForLong } from '#pages/editor/longQuotes.ts'
 import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
@@ -47,7 +47,7 @@ export function forwardQuote(mail: Mail, html: string): string {
 /** The user can write while a long mail is still being cleaned. */
 function quotable({ pid }: Mail, html: string): string {
   if (!isLongToClean(html)) return markForLong(editableHtml(html))
-  const clean = editableMail(html).then(htmlOf)
+  const clean = editableMail(html).then(longHtmlOf)
   return markForComing(
     clean.catch(error => {
       console.error('A mail could not be quoted:', error)
@@ -87,9 +87,9 @@ export async function unwrappedText(
     [...childNodes].every(
       node => node === firstElementChild || (node.nodeType === Node.TEXT_NODE && !node.textContent?.trim()),
     )
-  if (!isWrapped) return markForLong(htmlOf(nodes), { isOwn: true })
+  if (!isWrapped) return markForLong(await longHtmlOf(nodes), { isOwn: true })
   for (const quoted of nodes.querySelectorAll('[data-quote] > :is(blockquote, div)'))
-    quoted.innerHTML = markForLong(quoted.innerHTML)
+    quoted.innerHTML = markForLong(await longHtmlOf(quoted))
   for (const gap of quotedMail ? nodes.querySelectorAll<HTMLElement>('[data-quote-of]') : []) {
     const quoted = await quotedMail!(Number(gap.dataset.quoteOf))
     if (quoted) gap.outerHTML = quotable(quoted.source, quoted.html)

@@ -33,6 +33,33 @@ export function htmlOf(nodes: DocumentFragment): string {
   return holder.innerHTML
 }
 
+/** What is written out in one go; more would hold the window. */
+const ELEMENTS_AT_ONCE = 500
+
+/** As `htmlOf`, for nodes that may be many: keys and clicks get in between. */
+export async function longHtmlOf(nodes: ParentNode): Promise<string> {
+  const html: string[] = []
+  await inTurns(writing(nodes, html))
+  return html.join('')
+}
+
+function* writing(parent: ParentNode, html: string[]): Generator {
+  const holder = document.implementation.createHTMLDocument().createElement('div')
+  for (const node of [...parent.childNodes]) {
+    const isLong = node instanceof Element && node.getElementsByTagName('*').length > ELEMENTS_AT_ONCE
+    if (!isLong) {
+      holder.replaceChildren(node)
+      html.push(holder.innerHTML)
+    } else {
+      const [start, end] = (node.cloneNode() as Element).outerHTML.split(/(?=<\/[^<>]*>$)/)
+      html.push(start!)
+      yield* writing(node, html)
+      html.push(end!)
+    }
+    yield
+  }
+}
+
 function* makingEditable(root: HTMLElement): Generator {
   const rules = [...root.querySelectorAll('style')].flatMap(element => {
     const sheet = new CSSStyleSheet()

@@ -30,7 +30,7 @@ export function markForLong(html: string, { isOwn = false } = {}): string {
 }
 
 function hold(id: string, html: string, isOwn = false): void {
-  quotes.set(id, html)
+  quotes.set(id, html.replace(COPY, ''))
   if (isOwn || beginningOf(html, LONGEST_OPEN) === html) openIds.add(id)
 }
 
@@ -50,7 +50,7 @@ export const comingQuotes = (): Promise<unknown> | null => coming
 
 /** The text as it is copied. */
 export const withWholeQuotes = (html: string): string =>
-  html.replace(MARK, (mark, id) => quotes.get(id) ?? mark).replace(COPY, '')
+  html.replace(COPY, '').replace(MARK, (mark, id) => quotes.get(id) ?? mark)
 
 /** The text as it is saved and sent. */
 export const withoutMarks = (html: string): string =>

@@ -20,7 +20,11 @@ export function beginningOf(html: string, longest = LONGEST): string {
   return html.slice(0, tag > html.lastIndexOf('>', end - 1) ? tag : end)
 }
 
-const weightOf = (html: string) => html.length + WEIGHT_OF_TAG * (html.split('<').length - 1)
+function weightOf(html: string): number {
+  let tags = 0
+  for (let at = html.indexOf('<'); at >= 0; at = html.indexOf('<', at + 1)) tags++
+  return html.length + WEIGHT_OF_TAG * tags
+}
 
 function endOfStyles(html: string, start: number): number {
   const close = /<\/style/gi

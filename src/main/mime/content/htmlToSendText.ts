@@ -3,6 +3,11 @@ import { cutOut, withoutInvisibleElements } from '../text/mailSearchText.ts'
 
 // A converted quote waits under such a mark, which has no tag and no white space for the other rules to change.
 const QUOTE_MARK = /\0Q(\d+)\0/g
+/** Two spaces, which would be taken for the white space between tags. */
+const INDENT = '\0I'
+/** A line ends here unless one begins anyway. */
+const LIST_END = '\0E'
+const MOST_INDENTS = 20
 
 /** The text/plain alternative of an HTML body; '' when it has no text, and the caller then sends none. */
 export function htmlToSendPlainText(html: string | null | undefined): string {
@@ -34,17 +39,30 @@ function quoteLine(line: string): string {
 }
 
 function htmlFragmentToText(html: string): string {
-  const text = withLinkTargets(html.replace(/<img\b[^<>]*>/gi, pictureText))
-    .replace(/<li\b[^<>]*>/gi, '\n- ')
-    .replace(/<br\b[^<>]*>|<\/(?:div|tr|ul|ol|table)>/gi, '\n')
+  const text = withListMarks(withLinkTargets(html.replace(/<img\b[^<>]*>/gi, pictureText)))
+    .replace(/<br\b[^<>]*>|<\/(?:div|tr|table)>/gi, '\n')
     .replace(/<\/(?:p|h[1-6])>/gi, '\n\n')
-    .replace(/<\/li>/gi, '')
   return decodeHTMLStrict(withoutTags(text))
     .replace(/\r\n?/g, '\n')
     .replace(/[ \t]+/g, ' ')
     .replace(/ ?\n ?/g, '\n')
+    .replace(/\0E(?=\s*(?:\n|\0E|$))/g, '')
+    .replaceAll(LIST_END, '\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
+    .replaceAll(INDENT, '  ')
+}
+
+/** An item stands below that of the list around it. */
+function withListMarks(html: string): string {
+  let depth = 0
+  return html.replace(/<(\/?)(ul|ol|li)\b[^<>]*>/gi, (_, isEnd: string, name: string) => {
+    if (name.toLowerCase() === 'li')
+      return isEnd ? '' : `\n${INDENT.repeat(Math.min(Math.max(0, depth - 1), MOST_INDENTS))}- `
+    depth = Math.max(0, depth + (isEnd ? -1 : 1))
+    if (!isEnd) return ' '
+    return depth > 0 ? LIST_END : '\n'
+  })
 }
 
 function withoutTags(html: string): string {

@@ -31,6 +31,8 @@ test('the text alternative keeps links, lists and quoted history', () => {
   const cases = {
     '<style>p{}</style><!-- <b>x</b> --><img src="a">': '',
     '<img alt=" A  logo"><ul><li>a</li><li>b</li></ul>': '[A logo]\n- a\n- b',
+    '<ul><li>a<ol><li>b<ul><li>c</li></ul></li></ol>more</li><ul><li>d</li></ul><li>e</li></ul>f':
+      '- a\n  - b\n    - c\nmore\n  - d\n- e\nf',
     '<a href="https://x.test">Docs</a> <a href="mailto:a@x.test">a@x.test</a>':
       'Docs (https://x.test) a@x.test',
     'Yes<blockquote><p>one</p><p>two</p><blockquote>old</blockquote></blockquote>end':
