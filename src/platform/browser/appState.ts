@@ -10,6 +10,7 @@ export const appEvents = new Emitter<AppEvents>()
 
 const APP_NAME = 'Pendravell'
 
+let madeFolder = ''
 let userData: string | null = null
 
 export function setUserData(path: string): void {
@@ -20,7 +21,9 @@ export function pathOf(name: PathName): string {
   switch (name) {
     case 'userData':
       userData ??= join(configFolder(), APP_NAME)
-      mkdirSync(userData, { recursive: true, mode: 0o700 })
+      // Whoever stores many files asks for each of them.
+      if (madeFolder !== userData) mkdirSync(userData, { recursive: true, mode: 0o700 })
+      madeFolder = userData
       return userData
     case 'temp':
       return tmpdir()

@@ -86,9 +86,14 @@ export function insertAttachmentRows(mailPid: number, rows: readonly NewAttachme
     const ids = rows.map(({ filename, size, mimeType, partId, cid, disposition }) =>
       Number(insert.run({ mailPid, filename, size, mimeType, partId, cid, disposition }).lastInsertRowid),
     )
-    for (const sql of SETTLE_SQL) prepared(db, sql).run({ mailPid })
+    settleNewRows(mailPid)
     return ids
   })()
+}
+
+/** Decides for all rows that were inserted as `DECIDED_LATER`, and counts the mail's files once. */
+export function settleNewRows(mailPid: number): void {
+  for (const sql of SETTLE_SQL) prepared(db, sql).run({ mailPid })
 }
 
 /** Adds the rows that a mail still lacks, so a second pass changes nothing. Returns the number of its files. */

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { settleNewRows } from '#main/attachments/rows/attachmentRows.ts'
 import { fallbackAttachmentName } from '#main/attachments/stores/OutgoingStores.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -13,6 +14,7 @@ import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { describeLongDraft, draftTextColumns } from '#main/localCopy/mails/longBodies.ts'
 import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { DECIDED_LATER } from '#main/mime/InlineAttachmentRule.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import type { AppWindow } from '#platform/types.ts'
@@ -34,6 +36,7 @@ import {
   cleanupDraftAttachments,
   collectDraftAttachmentAdoptions,
   draftFileSize,
+  isStoredDraftAttachment,
   pruneUnreferencedDraftAttachments,
   storeDraftAttachments,
   withFilesForDraft,
@@ -62,9 +65,10 @@ import {
  */
 
 const INSERT_OWN_FILE = `
-  INSERT INTO attachments (mail_pid, filename, filepath, size, draft_local) VALUES (@pid, @filename, @filePath, @size, @draft_local)`
+  INSERT INTO attachments (mail_pid, filename, filepath, size, draft_local, is_inline)
+  VALUES (@pid, @filename, @filePath, @size, @draft_local, ${DECIDED_LATER})`
 const STORED_FILES = `
-  SELECT filepath AS filePath, filename, size, draft_local FROM attachments WHERE mail_pid = ? ORDER BY id`
+  SELECT id, filepath AS filePath, filename, size, draft_local FROM attachments WHERE mail_pid = ? ORDER BY id`
 
 /** What was found in the copy of another program or device says nothing of the new text. */
 const NOT_CHECKED = {
@@ -274,23 +278,39 @@ function writeFilesAndCrypto(
   writeDraftCryptoChoice(pid, payload.draft_crypto_choice)
 }
 
-/** The same files keep their rows: with each one that comes or goes, the database counts all files of the draft anew. */
+interface FileRow {
+  filePath: string
+  filename: string
+  size: number
+  draft_local: number
+}
+
+/** Up to the first change files keep their rows: with each one that comes or goes, the database counts all of the draft anew. */
 function writeFiles(pid: number, files: DraftAttachment[]): void {
+  const stored = prepared(db, STORED_FILES).all(pid) as (FileRow & { id: number })[]
+  const sizes = new Map(stored.map(({ filePath, size }) => [filePath, size]))
+  // Nobody writes to a file of the draft's store again.
+  const sizeOf = (file: string) =>
+    (isStoredDraftAttachment(pid, file) && sizes.get(file)) || draftFileSize(file)
   const rows = files
     .filter(({ filePath }) => filePath)
     .map(({ filePath, filename }) => ({
       filePath,
       filename: filename || fallbackAttachmentName(filePath),
-      size: draftFileSize(filePath),
+      size: sizeOf(filePath),
       draft_local: 1,
     }))
-  if (isDeepStrictEqual(prepared(db, STORED_FILES).all(pid), rows)) {
-    // The numbers that they had in the copy on the server, which is replaced.
-    prepared(db, 'UPDATE attachments SET part_id = NULL WHERE mail_pid = ? AND part_id IS NOT NULL').run(pid)
-    return
-  }
-  prepared(db, 'DELETE FROM attachments WHERE mail_pid = ?').run(pid)
-  for (const row of rows) prepared(db, INSERT_OWN_FILE).run({ ...row, pid })
+  const isKept = ({ id: _, ...row }: FileRow & { id: number }, place: number) =>
+    isDeepStrictEqual(row, rows[place])
+  const firstChange = stored.findIndex((row, place) => !isKept(row, place))
+  const kept = firstChange < 0 ? stored.length : firstChange
+  if (kept < stored.length)
+    prepared(db, 'DELETE FROM attachments WHERE mail_pid = ? AND id >= ?').run(pid, stored[kept]!.id)
+  // The numbers that they had in the copy on the server, which is replaced.
+  prepared(db, 'UPDATE attachments SET part_id = NULL WHERE mail_pid = ? AND part_id IS NOT NULL').run(pid)
+  if (rows.length === kept) return
+  for (const row of rows.slice(kept)) prepared(db, INSERT_OWN_FILE).run({ ...row, pid })
+  settleNewRows(pid)
 }
 
 function protectionOfSave(
