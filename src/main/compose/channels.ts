@@ -126,6 +126,8 @@ export interface DraftSavePayload {
   cc?: DraftAddress[]
   bcc?: DraftAddress[]
   reply_to?: DraftAddress[]
+  /** In place of these four lists: the four as one JSON text, since thousands of records would hold the window. */
+  people?: string
   subject?: string
   /** HTML, with its pictures as data: addresses. */
   mail_body?: string

@@ -88,6 +88,7 @@ export async function unwrappedText(
       node => node === firstElementChild || (node.nodeType === Node.TEXT_NODE && !node.textContent?.trim()),
     )
   if (!isWrapped) return markForLong(await longHtmlOf(nodes), { isOwn: true })
+  await markOwnText(firstElementChild!)
   for (const quoted of nodes.querySelectorAll('[data-quote] > :is(blockquote, div)'))
     quoted.innerHTML = markForLong(await longHtmlOf(quoted))
   for (const gap of quotedMail ? nodes.querySelectorAll<HTMLElement>('[data-quote-of]') : []) {
@@ -95,4 +96,24 @@ export async function unwrappedText(
     if (quoted) gap.outerHTML = quotable(quoted.source, quoted.html)
   }
   return firstElementChild!.innerHTML
+}
+
+/** Of the user's own text; the editor takes a shorter one in a moment. */
+const LONG_TEXT = 60_000
+const LONG_OF_ELEMENTS = 1_000
+
+/** What the user wrote before is shown in portions, like a quote. The first line stays for the caret. */
+async function markOwnText(text: Element): Promise<void> {
+  const part = text.ownerDocument.createElement('div')
+  const rest = [...text.childNodes].slice(1)
+  const end = rest.findIndex(
+    node => node instanceof Element && node.matches('[data-quote], [data-signature]'),
+  )
+  const written = end < 0 ? rest : rest.slice(0, end)
+  const length = written.reduce((sum, { textContent }) => sum + (textContent?.length ?? 0), 0)
+  const behind = end < 0 ? null : rest[end]!
+  part.append(...written)
+  if (length > LONG_TEXT || part.getElementsByTagName('*').length > LONG_OF_ELEMENTS)
+    part.innerHTML = markForLong(await longHtmlOf(part), { isOwn: true })
+  for (const node of [...part.childNodes]) text.insertBefore(node, behind)
 }

@@ -1,7 +1,6 @@
 import { reactive } from 'vue'
 import type { DraftSavePayload } from '#main/compose/channels.ts'
 import { composeSettings } from '#main/compose/settings.ts'
-import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import { wrappedText } from './bodyParts.ts'
@@ -32,16 +31,12 @@ export const mailBody = (): string => wrappedText(editor.value!.html(), editor.v
 function draftPayload(): DraftSavePayload | null {
   const identity = identityOf(mail.from)
   if (!identity) return null
-  const [to, cc, bcc, reply_to] = JSON.parse(peopleJson.value) as AddressEntry[][]
   const { subject, requestsReceipt } = mail
   const { files, crypto } = plainCopy({ files: mail.files, crypto: mail.crypto })
   return {
     mail_account_id: identity.mailAccountId,
     from: { name: identity.fromName, address: identity.fromAddress },
-    to,
-    cc,
-    bcc,
-    reply_to,
+    people: peopleJson.value,
     subject,
     mail_body: mailBody(),
     in_reply_to: origin.value.inReplyTo ?? null,

@@ -129,6 +129,40 @@ test('what is written and closed while the quote is still on its way keeps all o
   assert.match(html, /Written early/)
 })
 
+test("a long text of one's own comes back whole, and can be changed anywhere", async () => {
+  const lines = Array.from({ length: 4_000 }, (_, n) => n)
+  await main.evaluate(
+    `windowAPI.openComposeMailWindow({ type: 'new', to: ['carl@example.org'], subject: 'Own' })`,
+  )
+  const window = await app.window('compose-mail')
+  await window.until(
+    `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
+  )
+  await window.evaluate(`{
+    const { contentWindow: inside } = document.querySelector('iframe')
+    inside.focus()
+    const lines = ${JSON.stringify(lines)}.map(n => '<div>A line, no. ' + n + ';</div>').join('')
+    inside.document.execCommand('insertHTML', false, lines)
+  }`)
+  await window.until(`${FRAME}.body.innerText.includes('no. 3999;')`)
+  await window.close()
+  await eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
+
+  const again = await openDraft()
+  await again.until(`${FRAME}.body.innerText.includes('no. 3999;')`)
+  await again.evaluate(`{
+    const { contentWindow: inside } = document.querySelector('iframe')
+    inside.focus()
+    const line = [...inside.document.querySelectorAll('div')].find(one => one.textContent === 'A line, no. 2000;')
+    inside.getSelection().setPosition(line, line.childNodes.length)
+  }`)
+  await again.type(' changed')
+  const html = await sent(again)
+  assert.deepEqual(numbersIn(html), lines)
+  assert.match(html, /no\. 2000; changed/)
+  assert.doesNotMatch(html, /data-long-quote|data-quote-copy/)
+})
+
 test('what is written is saved while the quote is still on its way, and the draft gets the quote after a crash', async () => {
   // The frame that cleans a long mail never opens.
   await (await app.preparedWindow()).evaluate('document.body.append = () => {}')

@@ -11,7 +11,7 @@ html { height: 100%; scrollbar-width: thin; color: var(--text) }
 body { margin: 0; height: 100% }
 #text { position: relative; box-sizing: border-box; min-height: 100%; padding: 8px var(--inset) 16px; outline: none;
   line-height: 1.5; overflow-wrap: break-word }
-#text > div:not([dir]), #text > * > li { unicode-bidi: plaintext }
+#text > div:not([dir]), #text > div:not([data-quote]) > div:not([dir]), #text > * > li { unicode-bidi: plaintext }
 :where(#text > :not([data-quote])) { max-width: 43rem }
 :where(img) { max-width: 100% }
 :where(a:any-link) { color: var(--accent-text) }

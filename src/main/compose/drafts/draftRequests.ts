@@ -10,17 +10,19 @@ import { saveAfterSnapshot } from '../windows/SessionEndDrafts.ts'
 import { noteUnsentAtQuit } from '../windows/unsentAtQuit.ts'
 import { withFilesForDraft } from './DraftAttachmentStore.ts'
 import { deleteDraftEverywhere, discardDraft } from './deleteDraft.ts'
-import { saveNewDraft, writeDraftUpdate } from './saveDraft.ts'
+import { saveNewDraft, withPeopleListed, writeDraftUpdate } from './saveDraft.ts'
 
 export const draftRequests = {
   'save-draft-mail': (event, draft) => {
     const window = senderComposeWindow(event)
-    return saveAfterSnapshot(window, () => saveNewDraft(draft, window))
+    return saveAfterSnapshot(window, () => saveNewDraft(withPeopleListed(draft), window))
   },
   'update-draft-mail': (event, draft) => {
     const window = senderComposeWindow(event)
     return saveAfterSnapshot(window, () =>
-      withFilesForDraft(positiveInt(draft?.pid), draft?.attachments, () => writeDraftUpdate(draft, window)),
+      withFilesForDraft(positiveInt(draft?.pid), draft?.attachments, () =>
+        writeDraftUpdate(withPeopleListed(draft), window),
+      ),
     )
   },
   'delete-draft-mail': (_event, pid) => deleteDraftEverywhere(pid),

@@ -79,6 +79,20 @@ test('a text that was fetched before the user wrote on is not stored over the ne
   await idle(pid)
 })
 
+test('a long text is safe at once, and what the list and the search read of it follows', async () => {
+  const bodyOf = (word: string) => `<div>${word}</div>${'<p>Line after line</p>'.repeat(5_000)}`
+  const { pid, save } = await startDraft({ mail_body: bodyOf('First') })
+  const read = db.prepare('SELECT mail_body, mail_preview, body_search_text FROM mails WHERE pid = ?')
+  const row = () => read.get(pid) as Record<string, string>
+  for (const word of ['Second', 'Third']) {
+    assert.ok(save({ mail_body: bodyOf(word) }).ok)
+    assert.equal(row().mail_body, bodyOf(word))
+  }
+  const isRead = (text = '') => text.startsWith('Third') && text.includes('Line after line')
+  await until(() => isRead(row().mail_preview) && isRead(row().body_search_text))
+  await idle(pid)
+})
+
 test('a first upload whose answer was lost gives way to what another device has made of its copy', async () => {
   const account = await world.addAccount()
   await account.sync()

@@ -86,6 +86,16 @@ interface SavedContent {
   protection: DraftProtection | null
 }
 
+/** As the main process handles a draft: with its people in lists. */
+export function withPeopleListed<Draft extends DraftSavePayload>({
+  people,
+  ...draft
+}: Draft): Omit<Draft, 'people'> {
+  if (!people) return draft
+  const [to, cc, bcc, reply_to] = JSON.parse(people) as DraftAddress[][]
+  return { ...draft, to, cc, bcc, reply_to }
+}
+
 /** The first save of a window, which may have long files. */
 export function saveNewDraft(draft: DraftSavePayload, window: AppWindow | null): Promise<DraftSaveResult> {
   const heldBefore = window && draftHeldBy(window)

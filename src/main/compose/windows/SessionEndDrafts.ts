@@ -6,7 +6,7 @@ import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import type { AppWindow } from '#platform/types.ts'
 import type { ComposeSnapshot, DraftSavePayload, DraftSaveResult } from '../channels.ts'
-import { saveDraftForSessionEnd } from '../drafts/saveDraft.ts'
+import { saveDraftForSessionEnd, withPeopleListed } from '../drafts/saveDraft.ts'
 import { suspendDraftUploadsForExit } from '../upload/uploadState.ts'
 import { openComposeWindows, senderComposeWindow } from './DraftWindowRegistry.ts'
 
@@ -48,7 +48,7 @@ export async function saveAfterSnapshot(
 /** A malformed snapshot must not replace the good one that is held. No snapshot forces an upload. */
 function parseSessionEndSnapshot(raw: unknown): ComposeSnapshot | null {
   if (!isObject(raw) || !isObject(raw.payload)) return null
-  const { forceAppend: _, ...payload } = raw.payload
+  const { forceAppend: _, ...payload } = withPeopleListed(raw.payload as unknown as DraftSavePayload)
   const isText = (value: unknown) => typeof value === 'string'
   const optional = (value: unknown, fits: (value: unknown) => boolean) =>
     value === undefined || value === null || fits(value)

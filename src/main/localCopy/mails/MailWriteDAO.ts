@@ -57,10 +57,6 @@ export const KEPT = Symbol('kept')
 
 /** The row itself when it needs nothing, else a copy with the search text of its body. */
 function withMailSearchText(row: MailRow): MailRow {
-  if (row.body_search_text === KEPT) {
-    const { body_search_text: _, ...rest } = row
-    return rest
-  }
   if (!('mail_body' in row) || 'body_search_text' in row) return row
   return { ...row, body_search_text: mailBodySearchText(row.mail_body) }
 }
@@ -184,7 +180,10 @@ export function buildMailUpdateByPidQueries(
 function updateQuery(pid: number, updates: MailRow): { sql: string; params: unknown[] } {
   assertNotEmpty(updates)
   const row = withMailSearchText(updates)
-  return { sql: buildMailUpdateByPidSql(Object.keys(row)), params: [...Object.values(row), pid] }
+  const columns = Object.keys(row)
+  const kept = columns.filter(column => row[column] === KEPT)
+  const values = Object.values(row).filter(value => value !== KEPT)
+  return { sql: buildMailUpdateByPidSql(columns, kept), params: [...values, pid] }
 }
 
 /** False when the row is gone. */

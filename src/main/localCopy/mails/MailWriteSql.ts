@@ -38,9 +38,9 @@ export function buildMailInsertSql(columns: Columns, rowCount = 1): string {
   return `INSERT OR IGNORE INTO mails (${columns.join(', ')}) VALUES ${values.join(', ')}`
 }
 
-/** Takes the values, then the pid. */
-export function buildMailUpdateByPidSql(columns: Columns): string {
-  return buildMailUpdateWhereSql(columns, ['pid'])
+/** Takes the values, then the pid. The columns that are `kept` stay as they are, and have no value. */
+export function buildMailUpdateByPidSql(columns: Columns, kept: Columns = []): string {
+  return buildMailUpdateWhereSql(columns, ['pid'], kept)
 }
 
 /** Takes one object with the columns and `pid`. */
@@ -50,10 +50,11 @@ export function buildMailUpdateByPidNamedSql(columns: Columns): string {
 }
 
 /** Takes the new values, then those of the conditions. */
-export function buildMailUpdateWhereSql(columns: Columns, conditions: Columns): string {
+export function buildMailUpdateWhereSql(columns: Columns, conditions: Columns, kept: Columns = []): string {
   assertColumnsToWrite(columns)
   if (conditions.length === 0) throw new Error('Conditions must be a non-empty object')
   assertMailConditionColumns(conditions)
-  const equations = (names: Columns) => names.map(name => `${name} = ?`)
+  const equations = (names: Columns) =>
+    names.map(name => (kept.includes(name) ? `${name} = ${name}` : `${name} = ?`))
   return `UPDATE mails SET ${equations(columns).join(', ')} WHERE ${equations(conditions).join(' AND ')}`
 }
