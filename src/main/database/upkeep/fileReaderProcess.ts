@@ -3,7 +3,8 @@ import { openSync, readSync, writeFileSync } from 'node:fs'
 /** Writes the first bytes of a file to the standard output; see `startFileReader`. */
 
 const STANDARD_OUTPUT = 1
-const block = Buffer.allocUnsafe(1024 * 1024)
+/** Small enough for the processor's cache; larger ones take up to twice as long. */
+const block = Buffer.allocUnsafe(128 * 1024)
 
 const [path, size] = process.argv.slice(2)
 const file = openSync(path!, 'r')
