@@ -1,7 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
-import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { isPermanentLeaseFailure } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
@@ -18,9 +17,9 @@ import {
 } from '#main/localCopy/folders/serverFolders.ts'
 import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { byFolder, mailboxIdOf, partition, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { deleteCopiedSources, newestPid } from '#main/queue/copiedSources.ts'
 import {
   appendFlagsForCarriedTags,
   carryIdentityMetadata,
@@ -52,6 +51,8 @@ interface Crossing {
   order: MoveOrder
   options: SelectionMoveOptions
   tally: Tally
+  /** The newest row when it began. */
+  newestBefore: number
   /** For each row that stands for a Gmail message, the selection's other rows of it. */
   gmailCopies: Map<number, MailPlace[]>
   /** Each with the row that stands for it in the target. */
@@ -92,6 +93,7 @@ export async function moveAcrossAccounts(
     order,
     options,
     tally,
+    newestBefore: newestPid(),
     gmailCopies,
     arrived: [],
     ledger: [],
@@ -244,12 +246,14 @@ function placeInTarget({ pid }: MailPlace, target: Folder, { uid, uidValidity }:
 
 async function deleteSourceCopies(crossing: Crossing, source: ImapFlow): Promise<void> {
   const { target } = crossing.order
+  const carriers = new Map(crossing.arrived.map(mail => [mail.pid, mail.carrierPid]))
+  const withCarrier = (mail: MailPlace) => ({ ...mail, carrierPid: carriers.get(mail.pid) })
   for (const entries of Map.groupBy(crossing.ledger.splice(0), ({ mail }) => mail.mailboxId).values()) {
     const mails = entries.map(({ mail }) => mail)
     const { accountId, path } = mails[0]!
     const outcome = await guarded(`${LABEL}: the delete of the source copies is left to the queue:`, () =>
       inFolder(source, path, mails, () =>
-        deleteUidsChunkedOrThrow(source, uidsOf(mails), deleteSource(accountId, path)),
+        deleteCopiedSources(source, { accountId, path }, mails.map(withCarrier), crossing.newestBefore),
       ),
     )
     db.transaction(() => {

@@ -15,7 +15,8 @@ import {
 } from '#main/localCopy/mails/LocalMailStore.ts'
 import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import { isIn, mailboxIdOf, partition, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { isIn, mailboxIdOf, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { newestPid } from '#main/queue/copiedSources.ts'
 import { carryIdentityMetadata, releaseCarriedIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { freeLocalName } from '#main/queue/MovedRowPlacement.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
@@ -62,6 +63,7 @@ export async function moveMailsToLocalFolder(
     const mails = readPlaces(pids).filter(mail => !isIn(mail, target))
     const threads = threadsOfRows(pidsOf(mails))
     const kept = new KeptMails()
+    const newestBefore = newestPid()
     const [local, others] = partition(mails, mail => isLocalMailAccount(mail.accountId))
     // The server's copy of such a draft is older than its text.
     const [owed, onServer] = partition(others, mail => draftOwesServer(mail.pid))
@@ -70,7 +72,7 @@ export async function moveMailsToLocalFolder(
       portion.flatMap(mail => moveLocalRow(mail, target, kept)),
     )
     await captureServerMails('move', onServer, kept, async (captured, session) => {
-      groups.push(await commitAndDelete(captured, session, target, kept))
+      groups.push(await commitAndDelete(captured, session, target, kept, newestBefore))
     })
 
     const arrivals = groups.flat()
@@ -111,6 +113,7 @@ async function commitAndDelete(
   session: CaptureSession,
   target: Folder,
   kept: KeptMails,
+  newestBefore: number,
 ): Promise<Arrival[]> {
   const source = captured[0]!
   const uncarried = new Set<string>()
@@ -131,7 +134,7 @@ async function commitAndDelete(
   }
   await guarded(`${LABEL}: settling the server's copies failed:`, async () => {
     const outcome = await guarded(`${LABEL}: server delete deferred to the queue:`, () =>
-      session.deleteUids(uidsOf(mails)),
+      session.deleteCopied(committed.arrivals, newestBefore),
     )
     if (outcome) committed.deletion.end()
     else committed.deletion.leaveToQueue()

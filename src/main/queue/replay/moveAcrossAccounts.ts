@@ -5,14 +5,13 @@ import {
   isMissingMailboxError,
 } from '#main/connections/imapErrors.ts'
 import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
-import { deleteUidsChunkedOrThrow, runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
+import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { type EnvelopeFingerprint, fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
-import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows, withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { listIn } from '#main/localCopy/queue/payloads.ts'
 import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
@@ -23,6 +22,7 @@ import {
   appendMayHaveLanded,
   probeAppendLanding,
 } from '../AppendLanding.ts'
+import { deleteCopiedSources, newestPid } from '../copiedSources.ts'
 import {
   appendFlagsForCarriedTags,
   type CarriedTag,
@@ -218,8 +218,14 @@ async function finishArrived(
     mails.map(mail => mail.mailPid),
   )
 
-  const outcome = await withReplayUids(sourceClient, mailboxPath, 'cross-move:delete', mails, uids =>
-    deleteUidsChunkedOrThrow(sourceClient, uids, deleteSource(accountId, mailboxPath)),
+  const copied = mails.map(({ uid, mailPid }) => ({ uid, pid: mailPid }))
+  const outcome = await withReplayUids(sourceClient, mailboxPath, 'cross-move:delete', mails, () =>
+    deleteCopiedSources(
+      sourceClient,
+      { accountId, path: mailboxPath },
+      copied,
+      target.action.newest_mail_pid ?? newestPid(),
+    ),
   ).catch(error => {
     if (!(error instanceof ImapCommandRejectedError)) throw error
     step.leftInSource.push(...mails)

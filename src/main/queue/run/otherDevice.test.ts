@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { writeReadState } from '#main/actions/flags/readState.ts'
+import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { applyTagsToMails } from '#main/tags/changes/userTagChanges.ts'
 import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
-import { accountWithMails, ask, selection, subjectsOf } from '#test/mailWorldActions.ts'
+import { accountWithMails, ask, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
 import { startMailWorld, type TestAccount, until } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
 
@@ -26,6 +28,9 @@ async function elsewhere(account: TestAccount, subjects: string, target: string 
   await (target ? client.messageMove(uids, target, { uid: true }) : client.messageDelete(uids, { uid: true }))
   await client.mailboxClose()
 }
+
+const localMails = () =>
+  db.prepare<[], { subject: string }>(`SELECT subject FROM mails WHERE mailbox_id LIKE '%-Kept'`).all()
 
 const flagsIn = async (account: TestAccount, path: string) =>
   Object.fromEntries(
@@ -81,4 +86,33 @@ for (const withoutExtensions of [false, true])
       db.prepare('SELECT 1 FROM snoozed_mails WHERE mail_account_id = ?').get(account.id),
       undefined,
     )
+  })
+
+for (const road of ['online', 'offline', 'Local Folders'])
+  test(`a mail that another device moves while it goes into another account is not doubled (${road})`, async () => {
+    const account = await accountWithMails(world, 'one two')
+    const other = await accountWithMails(world, '')
+    const local = road === 'Local Folders' && createLocalMailbox('Kept')
+    const move = async () => {
+      const mails = selection(account, 'INBOX')
+      if (local) await moveMailsToLocalFolder(mails[0], local.ok ? local.mailbox.id : '')
+      else await moveTo(mails, other.id, 'Archive')
+    }
+    if (road === 'offline') await whileOffline(move)
+    // The copies are in the target by then.
+    account.proxy.commands.length = 0
+    account.proxy.onCommand(/ NOOP/, { delay: 1_000 }, 1)
+    const moving = road === 'offline' ? drainQueue() : move()
+    await until(() => account.proxy.commands.some(line => line.includes(' NOOP')))
+    await elsewhere(account, 'one', 'Archive')
+    await moving
+
+    const left = async () => [...(await account.onServer('INBOX')), ...(await account.onServer('Archive'))]
+    await until(async () => {
+      await drainQueue()
+      return (await left()).length === 0
+    }, 20_000)
+    await account.sync()
+    assert.deepEqual([account.rows('INBOX'), account.rows('Archive')], [[], []])
+    assert.equal(subjectsOf(local ? localMails() : await other.onServer('Archive')), 'one two')
   })
