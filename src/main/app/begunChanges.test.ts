@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { writeReadState } from '#main/actions/flags/readState.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { asOneChange, begunChange, finishBegunChanges, write } from '#main/queue/begunChanges.ts'
@@ -73,6 +75,29 @@ test('a job over a view outlives a start without a network, which is found missi
   await finished
   for (const { mock } of mocks) mock.restore()
   assert.equal((await account.onServer('Archive')).length, 2)
+  assert.deepEqual(begun(), [])
+})
+
+test('a job that marks a view as read needs no network, and leaves what the user marks unread afterwards', async t => {
+  const account = await world.addAccount()
+  for (const subject of ['again', 'read']) await account.append('INBOX', testMail({ subject }))
+  await account.sync()
+  const pids = account.rows('INBOX').map(row => row.pid)
+  write(begunChange('job', { mails: { [account.mailboxId('INBOX')]: pids }, action: 'seen' }).begin)
+
+  const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+  t.mock.method(networkMonitor, 'checkNow', async () => false)
+  const finished = finishChangesOfLastRun()
+  await Promise.race([finished, sleep(2_000)])
+  await writeReadState([pids[0]!], false)
+  offline.mock.restore()
+  t.mock.method(networkMonitor, 'checkNow', async () => true)
+  await drainQueue()
+  const read = (await account.onServer('INBOX')).filter(mail => mail.flags.has('\\Seen'))
+  assert.deepEqual(
+    read.map(mail => mail.subject),
+    ['read'],
+  )
   assert.deepEqual(begun(), [])
 })
 

@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { runBulkRefsJob } from '#main/actions/bulk/bulkJob.ts'
 import { moveItemOf, readScopeRefsByPids, type ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
+import { writeReadState } from '#main/actions/flags/readState.ts'
 import { changeRowFlags } from '#main/actions/flags/rowFlags.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
-import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { finishBegunChanges } from '#main/queue/begunChanges.ts'
 import { finishRowsOf, interruptedRowsFinished } from '#main/queue/run/processQueue.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -36,6 +37,9 @@ export function finishChangesOfLastRun(): Promise<void> {
       if (items.length > 0) await moveMessagesToMailboxWithOutcome(items, target.accountId, target.path)
     },
     async job({ mails, ...work }) {
+      // At once: the user may say otherwise of some before there is a network.
+      if (work.action === 'seen' || work.action === 'unseen')
+        return writeReadState(pidsOf(await mailsStillIn(mails)), work.action === 'seen')
       let answer: BulkJobAnswer
       do {
         await online()
