@@ -3,10 +3,13 @@ import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { ThreadEvent } from '#main/foundation/records/ThreadEvent.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { ConversationMail } from '#main/threads/shared/ConversationMail.ts'
+import { turn } from '#pages/composables/turns.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
 import { isShownEvent } from './history/eventText.ts'
 
+/** Of hundreds of mails. Taken, sorted and drawn in one go, these would hold up whatever is typed. */
+const LONG_TEXT = 100_000
 /** Every open message is a frame of its own. */
 const MAX_OPEN_UNREAD = 5
 
@@ -40,6 +43,8 @@ export async function loadConversation(pid: number, sender?: string): Promise<Co
     sender ? getSenderConversation(pid, sender) : getConversation(pid),
     loadWholeMails([pid]),
   ])
+  const pause = () => (mails.length > LONG_TEXT ? turn() : undefined)
+  await pause()
   const stored = (JSON.parse(mails) as unknown[][]).map(values => new ConversationMail(values))
   const opened = stored.find(copy => copy.pid === pid)
   if (!opened || openedMail.size === 0) return null
@@ -59,6 +64,7 @@ export async function loadConversation(pid: number, sender?: string): Promise<Co
       .map(event => ({ key: `event ${event.id}`, time: event.occurred_at, event })),
   ]
   entries.sort((a, b) => a.time - b.time)
+  await pause()
 
   const grouping = useSetting(listSettings.groupingMode).value
   const isReadAsWhole = !sender && (grouping === 'thread' || grouping === 'hybrid')
