@@ -205,7 +205,7 @@ test('a table with more cells than are laid out keeps its text in order', async 
   const page = await openFolder([`<p>Start<table><tr><td><table>${rows.join('')}</table></table><p>End`])
   await openRow(page)
   // Not with the mouse: the button moves down with each portion that comes above it.
-  await page.until(`(button => { button?.click(); return button })(document.querySelector('button.below'))`)
+  await page.click('button', 'Load full email')
   const TEXT = `${FRAMES}[0].contentDocument.body.textContent`
   await page.until(`${TEXT}.endsWith('End')`)
   const shown = [...(await page.evaluate<string>(TEXT)).matchAll(/row\s*no\.\s*(\d+);/g)]
@@ -378,10 +378,12 @@ test('a small mail that would keep the browser busy for minutes is drawn at once
   }
 })
 
-test('a mail is printed without a style sheet that ends early and brings elements of its own', async () => {
+test('a mail is printed as it is, without a style sheet that ends early and brings elements of its own', async () => {
+  const rows = Array.from({ length: 900 }, (_, n) => `<tr><td>Row ${n}</td><td><b>${n}</b> of many</td></tr>`)
+  const style = String.raw`<style>.a { filter: blur(1px) } .b { content: "\3c/style>\3c i>" }</style>`
   let html = ''
   const page = await openFolder(
-    [String.raw`<style>.a { filter: blur(1px) } .b { content: "\3c/style>\3c i>" }</style><p>Pay now</p>`],
+    [`${style}<body style="color: red"><p>Pay now</p><table><tbody>${rows.join('')}</tbody></table><p>Soon`],
     {
       'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
       'print-mail': payload => {
@@ -391,10 +393,14 @@ test('a mail is printed without a style sheet that ends early and brings element
     },
   )
   await openRow(page)
-  await frameShows(page, 'Pay now')
+  await frameShows(page, 'Soon')
   await page.press('Control+p')
   await eventually(() => html, 'the print')
-  assert.equal(html.split('</style>').length, 2, html)
+  const [sheet, body, ...more] = html.split('</style>')
+  assert.match(sheet!, /^<style>/)
+  assert.deepEqual(more, [])
+  const shown = await page.evaluate<string>(`${FRAMES}[0].contentDocument.body.innerHTML`)
+  assert.equal(body, `<body style="color: red"><div style="color: red;">${shown}</div></body>`)
 })
 
 test('only a plain letter lies on the page itself; whatever can draw a notice of its own has a line around it', async () => {

@@ -2,6 +2,8 @@ import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
 import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
+import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
+import { inTurns } from '#pages/composables/turns.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { personOf } from '#pages/people.ts'
@@ -10,6 +12,9 @@ import { cleanAway } from './frame/cleanAway.ts'
 import type { CleanMail } from './frame/cleanMail.ts'
 import { loadInlinePictures, placeInlinePictures } from './frame/inlinePictures.ts'
 import { type MessageBody, trustsPicturesOf } from './useMessageBody.ts'
+
+/** So many elements are copied and written out without a noticeable wait. */
+const AT_ONCE = 300
 
 /** The messages that this window shows, by pid: they are printed as they are seen. */
 export const openBodies = new Map<number, MessageBody>()
@@ -35,7 +40,7 @@ export async function printMail(pid: number): Promise<void> {
     attachments: files
       .filter(file => file.is_inline !== 1)
       .map(file => sanitizeDisplayFilename(file.filename)),
-    html: standaloneHtml(clean, await loadInlinePictures(pid), showsPictures),
+    html: await standaloneHtml(clean, await loadInlinePictures(pid), showsPictures),
     allowedImageSources: showsPictures
       ? [...new Set(clean.remotePictures.map(address => new URL(address).origin))]
       : [],
@@ -58,23 +63,61 @@ function addressLine(entries: MailAddress[]): string {
 }
 
 /** The mail with its own pictures inside, and without links that would lead into the app. */
-function standaloneHtml(
+async function standaloneHtml(
   { root }: CleanMail,
   inlinePictures: Record<string, string>,
   showsRemote: boolean,
-): string {
-  const copy = root.cloneNode(true) as HTMLElement
-  placeInlinePictures(copy, inlinePictures)
-  // A picture that may not load would print as a broken one.
-  if (!showsRemote) for (const picture of copy.querySelectorAll('img:not([src^="data:" i])')) picture.remove()
-  for (const link of copy.querySelectorAll('[href]')) {
-    if (!URL.canParse(link.getAttribute('href')!)) link.removeAttribute('href')
+): Promise<string> {
+  const inert = root.ownerDocument
+  const hasRoomFor = pictureRoom()
+  let html = ''
+
+  /** Writes out what is in `copies`, and empties it. */
+  function written(copies: HTMLElement): string {
+    placeInlinePictures(copies, inlinePictures, hasRoomFor)
+    // A picture that may not load would print as a broken one.
+    if (!showsRemote)
+      for (const picture of copies.querySelectorAll('img:not([src^="data:" i])')) picture.remove()
+    for (const link of copies.querySelectorAll('[href]')) {
+      if (!URL.canParse(link.getAttribute('href')!)) link.removeAttribute('href')
+    }
+    const text = copies.innerHTML
+    copies.replaceChildren()
+    return text
   }
+
+  function* write(nodes: Iterable<Node>): Generator<void> {
+    const copies = inert.createElement('div')
+    let count = 0
+    for (const node of nodes) {
+      const size = 1 + (node instanceof Element ? node.getElementsByTagName('*').length : 0)
+      if (count + size > AT_ONCE) {
+        html += written(copies)
+        count = 0
+        yield
+      }
+      if (size > AT_ONCE) yield* writeAround(node, write(node.childNodes))
+      else copies.append(node.cloneNode(true))
+      count += size
+    }
+    html += written(copies)
+  }
+
+  function* writeAround(element: Node, content: Iterable<void>): Generator<void> {
+    const copies = inert.createElement('div')
+    copies.append(element.cloneNode())
+    const tags = written(copies)
+    const end = tags.lastIndexOf('</')
+    html += tags.slice(0, end)
+    yield* content
+    html += tags.slice(end)
+  }
+
+  const body = root.querySelector('body') ?? inert.createElement('body')
   // In the print the body's own styles may not reach the headers above it.
-  const body = copy.querySelector('body')
-  const sheet = copy.ownerDocument.createElement('div')
-  sheet.style.cssText = body?.style.cssText ?? ''
-  sheet.append(...(body?.childNodes ?? []))
-  body?.append(sheet)
-  return [...copy.querySelectorAll('head > style, body')].map(element => element.outerHTML).join('')
+  const sheet = inert.createElement('div')
+  sheet.style.cssText = body.style.cssText
+  await inTurns(write(root.querySelectorAll('head > style')))
+  await inTurns(writeAround(body, writeAround(sheet, write(body.childNodes))))
+  return html
 }
