@@ -9,6 +9,7 @@ import { markForComing, markForLong } from '#pages/editor/longQuotes.ts'
 import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { isLongToClean } from '#pages/reading/frame/cleanAway.ts'
+import { lacksText } from './composition.ts'
 
 /** A mail's text is what the user writes, then the signature, then the quote; the last two are marked. */
 
@@ -23,14 +24,14 @@ export const linesOf = (text: string): string =>
     .map(line)
     .join('')
 
-export function replyQuote(mail: Mail, html: string): string {
+export function replyQuote(mail: Mail, html: string | Promise<string>): string {
   const intro = t('compose.quote.wrote', { date: dateOf(mail), sender: people(mail.mail_from) })
   return quote(
     `${line(intro)}<blockquote type="cite" style="${QUOTE_STYLE}">${quotable(mail, html)}</blockquote>`,
   )
 }
 
-export function forwardQuote(mail: Mail, html: string): string {
+export function forwardQuote(mail: Mail, html: string | Promise<string>): string {
   const fields = [
     [t('common.from'), people(mail.mail_from)],
     [t('compose.quote.date'), dateOf(mail)],
@@ -44,18 +45,24 @@ export function forwardQuote(mail: Mail, html: string): string {
   )
 }
 
-/** The user can write while a long mail is still being cleaned. */
-function quotable({ pid }: Mail, html: string): string {
-  if (!isLongToClean(html)) return markForLong(editableHtml(html))
-  const clean = editableMail(html).then(longHtmlOf)
+/** The user can write while a mail is still being fetched, or a long one cleaned. */
+function quotable({ pid }: Mail, html: string | Promise<string>): string {
+  if (typeof html === 'string' && !isLongToClean(html)) return markForLong(editableHtml(html))
+  const clean = Promise.resolve(html).then(editableMail).then(longHtmlOf)
   return markForComing(
     clean.catch(error => {
       console.error('A mail could not be quoted:', error)
-      useToast().add({ type: 'warning', message: t('compose.window.incompleteSource'), timeoutMs: 0 })
+      noteMissingText()
       return ''
     }),
     `<div data-quote-of="${pid}"></div>`,
   )
+}
+
+/** Something of the mail that is quoted cannot be had. */
+export function noteMissingText(): void {
+  lacksText.value = true
+  useToast().add({ type: 'warning', message: t('compose.window.incompleteSource'), timeoutMs: 0 })
 }
 
 const quote = (html: string) => `${EMPTY_LINE}<div data-quote="">${html}</div>`

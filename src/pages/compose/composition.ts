@@ -60,6 +60,8 @@ export const mail = reactive<MailFields>({
   crypto: untouchedCrypto(),
 })
 export const origin = shallowRef<MailOrigin>({})
+/** Something of the mail that it quotes could not be had, and the user was told. */
+export const lacksText = ref(false)
 export const editor = shallowRef<Editor | null>(null)
 
 /** Only while "writing" may the user change anything, and nothing is saved before. */

@@ -72,14 +72,15 @@ async function storedFileOf(file: File): Promise<StoredFile | undefined> {
 }
 
 /** Without the pictures that stand in its text. Tells the user when some cannot be had. */
-export function filesOfMail(pid: number, embeddedCids: readonly string[]): Promise<StoredFile[]> {
+export function filesOfMail(pid: number, embeddedCids: string[] | Promise<string[]>): Promise<StoredFile[]> {
   return whileWorking(async () => {
     const exported = await window.attachmentAPI.exportMailAttachmentsToTemp(pid).catch(() => null)
     const files = exported?.files ?? []
     for (const { filePath } of files) usedPaths.add(filePath)
     if (exported?.status !== 'ok' && exported?.status !== 'none')
       useToast().add({ type: 'warning', message: t('compose.files.notAllForwarded'), timeoutMs: 0 })
-    return files.filter(({ cid }) => !cid || !embeddedCids.includes(cidKey(cid)))
+    const embedded = await embeddedCids
+    return files.filter(({ cid }) => !cid || !embedded.includes(cidKey(cid)))
   })
 }
 

@@ -21,10 +21,8 @@ import type { Mail } from '#main/foundation/records/Mail.ts'
 import { cidKey, findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
-import { useToast } from '#pages/composables/useToast.ts'
-import { t } from '#pages/i18n.ts'
 import { loadInlinePictures } from '#pages/reading/frame/inlinePictures.ts'
-import { EMPTY_LINE, forwardQuote, linesOf, replyQuote, unwrappedText } from './bodyParts.ts'
+import { EMPTY_LINE, forwardQuote, linesOf, noteMissingText, replyQuote, unwrappedText } from './bodyParts.ts'
 import { type MailFields, type MailOrigin, type StoredFile, untouchedCrypto } from './composition.ts'
 import { choiceFor } from './crypto/cryptoChoice.ts'
 import { replyAddressing } from './recipients/replyAddressing.ts'
@@ -40,7 +38,7 @@ export interface Prefill {
   draftPid?: number | null
   files?: StoredFile[]
   /** The files of this mail are attached too, except the pictures that stand in the text. They may have to be fetched. */
-  filesOf?: { pid: number; embeddedCids: string[] }
+  filesOf?: { pid: number; embeddedCids: string[] | Promise<string[]> }
 }
 
 /** Needs the senders and the signatures. Throws when the mail to start from is gone. */
@@ -99,20 +97,25 @@ async function fromSourceMail({
   known,
   draftPid,
 }: SourceMailPayload): Promise<Prefill> {
-  const { source, html, embeddedCids, isComplete } = await loadMail(mailPid, known)
-  if (!isComplete)
-    useToast().add({ type: 'warning', message: t('compose.window.incompleteSource'), timeoutMs: 0 })
+  const stored = await storedMail(mailPid, known)
+  const coming = withText(stored)
+  // The user can write while it is fetched.
+  const loaded = hasText(stored) || type === 'resend' ? await coming : null
+  const source = loaded?.source ?? stored
+  const embeddedCids = loaded?.embeddedCids ?? coming.then(mail => mail.embeddedCids)
+  void coming.then(({ isComplete }) => isComplete || noteMissingText())
   const subject = prefixedSubject(source.subject, type)
   const origin = { sourcePid: mailPid, originalAccountId: source.mail_account_id }
   const filesOf = { pid: mailPid, embeddedCids }
   if (type === 'resend')
     return {
       fields: { ...ownFields(source), subject },
-      html: await unwrappedText(html),
+      html: await unwrappedText((await coming).html),
       origin: { sourcePid: mailPid },
       filesOf,
     }
 
+  const html = loaded?.html ?? coming.then(mail => mail.html)
   const [sender, to, cc] = [source.mail_from, source.mail_to, source.mail_cc].map(toAddressStrings)
   const answered = { mailAccountId: source.mail_account_id, from: sender, to, cc }
   const from =
@@ -174,7 +177,10 @@ async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Prom
 async function mailQuotedIn(draft: Mail, pid: number) {
   const quoted = await loadMail(pid).catch(() => null)
   const id = quoted?.source.message_id
-  return id && [draft.in_reply_to, draft.forwarded_of].includes(id) ? quoted : null
+  if (!id || ![draft.in_reply_to, draft.forwarded_of].includes(id)) return null
+  if (!quoted.isComplete) noteMissingText()
+  // Without the text, the draft goes on waiting for it.
+  return hasText(quoted.source) ? quoted : null
 }
 
 /** The fields of a mail that the user wrote. */
@@ -233,11 +239,19 @@ function cryptoChoiceOf(options: EditOutboxPayload['pgpOptions']): DraftCryptoCh
   return choiceFor(method, encrypt ? 'on' : 'off', sign, signingKeyId)
 }
 
-/** With its text, fetched if need be, and the pictures of the text as data: addresses. */
-async function loadMail(pid: number, known?: KnownMail) {
+const hasText = (mail: Mail) => mailBodyStateOf(mail) === 'present'
+
+const loadMail = async (pid: number) => withText(await storedMail(pid))
+
+async function storedMail(pid: number, known?: KnownMail): Promise<Mail> {
   const stored = (await window.emailAPI.getMailForMailPid(pid)) ?? (known as Mail | undefined)
   if (!stored) throw new Error(`Mail ${pid} no longer exists`)
-  const hasText = (mail: Mail) => mailBodyStateOf(mail) === 'present'
+  return stored
+}
+
+/** The mail with its text, fetched if need be, and the pictures of the text as data: addresses. */
+async function withText(stored: Mail) {
+  const { pid } = stored
   const source = hasText(stored)
     ? stored
     : ((await window.emailAPI.fetchFullMailBody(pid).catch(() => null)) ?? stored)

@@ -12,7 +12,7 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import { t } from '#pages/i18n.ts'
 import { closeWindow } from './closing.ts'
-import { addressesOf, mail, origin, phase, recipients } from './composition.ts'
+import { addressesOf, lacksText, mail, origin, phase, recipients } from './composition.ts'
 import { settleCrypto } from './crypto/preflight.ts'
 import { protection } from './crypto/protection.ts'
 import { draft, mailBody } from './draft.ts'
@@ -42,9 +42,12 @@ export async function sendMail(
     if (!(await confirmSubject())) return
     window.windowAPI.noteSendBegan()
     // Until the mail has left, its draft is the copy that outlives a crash.
+    const quotes = comingQuotes()
     draft.changed()
     await draft.save()
     await comingQuotes()
+    // Nobody could tell the user before.
+    if (quotes && lacksText.value) return showFailure(t('compose.window.incompleteSource'))
     const submitted = await settleCrypto(submittedMail(identity, postSendAction), shown)
     if (submitted) await submit(submitted)
   } catch (error) {
