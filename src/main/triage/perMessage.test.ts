@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { setTagOnMail } from '#main/tags/changes/userTagChanges.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { newTag, tagsOf } from '#test/tagging.ts'
@@ -149,4 +150,33 @@ test('an unanswered follow-up fires once, and is then dismissed, not canceled', 
     [cleanupResolvedFollowUps(Date.now() + 91 * DAY_MS), cancelFollowUp(id), dismissFollowUp(id)],
     [0, false, true],
   )
+})
+
+test('an absence notice and a read receipt are no answer', async () => {
+  const account = await world.addAccount()
+  await account.append('Sent', testMail({ subject: 'Offer', headers: { 'Message-ID': '<offer@x>' } }))
+  await account.sync()
+  const mailPid = account.rows('Sent')[0]!.pid
+  scheduleFollowUp({
+    mailPid,
+    remind_at: Date.now() + DAY_MS,
+    tracked_recipients: ['dora@example.org'],
+    notify: false,
+  })
+  const answers: Record<string, string>[] = [
+    { 'Auto-Submitted': 'auto-replied (vacation)' },
+    { 'Auto-Submitted': 'auto-generated', 'X-Auto-Response-Suppress': 'All' },
+    { 'Content-Type': 'multipart/report; report-type=disposition-notification; boundary=x' },
+    { 'Auto-Submitted': 'no' },
+  ]
+  const states = []
+  for (const headers of answers) {
+    const from = { From: 'dora@example.org', 'In-Reply-To': '<offer@x>' }
+    await account.append('INBOX', testMail({ subject: 'Re: Offer', headers: { ...from, ...headers } }))
+    await account.sync()
+    await until(() => account.rows('INBOX').every(row => bodyStateOf(row.mail_body) !== 'pending'))
+    checkForReplies()
+    states.push(listFollowUps(mailPid)[0]?.status)
+  }
+  assert.deepEqual(states, ['pending', 'pending', 'pending', 'replied'])
 })

@@ -106,6 +106,13 @@ export function isStructuralBounce(headers: HeaderRecord | null): boolean {
   return isReportOf('delivery-status', headers?.['content-type'] ?? '') || !!headers?.['x-failed-recipients']
 }
 
+/** An absence notice or a confirmation of receipt. Exchange calls its notices generated, as other programs do theirs. */
+export function isAutomaticAnswer(headers: HeaderRecord | null): boolean {
+  const submitted = headers?.['auto-submitted'] ?? ''
+  const isNotice = /^auto-generated/i.test(submitted) && !!headers?.['x-auto-response-suppress']
+  return /^auto-replied/i.test(submitted) || isNotice || /^yes/i.test(headers?.['x-autoreply'] ?? '')
+}
+
 function tellsOfReading(text: string, subject: string | null | undefined): boolean {
   const disposition = extractDisposition(text)
   return disposition ? disposition === 'displayed' : !isUnreadSubject(subject)

@@ -1,11 +1,12 @@
 import addressparser from 'nodemailer/lib/addressparser'
+import { AUTOMATIC_ANSWER } from '#main/localCopy/columns/answerKind.ts'
 import { type HeaderRecord, headerRecordOf } from '#main/mime/content/headerValues.ts'
 import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
 import {
   MAX_RECEIPT_HEADER_LENGTH,
   receiptAddressOfEntries,
 } from '#main/sending/receipts/MdnRequestPolicy.ts'
-import { parseBounceMessage, type ReportFacts, type ReportPart } from './BounceParser.ts'
+import { isAutomaticAnswer, parseBounceMessage, type ReportFacts, type ReportPart } from './BounceParser.ts'
 import { getBounceSettings } from './BounceSettings.ts'
 import { type NewsletterVerdict, parseNewsletterHeaders } from './NewsletterParser.ts'
 
@@ -94,7 +95,7 @@ export function detectDeliveryReport(
       columns.original_recipient = originalRecipient
       columns.original_message_id = originalMessageId
       if (originalMessageId) report.receiptFor = { originalMessageId, originalRecipient }
-    }
+    } else if (isAutomaticAnswer(facts.headers)) columns.dsn_status = AUTOMATIC_ANSWER
   } catch (error) {
     console.error('Bounce parsing failed (non-critical):', error)
   }

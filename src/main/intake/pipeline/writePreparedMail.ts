@@ -195,7 +195,7 @@ export function buildUpdatePayloadForExisting(
   if (row.auth_checked === 1) take(AUTH_RESULT_COLUMN_NAMES)
   if (!existing.priority && row.priority) take(['priority'])
   if (!item.metadataOnly && !item.deferredForBackground) {
-    if (!existing.bounce_checked || row.is_bounce || row.is_read_receipt) take(REPORT_COLUMNS)
+    if (!existing.bounce_checked || row.is_read_receipt || row.dsn_status) take(REPORT_COLUMNS)
     take([...REACTION_COLUMNS, 'mdn_requested'])
   }
   if (newer.draftContent) {

@@ -105,7 +105,7 @@ const COLUMNS_AFTER_GENERATED: readonly ColumnSpec[] = [
   { name: 'tnef_status', def: 'TEXT' },
   { name: 'priority', def: 'TEXT' },
   { name: 'bounce_type', def: 'TEXT' },
-  { name: 'dsn_status', def: 'TEXT' },
+  { name: 'dsn_status', def: 'TEXT' }, // of a bounce, or AUTOMATIC_ANSWER
   { name: 'is_bounce', def: 'INTEGER DEFAULT 0' },
   { name: 'is_read_receipt', def: 'INTEGER DEFAULT 0' },
   { name: 'original_recipient', def: 'TEXT' },

@@ -1,9 +1,11 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { AUTOMATIC_ANSWER } from '#main/localCopy/columns/answerKind.ts'
 import { FOLLOW_UP_OPEN_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { FollowUp } from '../channels.ts'
@@ -25,11 +27,14 @@ const OPEN = `SELECT * FROM follow_up_reminders fu WHERE ${FOLLOW_UP_OPEN_SQL} O
 const DUE = `
   SELECT * FROM follow_up_reminders WHERE status = 'pending' AND remind_at <= ? ORDER BY remind_at LIMIT ${REMINDERS_PER_RUN}`
 
-// The plus signs keep the planner off the indexes of sender and date.
+// The plus signs keep the planner off the indexes of sender and date. Neither a read receipt nor an absence notice is an
+// answer; which a mail is shows in its header, which comes with its text. A reminder that is due doesn't wait for that.
 const FIRST_REPLY = `
   SELECT pid FROM mails
   WHERE (in_reply_to = NULLIF(@messageId, '') OR (thread_id = NULLIF(@threadId, '') AND +date > @sentAt))
     AND +sender_email IN (SELECT value FROM json_each(@addresses)) AND pid IS NOT @pid
+    AND is_read_receipt IS NOT 1 AND dsn_status IS NOT '${AUTOMATIC_ANSWER}'
+    AND (@isDue OR mail_body IS NOT '${METADATA_BODY_PLACEHOLDER}')
   ORDER BY +date LIMIT 1`
 
 const RELOCATE = `
@@ -116,6 +121,7 @@ function resolveIfAnswered(reminder: FollowUp, mail: TrackedMail | undefined): F
       sentAt: mail?.date ?? reminder.created_at,
       addresses: JSON.stringify([reminder.tracked_recipients].flat()),
       pid: mail?.pid ?? null,
+      isDue: Number(reminder.status === 'pending' && reminder.remind_at <= Date.now()),
     })
   return replyPid === undefined ? undefined : resolveFollowUp(reminder.id, 'replied', replyPid)
 }
