@@ -2,6 +2,7 @@ import { dkimFieldValues, readDkimMessage } from '#main/authenticity/dkim/dkimMe
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { addressesFromRawHeader } from '#main/intake/kinds/NewsletterIdentity.ts'
 import { firstUnsubscribeUri } from '#main/intake/kinds/NewsletterParser.ts'
+import { firstAngleBracketContent } from '#main/mime/text/LinearScan.ts'
 
 // Anybody can send a mail under a newsletter's address. So the app sends an unsubscribe only to a target that the
 // sender's domain has signed; these are the rules for that.
@@ -13,6 +14,8 @@ const MAX_BODY = 1_000
 
 interface UnsubscribeHeaders {
   fromDomain: string
+  /** Empty for a mail that names no list. */
+  listId: string
   oneClickRequested: boolean
   httpsUrl: string | null
   /** http or https. */
@@ -37,11 +40,13 @@ export function readUnsubscribeHeaders(block: Buffer, expectedSender: string): U
     return values.length === 1 ? values[0] : undefined
   }
   const unsubscribe = only('list-unsubscribe')
+  const listId = only('list-id') ?? ''
   const [from, ...others] = addressesFromRawHeader(only('from') ?? '')
   if (unsubscribe === undefined || others.length > 0) return null
   if (!from?.includes('@') || from !== expectedSender.trim().toLowerCase()) return null
   return {
     fromDomain: lowerDomain(from.slice(from.lastIndexOf('@') + 1)),
+    listId: (firstAngleBracketContent(listId) ?? listId).trim().toLowerCase(),
     oneClickRequested: only('list-unsubscribe-post')?.replace(/\s/g, '').toLowerCase() === ONE_CLICK_VALUE,
     httpsUrl: firstUnsubscribeUri(unsubscribe, /^https:\/\//i),
     httpUrl: firstUnsubscribeUri(unsubscribe, /^https?:\/\//i),
@@ -80,7 +85,9 @@ export function sanitizeUnsubscribeMailto(uri: string): UnsubscribeMail | null {
     return null
   }
   if (/[,;<>"()%\s]/.test(to) || !isValidEmail(to)) return null
-  const parameters = new URLSearchParams(query.join('?'))
+  const parameters = new Map(
+    [...new URLSearchParams(query.join('?'))].map(([name, value]) => [name.toLowerCase(), value]),
+  )
   const text = (name: string, limit: number) =>
     parameters
       .get(name)

@@ -74,6 +74,7 @@ export function resolveUnsubscribeSource(
 
     const deadline = performance.now() + deadlineMs
     let wasJudged = false
+    let listId: string | undefined
     for (const { uid, mailboxPath } of candidates) {
       const remaining = Math.floor(deadline - performance.now())
       if (remaining <= 0) return unverified('timeout')
@@ -81,6 +82,9 @@ export function resolveUnsubscribeSource(
       if (!fetched.success) continue
       const headers = readUnsubscribeHeaders(fetched.source, sender)
       if (!headers) continue
+      // A sender may write for several lists, and only the first one read is meant.
+      listId ??= headers.listId
+      if (headers.listId !== listId) continue
       firstUrl ??= headers.httpUrl
 
       const verdict = await verifyHeaderBlock(fetched.source, headers.fromDomain, deadline)

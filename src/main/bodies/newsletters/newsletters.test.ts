@@ -164,6 +164,17 @@ test('only an aligned, modern signature over the unsubscribe headers verifies a 
   }
 })
 
+test('nobody is unsubscribed from another list of the same sender', async () => {
+  const { account, newsletter } = await subscribe(
+    await signed(issue({ 'List-Id': '<b.example.org>' })),
+    issue({ 'List-Id': 'The list <a.example.org>', 'List-Unsubscribe': '<https://127.0.0.1/a>' }),
+  )
+  const [ofB, ofA] = await until(() => (account.rows('INBOX').length === 2 ? account.rows('INBOX') : null))
+  const sourceFor = (mail = ofA) => resolveUnsubscribeSource(newsletter, { preferredMailPid: mail?.pid })
+  assert.partialDeepStrictEqual(await sourceFor(), { verified: null, browserUrl: 'https://127.0.0.1/a' })
+  assert.ok((await sourceFor(ofB)).verified)
+})
+
 test('a header block with a second target or another sender is refused', () => {
   const target = 'List-Unsubscribe: <https://x.test>'
   const blocks = [
@@ -176,7 +187,7 @@ test('a header block with a second target or another sender is refused', () => {
 })
 
 test('a mailto target causes one short mail to one address', () => {
-  assert.deepEqual(sanitizeUnsubscribeMailto('MAILTO:u%2B1@x.test?cc=e@vil.test&subject=a%0D%0Ab'), {
+  assert.deepEqual(sanitizeUnsubscribeMailto('MAILTO:u%2B1@x.test?cc=e@vil.test&Subject=a%0D%0Ab'), {
     to: 'u+1@x.test',
     subject: 'a b',
     body: 'unsubscribe',
