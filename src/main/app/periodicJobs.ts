@@ -17,6 +17,7 @@ import { cleanupOrphanedLocalMailFiles } from '#main/localCopy/mails/LocalMailSt
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import { runEvery, trackCron } from '#main/runtime/runEvery.ts'
+import { followSystemTimeZone } from '#main/runtime/systemTimeZone.ts'
 import { cleanupOrphanedOutboxAttachments } from '#main/sending/outbox/OutboxDAO.ts'
 import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
@@ -72,6 +73,7 @@ const JOBS: readonly PeriodicJob[] = [
   { label: 'outgoing file cleanup', everyMs: HOUR, run: tidyOutgoingStores },
   { label: 'contact photo cleanup', everyMs: HOUR, run: cleanupOrphanedProfileImages },
   { label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb },
+  { label: 'time zone', everyMs: 5_000, run: followSystemTimeZone },
 ]
 
 export function armEarlyJobs(): void {
