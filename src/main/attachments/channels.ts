@@ -37,7 +37,8 @@ export interface AttachmentFilter {
     | 'less_than'
     | 'greater_or_equal'
     | 'less_or_equal'
-  value?: string | number
+  /** Of several texts, one is enough. */
+  value?: string | number | readonly string[]
 }
 
 export interface AttachmentConditions {

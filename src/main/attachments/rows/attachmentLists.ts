@@ -121,20 +121,21 @@ function filterSql(filter: AttachmentFilter | null, bind: Bind): string | null {
   if (!filter || !field) return null
   const [column, kind] = field
   const op = typeof filter.op === 'string' ? filter.op : 'equals'
-  const text = typeof filter.value === 'string' ? filter.value.trim() : ''
+  const texts = [filter.value].flat().flatMap(value => (typeof value === 'string' && value.trim()) || [])
 
   if (op === 'is_empty' || op === 'is_not_empty') {
     if (kind === 'addresses') return null
     return `trim(ifnull(${column}, '')) ${op === 'is_empty' ? '=' : '!='} ''`
   }
   if (kind === 'number') {
-    const number = text ? Number(text) : filter.value
+    const number = texts[0] ? Number(texts[0]) : filter.value
     const comparison = COMPARISONS.get(op)
-    return comparison && Number.isFinite(number) ? `${column} ${comparison} ${bind(number!)}` : null
+    return comparison && Number.isFinite(number) ? `${column} ${comparison} ${bind(Number(number))}` : null
   }
   const [, negation, test] = /^(not_)?(equals|contains)$/.exec(op) ?? []
-  if (!test || !text) return null
+  if (!test || texts.length === 0) return null
   const [equals, contains] =
     kind === 'text' ? [textEqualsSql, textContainsSql] : [addressListHasAddressSql, addressListContainsSql]
-  return `${negation ? 'NOT ' : ''}(${(test === 'equals' ? equals : contains)(column, bind(text))})`
+  const tests = texts.map(text => (test === 'equals' ? equals : contains)(column, bind(text)))
+  return `${negation ? 'NOT ' : ''}(${tests.join(' OR ')})`
 }

@@ -136,6 +136,7 @@ test('the page of all files searches, filters and sorts, and its count agrees', 
     [{}, both],
     [{ q: 'müller' }, ['Scan 10.pdf']],
     [{ q: 'address' }, []],
+    [{ filters: [{ field: 'filename', op: 'contains', value: ['logo', 'N 10'] }] }, ['Scan 10.pdf']],
     [{ filters: [{ field: 'size', op: 'greater_than', value: ' 1000 ' }] }, ['Scan 10.pdf']],
     [
       {
