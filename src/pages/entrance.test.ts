@@ -13,6 +13,7 @@ const KEY = '9f3c07ae51d8b26e4410c7f983ab2e5d60b1f84c19e7a5d37c02be96d13f58a4'
 /** The main window shows an empty mailbox; what matters here comes before it. */
 const NO_ACCOUNTS: Answers = {
   'load-mailaccounts-from-db': () => [],
+  'list-aliases': () => [],
   'mail-account:folder-counts': () => ({ counts: [], version: '' }),
   'mail-account:sign-in-pauses': () => [],
   'get-mail-accounts-without-credentials': () => [],

@@ -7,15 +7,13 @@ import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 interface Person {
   name: string
   address: string
-  /** One of the user's accounts. */
+  /** The address of one of the user's accounts or aliases. */
   isOwn: boolean
 }
 
 export function personOf(entry: MailAddress | undefined): Person {
   const address = visibleDisplayText(entry?.address)
-  const isOwn = useMailAccounts().accounts.value.some(
-    account => account.email_address?.toLowerCase() === address.toLowerCase(),
-  )
+  const isOwn = useMailAccounts().ownAddresses.value.has(address.toLowerCase())
   return {
     name: cleanSenderName(entry?.name, address) || t('reading.unknownSender'),
     address,

@@ -152,15 +152,17 @@ test('an unanswered follow-up fires once, and is then dismissed, not canceled', 
   )
 })
 
-test('an absence notice and a read receipt are no answer', async () => {
+test('an absence notice, a read receipt and a copy of the mail itself are no answer', async () => {
   const account = await world.addAccount()
-  await account.append('Sent', testMail({ subject: 'Offer', headers: { 'Message-ID': '<offer@x>' } }))
+  const offer = testMail({ subject: 'Offer', headers: { 'Message-ID': '<offer@x>' } })
+  await account.append('Sent', offer)
+  await account.append('INBOX', offer, [], new Date(Date.now() + 60_000))
   await account.sync()
   const mailPid = account.rows('Sent')[0]!.pid
   scheduleFollowUp({
     mailPid,
     remind_at: Date.now() + DAY_MS,
-    tracked_recipients: ['dora@example.org'],
+    tracked_recipients: ['dora@example.org', 'bob@example.org'],
     notify: false,
   })
   const answers: Record<string, string>[] = [

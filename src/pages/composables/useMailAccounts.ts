@@ -1,6 +1,7 @@
 import { computed, ref, shallowReadonly, shallowRef } from 'vue'
 import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
 import type { CounterUpdate } from '#main/actions/channels.ts'
+import type { MailAccountAlias } from '#main/compose/channels.ts'
 import type { SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
 import { t } from '#pages/i18n.ts'
 import { keepUnchanged } from './unchangedRecords.ts'
@@ -19,6 +20,12 @@ const accounts = computed(() =>
       : account,
   ),
 )
+const aliases = shallowRef<readonly MailAccountAlias[]>([])
+/** In lower case. */
+const ownAddresses = computed(
+  () =>
+    new Set([...accounts.value, ...aliases.value].map(entry => entry.email_address?.trim().toLowerCase())),
+)
 const isLoaded = ref(false)
 /** Of what the records hold beside the counts; unknown after the first load. */
 let version: string | undefined
@@ -31,6 +38,8 @@ const foldersById = computed(
 export function useMailAccounts() {
   return {
     accounts: shallowReadonly(accounts),
+    aliases: shallowReadonly(aliases),
+    ownAddresses,
     isLoaded,
     problems: shallowReadonly(problems),
     foldersById,
@@ -53,7 +62,12 @@ async function takeAccounts(): Promise<void> {
   // What comes is taken at once, or it would overwrite counters that were pushed meanwhile.
   const now = isLoaded.value ? await window.emailAPI.getFolderCounts() : undefined
   if (now && now.version === version) return adoptCounters(now.counts)
-  takeRecords(await window.emailAPI.loadMailAccountsFromDB())
+  const [loaded, ofSenders] = await Promise.all([
+    window.emailAPI.loadMailAccountsFromDB(),
+    window.aliasAPI.list(),
+  ])
+  takeRecords(loaded)
+  aliases.value = ofSenders
   version = now?.version
 }
 

@@ -1,5 +1,4 @@
-import { computed, shallowRef } from 'vue'
-import type { MailAccountAlias } from '#main/compose/channels.ts'
+import { computed } from 'vue'
 import {
   fromSelectionValueForAccount,
   fromSelectionValueForAlias,
@@ -8,15 +7,10 @@ import {
 } from '#main/foundation/addresses/senderIdentity.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 
-export const aliases = shallowRef<MailAccountAlias[]>([])
+export const { aliases, loadAccounts: loadSenders } = useMailAccounts()
 export const sendingAccounts = computed(() =>
   useMailAccounts().accounts.value.filter(({ account_type }) => account_type !== 'local'),
 )
-
-export async function loadSenders(): Promise<void> {
-  const [loaded] = await Promise.all([window.aliasAPI.list(), useMailAccounts().loadAccounts()])
-  aliases.value = loaded
-}
 
 export const identityOf = (selection: string | null | undefined): SenderIdentity | null =>
   resolveFromSelection(selection, sendingAccounts.value, aliases.value)

@@ -220,6 +220,23 @@ test('a copy into Local Folders goes its own way, and tells why mails were left 
   await page.until('document.body.innerText.includes("could not be copied. You are offline")')
 })
 
+test('a follow-up of a mail from an alias waits for those it was sent to, not for the user', async t => {
+  const [alias, self, kim] = ['Sales@studio.example', 'mara@studio.example', 'kim@example.org']
+  const people = (...addresses: string[]) => addresses.map(address => ({ name: '', address }))
+  const mail = listMail(1, { mail_from: people(alias), mail_to: people(kim), mail_cc: people(self, alias) })
+  const sender = { id: 7, mail_account_id: 1, email_address: alias, display_name: null }
+  const page = await openWith(t, [mail], {
+    'list-aliases': () => [{ ...sender, default_signature_id: null, order_number: 0 }],
+    'followup:schedule': () => true,
+    'followup:list-pending': () => [],
+  })
+  await page.press('ArrowDown')
+  await page.click('button', 'More')
+  await page.click('menuitem', 'Follow up…')
+  await page.click('button', 'Remind me')
+  assert.partialDeepStrictEqual(await page.call('followup:schedule'), [{ tracked_recipients: [kim] }])
+})
+
 test('a row that is dropped on a folder moves there', async t => {
   const page = await openWith(t, mailsUpTo(2), { 'move-messages-to-mailbox': () => new Promise(() => {}) })
   const takesDrop = (name: string) =>

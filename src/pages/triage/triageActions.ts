@@ -5,6 +5,7 @@ import { triageSettings } from '#main/triage/settings.ts'
 import { computeSnoozePresetTimestamp } from '#main/triage/shared/snoozePresets.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
@@ -97,12 +98,15 @@ export async function setFollowUp(
   mail: Omit<FollowUpRequest, 'remind_at' | 'tracked_recipients'>,
   addresses: readonly string[],
 ): Promise<void> {
+  const named = [...new Set(addresses.filter(Boolean).map(address => address.toLowerCase()))]
+  // Whoever sends himself a copy does not wait for his own answer.
+  const others = named.filter(address => !useMailAccounts().ownAddresses.value.has(address))
   const reminder = await showDialog<Reminder>(ReminderDialog, {
     title: t('triage.followUp.title'),
     verb: t('triage.followUp.verb'),
     help: t('dataLocation.followUp'),
     proposed: computeSnoozePresetTimestamp('tomorrow', Date.now() + (FOLLOW_UP_AFTER_DAYS - 1) * DAY_MS),
-    addresses: [...new Set(addresses.filter(Boolean).map(address => address.toLowerCase()))],
+    addresses: others.length > 0 ? others : named,
   })
   if (!reminder) return
   const { at, awaited, note, notify } = reminder

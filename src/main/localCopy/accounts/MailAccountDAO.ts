@@ -8,6 +8,7 @@ import { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { MAILBOX_DISPLAY_ORDER } from '../folders/MailboxDAO.ts'
+import { listAll } from './MailAccountAliasDAO.ts'
 
 // ── Finding ─────────────────────────────────────────────────────────────
 
@@ -43,13 +44,13 @@ export function findAllWithMailboxes(): MailAccount[] {
 
 export interface FolderCounts {
   counts: { mailboxId: string; messages: number; unseen: number }[]
-  /** Another one as soon as anything else of an account or a folder has changed. */
+  /** Another one as soon as anything else of an account, an alias or a folder has changed. */
   version: string
 }
 
 /** For windows that know the accounts already: hundreds of folders differ in a few counts from one moment to the next. */
 export function countAllFolders(): FolderCounts {
-  const hash = createHash('sha1').update(JSON.stringify(db.prepare(ALL_ACCOUNTS).all()))
+  const hash = createHash('sha1').update(JSON.stringify([db.prepare(ALL_ACCOUNTS).all(), listAll()]))
   const counts = db
     .prepare<[], FolderRow>(ALL_FOLDERS)
     .all()

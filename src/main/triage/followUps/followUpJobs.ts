@@ -33,6 +33,7 @@ const FIRST_REPLY = `
   SELECT pid FROM mails
   WHERE (in_reply_to = NULLIF(@messageId, '') OR (thread_id = NULLIF(@threadId, '') AND +date > @sentAt))
     AND +sender_email IN (SELECT value FROM json_each(@addresses)) AND pid IS NOT @pid
+    AND mail_identity IS NOT @identity
     AND is_read_receipt IS NOT 1 AND dsn_status IS NOT '${AUTOMATIC_ANSWER}'
     AND (@isDue OR mail_body IS NOT '${METADATA_BODY_PLACEHOLDER}')
   ORDER BY +date LIMIT 1`
@@ -121,6 +122,7 @@ function resolveIfAnswered(reminder: FollowUp, mail: TrackedMail | undefined): F
       sentAt: mail?.date ?? reminder.created_at,
       addresses: JSON.stringify([reminder.tracked_recipients].flat()),
       pid: mail?.pid ?? null,
+      identity: reminder.identity ?? '',
       isDue: Number(reminder.status === 'pending' && reminder.remind_at <= Date.now()),
     })
   return replyPid === undefined ? undefined : resolveFollowUp(reminder.id, 'replied', replyPid)
