@@ -1,11 +1,15 @@
+import { toAddressStrings } from '#main/bodies/shared/replyRecipients.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { determineReplyIdentity } from '#main/foundation/addresses/senderIdentity.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { toWireMessageId } from '#main/mime/content/headerValues.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -17,6 +21,8 @@ interface Parent {
   mail_account_id: number
   message_id: string
   mail_from: unknown
+  mail_to: unknown
+  mail_cc: unknown
   subject: string | null
 }
 
@@ -33,7 +39,7 @@ export async function sendReaction(pid: number, emoji: string): Promise<Done> {
   if (!pid || !emoji) return refused('mailPid and emoji are required')
   const parent = db
     .prepare<[number], Parent>(
-      'SELECT mail_account_id, message_id, mail_from, subject FROM mails WHERE pid = ?',
+      'SELECT mail_account_id, message_id, mail_from, mail_to, mail_cc, subject FROM mails WHERE pid = ?',
     )
     .get(pid)
   if (!parent) return refused('Original message not found in local DB')
@@ -53,7 +59,7 @@ export async function sendReaction(pid: number, emoji: string): Promise<Done> {
   const result = await sendSMTPMail({
     mail_account_id: accountId,
     originalAccountId: accountId,
-    from: credentials.email_address,
+    from: aliasWrittenTo(parent) ?? credentials.email_address,
     to: senders.map(({ address }) => address),
     recipientNames: Object.fromEntries(
       senders.map(({ address, name }) => [address.toLowerCase(), name?.trim() ?? '']),
@@ -72,6 +78,15 @@ export async function sendReaction(pid: number, emoji: string): Promise<Done> {
     reaction: { emoji, parentMessageId },
   })
   return result.ok ? { ok: true } : refused(result.error)
+}
+
+/** Whoever knows the user by an alias is not told of the account's own address. */
+function aliasWrittenTo({ mail_account_id: mailAccountId, mail_to, mail_cc }: Parent): string | null {
+  const account = findById(mailAccountId)
+  if (!account) return null
+  const [to, cc] = [mail_to, mail_cc].map(toAddressStrings)
+  const identity = determineReplyIdentity({ mailAccountId, to, cc }, [account], listByAccount(mailAccountId))
+  return identity?.selection.startsWith('alias:') ? identity.fromAddress : null
 }
 
 function refused(error: string): Done {

@@ -72,8 +72,12 @@ test('only a message with bare line feeds has its line ends changed', () => {
   assert.equal(wire('A: 1\r\n\r\n\xff\n'), 'R: 1\r\nA: 1\r\n\r\n\xff\n')
 })
 
-test('a reaction reads three ways and goes to the sender alone', async t => {
+test('a reaction reads three ways and goes to the sender alone, from the alias that he wrote to', async t => {
   const account = await addSendingAccount(world, t)
+  db.prepare('INSERT INTO mail_account_aliases (mail_account_id, email_address) VALUES (?, ?)').run(
+    account.id,
+    'c@example.org',
+  )
   await account.append(
     'INBOX',
     testMail({ subject: 'Lunch', headers: { 'Message-ID': '<lunch@example.org>', Cc: 'c@example.org' } }),
@@ -83,8 +87,8 @@ test('a reaction reads three ways and goes to the sender alone', async t => {
   const { to, raw } = account.smtp.received[0]!
   const { headers, parts, defects } = readWithPython(raw)
   assert.deepEqual(
-    [to, headers.subject, headers['in-reply-to'], defects],
-    [['bob@example.org'], 'Re: Lunch', '<lunch@example.org>', []],
+    [to, headers.from, headers.subject, headers['in-reply-to'], defects],
+    [['bob@example.org'], 'c@example.org', 'Re: Lunch', '<lunch@example.org>', []],
   )
   assert.deepEqual(
     parts.slice(1).map(({ type, disposition, text }) => [type, disposition, text]),

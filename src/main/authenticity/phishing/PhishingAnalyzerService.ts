@@ -3,10 +3,10 @@ import { Worker } from 'node:worker_threads'
 import { isBackgroundHydrationRunning } from '#main/connections/SyncState.ts'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
 import { keyOfDatabaseFile } from '#main/database/encryption/databaseKey.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
+import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { workerEntry } from '#platform/workerEntry.ts'
 import type { PhishingAnalysisResult } from '../channels.ts'
@@ -44,18 +44,15 @@ export async function analyzePhishing(mailPid: number | undefined): Promise<Phis
     readSetting(phishingChecks[id]),
   )
   const settingsHash = JSON.stringify({ v: ANALYSIS_VERSION, checks: enabledChecks })
-  const userAccountEmails = guarded('[PhishingWorker] Could not read the accounts:', getUserAccountEmails, [])
+  const userAccountEmails = guarded(
+    '[PhishingWorker] Could not read the accounts:',
+    () => [...getAllOwnAddresses()],
+    [],
+  )
   return new Promise(settle => {
     waiting.push({ task: { mailPid, enabledChecks, settingsHash, userAccountEmails }, settle })
     if (!isWorking) void workOff()
   })
-}
-
-function getUserAccountEmails(): string[] {
-  return db
-    .prepare<[], string>(`SELECT lower(email_address) FROM mail_accounts WHERE email_address != ''`)
-    .pluck()
-    .all()
 }
 
 async function workOff(): Promise<void> {

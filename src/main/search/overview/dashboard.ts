@@ -52,7 +52,8 @@ const TOP_CONTACTS = `
     c.profile_image, c.background_color_hex, c.font_color_hex
   FROM contacts c
   WHERE NOT ifnull(c.is_deleted, 0) AND NOT ifnull(c.is_blocked, 0) AND c.id NOT IN (
-    SELECT contact_id FROM contact_emails WHERE email COLLATE NOCASE IN (SELECT email_address FROM mail_accounts))
+    SELECT contact_id FROM contact_emails WHERE email COLLATE NOCASE IN (
+      SELECT email_address FROM mail_accounts UNION ALL SELECT email_address FROM mail_account_aliases))
   ORDER BY total_count DESC LIMIT 5`
 
 const RECENT_ACTIVITY = `
