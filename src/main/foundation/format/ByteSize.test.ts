@@ -49,3 +49,16 @@ test('dates follow the locale, English where it is unusable', () => {
     ['5. März', 'March 5', '', ''],
   )
 })
+
+test('after a journey, times are told in the new time zone', t => {
+  const before = process.env.TZ
+  t.after(() => {
+    if (before === undefined) delete process.env.TZ
+    else process.env.TZ = before
+  })
+  const noon = ['UTC', 'Asia/Tokyo', 'UTC'].map(zone => {
+    process.env.TZ = zone
+    return formatLocaleDateTime(Date.UTC(2026, 2, 5, 12), 'de', { hour: 'numeric', minute: 'numeric' })
+  })
+  assert.deepEqual(noon, ['12:00', '21:00', '12:00'])
+})

@@ -7,6 +7,9 @@ import { LRUCache } from '../LRUCache.ts'
  */
 const dateTimeFormats = new LRUCache<string, Intl.DateTimeFormat>(256)
 const numberFormats = new LRUCache<string, Intl.NumberFormat>(64)
+/** In January and in July, which tells nearly all time zones apart. */
+const PROBES = [0, 6].map(month => new Date(2025, month))
+let zoneOfFormats = currentZone()
 const canonicalLocales = new LRUCache<string, string>(128)
 
 /** The empty text for what is no valid date. */
@@ -19,10 +22,19 @@ export function formatLocaleDateTime(
   return Number.isNaN(date.getTime()) ? '' : getDateTimeFormat(locale, options).format(date)
 }
 
+/** Another value once the computer has another time zone. */
+export function currentZone(): number {
+  return PROBES[0]!.getTimezoneOffset() * 10_000 + PROBES[1]!.getTimezoneOffset()
+}
+
 function getDateTimeFormat(
   locale: string | null | undefined,
   options?: Intl.DateTimeFormatOptions,
 ): Intl.DateTimeFormat {
+  // A format keeps the time zone that it was made in.
+  const zone = currentZone()
+  if (zone !== zoneOfFormats) dateTimeFormats.clear()
+  zoneOfFormats = zone
   return cached(dateTimeFormats, locale, options, tags => new Intl.DateTimeFormat(tags, options))
 }
 
