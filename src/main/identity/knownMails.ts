@@ -35,22 +35,64 @@ export const KNOWN_AS_SQL = `(
   WHERE k.mail_account_id = m.mail_account_id AND k.message_id = ${realIdSql('m')}
     AND k.size = m.size AND ifnull(k.received_at, m.date / 1000) = m.date / 1000)`
 
-const MOVED_ELSEWHERE = `
-  WITH moved AS (
+/** The rows of the mail's copies: those of now, and those that went since. */
+const COPIES = `
+  WITH mail AS (
     SELECT ${realIdSql('m')} AS id, ifnull(size, 0) AS size, date / 1000 AS receivedAt FROM mails m WHERE pid = @pid
     UNION SELECT message_id, size, received_at FROM known_mails WHERE pid = @pid)
-  SELECT m.pid FROM moved CROSS JOIN mails m ON m.mail_account_id = @accountId
-    AND m.mail_identity BETWEEN moved.id AND moved.id || '__namesake~' AND ${realIdSql('m')} = moved.id
-  WHERE moved.id <> '' AND ifnull(m.size, 0) = moved.size AND m.date / 1000 = moved.receivedAt
-    AND m.pid <> @pid AND m.pid > @newestPid AND +m.uid > 0
-  ORDER BY m.pid DESC LIMIT 1`
+  SELECT m.pid, 0 AS hasLeft FROM mail CROSS JOIN mails m ON m.mail_account_id = @accountId
+    AND m.mail_identity BETWEEN mail.id AND mail.id || '__namesake~' AND ${realIdSql('m')} = mail.id
+  WHERE mail.id <> '' AND ifnull(m.size, 0) = mail.size AND m.date / 1000 = mail.receivedAt
+    AND m.pid <> @pid AND +m.uid > 0
+  UNION SELECT k.pid, 1 FROM mail CROSS JOIN known_mails k
+    ON k.mail_account_id = @accountId AND k.message_id = mail.id
+  WHERE mail.id <> '' AND k.size = mail.size AND k.received_at = mail.receivedAt
+    AND k.pid <> @pid AND k.pid <= @newestPid AND k.noted_at > @since - 1000
+  ORDER BY 1`
+
+interface Moment {
+  /** Rows up to this one were there before: they are copies of the mail, and no new place. */
+  newestPid: number
+  since: number
+}
+
+function copiesOf(pid: number, accountId: number, { newestPid, since }: Moment) {
+  const copies = prepared<{ pid: number; hasLeft: number }>(db, COPIES).all({
+    pid,
+    accountId,
+    newestPid,
+    since,
+  })
+  const pidsWhere = (test: (copy: (typeof copies)[number]) => boolean) =>
+    copies.filter(test).map(copy => copy.pid)
+  return {
+    newer: pidsWhere(copy => !copy.hasLeft && copy.pid > newestPid),
+    older: pidsWhere(copy => !copy.hasLeft && copy.pid <= newestPid),
+    left: pidsWhere(copy => copy.hasLeft === 1),
+  }
+}
 
 /**
- * The row that a mail has got since another device moved it within its account; its old one may be gone. Rows up to
- * `newestPid` were there before: they are copies, and no new place.
+ * The row that a mail has got since another device moved it within its account; its own one may be gone. Undefined, too,
+ * when that may be the row of another copy of it: what has become of that one, only a whole sync tells (`hasSynced`).
  */
-export function rowInNewPlace(pid: number, accountId: number, newestPid: number): number | undefined {
-  return prepared<{ pid: number }>(db, MOVED_ELSEWHERE).get({ pid, accountId, newestPid })?.pid
+export function rowInNewPlace(
+  pid: number,
+  accountId: number,
+  { hasSynced, ...before }: Moment & { hasSynced: boolean },
+): number | undefined {
+  const { newer, older, left } = copiesOf(pid, accountId, before)
+  const hasCopy = older.length + left.length > 0
+  if (!hasCopy) return newer.at(-1)
+  // Copies that have all moved on are in the order in which they were.
+  const moved = [...left, pid].sort((a, b) => a - b)
+  return hasSynced && newer.length === moved.length ? newer[moved.indexOf(pid)] : undefined
+}
+
+/** The same after a sync, for what is to be deleted: undefined when the account holds, or held lately, any other copy. */
+export function onlyRowInNewPlace(pid: number, accountId: number, newestPid: number): number | undefined {
+  const { newer, older, left } = copiesOf(pid, accountId, { newestPid, since: 0 })
+  return newer.length + older.length + left.length === 1 ? newer[0] : undefined
 }
 
 export interface KnownMail {

@@ -5,13 +5,16 @@ import { type DeleteOutcome, deleteUidsChunkedOrThrow } from '#main/connections/
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { rowInNewPlace } from '#main/identity/knownMails.ts'
+import { onlyRowInNewPlace } from '#main/identity/knownMails.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { type Folder, partition, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
+import { asOneChange, type BegunChanges } from './begunChanges.ts'
 
-interface CopiedMail {
+export interface CopiedMail {
   uid: number
   pid: number
   /** The row that stands for it in the other account, if not its own. */
@@ -25,7 +28,8 @@ export function newestPid(): number {
 
 /**
  * Ends a move into another account or into Local Folders: deletes, in the selected folder, the mails that have landed
- * there. One that another device has moved since `newestBefore` goes from its new place, or it would be in both.
+ * there. All were still in it after `newestBefore`. One that another device has moved since goes from its new place, or
+ * it would be in both.
  */
 export async function deleteCopiedSources(
   client: ImapFlow,
@@ -37,25 +41,36 @@ export async function deleteCopiedSources(
   const [moved, there] = partition(mails, mail => gone.has(mail.uid))
   const source = deleteSource(folder.accountId, folder.path)
   const outcome = await deleteUidsChunkedOrThrow(client, uidsOf(there), source)
-  if (moved.length > 0)
+  if (moved.length > 0) {
+    const request = { accountId: folder.accountId, mails: moved, newestBefore }
     void guarded('[OfflineQueue] a moved mail may be in two accounts:', () =>
-      deleteInNewPlaces(folder.accountId, moved, newestBefore),
+      asOneChange('movedSources', request, () => deleteInNewPlaces(request)),
     )
+  }
   return outcome
 }
 
-/** Without a sync nobody knows where they are. */
-async function deleteInNewPlaces(
-  accountId: number,
-  mails: readonly CopiedMail[],
-  newestBefore: number,
-): Promise<void> {
-  await syncWhenFree([accountId])
-  const isElsewhere = prepared(db, 'SELECT 1 FROM mails WHERE pid = ? AND mail_account_id <> ?')
-  for (const { pid, carrierPid = pid } of mails) {
-    if (!isElsewhere.get(carrierPid, accountId)) continue
-    const [place] = readPlaces([rowInNewPlace(pid, accountId, newestBefore) ?? 0])
+/**
+ * Without a sync nobody knows where they are, and whether their copies are still where this app has put them. In doubt a
+ * mail stays in both places.
+ */
+export async function deleteInNewPlaces({
+  accountId,
+  mails,
+  newestBefore,
+}: BegunChanges['movedSources']): Promise<void> {
+  const carriers = () => new Map(readPlaces(mails.map(carrierOf)).map(place => [place.pid, place.accountId]))
+  const servers = new Set([accountId, ...carriers().values()].filter(id => !isLocalMailAccount(id)))
+  if (!(await syncWhenFree([...servers]))) return
+  const carrierAccounts = carriers()
+  for (const mail of mails) {
+    if ((carrierAccounts.get(carrierOf(mail)) ?? accountId) === accountId) continue
+    const pid = onlyRowInNewPlace(mail.pid, accountId, newestBefore) ?? 0
+    // Behind a move of the user's, the row has the uid of another folder.
+    const [place] = pidsWithUnfinishedMoves(db, [pid]).has(pid) ? [] : readPlaces([pid])
     const payload = place && sourceCopiesDeletePayload(place.path, [place.uid], [place.uidValidity])
     if (payload) enqueueAction('delete', accountId, payload)
   }
 }
+
+const carrierOf = ({ pid, carrierPid = pid }: CopiedMail) => carrierPid

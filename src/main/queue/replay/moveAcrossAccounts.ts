@@ -54,6 +54,10 @@ interface Transfer {
   sourceClient: ImapFlow
   targetClient: ImapFlow
   target: MoveTarget
+  /** The newest row when it began. */
+  newestBefore: number
+  /** The mails that were in the source then. The others were moved or deleted before, perhaps by an earlier try. */
+  inSource: ReadonlyMap<number, unknown>
   /** The notes of the APPENDs that stand for these mails. */
   noteIds: (number | null)[]
 }
@@ -77,14 +81,15 @@ export async function replayCrossAccountMove(
   mails: ReplayTarget[],
   step: MoveStep,
 ): Promise<void> {
-  const transfer: Transfer = { sourceClient, targetClient, target, noteIds: [] }
   const path = mails[0]!.mailboxPath
+  const newestBefore = newestPid()
   const inSource = await withReplayUids(sourceClient, path, 'cross-move:look', mails, async uids => {
     // Where nothing can be deleted, the mails would end up in both accounts.
     await assertSelectedIsWritable(sourceClient)
     if (target.action.payload.markAsReadFirst) await markAsRead(sourceClient, uids)
     return describeMails(sourceClient, uids)
   })
+  const transfer: Transfer = { sourceClient, targetClient, target, newestBefore, inSource, noteIds: [] }
   const arrived = new Map<ReplayTarget, Landed | undefined>(
     await locateMovedInTarget(targetClient, target, mails, inSource),
   )
@@ -200,7 +205,7 @@ async function append(
 
 /** Deletes the sources of the mails that are in the target, and brings their tags and notes after them. */
 async function finishArrived(
-  { sourceClient, targetClient, target, noteIds }: Transfer,
+  { sourceClient, targetClient, target, newestBefore, inSource, noteIds }: Transfer,
   arrived: ReadonlyMap<ReplayTarget, Landed | undefined>,
   step: MoveStep,
 ): Promise<void> {
@@ -218,14 +223,9 @@ async function finishArrived(
     mails.map(mail => mail.mailPid),
   )
 
-  const copied = mails.map(({ uid, mailPid }) => ({ uid, pid: mailPid }))
+  const copied = mails.flatMap(({ uid, mailPid }) => (inSource.has(uid) ? { uid, pid: mailPid } : []))
   const outcome = await withReplayUids(sourceClient, mailboxPath, 'cross-move:delete', mails, () =>
-    deleteCopiedSources(
-      sourceClient,
-      { accountId, path: mailboxPath },
-      copied,
-      target.action.newest_mail_pid ?? newestPid(),
-    ),
+    deleteCopiedSources(sourceClient, { accountId, path: mailboxPath }, copied, newestBefore),
   ).catch(error => {
     if (!(error instanceof ImapCommandRejectedError)) throw error
     step.leftInSource.push(...mails)

@@ -35,6 +35,7 @@ import {
 } from '#main/localCopy/queue/uidHandover.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { readOnlyFolderError } from '../refusalNotice.ts'
+import { isAfterAwaitedSync } from '../run/awaitedSyncs.ts'
 import { rollbackSeenByPids } from '../SeenFlagRollback.ts'
 import { takeCopiesBack } from './copiesOfDiscardedMove.ts'
 import {
@@ -221,8 +222,11 @@ function newPlaceOf(
   { mailPid, accountId }: ReplayTarget,
 ): (Place & { mailPid: number }) | undefined {
   // On Gmail the rows of a mail stand for one message.
-  const newestPid = useImapflow().isGmailAccount(accountId) ? 0 : (action.newest_mail_pid ?? mailPid)
-  const pid = rowInNewPlace(mailPid, accountId, newestPid)
+  const pid = rowInNewPlace(mailPid, accountId, {
+    newestPid: useImapflow().isGmailAccount(accountId) ? 0 : (action.newest_mail_pid ?? mailPid),
+    since: action.created_at,
+    hasSynced: isAfterAwaitedSync(action.id),
+  })
   if (!pid || pidsWithUnfinishedMoves(db, [pid]).has(pid)) return undefined
   if (!isOneOf(TAG_ACTION_TYPES, action.action_type) && pidsWrittenSince(0).has(pid)) return undefined
   const place = placeOfRow(pid)

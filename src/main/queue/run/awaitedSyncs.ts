@@ -10,9 +10,22 @@ const ASK_AGAIN_MS = 5 * 60_000
 
 /** By action: whether the sync that it waits for has ended. After a restart it waits for another one. */
 const syncs = new Map<number, 'awaited' | 'done'>()
+/** By action: how many of its syncs could not read every folder. */
+const syncsInVain = new Map<number, number>()
+/** A folder that can never be read must not hold an action for ever. */
+const MOST_SYNCS_IN_VAIN = 5
 
 export function isAwaitingSync(actionId: number): boolean {
   return syncs.get(actionId) === 'awaited'
+}
+
+/** In the run that follows that sync. */
+export function isAfterAwaitedSync(actionId: number): boolean {
+  return syncs.get(actionId) === 'done'
+}
+
+export function hasWaitedInVain(actionId: number): boolean {
+  return (syncsInVain.get(actionId) ?? 0) >= MOST_SYNCS_IN_VAIN
 }
 
 let isRunPlanned = false
@@ -39,7 +52,10 @@ export function hasSyncedSince(
   if (!syncs.has(id)) {
     syncs.set(id, 'awaited')
     void syncWhenFree([accountId]).then(isWhole => {
-      if (!isWhole) return void setTimeout(() => syncs.delete(id), ASK_AGAIN_MS).unref()
+      if (!isWhole) {
+        syncsInVain.set(id, (syncsInVain.get(id) ?? 0) + 1)
+        return void setTimeout(() => syncs.delete(id), ASK_AGAIN_MS).unref()
+      }
       syncs.set(id, 'done')
       runSoon(runQueue)
     })

@@ -32,7 +32,7 @@ import { explainRefusal } from '../refusalNotice.ts'
 import { accountBehindFailure, ReplayLockBusyError } from '../replay/replayConnection.ts'
 import { MailsNotFoundError } from '../replay/replayResult.ts'
 import { MOVE_RESOLVED_EXTERNALLY } from '../snoozeLocation.ts'
-import { hasSyncedSince } from './awaitedSyncs.ts'
+import { hasSyncedSince, hasWaitedInVain } from './awaitedSyncs.ts'
 import { convertMoveToReconciliation } from './snoozeReconciliation.ts'
 
 /**
@@ -47,8 +47,8 @@ export async function handleConflict(
   if (isAboutPlaces(action, error)) {
     if (error instanceof UidGenerationChangedError)
       markUidRemapPending([formatMailboxId(error.path, action.mail_account_id)])
-    const isFinal = action.attempts >= action.max_attempts || hasSyncedSince(action, runQueue)
-    if (!isFinal) return leaveForNextRun(action, null)
+    // The wait costs no attempt: the app may be closed before a long sync ends, time and again.
+    if (!hasWaitedInVain(action.id) && !hasSyncedSince(action, runQueue)) return giveAttemptBack(action.id)
     if (error instanceof MailsNotFoundError) return endForDeletedMails(action)
   }
   if (error instanceof UidGenerationChangedError) return endOnUidGenerationChange(action, error)
@@ -125,7 +125,7 @@ export function giveAttemptBack(id: number): void {
   ).run(id)
 }
 
-function leaveForNextRun({ id }: QueuedAction, message: string | null): void {
+function leaveForNextRun({ id }: QueuedAction, message: string): void {
   prepared(db, `UPDATE pending_actions SET status = 'pending', last_error = ? WHERE id = ?`).run(message, id)
 }
 

@@ -17,14 +17,18 @@ const world = await startMailWorld()
 after(world.close)
 
 /** Does it as another device, and leaves the app to find out. */
-async function elsewhere(account: TestAccount, subjects: string, target: string | null): Promise<void> {
+async function elsewhere(
+  account: TestAccount,
+  subjects: string,
+  target: string | null,
+  path = 'INBOX',
+): Promise<void> {
   const names = subjects.split(' ')
-  const uids = (await account.onServer('INBOX'))
+  const uids = (await account.onServer(path))
     .filter(mail => names.includes(mail.subject))
     .map(mail => mail.uid)
     .join()
-  const client = await account.other()
-  await client.mailboxOpen('INBOX')
+  const client = await account.other(path)
   await (target ? client.messageMove(uids, target, { uid: true }) : client.messageDelete(uids, { uid: true }))
   await client.mailboxClose()
 }
@@ -116,3 +120,61 @@ for (const road of ['online', 'offline', 'Local Folders'])
     assert.deepEqual([account.rows('INBOX'), account.rows('Archive')], [[], []])
     assert.equal(subjectsOf(local ? localMails() : await other.onServer('Archive')), 'one two')
   })
+
+async function copyElsewhere(account: TestAccount, uid: number, target: string): Promise<void> {
+  const client = await account.other('INBOX')
+  await client.messageCopy(String(uid), target, { uid: true })
+  await client.mailboxClose()
+}
+
+test('a mark does not go to another copy of its mail', async () => {
+  const account = await accountWithMails(world, 'deleted twice')
+  await copyElsewhere(account, 1, 'Archive')
+  await copyElsewhere(account, 2, 'INBOX')
+  await account.sync()
+  await whileOffline(() => writeReadState(selection(account, 'INBOX')[0], true))
+  await elsewhere(account, 'deleted', null)
+  await elsewhere(account, 'deleted', 'Junk', 'Archive')
+  await elsewhere(account, 'twice', 'Junk')
+  await drainQueue()
+  const read = (await account.onServer('Junk')).map(({ subject, flags }) => [subject, flags.has('\\Seen')])
+  assert.deepEqual(read.sort(), [
+    ['deleted', false],
+    ['twice', true],
+    ['twice', true],
+  ])
+})
+
+test('a move into another account does not delete a copy that moves on in that moment', async () => {
+  const account = await accountWithMails(world, 'one')
+  const target = await accountWithMails(world, '')
+  await copyElsewhere(account, 1, 'Archive')
+  await account.sync()
+  await whileOffline(() => moveTo(selection(account, 'INBOX'), target.id, 'Archive'))
+  account.proxy.commands.length = 0
+  account.proxy.onCommand(/ NOOP/, { delay: 1_000 }, 1)
+  const moving = drainQueue()
+  await until(() => account.proxy.commands.some(line => line.includes(' NOOP')))
+  await elsewhere(account, 'one', null)
+  await elsewhere(account, 'one', 'Junk', 'Archive')
+  await moving
+  await assertOnlyCopies(account, target)
+})
+
+test('a move into another account whose line broke behind the delete does not delete a copy made before', async () => {
+  const account = await accountWithMails(world, 'one')
+  const target = await accountWithMails(world, '')
+  await whileOffline(() => moveTo(selection(account, 'INBOX'), target.id, 'Archive'))
+  await copyElsewhere(account, 1, 'Junk')
+  account.proxy.onCommand(/ EXPUNGE/, { cut: 'after' }, 1)
+  await drainQueue()
+  await assertOnlyCopies(account, target)
+})
+
+async function assertOnlyCopies(account: TestAccount, target: TestAccount): Promise<void> {
+  await until(() => !db.prepare('SELECT 1 FROM begun_changes').get())
+  await account.sync()
+  await drainQueue()
+  assert.equal(subjectsOf(await account.onServer('Junk')), 'one')
+  assert.equal(subjectsOf(await target.onServer('Archive')), 'one')
+}
