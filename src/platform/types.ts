@@ -298,6 +298,8 @@ export interface Windows {
   all(): AppWindow[]
   focused(): AppWindow | null
   fromPage(page: Page): AppWindow | null
+  /** For all pages, now and later: a browser that runs does not always notice that the system's has changed. */
+  setTimeZone(name: string): void
 }
 
 // ── Requests, messages and events between pages and the main process ────

@@ -221,3 +221,12 @@ test('after the death of their browser all windows come back with their pages', 
   await freed
   await shell.hands(first).until("document.body.innerText === 'Main page'")
 })
+
+test('every window takes a new time zone, also one that opens later', async () => {
+  const first = await shell.open('main')
+  windows.setTimeZone('Asia/Tokyo')
+  const second = await shell.open('other')
+  for (const { page } of [first, second])
+    await eventually(async () => (await page.evaluate('new Date(0).getHours()')) === 9, 'the hour in Tokyo')
+  for (const window of [first, second]) window.destroy()
+})

@@ -7,7 +7,7 @@ import { GoneError } from './browser/connection.ts'
 import { diedTooOften } from './browser/deaths.ts'
 import { NoWindowsError } from './browser/launch.ts'
 import { leaveWithoutWindows } from './browser/lifecycle.ts'
-import type { PageTarget } from './browser/pageTarget.ts'
+import { type PageTarget, setTimeZoneOf } from './browser/pageTarget.ts'
 import type { BrowserBounds } from './browser/protocol.ts'
 import { ShellPage } from './browser/shellPage.ts'
 import { endWhenStuck } from './browser/stuckPages.ts'
@@ -544,6 +544,7 @@ export const windows: Windows = {
   all: () => [...open],
   focused: () => [...open].find(window => window.isFocused()) ?? null,
   fromPage: page => page.window,
+  setTimeZone: name => setTimeZoneOf(windowBrowser.targets, name),
 }
 
 /** One that is hidden holds its parent up no longer. */

@@ -27,6 +27,7 @@ import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersisten
 import { processDueFollowUps, runFollowUpReplyCheck } from '#main/triage/followUps/followUpJobs.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { processDueSnoozes } from '#main/triage/snooze/wakeUp.ts'
+import { windows } from '#platform/windows.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -73,7 +74,7 @@ const JOBS: readonly PeriodicJob[] = [
   { label: 'outgoing file cleanup', everyMs: HOUR, run: tidyOutgoingStores },
   { label: 'contact photo cleanup', everyMs: HOUR, run: cleanupOrphanedProfileImages },
   { label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb },
-  { label: 'time zone', everyMs: 5_000, run: followSystemTimeZone },
+  { label: 'time zone', everyMs: 5_000, run: followTimeZone },
 ]
 
 export function armEarlyJobs(): void {
@@ -102,6 +103,11 @@ function tidyOutgoingStores(): void {
 
 async function fetchQuota(failure: string): Promise<void> {
   if (networkMonitor.isOnline) await guarded(failure, fetchQuotaForAllAccounts)
+}
+
+function followTimeZone(): void {
+  const zone = followSystemTimeZone()
+  if (zone) windows.setTimeZone(zone)
 }
 
 /** Without an end time it lasts until the user ends it. */

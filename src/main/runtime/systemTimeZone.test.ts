@@ -11,8 +11,8 @@ import { followSystemTimeZone } from '#main/runtime/systemTimeZone.ts'
 const hours = [new Date(0).getHours()]
 symlinkSync('/usr/share/zoneinfo/Asia/Tokyo', '/etc/new')
 renameSync('/etc/new', '/etc/localtime')
-followSystemTimeZone()
-console.log(JSON.stringify([...hours, new Date(0).getHours()]))`
+const zones = [followSystemTimeZone(), followSystemTimeZone()]
+console.log(JSON.stringify([...hours, new Date(0).getHours(), ...zones]))`
 
 /** Only in there may the test replace the system's time zone. */
 const IN_OWN_NAMESPACE = ['--map-root-user', '--mount']
@@ -29,5 +29,5 @@ test('the clock follows the time zone of a laptop that travels', { skip: !canMou
     env,
     encoding: 'utf8',
   })
-  assert.deepEqual(JSON.parse(output), [0, 9])
+  assert.deepEqual(JSON.parse(output), [0, 9, 'Asia/Tokyo', null])
 })

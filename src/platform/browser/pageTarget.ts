@@ -64,6 +64,15 @@ export interface Context {
   postingEvents: Promise<void> | null
 }
 
+/** Empty as long as the browser knows it by itself. */
+let timeZone = ''
+
+/** Pages that come later ask for it; those that are there must be told. */
+export function setTimeZoneOf(targets: readonly PageTarget[], name: string): void {
+  timeZone = name
+  for (const target of targets) target.takeTimeZone()
+}
+
 /** One page inside the browser, with the sessions of its frames. */
 export class PageTarget extends Emitter<TargetEvents> {
   readonly connection: BrowserConnection
@@ -119,6 +128,11 @@ export class PageTarget extends Emitter<TargetEvents> {
     }
     this.#watchSession(sessionId)
     this.tell('Page.setLifecycleEventsEnabled', { enabled: true })
+    this.takeTimeZone()
+  }
+
+  takeTimeZone(): void {
+    if (timeZone) this.tell('Emulation.setTimezoneOverride', { timezoneId: timeZone })
   }
 
   get url(): string {
