@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import type { EulaState } from '#main/security/EulaAcceptance.ts'
 import { writeBootCache } from '#pages/boot/bootCache.ts'
+import { releaseKeys } from '#pages/typedAhead.ts'
 
 /** What the user has to pass before the main window shows any mail. */
 export const entrance = reactive({
@@ -16,7 +17,9 @@ export const entrance = reactive({
 export async function loadEntrance(): Promise<void> {
   window.securityAPI.onLockChanged(({ locked }) => {
     entrance.isLocked = locked
-    if (locked) void loadLock()
+    if (!locked) return
+    releaseKeys()
+    void loadLock()
   })
   window.setupAPI.onNeedsFirstRunSetup(() => {
     entrance.isFirstRun = true

@@ -39,13 +39,19 @@ test('a mail can be typed and sent without waiting for its window', async () => 
   assert.deepEqual([headers.to, headers.subject, text], ['bob@example.org', 'At nine', [LETTERS, 'Alice']])
 })
 
-test('no key for an answer does anything in the list', async () => {
-  await world.openMail('Stairs')
-  const { text } = await sentAfter(
-    ...press('ctrl+r'),
-    ...type(`x${LETTERS}`),
-    ...press('Home', 'Delete', 'End', 'ctrl+e', 'ctrl+Return'),
-  )
-  assert.equal(text[0], LETTERS)
-  await main.until(`document.querySelector('.mail-list .row')?.innerText.includes('Stairs')`)
+test('no key for an answer does anything in the list, wherever the focus was', async () => {
+  const text = `[...document.querySelectorAll('iframe')].find(({ contentDocument }) =>
+    contentDocument?.body?.innerText.includes('The text of'))`
+  for (const focus of [`document.querySelector('.mail-list')`, text]) {
+    await world.openMail('Stairs')
+    await main.until(text)
+    await main.evaluate(`${focus}.focus()`)
+    const sent = await sentAfter(
+      ...press('ctrl+r', 'Escape'),
+      ...type(`x${LETTERS}`),
+      ...press('Home', 'Delete', 'End', 'ctrl+e', 'ctrl+Return'),
+    )
+    assert.equal(sent.text[0], LETTERS)
+    await main.until(`document.querySelector('.mail-list .row')?.innerText.includes('Stairs')`)
+  }
 })

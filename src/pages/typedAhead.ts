@@ -9,17 +9,27 @@ import type { KeyPress } from '#platform/types.ts'
 
 const OPENS_WITHIN_MS = 30_000
 const FOCUSED_WITHIN_MS = 2_000
+const FOCUS_CHECK_MS = 10
+const PAUSE_MS = 700
 const ANSWERS_WITHIN_MS = 5_000
 const ASKS_AGAIN_MS = 500
 
 /** They only change other keys, or begin a letter that the next key ends. */
 const NOT_ALONE = /^(Shift|Control|Alt|AltGraph|Meta|\w+Lock|Dead|Compose|Process|Unidentified)$/
-/** Whoever begins with these has gone on in the list. */
+/** Whoever presses these while no window comes has gone on in the list. */
 const MOVES = /^(Arrow\w+|Page\w+|Home|End|Escape)$/
 
 const delay = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
 
 let lastCode = ''
+/** What a window does with a key while another one opens. */
+let holdForOther: (event: KeyboardEvent) => void = () => {}
+
+/** For a frame's `keydown`, before anything else: its keys don't come by the window. */
+export function takeFrameKey(event: KeyboardEvent): void {
+  holdForOther(event)
+  collect(event)
+}
 
 /** Takes the key from the page. */
 function hold(event: KeyboardEvent, keys: KeyPress[]): void {
@@ -50,48 +60,67 @@ function hold(event: KeyboardEvent, keys: KeyPress[]): void {
 
 // ── In the window where the user asks for another one to write in ──
 
+/** Ends what goes on there, such as when the app is locked: then the keys are a password. */
+export let releaseKeys = () => {}
+
 export async function openComposeWindow(payload: ComposePayload): Promise<void> {
-  const { name, release } = holdKeys()
+  // A draft may have to be fetched first.
+  const { name, drop } = holdKeys({ mayWait: payload.type === 'editdraft' })
   let opens = false
   try {
     opens = await window.windowAPI.openComposeMailWindow({ ...payload, keysHeldAs: name })
   } finally {
-    if (!opens) release()
+    if (!opens) void drop()
   }
 }
 
 /** The new window asks for the keys by their name. */
-function holdKeys(): { name: string; release(): void } {
+function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Promise<void> } {
+  releaseKeys()
+  lastCode = ''
   const keys: KeyPress[] = []
+  let isDropped = false
   const holding = new AbortController()
   const release = () => holding.abort()
   const listening = { capture: true, signal: holding.signal }
-  window.addEventListener(
-    'keydown',
-    event => {
-      if (keys.length === 0 && MOVES.test(event.key)) release()
-      else hold(event, keys)
-    },
-    listening,
-  )
-  const left = new Promise(resolve => window.addEventListener('blur', resolve, { once: true }))
+  const take = (event: KeyboardEvent) => {
+    if (holding.signal.aborted) return
+    const noneComes = isDropped || (mayWait && keys.length === 0)
+    if (noneComes && MOVES.test(event.key)) release()
+    else hold(event, keys)
+  }
+  releaseKeys = release
+  holdForOther = take
+  window.addEventListener('keydown', take, listening)
   window.addEventListener('blur', release, listening)
   window.addEventListener('pointerdown', release, listening)
+
+  /** Whoever types for a window that does not come must not do anything in the list. */
+  async function drop(): Promise<void> {
+    isDropped = true
+    let before: number
+    do {
+      before = keys.length
+      await delay(PAUSE_MS)
+    } while (keys.length > before)
+    release()
+  }
 
   const name = crypto.randomUUID()
   const channel = new BroadcastChannel(name)
   channel.onmessage = async () => {
     // What was pressed before the other window came to the front may still be on its way to this one.
-    if (document.hasFocus()) await Promise.race([left, delay(FOCUSED_WITHIN_MS)])
+    const end = performance.now() + FOCUSED_WITHIN_MS
+    while (document.hasFocus() && performance.now() < end) await delay(FOCUS_CHECK_MS)
     release()
     channel.postMessage(keys)
     channel.close()
   }
   setTimeout(() => {
-    release()
+    void drop()
     channel.close()
   }, OPENS_WITHIN_MS)
-  return { name, release }
+  return { name, drop }
 }
 
 // ── In the new window ──
@@ -105,8 +134,7 @@ export function collectKeys(): void {
   window.addEventListener('keydown', collect, true)
 }
 
-/** The keys of a frame must be handed over by the frame: they don't come by this window. */
-export function collect(event: KeyboardEvent): void {
+function collect(event: KeyboardEvent): void {
   // Only keys that are pressed again say that they lie on the left, which else just Shift and its like do.
   if (isCollecting && event.location !== KeyboardEvent.DOM_KEY_LOCATION_LEFT) hold(event, collected)
 }
