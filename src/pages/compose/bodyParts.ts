@@ -24,14 +24,17 @@ export const linesOf = (text: string): string =>
     .map(line)
     .join('')
 
-export function replyQuote(mail: Mail, html: string | Promise<string>): string {
+/** Null for a text that cannot be had. */
+export type QuotedText = string | Promise<string | null>
+
+export function replyQuote(mail: Mail, html: QuotedText): string {
   const intro = t('compose.quote.wrote', { date: dateOf(mail), sender: people(mail.mail_from) })
   return quote(
     `${line(intro)}<blockquote type="cite" style="${QUOTE_STYLE}">${quotable(mail, html)}</blockquote>`,
   )
 }
 
-export function forwardQuote(mail: Mail, html: string | Promise<string>): string {
+export function forwardQuote(mail: Mail, html: QuotedText): string {
   const fields = [
     [t('common.from'), people(mail.mail_from)],
     [t('compose.quote.date'), dateOf(mail)],
@@ -45,19 +48,28 @@ export function forwardQuote(mail: Mail, html: string | Promise<string>): string
   )
 }
 
-/** The user can write while a mail is still being fetched, or a long one cleaned. */
-function quotable({ pid }: Mail, html: string | Promise<string>): string {
+/**
+ * The user can write while a mail is still being fetched, or a long one cleaned. A draft that lacks the quote waits for
+ * it, and gets it when it is opened again.
+ */
+function quotable({ pid }: Mail, html: QuotedText): string {
   if (typeof html === 'string' && !isLongToClean(html)) return markForLong(editableHtml(html))
-  const clean = Promise.resolve(html).then(editableMail).then(longHtmlOf)
+  const gap = `<div data-quote-of="${pid}"></div>`
+  const clean = Promise.resolve(html).then(text =>
+    text === null ? gap : editableMail(text).then(longHtmlOf),
+  )
   return markForComing(
     clean.catch(error => {
       console.error('A mail could not be quoted:', error)
       noteMissingText()
-      return ''
+      return gap
     }),
-    `<div data-quote-of="${pid}"></div>`,
+    gap,
   )
 }
+
+/** The number of the mail that a quote waits for means nothing to others. */
+export const withoutGaps = (html: string): string => html.replace(/(<div\b[^<>]*) data-quote-of="\d+"/g, '$1')
 
 /** Something of the mail that is quoted cannot be had. */
 export function noteMissingText(): void {
@@ -85,7 +97,7 @@ export const wrappedText = (html: string, font: ComposeFont): string =>
  */
 export async function unwrappedText(
   html: string,
-  quotedMail?: (pid: number) => Promise<{ source: Mail; html: string } | null>,
+  quotedMail?: (pid: number) => Promise<{ source: Mail; html: QuotedText } | null>,
 ): Promise<string> {
   const nodes = await editableMail(html)
   const { childNodes, firstElementChild } = nodes
@@ -98,9 +110,13 @@ export async function unwrappedText(
   await markOwnText(firstElementChild!)
   for (const quoted of nodes.querySelectorAll('[data-quote] > :is(blockquote, div)'))
     quoted.innerHTML = markForLong(await longHtmlOf(quoted))
-  for (const gap of quotedMail ? nodes.querySelectorAll<HTMLElement>('[data-quote-of]') : []) {
-    const quoted = await quotedMail!(Number(gap.dataset.quoteOf))
-    if (quoted) gap.outerHTML = quotable(quoted.source, quoted.html)
+  const gap = quotedMail && nodes.querySelector<HTMLElement>('[data-quote-of]')
+  const quoted = gap && (await quotedMail(Number(gap.dataset.quoteOf)))
+  if (quoted) {
+    gap.insertAdjacentHTML('afterend', quotable(quoted.source, quoted.html))
+    // The user may have written there.
+    if (gap.textContent || gap.querySelector('img')) gap.removeAttribute('data-quote-of')
+    else gap.remove()
   }
   return firstElementChild!.innerHTML
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import type { ComposePayload } from '#main/compose/channels.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { eventually } from '#test/pages/hands.ts'
@@ -11,32 +12,48 @@ after(() => pages.close())
 
 const TEXT = `document.querySelector('iframe').contentDocument.getElementById('text').innerText`
 
+const source = new Mail({
+  pid: 1,
+  mail_account_id: 1,
+  message_id: 'stairs@example.org',
+  subject: 'Stairs',
+  date: 1_700_000_000_000,
+  mail_from: JSON.stringify([{ name: '', address: 'bob@example.org' }]),
+  mail_body: METADATA_BODY_PLACEHOLDER,
+})
+/** It was closed before the text came. */
+const draft = new Mail({
+  ...source,
+  pid: 2,
+  in_reply_to: source.message_id,
+  mail_to: source.mail_from,
+  mail_body:
+    '<div data-text="">Yes<div data-quote="">wrote:<blockquote type="cite"><div data-quote-of="1"></div></blockquote></div></div>',
+})
+
 /** Opens an answer to a mail whose text the server has yet to give. */
-async function answerTo() {
-  const source = new Mail({
-    pid: 1,
-    mail_account_id: 1,
-    subject: 'Stairs',
-    date: 1_700_000_000_000,
-    mail_from: JSON.stringify([{ name: '', address: 'bob@example.org' }]),
-    mail_body: METADATA_BODY_PLACEHOLDER,
-  })
+async function answerTo(payload: ComposePayload = { type: 'reply', mailPid: 1 }) {
   const text = Promise.withResolvers<Mail | null>()
   const page = await pages.open({
     route: 'compose-mail',
     answers: {
       ...calmAnswers([accountRecord(1, 'Studio', {})]),
-      'get-mail-for-mailpid': () => source,
+      'get-mail-for-mailpid': pid => (pid === 1 ? source : draft),
+      'get-draft-attachments-for-prefill': () => [],
       'fetch-mail-body-on-demand': () => text.promise,
+      'smtp:preflight-crypto': () => ({ ok: true }),
       'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
       'update-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
     },
   })
-  await page.push('init-compose-mail-data', { type: 'reply', mailPid: 1, mailAccountId: 1 })
+  await page.push('init-compose-mail-data', { mailAccountId: 1, ...payload })
   await page.until(`document.querySelector('main:not([inert])')`)
   await page.type('Yes')
+  const sent = () =>
+    page.calls.filter(([channel]) => /^(schedule-delayed-send|send-smtp-mail)$/.test(channel))
   return {
     page,
+    sent,
     come: (body: string | null) =>
       text.resolve(body === null ? null : new Mail({ ...source, mail_body: body })),
   }
@@ -50,13 +67,32 @@ test('an answer can be written while the text that it quotes is still fetched', 
 })
 
 test('an answer is held back when the text that it quotes turns out to be missing only after Send', async () => {
-  const { page, come } = await answerTo()
+  const { page, come, sent } = await answerTo()
   await page.click('button', 'Send')
   come(null)
   await page.until(`document.querySelector('main:not([inert])')`)
   await page.until(`document.body.innerText.includes('Email not sent')`)
-  const sent = () =>
-    page.calls.filter(([channel]) => /^(schedule-delayed-send|send-smtp-mail)$/.test(channel))
   await eventually(() => page.calls.some(([channel]) => channel === 'save-draft-mail'), 'the draft is saved')
   assert.deepEqual(sent(), [])
+})
+
+test('a draft that still lacks its quote opens at once, and the quote comes later', async () => {
+  const { page, come } = await answerTo({ type: 'editdraft', mailPid: 2 })
+  await page.until(`${TEXT}.includes('Yes')`)
+  come('<p>The stairs are narrow.</p>')
+  await page.until(`${TEXT}.includes('The stairs are narrow')`)
+  const saved = () => JSON.stringify(page.calls.filter(([channel]) => channel === 'update-draft-mail').at(-1))
+  await eventually(() => saved()?.includes('The stairs are narrow'), 'the draft is saved with its quote')
+  assert.doesNotMatch(saved(), /data-quote-of/)
+})
+
+test('a draft whose quote cannot be had keeps waiting for it, which no recipient sees', async () => {
+  const { page, come, sent } = await answerTo({ type: 'editdraft', mailPid: 2 })
+  come(null)
+  await page.until(`document.body.innerText.includes('could not be loaded')`)
+  await page.click('button', 'Send')
+  await eventually(() => sent().length > 0, 'the mail leaves')
+  assert.doesNotMatch(JSON.stringify(sent()), /data-quote-of/)
+  const saved = page.calls.filter(([channel]) => channel === 'update-draft-mail')
+  assert.match(JSON.stringify(saved.at(-1)), /data-quote-of/)
 })

@@ -6,7 +6,7 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import type { Editor } from '#pages/editor/RichEditor.vue'
 import { t } from '#pages/i18n.ts'
-import { editor, mail, origin, peopleJson, phase } from './composition.ts'
+import { editor, lacksText, mail, origin, peopleJson, phase } from './composition.ts'
 import { draft } from './draft.ts'
 import { attach, filesOfMail } from './files.ts'
 import { type Prefill, prefillFor } from './prefill.ts'
@@ -32,7 +32,11 @@ export async function openMail(editorReady: Promise<Editor>): Promise<ComposePay
   draft.pid = prefill.draftPid ?? null
   phase.value = 'writing'
 
-  void comingQuotes()?.then(() => draft.handOver())
+  void comingQuotes()?.then(() => {
+    // A draft that had waited for its quote. Other devices cannot fetch it.
+    if (payload.type === 'editdraft' && !lacksText.value) draft.changed()
+    draft.handOver()
+  })
   watchChanges(prefill.filesOf)
   if (payload.type === 'new' || payload.type === 'mailto') {
     followsRecipient = useSetting(composeSettings.senderMode).value === 'by-recipient'

@@ -115,7 +115,7 @@ async function fromSourceMail({
       filesOf,
     }
 
-  const html = loaded?.html ?? coming.then(mail => mail.html)
+  const html = loaded?.html ?? textOf(coming)
   const [sender, to, cc] = [source.mail_from, source.mail_to, source.mail_cc].map(toAddressStrings)
   const answered = { mailAccountId: source.mail_account_id, from: sender, to, cc }
   const from =
@@ -175,12 +175,12 @@ async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Prom
 
 /** Null where the number means another mail, as on another device. */
 async function mailQuotedIn(draft: Mail, pid: number) {
-  const quoted = await loadMail(pid).catch(() => null)
-  const id = quoted?.source.message_id
+  const source = await storedMail(pid).catch(() => null)
+  const id = source?.message_id
   if (!id || ![draft.in_reply_to, draft.forwarded_of].includes(id)) return null
-  if (!quoted.isComplete) noteMissingText()
-  // Without the text, the draft goes on waiting for it.
-  return hasText(quoted.source) ? quoted : null
+  const coming = withText(source)
+  void coming.then(({ isComplete }) => isComplete || noteMissingText())
+  return { source, html: hasText(source) ? (await coming).html : textOf(coming) }
 }
 
 /** The fields of a mail that the user wrote. */
@@ -247,6 +247,11 @@ async function storedMail(pid: number, known?: KnownMail): Promise<Mail> {
   const stored = (await window.emailAPI.getMailForMailPid(pid)) ?? (known as Mail | undefined)
   if (!stored) throw new Error(`Mail ${pid} no longer exists`)
   return stored
+}
+
+const textOf = async (coming: ReturnType<typeof withText>) => {
+  const { source, html } = await coming
+  return hasText(source) ? html : null
 }
 
 /** The mail with its text, fetched if need be, and the pictures of the text as data: addresses. */
