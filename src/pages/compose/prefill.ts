@@ -241,6 +241,14 @@ function cryptoChoiceOf(options: EditOutboxPayload['pgpOptions']): DraftCryptoCh
 
 const hasText = (mail: Mail) => mailBodyStateOf(mail) === 'present'
 
+/** Also an encrypted mail that nobody has opened yet. */
+const isClosed = (mail: Mail) => !hasText(mail) || mail.crypto_content_status === 'pending'
+
+async function decrypted(mail: Mail): Promise<Mail> {
+  const answer = await window.emailAPI.ensureMailCryptoContent(mail.pid).catch(() => null)
+  return (answer?.changed && (await window.emailAPI.getMailForMailPid(mail.pid))) || mail
+}
+
 const loadMail = async (pid: number) => withText(await storedMail(pid))
 
 async function storedMail(pid: number, known?: KnownMail): Promise<Mail> {
@@ -257,9 +265,10 @@ const textOf = async (coming: ReturnType<typeof withText>) => {
 /** The mail with its text, fetched if need be, and the pictures of the text as data: addresses. */
 async function withText(stored: Mail) {
   const { pid } = stored
-  const source = hasText(stored)
+  const fetched = hasText(stored)
     ? stored
     : ((await window.emailAPI.fetchFullMailBody(pid).catch(() => null)) ?? stored)
+  const source = isClosed(fetched) ? await decrypted(fetched) : fetched
   const body = hasText(source) ? (source.mail_body ?? '') : ''
   const cids = findCidImageRefs(body)
   const pictures: Record<string, string> =

@@ -296,6 +296,16 @@ test('a draft that must be encrypted and cannot be never reaches the server, wha
   )
 })
 
+test('an answer is protected from the next save on when the mail that it quotes turns out to be encrypted', async () => {
+  const { account, save } = await startDraft({ in_reply_to: 'late@example.org' })
+  await account.append('INBOX', testMail({ subject: 'Late' }))
+  await account.sync()
+  db.prepare(
+    "UPDATE mails SET message_id = 'late@example.org', crypto_content_status = 'locked' WHERE subject = 'Late'",
+  ).run()
+  assert.equal(save({ mail_body: 'With the quote' }).heldOnDevice, true)
+})
+
 test('a vanished file holds the upload back, and the user hears of it once', async () => {
   const { account, pid } = await startDraft({ attachments: [{ filePath: '/nowhere/gone.pdf' }] })
   assert.equal(appends(account), 0)

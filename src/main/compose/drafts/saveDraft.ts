@@ -17,6 +17,7 @@ import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '#main/local
 import { DECIDED_LATER } from '#main/mime/InlineAttachmentRule.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
+import { contentProtection } from '#main/sending/protection/confidential.ts'
 import type { AppWindow } from '#platform/types.ts'
 import type {
   ComposeSnapshot,
@@ -144,7 +145,7 @@ function createDraft(payload: DraftSavePayload, window: AppWindow | null): Draft
   const folder = account && ensureLocalDraftsMailbox(account.id)
   if (!account || !folder) return failure(null)
   const sender = resolveDraftFrom(account, payload.from)
-  const protection = protectionOfSave(payload, windowDraftProtection(window), sender)
+  const protection = protectionOfSave(payload, protectionFound(payload, window), sender)
 
   // The row is never there without its protection, not even after a crash.
   const pid = db.transaction(() => {
@@ -189,7 +190,7 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
     files: storeDraftAttachments(pid, payload.attachments),
     protection: protectionOfSave(
       payload,
-      storedDraftProtection(pid) ?? windowDraftProtection(window),
+      storedDraftProtection(pid) ?? protectionFound(payload, window),
       sender,
     ),
   }
@@ -322,6 +323,12 @@ function writeFiles(pid: number, files: DraftAttachment[]): void {
   for (const row of rows.slice(kept)) prepared(db, INSERT_OWN_FILE).run({ ...row, pid })
   settleNewRows(pid)
 }
+
+/** A mail that was still being fetched when its answer was begun may have turned out to be encrypted. */
+const protectionFound = (
+  { in_reply_to: inReplyTo, forwarded_of: forwardedOf }: DraftSavePayload,
+  window: AppWindow | null,
+) => windowDraftProtection(window) ?? contentProtection({ inReplyTo, forwardedOf })
 
 function protectionOfSave(
   payload: DraftSavePayload,
