@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { ComposePayload } from '#main/compose/channels.ts'
-import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import {
+  METADATA_BODY_PLACEHOLDER,
+  UNAVAILABLE_MAIL_BODY,
+} from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { openPages } from '#test/pages/openPages.ts'
@@ -34,13 +37,19 @@ const draft = new Mail({
 /** Opens an answer to a mail whose text the server has yet to give. */
 async function answerTo(payload: ComposePayload = { type: 'reply', mailPid: 1 }) {
   const text = Promise.withResolvers<Mail | null>()
+  let stored = source
   const page = await pages.open({
     route: 'compose-mail',
     answers: {
       ...calmAnswers([accountRecord(1, 'Studio', {})]),
-      'get-mail-for-mailpid': pid => (pid === 1 ? source : draft),
+      'get-mail-for-mailpid': pid => (pid === 1 ? stored : draft),
       'get-draft-attachments-for-prefill': () => [],
       'fetch-mail-body-on-demand': () => text.promise,
+      'crypto:ensure-mail-content': () => {
+        const isEncrypted = stored.mail_body === UNAVAILABLE_MAIL_BODY
+        if (isEncrypted) stored = new Mail({ ...source, mail_body: '<p>It was encrypted.</p>' })
+        return { status: isEncrypted ? 'done' : 'not-encrypted', changed: isEncrypted }
+      },
       'smtp:preflight-crypto': () => ({ ok: true }),
       'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
       'update-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
@@ -54,8 +63,10 @@ async function answerTo(payload: ComposePayload = { type: 'reply', mailPid: 1 })
   return {
     page,
     sent,
-    come: (body: string | null) =>
-      text.resolve(body === null ? null : new Mail({ ...source, mail_body: body })),
+    come(body: string | null) {
+      if (body !== null) stored = new Mail({ ...source, mail_body: body })
+      text.resolve(body === null ? null : stored)
+    },
   }
 }
 
@@ -64,6 +75,12 @@ test('an answer can be written while the text that it quotes is still fetched', 
   await page.until(`${TEXT}.startsWith('Yes')`)
   come('<p>The stairs are narrow.</p>')
   await page.until(`/^Yes[^]*wrote:[^]*The stairs are narrow/.test(${TEXT})`)
+})
+
+test('an encrypted mail is decrypted for the answer when nobody has opened it yet', async () => {
+  const { page, come } = await answerTo()
+  come(UNAVAILABLE_MAIL_BODY)
+  await page.until(`${TEXT}.includes('It was encrypted')`)
 })
 
 test('an answer is held back when the text that it quotes turns out to be missing only after Send', async () => {
