@@ -73,34 +73,50 @@ async function takeAccounts(): Promise<void> {
 
 function takeRecords(fresh: readonly AccountRecord[]): void {
   const foldersOf = new Map(records.value.map(({ id, mailboxes }) => [id, mailboxes]))
+  adoptCounters(
+    fresh.flatMap(({ mailboxes }) =>
+      mailboxes.map(({ id, amountMessages, amountUnseen }) => ({
+        mailboxId: id,
+        messages: amountMessages,
+        unseen: amountUnseen,
+      })),
+    ),
+  )
   records.value = keepUnchanged(
     records.value,
     fresh.map(account => ({
       ...account,
-      mailboxes: [...keepUnchanged(foldersOf.get(account.id) ?? [], account.mailboxes)],
+      mailboxes: [...keepUnchanged(foldersOf.get(account.id) ?? [], account.mailboxes.map(withOwnCounts))],
     })),
   )
 }
 
-/** Only what changed becomes a new record, so that nothing else is drawn again. */
+/** Its counts are reactive by themselves: a new one reaches what shows it, and no list of folders is made again. */
+function withOwnCounts(folder: FolderRecord): FolderRecord {
+  const messages = ref(folder.amountMessages)
+  const unseen = ref(folder.amountUnseen)
+  return {
+    ...folder,
+    get amountMessages() {
+      return messages.value
+    },
+    set amountMessages(count) {
+      messages.value = count
+    },
+    get amountUnseen() {
+      return unseen.value
+    },
+    set amountUnseen(count) {
+      unseen.value = count
+    },
+  }
+}
+
 function adoptCounters(updates: readonly Pick<CounterUpdate, 'mailboxId' | 'messages' | 'unseen'>[]): void {
-  const byId = new Map(updates.map(update => [update.mailboxId, update]))
-  const isStale = ({ id, amountMessages, amountUnseen }: FolderRecord) => {
-    const update = byId.get(id)
-    return update !== undefined && (update.messages !== amountMessages || update.unseen !== amountUnseen)
+  for (const { mailboxId, messages, unseen } of updates) {
+    const folder = foldersById.value.get(mailboxId)
+    if (folder) Object.assign(folder, { amountMessages: messages, amountUnseen: unseen })
   }
-  if (!accounts.value.some(account => account.mailboxes.some(isStale))) return
-  const renew = (folder: FolderRecord): FolderRecord => {
-    const { messages, unseen } = byId.get(folder.id)!
-    return { ...folder, amountMessages: messages, amountUnseen: unseen }
-  }
-  records.value = records.value.map(account => {
-    if (!account.mailboxes.some(isStale)) return account
-    return {
-      ...account,
-      mailboxes: account.mailboxes.map(folder => (isStale(folder) ? renew(folder) : folder)),
-    }
-  })
 }
 
 async function loadProblems(): Promise<void> {

@@ -14,7 +14,7 @@ import { hasMailFlag, normalizeImapflowValue } from '#main/foundation/flags/flag
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
 
-interface FolderNode {
+export interface FolderNode {
   folder: FolderRecord
   /** The ids of the folders above it, outermost first. */
   ancestors: string[]

@@ -47,11 +47,11 @@ export function savedEntries(): SidebarEntry[] {
       const view = smartFolderView(folder)
       return {
         id: view.id,
-        label: folder.name,
+        label: () => folder.name,
         icon: view.icon,
         color: folder.color_hex && `#${folder.color_hex}`,
         isOutlined: true,
-        count: folder.cached_unread_count ?? 0,
+        count: () => folder.cached_unread_count ?? 0,
         countsUnread: true,
         order: orderOf(folder, shown, window.smartFolderAPI.reorder),
         open: () => openView(view),
@@ -61,9 +61,9 @@ export function savedEntries(): SidebarEntry[] {
     }),
     ...searches.value.map(search => ({
       id: savedSearchViewId(search.id),
-      label: search.name,
+      label: () => search.name,
       icon: Search,
-      count: search.cached_count ?? 0,
+      count: () => search.cached_count ?? 0,
       order: orderOf(search, searches.value, window.savedSearchAPI.reorder),
       open: () => runSavedSearch(search),
       showMenu: () =>

@@ -40,32 +40,34 @@ function shift(by: number, run: (by: number) => unknown): ReturnType<typeof drop
   return by === 0 ? null : { look: by > 0 ? 'takes-folder below' : 'takes-folder', run: () => run(by) }
 }
 
+/** For one row. */
 export function useDrops() {
-  const hoveredId = ref<string | null>(null)
+  const isHovered = ref(false)
 
   function dragAttributes(entry: SidebarEntry) {
-    const { id, folder, order, depth } = entry
+    const { folder, order, depth } = entry
     const accept = (event: DragEvent) => {
       if (!dropOn(entry)) return
       event.preventDefault()
-      hoveredId.value = id
+      isHovered.value = true
     }
     return {
-      class: hoveredId.value === id ? dropOn(entry)?.look : undefined,
+      class: isHovered.value ? dropOn(entry)?.look : undefined,
       draggable: order !== undefined || (folder !== undefined && depth === 0),
       onDragstart: (event: DragEvent) => startDrag(event, { folder, order }),
       onDragenter: accept,
       onDragover: accept,
       onDragleave() {
-        if (hoveredId.value === id) hoveredId.value = null
+        isHovered.value = false
       },
       onDrop(event: DragEvent) {
         const drop = dropOn(entry)
         event.preventDefault()
-        dragged.value = hoveredId.value = null
+        dragged.value = null
+        isHovered.value = false
         if (drop) void attempt(drop.run)
       },
     }
   }
-  return { dragAttributes, hoveredId }
+  return { dragAttributes }
 }
