@@ -28,10 +28,17 @@ const source = new Mail({
 const draft = new Mail({
   ...source,
   pid: 2,
+  message_id: 'answer@example.org',
   in_reply_to: source.message_id,
   mail_to: source.mail_from,
   mail_body:
     '<div data-text="">Yes<div data-quote="">wrote:<blockquote type="cite"><div data-quote-of="1"></div></blockquote></div></div>',
+})
+/** On this device, the number means another mail. */
+const draftFromElsewhere = new Mail({
+  ...draft,
+  pid: 3,
+  mail_body: draft.mail_body?.replace('quote-of="1"', 'quote-of="2"'),
 })
 
 /** Opens an answer to a mail whose text the server has yet to give. */
@@ -42,7 +49,7 @@ async function answerTo(payload: ComposePayload = { type: 'reply', mailPid: 1 })
     route: 'compose-mail',
     answers: {
       ...calmAnswers([accountRecord(1, 'Studio', {})]),
-      'get-mail-for-mailpid': pid => (pid === 1 ? stored : draft),
+      'get-mail-for-mailpid': pid => [stored, draft, draftFromElsewhere][Number(pid) - 1],
       'get-draft-attachments-for-prefill': () => [],
       'fetch-mail-body-on-demand': () => text.promise,
       'crypto:ensure-mail-content': () => {
@@ -112,4 +119,10 @@ test('a draft whose quote cannot be had keeps waiting for it, which no recipient
   assert.doesNotMatch(JSON.stringify(sent()), /data-quote-of/)
   const saved = page.calls.filter(([channel]) => channel === 'update-draft-mail')
   assert.match(JSON.stringify(saved.at(-1)), /data-quote-of/)
+})
+
+test('a draft from another device says that its quote is missing, and takes no other', async () => {
+  const { page } = await answerTo({ type: 'editdraft', mailPid: 3 })
+  await page.until(`document.body.innerText.includes('could not be loaded')`)
+  assert.equal((await page.evaluate<string>(TEXT)).trim(), 'YesYes\nwrote:')
 })

@@ -177,7 +177,10 @@ async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Prom
 async function mailQuotedIn(draft: Mail, pid: number) {
   const source = await storedMail(pid).catch(() => null)
   const id = source?.message_id
-  if (!id || ![draft.in_reply_to, draft.forwarded_of].includes(id)) return null
+  if (!id || ![draft.in_reply_to, draft.forwarded_of].includes(id)) {
+    noteMissingText()
+    return null
+  }
   const coming = withText(source)
   void coming.then(({ isComplete }) => isComplete || noteMissingText())
   return { source, html: hasText(source) ? (await coming).html : textOf(coming) }
