@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -7,6 +8,7 @@ import { eventually } from '#test/pages/hands.ts'
 import { type Shell, startShell, TEST_ORIGIN } from '#test/shell.ts'
 import { windowBrowser } from './browser/browsers.ts'
 import { channels } from './channels.ts'
+import { dataUrlForPage, textForPage } from './longAnswers.ts'
 import type { RequestEvent } from './types.ts'
 
 let shell: Shell
@@ -78,6 +80,17 @@ test('long answers arrive whole, short ones overtake them, and events do not', a
     return order.join()
   })()`)
   assert.equal(order, 'short,long,event,after the event')
+})
+
+test('what is made of long bytes on its way to the page arrives as if made at once', async () => {
+  const bytes = randomBytes(200_001)
+  const text = Buffer.concat([Buffer.from(`\ufeffa${'ä€𝄞'.repeat(2e4)}`), bytes])
+  channels.handle('get-raw-eml', () => [dataUrlForPage('image/png', bytes), textForPage(text)])
+  const { evaluate } = shell.hands(await shell.open('main'))
+  assert.deepEqual(await evaluate(`channelAPI.invoke('get-raw-eml')`), [
+    `data:image/png;base64,${bytes.toString('base64')}`,
+    text.toString(),
+  ])
 })
 
 test('failures reach the page as errors, refusals too', async () => {

@@ -10,6 +10,7 @@ import {
   type RawSourceResult,
 } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { textForPage } from '#platform/longAnswers.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { BackupRequests, HeaderLine, MailLocator } from './channels.ts'
@@ -24,7 +25,7 @@ export const mailSourceRequests = {
   'get-raw-eml': (_event, mail) =>
     answerOrFailure('get-raw-eml top-level error:', async () => {
       const fetched = await sourceOf(mail)
-      return fetched.success ? { success: true, content: fetched.source.toString() } : fetched
+      return fetched.success ? { success: true, content: textForPage(fetched.source) } : fetched
     }),
   'get-mail-headers': (_event, mail) =>
     guarded('get-mail-headers top-level error:', async () => {

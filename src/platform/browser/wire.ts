@@ -41,6 +41,12 @@ export function* piecesOf(text: string): Generator<string> {
   }
 }
 
+/** Each piece stands for whole groups of three bytes, so that they join without a seam. */
+export function* base64PiecesOf(bytes: Uint8Array): Generator<string> {
+  const length = (PIECE_LENGTH / 4) * 3
+  for (let at = 0; at < bytes.length; at += length) yield base64Of(bytes.subarray(at, at + length))
+}
+
 /** Puts together the pieces of long texts until what they belong to is read. */
 export class HeldTexts {
   readonly #texts = new Map<number, string>()
@@ -56,8 +62,11 @@ export class HeldTexts {
   }
 }
 
-/** A long text that the bridge passes on from the page, which gives it out in pieces, and only once. */
-export class Distant {
+/**
+ * A text that is given out in pieces, and only once: a page's, which the bridge passes on, or one that the main process
+ * makes out of bytes while it leaves.
+ */
+export class PiecedText {
   #pieces: Iterable<string> | null
 
   constructor(pieces: Iterable<string>) {
@@ -72,7 +81,7 @@ export class Distant {
   }
 
   toJSON(): never {
-    throw new Error('Only the main process can read a long text')
+    throw new Error('A text in pieces can only be read where it arrives')
   }
 }
 
@@ -92,7 +101,8 @@ export class Unread {
 /** Returns the very same value when JSON can carry it, so large plain values are never copied. */
 function mark(value: unknown, hold?: Hold): unknown {
   if (hold && isLong(value)) return { [MARK]: 'text', value: hold(piecesOf(value)) } satisfies Marked
-  if (hold && value instanceof Distant) return { [MARK]: 'text', value: hold(value.take()) } satisfies Marked
+  if (hold && value instanceof PiecedText)
+    return { [MARK]: 'text', value: hold(value.take()) } satisfies Marked
   if (typeof value !== 'object' || value === null) return value
   if (Array.isArray(value)) return markList(value, hold)
   if (value instanceof Date) return { [MARK]: 'date', value: value.getTime() }
@@ -151,12 +161,16 @@ function restore({ [MARK]: type, value }: Marked, take?: Take): unknown {
   }
 }
 
-// Both ends run this module; each has one of the two ways.
 function markBytes(bytes: Uint8Array, hold?: Hold): Marked {
-  const value = globalThis.Buffer
+  if (!hold || bytes.length <= PIECE_LENGTH) return { [MARK]: 'bytes', value: base64Of(bytes) }
+  return { [MARK]: 'bytes', value: mark(new PiecedText(base64PiecesOf(bytes)), hold) }
+}
+
+// Both ends run this module; each has one of the two ways.
+function base64Of(bytes: Uint8Array): string {
+  return globalThis.Buffer
     ? Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64')
     : (bytes as Uint8Array & { toBase64(): string }).toBase64()
-  return { [MARK]: 'bytes', value: mark(value, hold) }
 }
 
 function readBytes(text: string): Uint8Array {

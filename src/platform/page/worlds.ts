@@ -8,7 +8,7 @@
  * tampers with its own end gains nothing.
  */
 
-import { Distant, decode, HeldTexts, isLong, piecesOf, Unread } from '../browser/wire.ts'
+import { decode, HeldTexts, isLong, PiecedText, piecesOf, Unread } from '../browser/wire.ts'
 
 const MARK = '\0crossed'
 
@@ -125,7 +125,7 @@ export function joinWorlds(
 
   const revive = (reference: Reference): unknown => {
     const { id } = reference
-    if (reference[MARK] === 'distant') return new Distant(distantPieces(id))
+    if (reference[MARK] === 'distant') return new PiecedText(distantPieces(id))
     if (reference[MARK] === 'unread') return decode(reference.message!, heldTexts.take)
     if (reference[MARK] === 'error') {
       const error = new Error(reference.message)

@@ -27,8 +27,7 @@ import { hasCachedCopy } from '../stores/AttachmentCache.ts'
 type RowsState = 'complete' | 'checked' | 'unavailable'
 
 const MAX_PREFETCHED = 30
-/** Of data URLs. */
-const PORTION_LENGTH = 256 * 1024
+const PORTION_BYTES = 192 * 1024
 
 const comparedPids = new Set<number>()
 const comparisons = new Map<number, Promise<RowsState>>()
@@ -143,13 +142,12 @@ export async function getInlineImagesForMail(mailPid: number, from = 0): Promise
   let length = 0
   let next = from
   const maybeYield = createTimeBasedYielder()
-  while (next < rows.length && length < PORTION_LENGTH) {
+  while (next < rows.length && length < PORTION_BYTES) {
     await maybeYield()
     await readEach([rows[next++]!], { caller: 'getInlineImagesForMail' }, read => {
       if (read.kind !== 'bytes') return
-      const url = dataUrlOf(read)
-      pictures[withoutCidBrackets(read.row.cid!)] = url
-      length += url.length
+      pictures[withoutCidBrackets(read.row.cid!)] = dataUrlOf(read)
+      length += read.buf.length
     })
   }
   return { pictures, next: next < rows.length ? next : null }

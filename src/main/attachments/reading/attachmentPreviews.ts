@@ -1,4 +1,5 @@
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
+import { dataUrlForPage } from '#platform/longAnswers.ts'
 import type { AttachmentPreview, AttachmentText } from '../channels.ts'
 import { mimeTypeOnly } from '../rows/partClassification.ts'
 import { type AttachmentBytes, readAttachmentBytes } from './attachmentBytes.ts'
@@ -47,5 +48,5 @@ function previewKindOf({ mime_type, filename }: AttachmentReadRow): AttachmentPr
 
 /** The sender wrote the type, so only what a type may consist of gets into the URL. */
 export function dataUrlOf({ row, buf }: AttachmentBytes): string {
-  return `data:${mimeTypeOnly(row.mime_type).replace(/[^a-z0-9.+/-]/g, '')};base64,${buf.toString('base64')}`
+  return dataUrlForPage(mimeTypeOnly(row.mime_type).replace(/[^a-z0-9.+/-]/g, ''), buf)
 }
