@@ -4,7 +4,7 @@ import {
   PGP_KEY_MISSING_NOTICE_BODY,
   PGP_LOCKED_NOTICE_BODY,
 } from '#main/mime/content/encryptedNotices.ts'
-import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
+import { inThread } from '#main/mime/parser/messageThreads.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { verificationContextOf } from '#main/openpgp/signatures/candidateKeys.ts'
@@ -73,7 +73,7 @@ const CLOSED = {
  * S/MIME is looked at only when OpenPGP finds nothing. What is wrong with the message is a verdict. A throw tells of the
  * rest, such as keys that can't be read: the mail may well be encrypted, and must be tried again.
  */
-export const processMailCrypto = inThreadWhenLong('processMailCrypto', processMessage)
+export const processMailCrypto = inThread('processMailCrypto', processMessage)
 
 async function processMessage(
   source: Buffer,

@@ -2,7 +2,7 @@ import type { Message, PrivateKey, SessionKey } from 'openpgp'
 import { openKeyForReading } from '#main/database/encryption/SecureStorage.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { onMainThread } from '#main/mime/parser/mainThread.ts'
-import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
+import { inThread } from '#main/mime/parser/messageThreads.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { asBuffer } from '#main/mime/raw/MimeRaw.ts'
@@ -62,7 +62,7 @@ export interface DecryptionOptions {
 }
 
 /** Null for a mail that holds no encrypted OpenPGP message of its own. */
-export const tryDecryptPgpMessage = inThreadWhenLong('tryDecryptPgpMessage', decryptMessage)
+export const tryDecryptPgpMessage = inThread('tryDecryptPgpMessage', decryptMessage)
 
 async function decryptMessage(
   source: Buffer,
@@ -170,7 +170,7 @@ async function openMessage(
 }
 
 /** Null when the message is not signed, or is encrypted. */
-export const checkSignedMessage = inThreadWhenLong(
+export const checkSignedMessage = inThread(
   'checkSignedMessage',
   async (source: Buffer, parsed: ParsedMessage, context: VerificationContext) => {
     const check = await checkSourceSignature(source, parsed, context)

@@ -22,6 +22,15 @@ export function inThreadWhenLong<Source extends Uint8Array, Facts extends unknow
   }
 }
 
+/** The same for what needs a large library, which only the threads load then: loading it holds every window. */
+export function inThread<Source extends Uint8Array, Facts extends unknown[], Result>(
+  work: MessageWork,
+  here: (source: Source, ...facts: Facts) => Promise<Result> | Result,
+): (source: Source, ...facts: Facts) => Promise<Result> {
+  return async (source, ...facts) =>
+    isMainThread ? callThread<Result>(work, facts, [source]) : here(source, ...facts)
+}
+
 /** The same for a function that reads its bytes itself, from files: `isLong` tells whether those are many. */
 export function inThreadIf<Source, Facts extends unknown[], Result>(
   isLong: (source: Source) => boolean,

@@ -33,9 +33,10 @@ const innerFiles = () => import('#main/openpgp/EncryptedInnerParts.ts')
 
 type Work = (...sourceAndFacts: never[]) => unknown
 
-/** Whatever `inThreadWhenLong` and `inThreadIf` wrap, loaded with the first message that needs it. */
+/** Whatever the functions of `messageThreads.ts` wrap, loaded with the first message that needs it. */
 const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   listDkimSignatures: dkim,
+  readPublicKey: () => import('#main/openpgp/autocrypt/AutocryptParser.ts'),
   analyzeArmoredKey: () => import('#main/openpgp/keys/PGPManager.ts'),
   checkDkimSignatures: dkim,
   processMailCrypto: decryption,
