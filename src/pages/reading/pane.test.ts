@@ -225,7 +225,10 @@ test('a long mail comes in portions, and is copied as if it had come at once', a
     `<p>One <b>and <i>${many(n => `word${n} `, 4_000)}</i> on</b></p>`,
     `<div>${many(n => `<a href="https://a.example/${n}">Link ${n}</a>\n`)}</div>`,
     many(n => `Line ${n}<br>${n % 5 ? '' : '<br>'}`),
-    `<p>${'漢字'.repeat(8_000)}</p>`,
+    `<p>${'漢字'.repeat(9_000)}</p>`,
+    `<p>${many(n => `<span style="float: left">Float ${n}</span> x`)}</p>`,
+    `<p>${many(n => `<span>Text ${n}</span> <span> </span> `)}</p>`,
+    `<p>One ${many(n => `<b style="display: inline-block">Box ${n}<br></b> `)}</p>`,
     `<pre>${many(n => `${n}  <b>rows</b>\n`)}</pre>`,
     '<p>The end</p>',
   ].join('')
@@ -245,6 +248,30 @@ test('a long mail comes in portions, and is copied as if it had come at once', a
     assert.equal(shown, whole)
     await page.close()
   }
+})
+
+test('a paragraph as people write them stays whole; a huge one is marked, numbered and linked as one', async () => {
+  const words = (length: number) => 'What people write. '.repeat(length)
+  const style = `<style>a:nth-child(odd), a:last-child { color: red }</style>`
+  const links = '<a href="https://a.example">Link</a> '.repeat(200)
+  const ordinary = `<p>${words(500)}</p><p>${links}</p><p>${words(500)}</p><p>The end</p>`
+  const huge = `<p><q style="border: 9px solid">${words(2_000)}</q></p><p>The end</p>`
+  const frame = `${FRAMES}[0].contentDocument`
+  let page = await openFolder([style + ordinary])
+  await openRow(page)
+  await frameShows(page, 'The end')
+  assert.equal(await page.evaluate(`${frame}.body.innerHTML`), ordinary)
+
+  page = await openFolder([huge])
+  await openRow(page)
+  await frameShows(page, 'The end')
+  const edges = await page.evaluate<string[]>(`[...${frame}.querySelectorAll('q')].map(part => {
+    const { borderLeftWidth, borderRightWidth } = getComputedStyle(part)
+    const [start, end] = ['::before', '::after'].map(name => getComputedStyle(part, name).content !== 'none')
+    return [borderLeftWidth, start, borderRightWidth, end].join(' ')
+  })`)
+  assert.equal(edges[0], '9px true 0px false')
+  assert.equal(edges.at(-1), '0px false 9px true')
 })
 
 test('offline, a text and a file that never came say so, and come when the line is back', async () => {

@@ -15,6 +15,9 @@ html { overflow: auto hidden !important; scrollbar-width: thin }
 :where(blockquote) { margin: 8px 0; padding-inline-start: 12px; border-inline-start: 2px solid var(--mail-line) }
 :not(table) { border-collapse: separate !important }
 svg { all: initial !important; display: block !important; width: 0 !important; height: 0 !important }
+[data-goes-on] { border-inline-end: 0 !important; padding-inline-end: 0 !important; margin-inline-end: 0 !important }
+[data-went-on] { border-inline-start: 0 !important; padding-inline-start: 0 !important; margin-inline-start: 0 !important; counter-increment: none !important }
+[data-goes-on]::after, [data-went-on]::before { content: none !important }
 html.folded [data-history] { display: none !important }`
 
 /** In place of the browser's mark for a broken picture. One with a description shows that instead. */

@@ -5,18 +5,23 @@
 
 /** Beside its letters. */
 const WEIGHT_OF_ELEMENT = 40
-/** From here on, a paragraph is cut where one of its lines ends, which nobody sees. */
-const LONG = 4_000
+/** Text above the line takes the browser longer than any other. */
+const WEIGHT_OF_RUBY = 80
+/** From here on, which people hardly write, a paragraph is cut where one of its lines ends. Nobody sees that. */
+const LONG = 12_000
 /** Where none ends for long, one ends a little early: behind a word, or anywhere if there are no words. */
-const VERY_LONG = 6_000
-const WITHOUT_WORDS = 8_000
+const VERY_LONG = 14_000
+const WITHOUT_WORDS = 16_000
 
+/** Such an element stands in a line. */
 const IN_LINE = /^(?:inline|ruby$|contents$)/
+/** What is in such an element stands in the lines around it. */
+const WITHOUT_BOX = /^(?:inline|ruby|contents)$/
 const HOLDS_BLOCKS = /^(?:block|list-item|flow-root|inline-block|table-cell|table-caption)$/
 
 const styleOf = (node: Node) => node.ownerDocument!.defaultView!.getComputedStyle(node as Element)
-const isInLine = (node: Node) => IN_LINE.test(styleOf(node).display)
-const keepsBlanks = (text: Text) => styleOf(text.parentNode!).whiteSpaceCollapse !== 'collapse'
+const hasNoBox = (node: Node) => WITHOUT_BOX.test(styleOf(node).display)
+const keepsBlanks = (node: Node) => styleOf(node).whiteSpaceCollapse !== 'collapse'
 
 /** Call it before each node that is put in. */
 export type ParagraphCutter = (next: Node) => void
@@ -32,31 +37,41 @@ export function paragraphCutter(open: Node[]): ParagraphCutter {
   function cutBetween(last: Node, next: Node): void {
     let end = last
     while (end.lastChild) end = end.lastChild
-    const text = end.nodeType === Node.TEXT_NODE ? (end as Text) : null
-    const isEndOfWord = text !== null && /\s$/.test(text.data)
-    const isEndOfLine = end.nodeName === 'BR' || (text?.data.endsWith('\n') && keepsBlanks(text))
-    if (!isEndOfLine && sinceCut < (isEndOfWord ? VERY_LONG : WITHOUT_WORDS)) return
-    if (!isEndOfLine && !isEndOfWord && /^\s/.test(next.textContent!)) return
+    const isEndOfLine = endsLine(end) && paragraphOf(end) === paragraphOf(last)
+    if (!isEndOfLine && sinceCut < VERY_LONG) return
+    const isBlankNext =
+      next.nodeType === Node.TEXT_NODE && /^\s/.test(next.nodeValue!) && !endsWithBlank(last)
+    const isEndOfWord = isBlankNext || endsWithOneBlank(end)
+    if (!isEndOfLine && !isEndOfWord && (sinceCut < WITHOUT_WORDS || /^\s/.test(next.textContent!))) return
     sinceCut = weightOfLines(last)
     if (sinceCut < LONG) return
     sinceCut = 0
 
     let level = open.length - 1
-    while (level > 0 && isInLine(open[level]!)) level--
+    while (level > 0 && hasNoBox(open[level]!)) level--
     const paragraph = open[level] as HTMLElement
     const { display, unicodeBidi } = styleOf(paragraph)
     if (!HOLDS_BLOCKS.test(display) || paragraphOf(last) !== paragraph) return
+    if (!isBlankNext && paragraphOf(end) !== paragraph) return
     if (!isEndOfLine) {
       // The rest runs the same way, whatever it begins with.
       if (unicodeBidi === 'plaintext') paragraph.dir = 'auto'
-      if (isEndOfWord && !keepsBlanks(text)) keepBlankOf(text)
+      if (isEndOfWord && !keepsBlanks(open.at(-1)!)) {
+        if (!isBlankNext) end.nodeValue = end.nodeValue!.trimEnd()
+        open.at(-1)!.appendChild(keptBlank(paragraph.ownerDocument))
+      }
     }
     // Of all blocks, a drawing is the one that does not break the line where the text is copied.
     const cut = paragraph.ownerDocument.createElementNS('http://www.w3.org/2000/svg', 'svg')
     cut.ariaHidden = 'true'
     paragraph.appendChild(cut)
-    for (level++; level < open.length; level++)
-      open[level] = open[level - 1]!.appendChild(open[level]!.cloneNode(false))
+    for (level++; level < open.length; level++) {
+      const ended = open[level] as HTMLElement
+      const copy = ended.cloneNode(false) as HTMLElement
+      ended.dataset.goesOn = ''
+      copy.dataset.wentOn = ''
+      open[level] = open[level - 1]!.appendChild(copy)
+    }
   }
 
   return next => {
@@ -67,14 +82,16 @@ export function paragraphCutter(open: Node[]): ParagraphCutter {
 }
 
 function weightOf(node: Node): number {
-  const elements =
-    node.nodeType === Node.ELEMENT_NODE ? 1 + (node as Element).querySelectorAll('*').length : 0
-  return node.textContent!.length + WEIGHT_OF_ELEMENT * elements
+  const length = node.textContent!.length
+  if (node.nodeType !== Node.ELEMENT_NODE) return length
+  const element = node as Element
+  const elements = 1 + element.querySelectorAll('*').length
+  return length + WEIGHT_OF_ELEMENT * elements + WEIGHT_OF_RUBY * element.querySelectorAll('rt').length
 }
 
 function paragraphOf(node: Node): Node {
   let parent = node.parentNode!
-  while (isInLine(parent)) parent = parent.parentNode!
+  while (hasNoBox(parent)) parent = parent.parentNode!
   return parent
 }
 
@@ -87,17 +104,30 @@ function weightOfLines(last: Node): number {
       if (!IN_LINE.test(display) && float === 'none' && !/absolute|fixed/.test(position)) break
     }
     weight += weightOf(node)
-    while (node && !node.previousSibling) node = isInLine(node.parentNode!) ? node.parentNode : null
+    while (node && !node.previousSibling) node = hasNoBox(node.parentNode!) ? node.parentNode : null
     node = node?.previousSibling ?? null
   }
   return weight
 }
 
-/** The browser drops a blank at the end of a block, and a copied text would lack it. */
-function keepBlankOf(text: Text): void {
-  const blank = text.ownerDocument.createElement('span')
+const endsLine = (node: Node) =>
+  node.nodeName === 'BR' || (/\n$/.test(node.nodeValue ?? '') && keepsBlanks(node.parentNode!))
+
+function endsWithBlank(last: Node): boolean {
+  let node: Node | null = last
+  // What floats stands beside the lines.
+  while (node?.nodeType === Node.ELEMENT_NODE && styleOf(node).float !== 'none') node = node.previousSibling
+  return /\s$/.test(node?.textContent ?? '')
+}
+
+const endsWithOneBlank = (text: Node) =>
+  text.nodeType === Node.TEXT_NODE &&
+  /\S\s+$/.test((text.previousSibling?.textContent ?? '').slice(-1) + text.nodeValue)
+
+/** The browser drops an ordinary blank at the end of a block, and a copied text would lack it. */
+function keptBlank(document: Document): HTMLElement {
+  const blank = document.createElement('span')
   blank.style.whiteSpace = 'pre-wrap'
   blank.append(' ')
-  text.data = text.data.trimEnd()
-  text.after(blank)
+  return blank
 }
