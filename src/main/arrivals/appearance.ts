@@ -135,11 +135,13 @@ export function cameInThisRun(mailboxId: string, uidValidity: unknown, uid: numb
   return head?.generation === uidValidityOf(uidValidity) && uid > head.uid
 }
 
-export function wasThereAtFirstReading(mailboxId: string, uidValidity: unknown, uid: number): boolean {
+/** Tells the mails that a folder held when it was first read; the answer is good for one batch. */
+export function readFirstReading(mailboxId: string): (uidValidity: unknown, uid: number) => boolean {
   noteFirstReading(mailboxId)
   const sql = 'SELECT uid_validity, first_uid FROM folder_readings WHERE mailbox_id = ?'
   const first = prepared<{ uid_validity: number; first_uid: number }>(db, sql).get(mailboxId)
-  return !first || (first.uid_validity === uidValidityOf(uidValidity) && uid <= first.first_uid)
+  return (uidValidity, uid) =>
+    !first || (first.uid_validity === uidValidityOf(uidValidity) && uid <= first.first_uid)
 }
 
 interface NewRow extends TraitRow {

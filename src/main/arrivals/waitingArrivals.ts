@@ -5,7 +5,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { extractHeaderString } from '#main/search/conditions/headerText.ts'
-import { appearanceOf, wasThereAtFirstReading } from './appearance.ts'
+import { appearanceOf, readFirstReading } from './appearance.ts'
 
 // The arrived mails that somebody still has to act on. Each is noted in the transaction that writes its row, so that
 // whenever the app ends, none is passed over.
@@ -39,12 +39,12 @@ export interface WaitingArrival {
 
 /** Such a mail is not noted, and nobody acts on it. */
 export function isOfFirstReading({ tempMessage: row, uid }: PreparedMailItem): boolean {
-  return wasThereAtFirstReading(String(row.mailbox_id), row.uid_validity, uid)
+  return readFirstReading(String(row.mailbox_id))(row.uid_validity, uid)
 }
 
 /** They go into the transaction of the mail's row. */
-export function newRowNotes(item: PreparedMailItem): Statement[] {
-  if (isOfFirstReading(item)) return []
+export function newRowNotes(item: PreparedMailItem, wasThere = isOfFirstReading(item)): Statement[] {
+  if (wasThere) return []
   const { tempMessage, message, uid } = item
   const headers = extractHeaderString(message) ?? null
   return [{ sql: NOTE_NEW_ROW, params: [{ mailboxId: String(tempMessage.mailbox_id), uid, headers }] }]

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { readFirstReading } from '#main/arrivals/appearance.ts'
 import { newRowNotes } from '#main/arrivals/waitingArrivals.ts'
 import { newMailAttachmentStatements } from '#main/attachments/rows/attachmentRows.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
@@ -80,6 +81,8 @@ interface Update {
 }
 
 interface Plan {
+  /** One answer for the whole batch: a first sync brings thousands of mails of which nobody is to hear. */
+  wasThere: (item: PreparedMailItem) => boolean
   inserts: PreparedMailItem[]
   /** The attachment rows of the inserts. */
   attachments: Statement[]
@@ -134,7 +137,14 @@ export function firstUids(uids: readonly number[]): string {
 }
 
 function planBatch(items: readonly PreparedMailItem[], { mailAccount, mailboxId }: BatchTarget): Plan {
-  const plan: Plan = { inserts: [], attachments: [], updates: [], singles: [] }
+  const isOfFirstReading = readFirstReading(mailboxId)
+  const plan: Plan = {
+    wasThere: ({ tempMessage, uid }) => isOfFirstReading(tempMessage.uid_validity, uid),
+    inserts: [],
+    attachments: [],
+    updates: [],
+    singles: [],
+  }
   const firstOfId = new Map<string, PreparedMailItem>()
   for (const item of items) {
     if (firstOfId.has(item.messageId)) plan.singles.push({ item })
@@ -176,7 +186,7 @@ async function planAttachments(
     )
     if (statements) plan.inserts.push(item)
     else plan.singles.push({ item })
-    if (statements) plan.attachments.push(...statements, ...newRowNotes(item))
+    if (statements) plan.attachments.push(...statements, ...newRowNotes(item, plan.wasThere(item)))
     await maybeYield()
   }
 }
@@ -252,7 +262,7 @@ async function writeTransaction(plan: Plan, target: BatchTarget): Promise<Writte
   })
   for (const [index, item] of plan.inserts.entries()) {
     const { pid, inserted } = results[index]!
-    if (inserted) written.push({ item, result: { pid, action: 'inserted' } })
+    if (inserted) written.push({ item, result: { pid, action: 'inserted', wasThere: plan.wasThere(item) } })
     else plan.singles.push({ item })
   }
   return written

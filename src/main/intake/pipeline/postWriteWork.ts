@@ -78,7 +78,7 @@ export async function runPostWriteWorkSingle(
   if (isBackgroundHydration) return
   applyLabelsAsTags(pid, message.labels)
   if (hasKeywords(message.flags)) adoptServerTags(pid, message.flags)
-  if (action === 'inserted') await actOnNewRow(pid, item, context)
+  if (action === 'inserted' && !result.wasThere) await actOnNewRow(pid, item, context)
 }
 
 /** System flags are never tags, and most mails have nothing else. */

@@ -70,6 +70,8 @@ export interface WriteResult {
   action: 'inserted' | 'dup-inserted' | 'updated' | 'enqueued-update' | 'ignored' | 'no-row'
   /** For "ignored": a queued move may tie the mail to its row. If it does not, the mail has to be fetched again. */
   awaitsMove?: boolean
+  /** The mail was in its folder when that was first read: nobody acts on it. */
+  wasThere?: boolean
   /** For "updated": the draft's local revision at the write, and whether its content was left alone. */
   draftRevision?: number
   draftContentKept?: boolean
