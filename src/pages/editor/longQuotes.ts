@@ -1,6 +1,7 @@
 import type Squire from 'squire-rte'
 import { beginningOf } from '#main/bodies/shared/textBeginning.ts'
 import { type Filling, fillInPortions } from '#pages/reading/frame/portions.ts'
+import { readerOf } from './readOut.ts'
 
 /**
  * Laying out a long quote holds the window, at first and again with each undo. So the editor's text has a mark in its
@@ -67,6 +68,7 @@ interface Copy {
 export function holdLongQuotes(squire: Squire): (options?: { all?: boolean }) => void {
   const root = squire.getRoot()
   const { defaultView: view } = root.ownerDocument
+  const read = readerOf(root)
   let copies: Copy[] = []
 
   function show({ all = false } = {}): void {
@@ -131,12 +133,7 @@ export function holdLongQuotes(squire: Squire): (options?: { all?: boolean }) =>
 
   squire._getRawHTML = () => {
     takeEdits()
-    let html = root.innerHTML
-    for (const { id, element } of copies) {
-      const start = html.indexOf(`<div data-quote-copy="${id}">`)
-      html = html.slice(0, start) + markOf(id) + html.slice(start + element.outerHTML.length)
-    }
-    return html
+    return read(new Map(copies.map(({ id, element }) => [element, markOf(id)])))
   }
   return show
 }

@@ -1,3 +1,4 @@
+import { inTurns } from '#pages/composables/turns.ts'
 import type { EditorWindow } from './editorFrame.ts'
 
 const PAUSE_MS = 400
@@ -22,7 +23,9 @@ export function spellingMarks(frame: EditorWindow, root: HTMLElement): () => voi
 
   async function mark(): Promise<void> {
     const ownRound = round
-    const words = wordsOf(root)
+    const words: Word[] = []
+    await inTurns(findingWords(root, words, () => ownRound === round))
+    if (ownRound !== round) return
     const distinct = [...new Set(words.map(({ text }) => text))]
     const wrong = new Set(
       distinct.length > 0 ? await window.channelAPI.invoke('spelling:misspelled', distinct) : [],
@@ -49,7 +52,8 @@ export function spellingMarks(frame: EditorWindow, root: HTMLElement): () => voi
   }
 }
 
-function wordsOf(root: HTMLElement): Word[] {
+/** Ends when `isWanted` does not hold any more. */
+function* findingWords(root: HTMLElement, words: Word[], isWanted: () => boolean): Generator {
   const walker = root.ownerDocument.createTreeWalker(
     root,
     NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT,
@@ -58,13 +62,16 @@ function wordsOf(root: HTMLElement): Word[] {
       return (node as Element).matches(FOREIGN) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
     },
   )
-  const words: Word[] = []
-  while (words.length < MAX_WORDS && walker.nextNode()) {
+  while (isWanted() && walker.nextNode()) {
     const node = walker.currentNode as Text
-    const prose = node.data.replace(/\S+/g, chunk =>
-      NO_PROSE.test(chunk) ? ' '.repeat(chunk.length) : chunk,
-    )
-    for (const { 0: text, index } of prose.matchAll(WORD)) words.push({ text, node, start: index })
+    for (const { 0: chunk, index: start } of node.data.matchAll(/\S+/g)) {
+      if (!NO_PROSE.test(chunk))
+        for (const { 0: text, index } of chunk.matchAll(WORD))
+          words.push({ text, node, start: start + index })
+      if (words.length >= MAX_WORDS) return
+      yield
+      if (!isWanted()) return
+    }
+    yield
   }
-  return words.slice(0, MAX_WORDS)
 }
