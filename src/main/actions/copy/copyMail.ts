@@ -16,6 +16,7 @@ import {
   remapIfRenumbered,
   TargetGoneError,
 } from '#main/localCopy/folders/serverFolders.ts'
+import { copyLongBody } from '#main/localCopy/mails/longBodies.ts'
 import type { Folder, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf, pidsBehindQueuedMoves, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
@@ -125,6 +126,7 @@ async function appendCopy(
   )
   try {
     const newMailPid = db.transaction(() => storeCopy(mail, message, target, result, readBack || undefined))()
+    await copyLongBody(mail.pid, newMailPid)
     recordCopyHistory(options.history, [{ original: mail, copyPid: newMailPid }], target)
     await refreshMailboxCounters([mailboxIdOf(target)])
     broadcast('refresh-all-mail-data-from-db')
@@ -148,7 +150,7 @@ function storeCopy(
   if (holder) return holder
   const identity = identityOfCopy(mail, message, target, landed)
   const serverId = resolveServerId(readBack)
-  return insertCopyOfRow(mail, {
+  const columns = {
     id: readBack?.id || clientMailId(serverId?.value ?? null, target.path, uidValidity, uid),
     uid,
     uid_validity: uidValidity || null,
@@ -159,7 +161,8 @@ function storeCopy(
     server_id: serverId?.value ?? null,
     server_id_kind: serverId?.kind ?? null,
     flags: normalizeFlagsToJson(withoutDeletedFlag(message.flags)),
-  })
+  }
+  return insertCopyOfRow(mail, columns, true)
 }
 
 /** The one that the sync would give it, so that the copy shows the tags of this mail and not those of a namesake. */

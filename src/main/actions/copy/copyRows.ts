@@ -1,5 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { COLUMNS_WITHOUT_LONG_BODY } from '#main/localCopy/mails/longBodies.ts'
 import { MAIL_WRITABLE_COLUMNS } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
@@ -25,10 +26,14 @@ const COPY_ATTACHMENTS = `
   SELECT @copyPid, filename, iif(@keepPaths, filepath, ''), size, mime_type, part_id, cid, disposition, is_inline, charset
   FROM attachments WHERE mail_pid = @pid ORDER BY id`
 
-/** Inserts a copy of a row and of its attachment rows, and returns its pid. Run it in a transaction. */
-export function insertCopyOfRow(original: MailPlace, own: CopyColumns): number {
+/**
+ * Inserts a copy of a row and of its attachment rows, and returns its pid. Run it in a transaction. With `bodyFollows`,
+ * the message itself can be had again, and the caller brings a long body by `copyLongBody`.
+ */
+export function insertCopyOfRow(original: MailPlace, own: CopyColumns, bodyFollows: boolean): number {
   const columns = [...MAIL_WRITABLE_COLUMNS]
-  const values = columns.map(name => (name in own ? `@${name}` : name))
+  const bodies: Record<string, string> = bodyFollows ? COLUMNS_WITHOUT_LONG_BODY : {}
+  const values = columns.map(name => (name in own ? `@${name}` : (bodies[name] ?? name)))
   const inserted = db
     .prepare(`INSERT INTO mails (${columns}) SELECT ${values} FROM mails WHERE pid = @pid`)
     .run({ ...own, pid: original.pid })

@@ -13,6 +13,7 @@ import {
   linkRawToPid,
   rawSourceForPid,
 } from '#main/localCopy/mails/LocalMailStore.ts'
+import { copyLongBody } from '#main/localCopy/mails/longBodies.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf, partition, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -65,6 +66,7 @@ export async function copyMailsToLocalFolder(
   })
 
   if (copies.length > 0) {
+    for (const { original, copyPid } of copies) await copyLongBody(original.pid, copyPid)
     hydrateLocalBodiesInBackground(copies.map(({ copyPid }) => copyPid))
     recordCopyHistory(history, copies, folder)
     await refreshMailboxCounters([mailboxIdOf(folder)])
@@ -84,7 +86,7 @@ function firstFolderOf({ id, internal_name, name }: MailAccount): Mailbox {
 function insertLocalCopy(original: MailPlace, stored: StoredMessage | null, folder: Folder): number {
   assertTargetExists(folder)
   const unique = (bytes: number) => `${Date.now()}-${randomBytes(bytes).toString('hex')}`
-  const pid = insertCopyOfRow(original, {
+  const columns = {
     id: `local-${unique(4)}`,
     uid: null,
     uid_validity: null,
@@ -94,7 +96,8 @@ function insertLocalCopy(original: MailPlace, stored: StoredMessage | null, fold
     mail_account_id: folder.accountId,
     server_id: null,
     server_id_kind: null,
-  })
+  }
+  const pid = insertCopyOfRow(original, columns, stored !== null)
   openOwnThread(db, folder.accountId, pid, `local-thread-${unique(6)}`)
   if (stored) linkRawToPid(pid, stored)
   return pid

@@ -98,6 +98,22 @@ test('a copy whose answer is lost is made once, and a second copy gets a row of 
   await assertFolder(account, 'INBOX', 'a')
 })
 
+test('a copy of a long mail has all of its text, also without a message file', async () => {
+  const account = await world.addAccount()
+  await account.append('INBOX', testMail({ body: 'One more line of a long mail\r\n'.repeat(5_000) }))
+  await account.sync()
+  const [pids] = selection(account, 'INBOX')
+  await until(() => String(account.rows('INBOX')[0]!.mail_body).length > 100_000)
+  const local = localFolder('Long')
+  const textOf = ({ pid }: StoredMail) =>
+    db.prepare('SELECT mail_body, body_search_text FROM mails WHERE pid = ?').get(pid)
+  assert.equal((await ask('copy-mails-to-local-folder', pids, local.id)).copiedCount, 1)
+  db.prepare('DELETE FROM local_mail_sources WHERE pid = ?').run(local.rows()[0]!.pid)
+  assert.equal((await ask('copy-mails-to-local-folder', pidsOf(local.rows()), local.id)).copiedCount, 1)
+  const original = textOf(account.rows('INBOX')[0]!)
+  assert.deepEqual(local.rows().map(textOf), [original, original])
+})
+
 test('a mail takes its whole message into Local Folders, large or small, and its attachments open from there', async () => {
   const account = await world.addAccount()
   const parts = [
@@ -206,7 +222,7 @@ test('mails that share a Message-ID are tagged, snoozed and binned one by one, o
   const tags = () => local.rows().map(({ pid, subject }) => [subject, ...tagsOf(pid)].join(':'))
   assert.deepEqual(tags(), ['first', 'second:Only this'])
   // As old imports left them: without their messages, and under one name.
-  db.prepare('DELETE FROM local_mail_sources').run()
+  db.prepare('DELETE FROM local_mail_sources WHERE pid = ?').run(local.rows()[0]!.pid)
   const oldName =
     "UPDATE mails SET message_id = 'twin@example.org' || iif(pid = ?, '', '__dup_uid1') WHERE pid IN (?, ?)"
   db.prepare(oldName).run(first, first, second)

@@ -1,4 +1,5 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
@@ -35,6 +36,28 @@ export function storeLongBody(pid: number, longBody: MailRow | undefined): Promi
     return true
   }
   return guarded(`The long body of pid=${pid} could not be stored:`, store, false)
+}
+
+const IS_LONG = `octet_length(mail_body) > ${MAX_LENGTH_HERE}`
+
+/** For a statement that copies rows: a long body stays behind, and `copyLongBody` brings it. */
+export const COLUMNS_WITHOUT_LONG_BODY = {
+  mail_body: `iif(${IS_LONG}, '${METADATA_BODY_PLACEHOLDER}', mail_body)`,
+  body_search_text: `iif(${IS_LONG}, '', body_search_text)`,
+}
+
+/** False when it could not be written, which is left to a later fetch. Never rejects. */
+export function copyLongBody(pid: number, copyPid: number): Promise<boolean> {
+  const copy = async () => {
+    const isLong = db.prepare<[number], number>(`SELECT ${IS_LONG} FROM mails WHERE pid = ?`).pluck().get(pid)
+    if (!isLong) return true
+    const sql = `UPDATE mails SET mail_body = original.mail_body, body_search_text = original.body_search_text
+      FROM (SELECT mail_body, body_search_text FROM mails WHERE pid = ?) AS original
+      WHERE pid = ? AND mails.mail_body = '${METADATA_BODY_PLACEHOLDER}'`
+    await withTransactionLock(() => dbAsync.run(sql, [pid, copyPid]))
+    return true
+  }
+  return guarded(`The long body of the copy pid=${copyPid} could not be stored:`, copy, false)
 }
 
 /**
