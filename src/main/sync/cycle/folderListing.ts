@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ListResponse } from 'imapflow'
 import { noteNewFolders } from '#main/arrivals/appearance.ts'
 import { imapConnectionGoneError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
@@ -48,12 +49,15 @@ export async function listAccountFolders(attempt: Attempt): Promise<FolderListin
   const all =
     remembered ??
     (await attempt.profiler.time(`${attempt.accountTag}:list-mailboxes`, () => listMailboxes(client)))
+  // There may be hundreds: clicks get their turn before they are stored, and after it.
+  await nextTurn()
   if (isImapConnectionClosed(client)) throw imapConnectionGoneError()
   if (attempt.shouldStop()) return { all, synced: [], added: new Set(), isFresh: false }
 
   const hasLabels = labelsAreTags(mailAccount.credentials)
   const synced = sortListedMailboxes(all.filter(folder => !shouldSkipMailbox(folder, hasLabels)))
   const added = storeFolderRows(mailAccount.id, synced)
+  await nextTurn()
   if (!remembered) {
     setCachedMailboxList(mailAccount.id, all)
     rememberAllMailPathFromList(mailAccount.id, all)
