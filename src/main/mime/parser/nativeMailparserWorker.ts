@@ -36,7 +36,6 @@ type Work = (...sourceAndFacts: never[]) => unknown
 /** Whatever the functions of `messageThreads.ts` wrap, loaded with the first message that needs it. */
 const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   listDkimSignatures: dkim,
-  readPublicKey: () => import('#main/openpgp/autocrypt/AutocryptParser.ts'),
   analyzeArmoredKey: () => import('#main/openpgp/keys/PGPManager.ts'),
   checkDkimSignatures: dkim,
   processMailCrypto: decryption,

@@ -23,7 +23,6 @@ export type ParserJob =
 export type MessageWork =
   | 'listDkimSignatures'
   | 'analyzeArmoredKey'
-  | 'readPublicKey'
   | 'checkDkimSignatures'
   | 'processMailCrypto'
   | 'tryDecryptPgpMessage'
