@@ -5,7 +5,13 @@ import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import { applyDerivedMailColumns } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import type { EnvelopedMessage } from '../mailColumns.ts'
-import { type BatchTarget, type WrittenMail, writeBatchRows } from './batchWrite.ts'
+import {
+  attachmentsOfNewMail,
+  type BatchTarget,
+  type QueuedMail,
+  type WrittenMail,
+  writeBatchRows,
+} from './batchWrite.ts'
 import { runPostWriteWorkSingle } from './postWriteWork.ts'
 import type { PreparedMailItem } from './prepareMailWrite.ts'
 
@@ -58,7 +64,7 @@ export class MailBatchWriter {
   }
 
   readonly #options: MailBatchWriterOptions & typeof DEFAULT_LIMITS
-  #queue: PreparedMailItem[] = []
+  #queue: QueuedMail[] = []
   #queuedBytes = 0
   #queuedBodies = 0
   #closed = false
@@ -81,11 +87,12 @@ export class MailBatchWriter {
   async push(item: PreparedMailItem): Promise<void> {
     if (this.#closed) throw new Error('MailBatchWriter is closed')
     const { maxQueueItems, maxQueueBytes } = this.#options
+    const kept = { ...item, message: withoutContent(item.message) }
     const queued = {
-      ...item,
-      message: withoutContent(item.message),
+      ...kept,
       // Mail by mail: for a whole batch at once the search texts would hold up the main thread.
       tempMessage: applyDerivedMailColumns(item.tempMessage),
+      attachments: attachmentsOfNewMail(kept, this.#options),
     }
     while (!this.#aborted && (this.#queue.length >= maxQueueItems || this.#queuedBytes >= maxQueueBytes)) {
       const since = performance.now()
@@ -175,7 +182,7 @@ export class MailBatchWriter {
     }
   }
 
-  #takeBatch(): PreparedMailItem[] {
+  #takeBatch(): QueuedMail[] {
     const { batchSizeFull, batchSizeMetadata } = this.#options
     let bodies = 0
     const end = this.#queue.findIndex(
@@ -186,7 +193,7 @@ export class MailBatchWriter {
     return batch
   }
 
-  async #writeBatch(batch: PreparedMailItem[]): Promise<void> {
+  async #writeBatch(batch: QueuedMail[]): Promise<void> {
     const { onBatchWritten, profiler } = this.#options
     const startedAt = performance.now()
     const { written, ...fallback } = await writeBatchRows(batch, this.#options, () => this.#aborted)

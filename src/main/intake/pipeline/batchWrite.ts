@@ -61,6 +61,10 @@ export interface BatchTarget extends FolderContext {
   profiler?: ProfilerScope | null
 }
 
+export interface QueuedMail extends PreparedMailItem {
+  attachments: Statement[] | null
+}
+
 export interface WrittenMail {
   item: PreparedMailItem
   result: WriteResult
@@ -83,7 +87,7 @@ interface Update {
 interface Plan {
   /** One answer for the whole batch: a first sync brings thousands of mails of which nobody is to hear. */
   wasThere: (item: PreparedMailItem) => boolean
-  inserts: PreparedMailItem[]
+  inserts: QueuedMail[]
   /** The attachment rows of the inserts. */
   attachments: Statement[]
   updates: Update[]
@@ -91,13 +95,13 @@ interface Plan {
 }
 
 export async function writeBatchRows(
-  items: readonly PreparedMailItem[],
+  items: readonly QueuedMail[],
   target: BatchTarget,
   isAborted: () => boolean,
 ): Promise<BatchOutcome> {
   const maybeYield = createTimeBasedYielder()
   const plan = planBatch(items, target)
-  await planAttachments(plan, target, maybeYield)
+  planAttachments(plan)
   await inheritBodies(plan.inserts, target, maybeYield)
   const written = await withTransactionLock(() => writePlan(plan, target))
 
@@ -136,7 +140,7 @@ export function firstUids(uids: readonly number[]): string {
   return [...uids.slice(0, LOGGED_UIDS), ...(uids.length > LOGGED_UIDS ? ['…'] : [])].join(', ')
 }
 
-function planBatch(items: readonly PreparedMailItem[], { mailAccount, mailboxId }: BatchTarget): Plan {
+function planBatch(items: readonly QueuedMail[], { mailAccount, mailboxId }: BatchTarget): Plan {
   const isOfFirstReading = readFirstReading(mailboxId)
   const plan: Plan = {
     wasThere: ({ tempMessage, uid }) => isOfFirstReading(tempMessage.uid_validity, uid),
@@ -145,7 +149,7 @@ function planBatch(items: readonly PreparedMailItem[], { mailAccount, mailboxId 
     updates: [],
     singles: [],
   }
-  const firstOfId = new Map<string, PreparedMailItem>()
+  const firstOfId = new Map<string, QueuedMail>()
   for (const item of items) {
     if (firstOfId.has(item.messageId)) plan.singles.push({ item })
     else firstOfId.set(item.messageId, item)
@@ -172,22 +176,31 @@ function planBatch(items: readonly PreparedMailItem[], { mailAccount, mailboxId 
   return plan
 }
 
+/**
+ * The attachment rows of a mail, should it be new; null when it must be written by itself. Decided while the batch before
+ * is being written.
+ */
+export function attachmentsOfNewMail(
+  { message, messageId, uid, parsed }: PreparedMailItem,
+  { mailAccount, mailboxId }: FolderContext,
+): Statement[] | null {
+  const mail = { accountId: mailAccount.id, mailboxId, messageId, uid }
+  return guarded(
+    `[MailBatchWriter] could not decide the attachment rows of uid=${uid}:`,
+    () => newMailAttachmentStatements(message, mail, parsed),
+    null,
+  )
+}
+
 /** They go into the transaction of their mails: after a crash in between, no later pass would store them. */
-async function planAttachments(
-  plan: Plan,
-  { mailAccount, mailboxId }: BatchTarget,
-  maybeYield: Yielder,
-): Promise<void> {
+function planAttachments(plan: Plan): void {
   for (const item of plan.inserts.splice(0)) {
-    const mail = { accountId: mailAccount.id, mailboxId, messageId: item.messageId, uid: item.uid }
-    const statements = guarded(
-      `[MailBatchWriter] could not decide the attachment rows of uid=${item.uid}:`,
-      () => newMailAttachmentStatements(item.message, mail, item.parsed),
-    )
-    if (statements) plan.inserts.push(item)
-    else plan.singles.push({ item })
-    if (statements) plan.attachments.push(...statements, ...newRowNotes(item, plan.wasThere(item)))
-    await maybeYield()
+    if (item.attachments) {
+      plan.inserts.push(item)
+      plan.attachments.push(...item.attachments, ...newRowNotes(item, plan.wasThere(item)))
+    } else {
+      plan.singles.push({ item })
+    }
   }
 }
 
