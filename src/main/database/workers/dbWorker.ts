@@ -6,10 +6,10 @@ import { createTaskRunner } from './taskRunner.ts'
 import type { Reply, WorkerStart } from './tasks.ts'
 
 /**
- * 64 MiB of log. One batch of a sync changes more than SQLite's default of 1,000 pages, mostly the same index
+ * 128 MiB of log. One batch of a sync changes more than SQLite's default of 1,000 pages, mostly the same index
  * pages as the batch before, and would write them all back and wait for the disk at every commit.
  */
-const CHECKPOINT_PAGES = 16_384
+const CHECKPOINT_PAGES = 32_768
 
 /** One scan fills the page cache, which nothing may need again for hours. */
 const DROP_CACHE_AFTER_MS = 15_000
