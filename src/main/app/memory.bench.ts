@@ -3,14 +3,15 @@ import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { findBrowser } from '#platform/browser/findBrowser.ts'
 import { launch } from '#platform/browser/launch.ts'
-import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
 import { reportRatio } from '#test/bench.ts'
-import { fillInbox } from '#test/mail/generatedMail.ts'
+import { startFilledApp } from '#test/filledApp.ts'
+import { storeWholeMailbox } from '#test/mail/wholeMailbox.ts'
 import { eventually } from '#test/pages/hands.ts'
 
 const MAILS = 50_000
 const MOST_MEGABYTES = 250
-const SYNC_MS = 20 * 60_000
+/** What a start does once with new mails, such as forming their conversations. */
+const FIRST_START_MS = 30_000
 /** The work that follows a start is done by then. */
 const SETTLE_MS = 90_000
 
@@ -33,21 +34,11 @@ function megabytesOf(pid: number | string): number {
     .reduce((sum, child) => sum + megabytesOf(child), own)
 }
 
-const { app, imap, close } = await startAppWithMail({ quota: '10G' })
-await app.kill()
-await fillInbox(imap, ALICE, MAILS)
-app.start()
-const syncing = await app.window()
-await syncing.until('window.channelAPI')
-await eventually(
-  async () => {
-    await delay(5_000)
-    return syncing.evaluate(`channelAPI.invoke('hydration:get-status')
-      .then(status => status.totalMailCount >= ${MAILS} && status.totalPendingInDB === 0)`)
-  },
-  'every mail is there with its body',
-  SYNC_MS,
+const app = await startFilledApp(() =>
+  storeWholeMailbox({ mails: MAILS, folders: 30, tags: 10, rules: 10, contacts: 2_000 }),
 )
+await (await app.window()).until(`document.querySelector('.mail-list [role=option]')`)
+await delay(FIRST_START_MS)
 await app.kill()
 
 app.start()
@@ -76,4 +67,4 @@ reportRatio(
   1,
   megabytes => `${megabytes.toFixed(0)} MB`,
 )
-await close()
+await app.close()
