@@ -17,7 +17,7 @@ export function keepUnchanged<T extends Identified>(known: readonly T[], fresh: 
 }
 
 /** Compares without writing either as text: hundreds of folders are compared every few seconds. */
-function isSame(one: unknown, other: unknown): boolean {
+export function isSame(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true
   if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false
   if (isIterable(one) || isIterable(other)) {

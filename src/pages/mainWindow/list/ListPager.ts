@@ -1,3 +1,5 @@
+import { isSame } from '#pages/composables/unchangedRecords.ts'
+
 /** Short, so that a folder opens at once, and the page goes on answering while its list is read again. */
 const PAGE = 50
 /**
@@ -175,12 +177,17 @@ export class ListPager<R extends Row> {
   }
 
   /** The page takes the place of the rows between the first and the last one that it shares with the list. */
-  #merge(page: readonly R[], offset: number, isEnd: boolean): void {
+  #merge(read: readonly R[], offset: number, isEnd: boolean): void {
     const { rows } = this
-    const pids = new Set(page.map(row => row.pid))
+    const pids = new Set(read.map(row => row.pid))
     const places = new Map<number, number>()
     for (let at = 0; at < rows.length && places.size < pids.size; at++)
       if (pids.has(rows[at]!.pid)) places.set(rows[at]!.pid, at)
+    // A row that is as it was stays the same object, and is not drawn again.
+    const page = read.map(row => {
+      const known = rows[places.get(row.pid) ?? -1]
+      return known && isSame(known, row) ? known : row
+    })
     const shared = page.flatMap(({ pid }) => places.get(pid) ?? [])
     const start = offset === 0 ? 0 : (shared[0] ?? 0)
     const end = isEnd || shared.length === 0 ? rows.length : Math.max(shared.at(-1)! + 1, start)
