@@ -33,6 +33,7 @@ import { accountBehindFailure, ReplayLockBusyError } from '../replay/replayConne
 import { MailsNotFoundError } from '../replay/replayResult.ts'
 import { MOVE_RESOLVED_EXTERNALLY } from '../snoozeLocation.ts'
 import { hasSyncedSince, hasWaitedInVain } from './awaitedSyncs.ts'
+import { letMoveGoFirst } from './marksBehindMoves.ts'
 import { convertMoveToReconciliation } from './snoozeReconciliation.ts'
 
 /**
@@ -49,7 +50,8 @@ export async function handleConflict(
       markUidRemapPending([formatMailboxId(error.path, action.mail_account_id)])
     // The wait costs no attempt: the app may be closed before a long sync ends, time and again.
     if (!hasWaitedInVain(action.id) && !hasSyncedSince(action, runQueue)) return giveAttemptBack(action.id)
-    if (error instanceof MailsNotFoundError) return endForDeletedMails(action)
+    if (error instanceof MailsNotFoundError)
+      return letMoveGoFirst(action) ? giveAttemptBack(action.id) : endForDeletedMails(action)
   }
   if (error instanceof UidGenerationChangedError) return endOnUidGenerationChange(action, error)
   if (error instanceof ImapAccountUnusableError && (await settleIfTargetUnavailable(action))) return

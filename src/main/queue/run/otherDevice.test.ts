@@ -121,6 +121,30 @@ for (const road of ['online', 'offline', 'Local Folders'])
     assert.equal(subjectsOf(local ? localMails() : await other.onServer('Archive')), 'one two')
   })
 
+test('marks reach a mail that the user has moved offline to where another device has it', async () => {
+  const account = await accountWithMails(world, 'both read tagged gone')
+  const pids = (subjects: string) => selection(account, 'INBOX', subjects)[0]
+  const tag = newTag('Follow')
+  await whileOffline(async () => {
+    await writeReadState(pids('both read gone'), true)
+    await applyTagsToMails(tag, pids('both tagged gone'), [])
+    await moveTo(selection(account, 'INBOX'), account.id, 'Archive')
+  })
+  await elsewhere(account, 'both read tagged', 'Archive')
+  await elsewhere(account, 'gone', null)
+  await until(async () => {
+    await drainQueue()
+    return readActions(db, 'mail_account_id = ?', account.id).length === 0
+  })
+  await account.sync()
+  assert.deepEqual(await flagsIn(account, 'Archive'), {
+    both: 'Follow \\Seen',
+    read: '\\Seen',
+    tagged: 'Follow',
+  })
+  assert.equal(subjectsOf(account.rows('Archive')), 'both read tagged')
+})
+
 async function copyElsewhere(account: TestAccount, uid: number, target: string): Promise<void> {
   const client = await account.other('INBOX')
   await client.messageCopy(String(uid), target, { uid: true })

@@ -44,6 +44,7 @@ import { isAwaitingSync } from './awaitedSyncs.ts'
 import { completeActionWithUidHandover } from './completeAction.ts'
 import { giveAttemptBack, handleConflict } from './failedReplay.ts'
 import { finishRows } from './interruptedRows.ts'
+import { letsMoveGoFirst } from './marksBehindMoves.ts'
 import {
   convertMoveToReconciliation,
   endSnoozesOfMailsElsewhere,
@@ -220,7 +221,10 @@ async function runLane(lane: Lane, actionsOfMail: ActionsOfMail): Promise<number
 function readyAction(id: number, lane: Lane, actionsOfMail: ActionsOfMail): QueuedAction | undefined {
   const action = readAction(db, id)
   if (action?.status !== 'pending' || isNonRetryableError(action.last_error)) return undefined
-  return isAwaitingSync(id) || mustWait(action) || isBehindAnother(action, lane, actionsOfMail)
+  return isAwaitingSync(id) ||
+    letsMoveGoFirst(action) ||
+    mustWait(action) ||
+    isBehindAnother(action, lane, actionsOfMail)
     ? undefined
     : action
 }
@@ -269,6 +273,11 @@ function isBehindAnother(action: QueuedAction, lane: Lane, actionsOfMail: Action
     const other = readAction(db, id)
     if (!other || isNonRetryableError(other.last_error)) continue
     if (!actionMailPids(other.payload).some(pid => pids.has(pid))) continue
+    if (letsMoveGoFirst(other)) {
+      // Its turn comes as soon as the move is done.
+      lanesBehindOthers.add(lane.key)
+      continue
+    }
     if (accountsOf(other).join('>') !== lane.key) lanesBehindOthers.add(lane.key)
     // One that the user's own write sends ends without the queue.
     if (other.status === 'processing' && userFlagWriteTouches(pids)) requestQueueRunAfterUserWrite()
