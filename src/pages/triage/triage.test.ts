@@ -54,7 +54,7 @@ test('a mail gets a tag, a note and a follow-up, is snoozed and brought back', a
   await openMail('Lease')
   await shows(NOTE)
   await main.evaluate(
-    `document.querySelector('.mail-list .row').dispatchEvent(new MouseEvent('contextmenu'))`,
+    `document.querySelector('.mail-list .row').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`,
   )
   await main.sees('menuitem', 'Remove snooze')
   await main.press('Escape')

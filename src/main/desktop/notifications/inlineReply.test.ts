@@ -15,9 +15,10 @@ import { moveFromNotification } from './notificationMoves.ts'
 const world = await startMailWorld()
 after(world.close)
 mock.method(notifications, 'create', () => ({ show() {}, on() {} }))
-mock.method(windows, 'create', () => {
-  throw new Error('No window opens')
-})
+for (const way of ['create', 'prepare'] as const)
+  mock.method(windows, way, () => {
+    throw new Error('No window opens')
+  })
 
 async function announced(t: TestContext) {
   const account = await addSendingAccount(world, t)
