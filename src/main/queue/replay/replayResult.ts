@@ -21,6 +21,7 @@ export interface ReplayResult {
 /** The mails have left their folder, and no row says where they are. */
 export class MailsNotFoundError extends Error {
   override readonly name = 'MailsNotFoundError'
+  override readonly message = 'The mails are no longer in their folder, and could not be found elsewhere'
 }
 
 export function emptyReplayResult(): ReplayResult {

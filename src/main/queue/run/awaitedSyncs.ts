@@ -24,10 +24,6 @@ export function isAfterAwaitedSync(actionId: number): boolean {
   return syncs.get(actionId) === 'done'
 }
 
-export function hasWaitedInVain(actionId: number): boolean {
-  return (syncsInVain.get(actionId) ?? 0) >= MOST_SYNCS_IN_VAIN
-}
-
 let isRunPlanned = false
 
 /** Once for all that waited for the same sync. */
@@ -40,25 +36,31 @@ function runSoon(runQueue: () => unknown): void {
   })
 }
 
-/** True once a whole sync has begun and ended since the first call for this action; `runQueue` is called then. */
-export function hasSyncedSince(
+/**
+ * 'synced' once a whole sync has begun and ended since the first call for this action; `runQueue` is called then. After
+ * 'in vain' nobody knows where its mails are, and a further call begins anew.
+ */
+export function syncSince(
   { id, mail_account_id: accountId }: Pick<QueuedAction, 'id' | 'mail_account_id'>,
   runQueue: () => unknown,
-): boolean {
-  if (syncs.get(id) === 'done') {
+): 'awaited' | 'synced' | 'in vain' {
+  const isSynced = syncs.get(id) === 'done'
+  const failures = syncsInVain.get(id) ?? 0
+  if (isSynced || failures >= MOST_SYNCS_IN_VAIN) {
     syncs.delete(id)
-    return true
+    syncsInVain.delete(id)
+    return isSynced ? 'synced' : 'in vain'
   }
   if (!syncs.has(id)) {
     syncs.set(id, 'awaited')
     void syncWhenFree([accountId]).then(isWhole => {
       if (!isWhole) {
-        syncsInVain.set(id, (syncsInVain.get(id) ?? 0) + 1)
+        syncsInVain.set(id, failures + 1)
         return void setTimeout(() => syncs.delete(id), ASK_AGAIN_MS).unref()
       }
       syncs.set(id, 'done')
       runSoon(runQueue)
     })
   }
-  return false
+  return 'awaited'
 }

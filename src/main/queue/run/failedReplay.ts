@@ -32,7 +32,7 @@ import { explainRefusal } from '../refusalNotice.ts'
 import { accountBehindFailure, ReplayLockBusyError } from '../replay/replayConnection.ts'
 import { MailsNotFoundError } from '../replay/replayResult.ts'
 import { MOVE_RESOLVED_EXTERNALLY } from '../snoozeLocation.ts'
-import { hasSyncedSince, hasWaitedInVain } from './awaitedSyncs.ts'
+import { syncSince } from './awaitedSyncs.ts'
 import { letMoveGoFirst } from './marksBehindMoves.ts'
 import { convertMoveToReconciliation } from './snoozeReconciliation.ts'
 
@@ -49,9 +49,12 @@ export async function handleConflict(
     if (error instanceof UidGenerationChangedError)
       markUidRemapPending([formatMailboxId(error.path, action.mail_account_id)])
     // The wait costs no attempt: the app may be closed before a long sync ends, time and again.
-    if (!hasWaitedInVain(action.id) && !hasSyncedSince(action, runQueue)) return giveAttemptBack(action.id)
-    if (error instanceof MailsNotFoundError)
-      return letMoveGoFirst(action) ? giveAttemptBack(action.id) : endForDeletedMails(action)
+    const sync = syncSince(action, runQueue)
+    if (sync === 'awaited') return giveAttemptBack(action.id)
+    if (error instanceof MailsNotFoundError) {
+      if (letMoveGoFirst(action)) return giveAttemptBack(action.id)
+      return sync === 'synced' ? endForDeletedMails(action) : giveUp(action, errorMessage(error))
+    }
   }
   if (error instanceof UidGenerationChangedError) return endOnUidGenerationChange(action, error)
   if (error instanceof ImapAccountUnusableError && (await settleIfTargetUnavailable(action))) return

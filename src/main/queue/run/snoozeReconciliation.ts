@@ -23,7 +23,7 @@ import {
   MOVE_RESOLVED_EXTERNALLY,
   RECONCILIATION_UNRESOLVED,
 } from '../snoozeLocation.ts'
-import { hasSyncedSince } from './awaitedSyncs.ts'
+import { syncSince } from './awaitedSyncs.ts'
 import { completeActionWithUidHandover } from './completeAction.ts'
 
 // When the move of a snoozed mail ends in doubt, a guess does harm either way. So the action becomes a check of
@@ -155,7 +155,7 @@ export async function endSnoozesOfMailsElsewhere(runQueue: () => unknown): Promi
   for (const { actionId, snoozeId, accountId, holderPid, ...place } of prepared<Found>(db, NOT_FOUND).all()) {
     const check = readAction(db, actionId)
     const from = parseMailboxId(place.mailboxId)
-    if (!check || !from || (!holderPid && !hasSyncedSince(check, runQueue))) continue
+    if (!check || !from || (!holderPid && syncSince(check, runQueue) !== 'synced')) continue
     const ghost = { ...place, holderPid: holderPid ?? undefined }
     const andThen = (changes: RowChanges) => {
       deleteSnooze(snoozeId, changes)
