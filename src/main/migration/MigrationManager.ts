@@ -5,7 +5,7 @@ import { importMailFolders } from './importers/MailFolderImport.ts'
 import { importRule } from './importers/RuleImport.ts'
 import { importSignature } from './importers/SignatureImport.ts'
 import { importTag } from './importers/TagImport.ts'
-import type { ProfileScanResult } from './importModel.ts'
+import type { ParsedRule, ProfileScanResult } from './importModel.ts'
 import {
   type MailImportProgress,
   type MigrationOptions,
@@ -114,7 +114,10 @@ export async function executeMigration(
   const accounts = await each('account', chosen.accounts, account => importAccount(account, options))
   for (const account of accounts) importAliases(account)
   const tags = await each('tag', chosen.tags, importTag)
-  const rules = await each('rule', chosen.rules, rule => importRule(rule, options.skipIncompatibleRules))
+  const lostGuards: ParsedRule[] = []
+  const rules = await each('rule', chosen.rules, rule =>
+    importRule(rule, options.skipIncompatibleRules, lostGuards),
+  )
   const signatures = await each('signature', chosen.signatures, signature =>
     importSignature(signature, accounts),
   )

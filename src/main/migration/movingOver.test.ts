@@ -17,6 +17,7 @@ import { writeThunderbirdProfile } from '#test/thunderbirdProfile.ts'
 import { testMigrationAccounts } from './accountTests.ts'
 import { detectAllClients } from './detection/ClientDetector.ts'
 import { checkFdaResumeAfterRestart, fullDiskAccessRequests } from './fullDiskAccess.ts'
+import { importRule } from './importers/RuleImport.ts'
 import type { ParsedRule } from './importModel.ts'
 import { importRequests } from './importRequests.ts'
 import { executeMigration } from './MigrationManager.ts'
@@ -208,6 +209,30 @@ test('no rule comes in switched on with a wider meaning than it had', () => {
       JSON.stringify(changes),
     )
   }
+})
+
+test('no rule deletes what an earlier one kept from it in the other program', () => {
+  const filters = parseFilterRulesFile(`name="Boss"
+action="Move to folder"
+actionValue="mailbox://nobody@Local%20Folders/Boss"
+condition="AND (from,contains,boss)"
+name="Offers"
+action="Delete"
+condition="AND (subject,contains,offer)"
+name="Friends"
+action="Stop execution"
+condition="AND (from,is in ab,jsaddrbook://abook.sqlite)"
+name="Newsletters"
+action="Delete"
+condition="AND (subject,contains,newsletter)"`)
+  const lostGuards: ParsedRule[] = []
+  for (const filter of filters)
+    importRule({ ...filter, id: '', sourceClient: 'thunderbird' }, false, lostGuards)
+  assert.partialDeepStrictEqual(listAutomationRules().slice(-3), [
+    { name: 'Boss', enabled: true, stopProcessing: true },
+    { name: 'Offers', enabled: true },
+    { name: 'Newsletters', enabled: false },
+  ])
 })
 
 test('programs are found at the places of each system', () => {

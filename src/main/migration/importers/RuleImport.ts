@@ -1,5 +1,7 @@
+import { isDeepStrictEqual } from 'node:util'
 import { accountIdsForAddress } from '#main/accounts/AccountSetupMatch.ts'
 import {
+  getAutomationRuleById,
   insertAutomationRule,
   readAutomationRules,
   sanitizeAutomationRule,
@@ -17,6 +19,7 @@ import { announceTagsUpdated } from '#main/tags/TagsUpdatedBroadcast.ts'
 import type { ParsedRule } from '../importModel.ts'
 import type { RuleImportResult } from '../importResults.ts'
 import { canImport, mapRule } from '../mapping/RuleMapper.ts'
+import { mappedAction } from '../mapping/ruleVocabulary.ts'
 import { CLIENT_DISPLAY_NAMES } from '../shared/clients.ts'
 import {
   accountForServer,
@@ -26,7 +29,35 @@ import {
 
 const NEVER_IMPORTED_ACTIONS = ['forward', 'reply', 'delete_from_server']
 
-export function importRule(sourceRule: ParsedRule, skipIncompatible: boolean): RuleImportResult {
+/**
+ * `lostGuards` gathers the rules that kept mails from later ones and do not do so here, or not for all of them.
+ * Among those mails may be some that a later rule would delete.
+ */
+export function importRule(
+  source: ParsedRule,
+  skipIncompatible: boolean,
+  lostGuards: ParsedRule[],
+): RuleImportResult {
+  const lacksGuard = lostGuards.some(
+    ({ account }) => !account || !source.account || isDeepStrictEqual(account, source.account),
+  )
+  const result = importMapped(source, skipIncompatible, lacksGuard)
+  const isReduced = result.notes.some(({ code }) => /^(condition|action-folder)-/.test(code))
+  const isInForce = !isReduced && getAutomationRuleById(result.createdRuleId)?.enabled
+  if (isGuard(source) && !isInForce) lostGuards.push(source)
+  return result
+}
+
+function isGuard({ enabled, stopProcessing, runsOnNewMail, actions }: ParsedRule): boolean {
+  const deletes = actions.some(({ type }) => mappedAction(type) === 'move_to_trash')
+  return enabled && stopProcessing === true && runsOnNewMail !== false && !deletes
+}
+
+function importMapped(
+  sourceRule: ParsedRule,
+  skipIncompatible: boolean,
+  lacksGuard: boolean,
+): RuleImportResult {
   const failed = { success: false, sourceRule, mappingNotes: [], notes: [] }
   const skipped = (code: string, skipReason: string) => ({
     ...failed,
@@ -59,7 +90,7 @@ export function importRule(sourceRule: ParsedRule, skipIncompatible: boolean): R
       ...notesOf(trial),
     }
   try {
-    const mapped = mapWithDatabase(sourceRule)
+    const mapped = mapWithDatabase(sourceRule, lacksGuard)
     const { rule, warnings, notes, pendingFolders } = mapped
     const missing = (['conditions', 'actions'] as const).find(part => rule[part].length === 0)
     if (missing)
@@ -95,7 +126,7 @@ function meaningOf({ name, matchMode, stopProcessing, conditions, actions }: Aut
   ])
 }
 
-function mapWithDatabase(source: ParsedRule) {
+function mapWithDatabase(source: ParsedRule, lacksGuard: boolean) {
   const resolveAccount = (address = '') => accountIdsForAddress(db, address)[0]
   return mapRule(source, {
     resolveTag: tagIdForImportedKey,
@@ -104,6 +135,7 @@ function mapWithDatabase(source: ParsedRule) {
       (server && accountForServer(server.host, server.username)) ?? resolveAccount(address),
     isOnlyAccount: accountId => findAll().every(({ id, isLocal }) => id === accountId || isLocal),
     resolveFolder: resolveImportedRuleFolder,
+    lacksGuard,
     description: t('migrationImport.ruleDescription', { client: CLIENT_DISPLAY_NAMES[source.sourceClient] }),
     fallbackName: t('migrationImport.ruleFallbackName'),
   })

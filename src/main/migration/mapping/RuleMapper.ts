@@ -41,6 +41,8 @@ interface MapOptions extends ValueResolvers {
   /** Whether every mail is of that account anyway. */
   isOnlyAccount?(accountId: number): boolean
   resolveFolder?(target: string, context: { accountId?: number }): ResolvedFolder
+  /** An earlier rule kept mails from this one, and does not run here. */
+  lacksGuard?: boolean
   description?: string
   fallbackName?: string
 }
@@ -94,8 +96,14 @@ export function mapRule(source: ParsedRule, options: MapOptions = {}) {
       'rule-disabled-widened',
       'without the conditions not imported it would match more mail than before',
     )
-  if (actions.length < source.actions.length && actions.some(({ type }) => type === 'move_to_trash'))
+  const deletes = actions.some(({ type }) => type === 'move_to_trash')
+  if (deletes && actions.length < source.actions.length)
     switchOff('rule-disabled-deletes', 'it would delete mail without the actions not imported')
+  if (deletes && options.lacksGuard && source.enabled)
+    switchOff(
+      'rule-disabled-unguarded',
+      'it would delete mail that an earlier rule kept from it, which does not run here',
+    )
   if (source.runsOnNewMail === false && source.enabled)
     switchOff(
       'rule-disabled-not-on-new-mail',

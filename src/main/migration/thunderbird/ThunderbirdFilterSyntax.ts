@@ -51,9 +51,12 @@ function applyPair(filter: Filter, attrib: string, value: string): void {
     if (filter.conditions.length === 0) filter.matchMode = word.startsWith('OR') ? 'any' : 'all'
     for (const term of parseFilterCondition(value)) filter.conditions.push(term)
   } else if (attrib === 'action' && word === 'Stop execution') filter.stopProcessing = true
-  else if (attrib === 'action')
-    filter.actions.push({ type: ACTION_TYPES.get(word) ?? word.toLowerCase().replaceAll(' ', '_') })
-  else if (attrib === 'actionValue' && action) filter.actions.splice(-1, 1, withValue(action.type, value))
+  else if (attrib === 'action') {
+    const type = ACTION_TYPES.get(word) ?? word.toLowerCase().replaceAll(' ', '_')
+    filter.actions.push({ type })
+    // Thunderbird runs no further filter on a mail that one has moved or deleted.
+    filter.stopProcessing ||= type === 'move' || type === 'delete'
+  } else if (attrib === 'actionValue' && action) filter.actions.splice(-1, 1, withValue(action.type, value))
 }
 
 function withValue(type: string, value: string): ParsedAction {

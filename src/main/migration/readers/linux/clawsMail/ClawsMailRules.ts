@@ -81,6 +81,8 @@ function readClawsRule(words: RuleWords, number: number, accounts: ClawsAccount[
     if (words.accept('stop')) rule.stopProcessing = true
     else rule.actions.push(readAction(words, accounts))
   } while (!words.done)
+  // Claws Mail runs no further rule on a mail that one has moved or deleted.
+  if (rule.actions.some(({ type }) => type === 'move' || type === 'delete')) rule.stopProcessing = true
   return accountId === 0 ? rule : limitedToAccount(rule, accounts.find(({ id }) => id === accountId)?.account)
 }
 
