@@ -171,6 +171,7 @@ export interface Placeholders {
   'mainProcess.toast.contactBlockFailed': 'email'
   'mainProcess.toast.contactUnblockFailed': 'email'
   'mainProcess.toast.contactsUnblocked': 'emails'
+  'mainProcess.toast.contactsStillBlocked': 'emails'
   'mainProcess.toast.genericError': 'error'
   'mainProcess.toast.exportMboxStarted': 'mailbox'
   'mainProcess.toast.exportMboxDoneMany': 'count'

@@ -63,11 +63,20 @@ async function setSendersBlocked(senders: Sender[], blocked: boolean, page: Page
     else sendToast(page, 'error', 'mainProcess.toast.contactsTitle', failure, { email })
   }
   // Of a block the main window tells by itself, and offers to take it back.
-  if (!blocked && done.length > 0)
-    sendToast(page, 'success', 'mainProcess.toast.contactsTitle', 'mainProcess.toast.contactsUnblocked', {
-      emails: done.join(', '),
-    })
+  if (!blocked) tellOfUnblock(done, page)
   broadcast('contact:list-refresh', { emails: senders.map(({ email }) => email) })
+}
+
+/** A rule may cover an address that its contact no longer blocks. */
+function tellOfUnblock(unblocked: string[], page: Page): void {
+  const covered = unblocked.filter(isEmailBlocked)
+  const free = unblocked.filter(email => !covered.includes(email))
+  for (const [type, text, emails] of [
+    ['success', 'mainProcess.toast.contactsUnblocked', free],
+    ['warning', 'mainProcess.toast.contactsStillBlocked', covered],
+  ] as const)
+    if (emails.length > 0)
+      sendToast(page, type, 'mainProcess.toast.contactsTitle', text, { emails: emails.join(', ') })
 }
 
 /** The choice is kept on the sender's contact, so a sender without one gets one. */

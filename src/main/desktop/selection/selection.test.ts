@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
+import { addBlockedPattern } from '#main/contacts/blocking.ts'
 import { getContactEmailsWithGroupBySender } from '#main/contacts/store/ContactDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getTotalUnreadCount } from '#main/desktop/badge/badgeCount.ts'
@@ -81,13 +82,16 @@ test('an action on unloaded mails of a sender waits for a yes; a closed window i
 })
 
 test('a sender is blocked, unblocked and grouped from the menu', async () => {
-  const { selection, choose } = await selected()
+  const { selection, choose, last } = await selected()
   const request = { selectionDetails: selection, canBlock: true }
   const isMarked = () => getMailForMailPid(selection[0]!.pid)?.is_from_blocked_sender
   await choose(request, 'Block sender')
   assert.ok(isMarked())
   await choose(request, 'Unblock sender')
   assert.ok(!isMarked())
+  await addBlockedPattern({ pattern: 'example.org', match_type: 'domain' })
+  await choose(request, 'Unblock sender')
+  assert.match(last<{ message: string }>('show-toast').message, /^Still blocked by a rule/)
   world.database.settings.set('appSettings.mailList.groupingMode', 'hybrid')
   await choose(request, 'Group by this sender')
   assert.deepEqual(getContactEmailsWithGroupBySender(), ['bob@example.org'])
