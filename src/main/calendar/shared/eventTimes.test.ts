@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
 import { eventTimes } from './eventTimes.ts'
 import { parseICS } from './IcsParser.ts'
 import { parseCalendar, writeLines } from './icsLines.ts'
@@ -105,6 +106,18 @@ BEGIN:VEVENT\nUID:series\nDESCRIPTION:Agen\n da\nATTENDEE;CN="Ann; A: B";rsvp=tr
 BEGIN:VALARM\nUID:alarm\nDESCRIPTION:Reminder\nEND:VALARM`)
   assert.deepEqual([event.uid, event.description, event.recurrenceId], ['series', 'Agenda', undefined])
   assert.partialDeepStrictEqual(event.attendees, [{ cn: 'Ann; A: B', email: 'Ann@example.org', rsvp: true }])
+})
+
+test('a simple program may fold inside a character, and leave the lines of a description unfolded', () => {
+  const text =
+    'BEGIN:VCALENDAR\nBEGIN:VEVENT\nSUMMARY:Grö|ße\nDESCRIPTION:Dial in\nMeeting ID: 7\nEND:VEVENT\nEND:VCALENDAR'
+  const [before, after] = text.split('|').map(part => Buffer.from(part))
+  const folded = Buffer.concat([before!, after!.subarray(0, 1), Buffer.from('\r\n '), after!.subarray(1)])
+  const calendar = parseCalendar(decodeAttachmentText(folded, 'utf-8'))!
+  assert.deepEqual(
+    calendar.children[0]!.properties.map(({ raw }) => raw),
+    ['SUMMARY:Größe', 'DESCRIPTION:Dial in'],
+  )
 })
 
 test('written lines are folded by octets, and no value starts a line', () => {

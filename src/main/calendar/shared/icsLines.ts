@@ -37,6 +37,8 @@ function parseContentLine(raw: string): IcsProperty | null {
   const parts = splitLine(raw)
   if (!parts) return null
   const [name = '', ...params] = parts.head
+  // Such as a line of a description that its program has not folded; calendar servers refuse the whole text for it.
+  if (!/^\s*[a-z\d-]+\s*$/i.test(name)) return null
   const pairs = params.map(param => {
     const [key = '', ...value] = param.split('=')
     return [

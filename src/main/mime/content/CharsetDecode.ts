@@ -4,10 +4,17 @@ import { decodeBodyPart } from './partDecoding.ts'
 /** The text of a file, or of its beginning. A byte order mark outranks the declared charset. */
 export function decodeAttachmentText(bytes: Buffer, charset?: string | null): string {
   const mark = bytes.toString('hex', 0, 3)
-  if (mark === 'efbbbf') return bytes.toString('utf8', 3)
+  if (mark === 'efbbbf') return withWholeCharacters(bytes.subarray(3)).toString('utf8')
   if (mark.startsWith('fffe')) return new TextDecoder('utf-16le').decode(bytes)
   if (mark.startsWith('feff')) return new TextDecoder('utf-16be').decode(bytes)
-  return (charset ? decodeWithCharset(bytes, charset) : null) ?? utf8OrWindows1252(bytes)
+  const whole = withWholeCharacters(bytes)
+  return (charset ? decodeWithCharset(whole, charset) : null) ?? utf8OrWindows1252(whole)
+}
+
+/** Simple programs fold the lines of calendars and address cards in the middle of a character. */
+function withWholeCharacters(bytes: Buffer): Buffer {
+  if (!/^\s*BEGIN:V/i.test(bytes.toString('latin1', 0, 20))) return bytes
+  return Buffer.from(bytes.toString('latin1').replace(/\r?\n[ \t](?=[\x80-\xbf])/g, ''), 'latin1')
 }
 
 function utf8OrWindows1252(bytes: Buffer): string {
