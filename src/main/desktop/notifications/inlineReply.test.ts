@@ -89,3 +89,13 @@ test('Delete takes the mail from where it is now, and never out of the trash', a
     [0, 1],
   )
 })
+
+test('a mail that another device has filed meanwhile is moved from there', async t => {
+  const { account, notice } = await announced(t)
+  await (await account.other('INBOX')).messageMove('1:*', 'Archive')
+  // The inbox tells at once that it has gone, and the other folder is read later.
+  db.prepare('DELETE FROM mails WHERE pid = ?').run(notice.pid)
+  await account.sync()
+  await moveFromNotification('delete', notice)
+  assert.equal((await account.onServer('Trash')).length, 1)
+})

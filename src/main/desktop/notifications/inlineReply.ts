@@ -4,15 +4,12 @@ import { composeDefaultFontOf, wrapInDefaultFont } from '#main/compose/shared/co
 import { createComposeWindowOnContent } from '#main/compose/windows/openComposeWindow.ts'
 import { forgetUnsentAtQuit, noteUnsentAtQuit } from '#main/compose/windows/unsentAtQuit.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { buildFromHeader, parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
 import { determineReplyIdentity } from '#main/foundation/addresses/senderIdentity.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { pidsSharingIdentity, referenceIsAmbiguous } from '#main/identity/MailIdentityDAO.ts'
-import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { findAll, findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
@@ -28,6 +25,7 @@ import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
 import { parseCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
 import { partialDeliveryToast } from '#main/sending/shared/rejectedRecipients.ts'
 import type { Notice } from './noticeBursts.ts'
+import { presentPidOf } from './presentPid.ts'
 import { reportToUser } from './reportToUser.ts'
 
 type Prefill = Required<Pick<SourceMailPayload, 'prefillMessageText' | 'prefillReason'>> &
@@ -76,13 +74,6 @@ function keepAsDraft(notice: Notice, text: string): number | null {
   )
   if (pid) noteUnsentAtQuit(pid)
   return pid
-}
-
-/** Another device may have filed the mail since, which gave it a new row. */
-function presentPidOf({ pid, accountId, messageId }: Notice): number {
-  const isThere = db.prepare<[number], unknown>('SELECT 1 FROM mails WHERE pid = ?').get(pid)
-  if (isThere || referenceIsAmbiguous(accountId, messageId)) return pid
-  return pidsSharingIdentity(accountId, stripDupUidSuffix(messageId))[0] ?? pid
 }
 
 function mailOf(notice: Notice): KnownMail {

@@ -10,6 +10,7 @@ import { bounceAppIcon } from '../badge/UnreadBadge.ts'
 import { notificationSettings } from '../settings.ts'
 import { playNewMailSound } from '../sounds.ts'
 import { moveFromNotification } from './notificationMoves.ts'
+import { presentPidOf } from './presentPid.ts'
 
 const BURST_SETTLE_MS = 800
 const BURST_MAX_WAIT_MS = 4_000
@@ -92,7 +93,12 @@ function showSingle(notice: Notice): void {
   const takesReply = isActive && readSetting(notificationSettings.inlineReply)
   const notification = showNotification(
     'new-mail',
-    { mailPid: notice.pid, subject: notice.subject },
+    {
+      get mailPid() {
+        return presentPidOf(notice)
+      },
+      subject: notice.subject,
+    },
     {
       ...notificationTextWhileLocked({ title: sender || fallback, body }, { title: fallback }),
       silent: true,

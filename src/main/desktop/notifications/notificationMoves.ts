@@ -14,6 +14,7 @@ import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import type { Notice } from './noticeBursts.ts'
+import { presentPidOf } from './presentPid.ts'
 import { reportToUser } from './reportToUser.ts'
 
 type Move = 'archive' | 'delete' | 'junk'
@@ -31,7 +32,9 @@ export async function moveFromNotification(action: Move, notice: Notice): Promis
     )
 }
 
-async function move(action: Move, { pid, accountId }: Notice): Promise<boolean> {
+async function move(action: Move, notice: Notice): Promise<boolean> {
+  const { accountId } = notice
+  const pid = presentPidOf(notice)
   const mail = getMailForMailPid(pid)
   if (mail?.mail_account_id !== accountId) return true
   const path = parseMailboxId(mail.mailbox_id)?.path
