@@ -4,12 +4,10 @@ import { beginTeardown, finishTeardown, getExitPhase } from '#main/runtime/exitS
 import { saveWindowStateNow } from '#main/runtime/mainWindowState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { flushDelayedSendsForShutdown } from '#main/sending/outbox/delayedSends.ts'
-import { sendsUnderWayEnded } from '#main/sending/outbox/processOutbox.ts'
 import { app } from '#platform/app.ts'
 import type { Preventable } from '#platform/types.ts'
-import { isMailtoLink } from '../mailto/MailtoLink.ts'
 import { installUpdateOnQuit } from '../updates/autoUpdates.ts'
-import { closeForExit, saveWindowsForExit, within } from './teardown.ts'
+import { closeForExit, finishSendsForExit, relaunch, saveWindowsForExit, within } from './teardown.ts'
 
 const HARD_EXIT_MS = 24_000
 const OUTBOX_FLUSH_MS = 6_000
@@ -42,15 +40,14 @@ export async function restartApp(): Promise<boolean> {
   if (!beginTeardown()) return false
   try {
     await saveWindowsForExit()
-    await within(OUTBOX_FLUSH_MS, 'sends under way', sendsUnderWayEnded())
+    await finishSendsForExit()
     await closeForExit('before restart')
   } catch (error) {
     console.error('app:restart teardown failed:', error)
   }
   finishTeardown()
   try {
-    // The link that this start opened must not open again.
-    app.relaunch({ args: process.argv.slice(2).filter(argument => !isMailtoLink(argument)) })
+    relaunch()
   } catch (error) {
     console.error('app:restart handler failed:', error)
     return false

@@ -23,10 +23,13 @@ import { forgetStarts } from '#main/queue/begunChanges.ts'
 import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
 import { cancelWindowStateSave } from '#main/runtime/mainWindowState.ts'
 import { stopTrackedJobs } from '#main/runtime/runEvery.ts'
+import { sendsUnderWayEnded } from '#main/sending/outbox/processOutbox.ts'
 import { drainSyncAndHydrationForShutdown } from '#main/sync/shutdownDrain.ts'
 import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
 import { shutdownThreadBuilder } from '#main/threads/build/threadBuilderPool.ts'
+import { app } from '#platform/app.ts'
 import { channels } from '#platform/channels.ts'
+import { isMailtoLink } from '../mailto/MailtoLink.ts'
 import { flushComposeWindowsForExit } from './windowSaves.ts'
 
 /**
@@ -36,6 +39,7 @@ import { flushComposeWindowsForExit } from './windowSaves.ts'
  */
 
 const SETTINGS_SAVE_MS = 1_500
+const SENDS_MS = 6_000
 const DRAIN_MS = 4_500
 const STOP_MS = 3_000
 
@@ -96,6 +100,16 @@ async function stopBackgroundActivities(): Promise<void> {
     scripts,
     migration,
   ])
+}
+
+/** A mail that is cut off on its way would be sent once more by the next start. */
+export function finishSendsForExit(): Promise<unknown> {
+  return within(SENDS_MS, 'sends under way', sendsUnderWayEnded())
+}
+
+/** The link that this start opened must not open again. */
+export function relaunch(): void {
+  app.relaunch({ args: process.argv.slice(2).filter(argument => !isMailtoLink(argument)) })
 }
 
 /** Waits for the work, but never longer than the limit. */

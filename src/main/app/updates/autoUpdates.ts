@@ -12,7 +12,7 @@ import { trackCron } from '#main/runtime/runEvery.ts'
 import { app } from '#platform/app.ts'
 import type { AppWindow, Page } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
-import { closeForExit, saveWindowsForExit } from '../exit/teardown.ts'
+import { closeForExit, finishSendsForExit, relaunch, saveWindowsForExit } from '../exit/teardown.ts'
 import { type DownloadedInstaller, downloadInstaller, refusalOfMacOS, runInstaller } from './installer.ts'
 import { InstallReadiness } from './installReadiness.ts'
 import { findNewerRelease, type Release, readUpdateSource, type UpdateSource } from './releaseFeed.ts'
@@ -213,11 +213,12 @@ class AutoUpdates {
     if (!beginTeardown()) return false
     try {
       await saveWindowsForExit()
+      await finishSendsForExit()
       await closeForExit('before install')
     } catch (error) {
       console.error('updates:install teardown failed, restarting without the update:', error)
       finishTeardown()
-      app.relaunch()
+      relaunch()
       app.exit(0)
       return false
     }
@@ -256,10 +257,10 @@ class AutoUpdates {
 async function handOverToInstaller(installer: DownloadedInstaller): Promise<void> {
   try {
     await withTimeout(runInstaller(installer, { startApp: true }), INSTALL_DEADLINE_MS, () => {})
-    if (process.platform === 'darwin') app.relaunch()
+    if (process.platform === 'darwin') relaunch()
   } catch (error) {
     console.error('[updates] the update did not install, restarting without it:', error)
-    app.relaunch()
+    relaunch()
   }
   app.exit(0)
 }
