@@ -16,7 +16,7 @@ before(async () => {
 after(() => shell.close())
 
 /** Presses a key in the dialog of the system until it takes it. */
-async function answerSystemDialog(title: string, key: string): Promise<void> {
+async function answerSystemDialog(title: string, ...keys: string[]): Promise<void> {
   const find = () => {
     try {
       return execFileSync('xdotool', ['search', '--onlyvisible', '--name', title], {
@@ -29,7 +29,7 @@ async function answerSystemDialog(title: string, key: string): Promise<void> {
   await eventually(find, `the dialog "${title}"`)
   await delay(500)
   const isClosed = async () => {
-    execFileSync('xdotool', ['key', key])
+    execFileSync('xdotool', ['key', ...keys])
     await delay(500)
     return !find()
   }
@@ -81,6 +81,10 @@ test('files and places to save are chosen in the dialogs of the system', async (
   const saved = dialogs.showSave(null, { title: 'Keep it', defaultPath: join(folder, 'copy.eml') })
   await answerSystemDialog('Keep it', 'Return')
   assert.equal(await saved, join(folder, 'copy.eml'))
+
+  const typed = dialogs.showSave(null, { title: 'Its own name', defaultPath: join(folder, 'copy.eml') })
+  await answerSystemDialog('Its own name', 'ctrl+a', 'n', 'e', 'w', 'Return')
+  assert.equal(await typed, join(folder, 'new.eml'), 'a name without an ending')
 
   const cancelled = dialogs.showOpen(null, { title: 'Not now', multiple: true })
   await answerSystemDialog('Not now', 'Escape')

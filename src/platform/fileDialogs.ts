@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, extname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { hasSessionBus, sessionBus, Typed } from './dbus.ts'
 import { scriptedSystem } from './systems/system.ts'
@@ -27,9 +27,17 @@ export function showOpenDialog(options: OpenOptions): Promise<string[] | null> {
   return choose({ ...options, save: false })
 }
 
-/** The system's own dialog for a place to save to, which asks before a file is replaced. */
+/**
+ * The system's own dialog for a place to save to, which asks before a file is replaced. A name that is typed without an
+ * ending gets the proposed one: dialogs that look for such files would not show it.
+ */
 export async function showSaveDialog(options: SaveOptions): Promise<string | null> {
-  return (await choose({ ...options, save: true }))?.[0] ?? null
+  const path = (await choose({ ...options, save: true }))?.[0] ?? null
+  const ending = extname(options.defaultPath ?? '')
+  if (!path || path.endsWith(ending) || /\.[a-z]\w*$/i.test(path)) return path
+  const complete = path + ending
+  // The dialog has not asked whether this one may be replaced.
+  return existsSync(complete) ? showSaveDialog({ ...options, defaultPath: complete }) : complete
 }
 
 async function choose(wish: Wish): Promise<string[] | null> {
