@@ -225,6 +225,7 @@ export interface Placeholders {
   'toastContainer.update.downloading': 'percent'
   'migrationImport.ruleDescription': 'client'
   'migrationImport.signatureFallbackName': 'n'
+  'imapMigration.errors.targetGone': 'folder' | 'option'
   'imapMigration.errors.listFailed': 'folder'
   'imapMigration.errors.folderRebuilt': 'folder'
   'imapMigration.errors.folderFailed': 'detail'

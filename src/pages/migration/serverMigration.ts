@@ -10,7 +10,7 @@ import type {
 } from '#main/migration/imap/imapModel.ts'
 import { emptyServer, endpointOf, fieldsOf, type ServerFields } from '#pages/accountSetup/serverForm.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
-import { t } from '#pages/i18n.ts'
+import { proposeMappings } from './folderMappings.ts'
 
 /** In place of an account's id: the server is typed in. */
 export const OTHER_SERVER = 0
@@ -54,25 +54,6 @@ function sideOfEndpoint({
     server: { ...fieldsOf({ host, port, secure, starttls }), username, password: '' },
     isRemembered: true,
   }
-}
-
-/** They show mails that lie in other folders too, and would copy each a second time. */
-const COLLECTIONS = ['\\All', '\\Flagged', '\\Important']
-
-/** A folder with a role goes into the destination's folder of that role, any other to the same place of the tree. */
-function proposeMappings(sources: ListedFolder[], destinations: ListedFolder[]): MigrationFolderMapping[] {
-  const delimiter = destinations[0]?.delimiter ?? '/'
-  return sources.map(({ path, specialUse, messageCount, ...source }) => {
-    const sameRole = destinations.find(folder => specialUse && folder.specialUse === specialUse)
-    const levels = path.split(source.delimiter).map(level => level.replaceAll(delimiter, '-'))
-    return {
-      sourcePath: path,
-      destinationPath: sameRole?.path ?? levels.join(delimiter),
-      enabled: !COLLECTIONS.includes(specialUse ?? ''),
-      sourceMessageCount: messageCount,
-      specialUse,
-    }
-  })
 }
 
 /** The migration runs in the main process; the wizard joins one that is running or has ended. */
@@ -137,14 +118,6 @@ export function useServerMigration() {
   }
 
   async function begin(request: (config: ImapMigrationConfig) => Promise<MigrationStart>): Promise<void> {
-    const { source, destination, folderMappings } = config.value
-    const intoItself = folderMappings.some(
-      ({ enabled, sourcePath, destinationPath }) => enabled && sourcePath === destinationPath,
-    )
-    if (intoItself && JSON.stringify(source) === JSON.stringify(destination)) {
-      problem.value = t('serverMigration.intoItself')
-      return
-    }
     const answer = await request(config.value)
     if (answer.ok) await rejoin()
     else problem.value = answer.error

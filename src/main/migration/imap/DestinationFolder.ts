@@ -84,6 +84,19 @@ export class DestinationFolder {
     }
   }
 
+  /** Only when the server says so. */
+  async isMissing(): Promise<boolean> {
+    for (;;) {
+      try {
+        await (await this.#session.clientFor('dest')).status(this.#path, { messages: true })
+        return false
+      } catch (error) {
+        if (!isRetryableError(error)) return Object(error).code === 'NotFound'
+        await this.#session.recoverConnection('dest')
+      }
+    }
+  }
+
   /** Throws nothing but a `MigrationEnd`. */
   async appendMail(mail: FetchMessageObject): Promise<Arrival | MailFailure> {
     if (this.#unrecorded.get(copyKeyOf(mail))?.pop()) return 'present'

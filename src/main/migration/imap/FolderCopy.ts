@@ -69,12 +69,24 @@ export class FolderCopy {
   /** `beforeFirstCopy` is told from where on the destination will hold copies that no saved state knows of. */
   async run(beforeFirstCopy: (unrecordedFrom: AppendFloor) => void): Promise<void> {
     await this.#listMails()
+    await this.#checkEarlierCopies()
     if (this.#uids.length > 0) {
       const floor = await this.#destination.ensure(this.#before.unrecordedFrom)
       if (floor) beforeFirstCopy(floor)
       await this.#copyBlocks()
     }
     this.#isThrough = true
+  }
+
+  /** The user may have deleted the folder to copy it anew, or renamed it. In doubt nothing is copied twice. */
+  async #checkEarlierCopies(): Promise<void> {
+    const { retryMails, destinationPath: folder } = this.#mapping
+    if (retryMails || this.#copiedBefore.size === 0 || !(await this.#destination.isMissing())) return
+    this.result.folderError = true
+    this.#session.pushError({
+      folder: this.#mapping.sourcePath,
+      error: t('imapMigration.errors.targetGone', { folder, option: t('serverMigration.deltaMode') }),
+    })
   }
 
   async #copyBlocks(): Promise<void> {

@@ -2,15 +2,14 @@
 
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { mailboxIdentityOf } from '#main/accounts/MailboxSwitch.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
 import { moveFileSync } from '#main/foundation/moveFile.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { getCredentialRowForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import type { AppendFloor } from '#main/queue/AppendLanding.ts'
 import { app } from '#platform/app.ts'
 import { namesIn } from '../detection/fileProbes.ts'
+import { mailboxOf } from './endpoints.ts'
 import type {
   FailedMail,
   ImapMigrationConfig,
@@ -64,9 +63,7 @@ function fileOf({ source, destination }: Pair): string {
 
 /** Whose mail the two accounts hold; empty where that cannot be told, or the file's name tells it. */
 function mailboxesOf({ source, destination }: Pair): string[] {
-  return [source, destination].map(({ mode, accountId }) =>
-    mode === 'existing' && accountId ? mailboxIdentityOf(getCredentialRowForMailAccount(accountId)) : '',
-  )
+  return [source, destination].map(side => (side.mode === 'existing' ? mailboxOf(side) : ''))
 }
 
 /**

@@ -1,4 +1,5 @@
 import type { ImapFlow } from 'imapflow'
+import { mailboxIdentityOf } from '#main/accounts/MailboxSwitch.ts'
 import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
 import {
   describeImapError,
@@ -16,7 +17,10 @@ import {
   starttlsFromRow,
 } from '#main/foundation/records/MailAccountCredentials.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import {
+  getCredentialRowForMailAccount,
+  getStoredCredentialsForMailAccount,
+} from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 import type { ListedFolder, MigrationEndpoint } from './imapModel.ts'
 
@@ -42,6 +46,15 @@ export function describeMigrationEndpoint({ mode, accountId, username, host }: M
     : null
   const [user, server] = isAccount ? [stored?.incoming_username, stored?.incoming_server] : [username, host]
   return user && server ? `${user} (${server})` : user || server || (accountId ? `#${accountId}` : '?')
+}
+
+/** Whose mail a side holds, whichever way it is named. Empty when that cannot be told. */
+export function mailboxOf({ mode, accountId, host, username }: MigrationEndpoint): string {
+  return mailboxIdentityOf(
+    mode === 'existing' && accountId
+      ? getCredentialRowForMailAccount(accountId)
+      : { incoming_server: host, incoming_username: username },
+  )
 }
 
 async function credentialsOf(endpoint: MigrationEndpoint): Promise<Partial<MailAccountCredentials>> {

@@ -243,6 +243,27 @@ test('a missing folder fails alone, a refused sign-in ends the run, and a remove
   assert.deepEqual(removed, [`account-${from.id}__127.0.0.1_${to.user.replace('@', '_')}.json`])
 })
 
+test('mails whose copies were deleted with their folder do not pass for copied', async () => {
+  const { to, config, isCopiedOnce } = await pair(2)
+  assert.partialDeepStrictEqual(await migrate(config), { success: true })
+  await (await world.server()).doveadm('mailbox', 'delete', '-u', to.user, 'Old/Inbox')
+  const again = await migrate(config)
+  assert.partialDeepStrictEqual(again, { success: false, totalMigrated: 0 })
+  assert.match(again.errors[0]!.error, /“Old\/Inbox” no longer exists/)
+  assert.partialDeepStrictEqual(await migrate({ ...config, deltaMode: false }), { success: true })
+  await isCopiedOnce()
+})
+
+test('no folder is copied into itself, also when the account is typed in on the other side', async () => {
+  const { from, config } = await pair(1)
+  const folderMappings = [{ ...config.folderMappings[0]!, destinationPath: 'INBOX' }]
+  const destination = { ...config.destination, host: '127.0.0.1', username: from.user.toUpperCase() }
+  assert.partialDeepStrictEqual(
+    requests['imap-migrate:start'](event, { ...config, destination, folderMappings }),
+    { ok: false, error: 'A folder can’t be copied into itself. Choose another destination.' },
+  )
+})
+
 test('what went to one mailbox does not count as copied to another that has its account id now', async () => {
   const { from, to, config } = await pair(3)
   const next = await world.addAccount()

@@ -9,7 +9,7 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import type { MigrationStart } from '../channels.ts'
 import { activeMigration, migrationDebts, setActiveMigration } from './activeMigration.ts'
 import { failedMailsFor, loadDeltaState, pendingFailedCount } from './deltaState.ts'
-import { validateConnection } from './endpoints.ts'
+import { mailboxOf, validateConnection } from './endpoints.ts'
 import type {
   ImapMigrationConfig,
   ImapMigrationResult,
@@ -81,6 +81,7 @@ function startMigration(
       destination: withSessionSecrets(given.destination),
     }
     if (!config.source || !config.destination) throw new Error(t('imapMigration.errors.invalidEndpoint'))
+    if (copiesIntoItself(config)) throw new Error(t('serverMigration.intoItself'))
     const session = new MigrationSession(partToRun(config))
     const remembered: typeof lastSession = { config, result: null }
     setActiveMigration(session)
@@ -96,6 +97,18 @@ function startMigration(
   } catch (error) {
     return { ok: false, error: errorMessage(error) }
   }
+}
+
+/** One side can be an account of the app, and the other the same mailbox typed in. */
+function copiesIntoItself({ source, destination, folderMappings }: ImapMigrationConfig): boolean {
+  const mailbox = mailboxOf(source)
+  return (
+    mailbox !== '' &&
+    mailbox === mailboxOf(destination) &&
+    folderMappings.some(
+      ({ enabled, sourcePath, destinationPath }) => enabled && sourcePath === destinationPath,
+    )
+  )
 }
 
 /** From the saved state, not from the list of errors, which is bounded and knows one run only. */

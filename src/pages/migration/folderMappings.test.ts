@@ -1,0 +1,29 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { proposeMappings } from './folderMappings.ts'
+
+const ROLES: Record<string, string> = { Sent: '\\Sent', Gesendet: '\\Sent', Archive: '\\Archive' }
+
+/** The last level tells the role of a folder. */
+function listed(delimiter: string, ...paths: string[]) {
+  return ['INBOX', ...paths].map(path => ({
+    path,
+    delimiter,
+    specialUse: ROLES[path.split(delimiter).at(-1)!] ?? '',
+    messageCount: 1,
+  }))
+}
+
+test('each folder is proposed the same place in the tree of the other server', () => {
+  const below = listed('.', 'INBOX.Sent', 'INBOX.Sent.2020', 'INBOX.Work', 'INBOX.Work.v1/2')
+  const flat = listed('/', 'Gesendet', 'Gesendet/2020', 'Work', 'Work/v1.2', 'INBOX/Club')
+  const placesOf = (...sides: Parameters<typeof proposeMappings>) =>
+    proposeMappings(...sides)
+      .map(({ destinationPath }) => destinationPath)
+      .join(' ')
+  assert.equal(placesOf(below, flat), 'INBOX Gesendet Gesendet/2020 Work Work/v1-2')
+  assert.equal(
+    placesOf(flat, below),
+    'INBOX INBOX.Sent INBOX.Sent.2020 INBOX.Work INBOX.Work.v1-2 INBOX.Club',
+  )
+})
