@@ -1,6 +1,5 @@
 import { BEGIN_NEW_FIRST_READINGS } from '#main/arrivals/appearance.ts'
-import { IS_ONLY_HERE } from '#main/compose/upload/draftsOnlyHere.ts'
-import { NOTE_RESTORE } from '#main/compose/upload/sentDrafts.ts'
+import { IS_ONLY_HERE, NOTE_RESTORE } from '#main/compose/upload/draftsOnlyHere.ts'
 import type { Connection } from '#main/database/connection.ts'
 import type { HeldWork } from '../channels.ts'
 

@@ -31,7 +31,7 @@ import {
   until,
 } from '#test/syncedAccount.ts'
 import type { DraftSavePayload } from '../channels.ts'
-import { draftOwesServer, forgetAllDraftDebt } from '../upload/DraftUploadDebt.ts'
+import { draftOwesServer, forgetAllDraftDebt, SAVED_DEBT_KEY } from '../upload/DraftUploadDebt.ts'
 import { retryAllDrafts } from '../upload/draftRetry.ts'
 import { loadOwedDraftUploads } from '../upload/owedDrafts.ts'
 import { flushDraftUploadOnClose } from '../upload/uploadGate.ts'
@@ -419,6 +419,56 @@ test('a draft that was sent after the backup does not come back with it', async 
     [['Discarded since'], ['Discarded since']],
   )
 })
+
+/** Returns what a restore of a backup from this moment does to a draft that waits for its upload. */
+function backUp(pid: number): () => void {
+  const columns = db.prepare("SELECT name FROM pragma_table_info('mails') WHERE name <> 'pid'").pluck().all()
+  db.exec(`CREATE TEMP TABLE saved_draft AS SELECT ${columns} FROM mails WHERE pid = ${pid}`)
+  return () => {
+    db.exec(`
+      DELETE FROM mails WHERE mailbox_id = (SELECT mailbox_id FROM saved_draft);
+      INSERT INTO mails (${columns}) SELECT * FROM saved_draft;
+      INSERT OR REPLACE INTO tag_keyword_meta
+        VALUES ('${SAVED_DEBT_KEY}', json_object('pids', json_array(last_insert_rowid())));
+      DROP TABLE saved_draft`)
+    holdRestoredQueues(db)
+    forgetAllDraftDebt()
+    loadOwedDraftUploads()
+  }
+}
+
+for (const wasUpBefore of [false, true]) {
+  for (const [since, expected] of [
+    ['went up', ['Newest']],
+    ['was sent', []],
+    ['got no further', ['Newest']],
+  ] as const) {
+    test(`a draft that ${wasUpBefore ? 'had a newer text' : 'was new'} at the backup and ${since} is no second one after the restore`, async t => {
+      const account = await addSendingAccount(world, t)
+      const online = t.mock.getter(networkMonitor, 'isOnline', () => wasUpBefore)
+      const payload = { mail_account_id: account.id, subject: 'Older', forceAppend: true }
+      const pid = writeNewDraft(payload, null).pid!
+      await idle(pid)
+      online.mock.mockImplementation(() => false)
+      writeDraftUpdate({ ...payload, subject: 'Newest', pid }, null)
+      await idle(pid)
+
+      const restore = backUp(pid)
+      online.mock.mockImplementation(() => true)
+      if (since !== 'got no further') await retryAllDrafts()
+      if (since === 'was sent') await sendMailOrQueue(account.mail({ draftPid: pid }))
+      await account.settled()
+      restore()
+      await account.sync()
+      await retryAllDrafts()
+      await account.sync()
+      assert.deepEqual(
+        [await subjectsOnServer(account), account.rows('Drafts').map(row => row.subject)],
+        [expected, expected],
+      )
+    })
+  }
+}
 
 test('a draft from another program opens only with all its files and pictures', async () => {
   const account = await world.addAccount()

@@ -53,6 +53,7 @@ import {
   findOwnCopies,
   removeOwnCopies,
 } from './draftRevisions.ts'
+import { isUntouchedSinceRestore } from './draftsOnlyHere.ts'
 import { wasSentSinceBackup } from './sentDrafts.ts'
 import { appendStateOf, isDraftDeleted } from './uploadState.ts'
 
@@ -169,7 +170,8 @@ async function isUpAlready(client: ImapFlow, { draft, previous }: Upload): Promi
 
 /**
  * The first upload got no answer, and the draft still says what that carried. Another device can only know its Message-ID
- * if the copy had landed; as it is gone, the user has gone on from it there. Of later uploads nobody can tell.
+ * if the copy had landed; as it is gone, the user has gone on from it there. Of later uploads nobody can tell. A draft
+ * that a backup brought back before it went up has done so since, when the server has another copy than it had then.
  */
 async function wasContinuedElsewhere(
   client: ImapFlow,
@@ -177,10 +179,14 @@ async function wasContinuedElsewhere(
   earlier: readonly PendingAppend[],
 ): Promise<boolean> {
   const carried = earlier.at(-1)?.fingerprint.draft
-  const isFirst = previous.uid === 0 && previous.identity === draft.messageId
-  if (!isFirst || carried !== computeDraftAppendFingerprint(draft) || draftWindowFor(draft.pid)) return false
+  const isFirst =
+    previous.uid === 0 &&
+    previous.identity === draft.messageId &&
+    carried === computeDraftAppendFingerprint(draft)
+  if (!(isFirst || isUntouchedSinceRestore(draft.pid)) || draftWindowFor(draft.pid)) return false
   const copies = await findDraftUids(client, draft.messageId)
-  return copies.length > 0 && (await findOwnCopies(client, earlier)).length === 0
+  const hasOlder = copies.includes(previous.uid) || (await findOwnCopies(client, earlier)).length > 0
+  return copies.length > 0 && !hasOlder
 }
 
 /** To the newer text, which the next sync brings, or to the sent mail. */

@@ -16,6 +16,13 @@ export const IS_ONLY_HERE = `(m.draft_protection IS 'device' OR m.pid IN (
   SELECT owed.value FROM tag_keyword_meta AS saved, json_each(saved.value, '$.pids') AS owed
   WHERE saved.key = '${SAVED_DEBT_KEY}'))`
 
+const RESTORED_AT = 'drafts_restored_at'
+
+export const NOTE_RESTORE = `INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES ('${RESTORED_AT}', ?)`
+
+const IS_UNTOUCHED_SINCE_RESTORE = `
+  SELECT 1 FROM mails JOIN tag_keyword_meta ON key = '${RESTORED_AT}' WHERE pid = ? AND date < CAST(value AS INTEGER)`
+
 const RELEASE = `
   UPDATE mails SET id = NULL, uid = NULL, uid_validity = NULL, message_id = @newId
   WHERE pid = @pid RETURNING mail_account_id AS accountId`
@@ -51,7 +58,17 @@ export function releaseDraftsOnlyHere(mailboxId: string, targets: readonly Delet
   })
 }
 
+/** The draft is as it came with a backup, so its server may know more of it by now. */
+export function isUntouchedSinceRestore(pid: number): boolean {
+  return db.prepare(IS_UNTOUCHED_SINCE_RESTORE).get(pid) !== undefined
+}
+
 function releaseDraft(pid: number, messageId: string | null): void {
+  // Only by its own id can a draft from a backup find what has become of it since.
+  if (isUntouchedSinceRestore(pid)) {
+    db.prepare('UPDATE mails SET uid = NULL, uid_validity = NULL WHERE pid = ?').run(pid)
+    return
+  }
   db.transaction(() => {
     const newId = newDraftMessageId()
     const { accountId } = db.prepare<object, { accountId: number }>(RELEASE).get({ pid, newId })!

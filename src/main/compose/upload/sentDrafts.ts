@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto'
 import type { ImapFlow } from 'imapflow'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -8,18 +7,12 @@ import { revisionOfDraft } from '../drafts/draftRows.ts'
 import { selectFolder } from './draftConnection.ts'
 import type { DraftUpload } from './draftMessage.ts'
 import { findMessageIds } from './draftRevisions.ts'
+import { isUntouchedSinceRestore } from './draftsOnlyHere.ts'
 
 /**
  * A backup brings back the drafts of mails that have been sent since. So the last group of a sent mail's Message-ID is
  * made from that of its draft, which stays the same on every device.
  */
-
-const RESTORED_AT = 'drafts_restored_at'
-
-export const NOTE_RESTORE = `INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES ('${RESTORED_AT}', ?)`
-
-const IS_UNTOUCHED_SINCE_RESTORE = `
-  SELECT 1 FROM mails JOIN tag_keyword_meta ON key = '${RESTORED_AT}' WHERE pid = ? AND date < CAST(value AS INTEGER)`
 
 const markOf = (draftId: string) => createHash('sha256').update(draftId).digest('hex').slice(0, 12)
 
@@ -35,7 +28,7 @@ export async function wasSentSinceBackup(
   { pid, accountId, messageId }: DraftUpload,
 ): Promise<boolean> {
   const sent = findBySpecialUse(accountId, 'sent')
-  if (!sent || !db.prepare(IS_UNTOUCHED_SINCE_RESTORE).get(pid)) return false
+  if (!sent || !isUntouchedSinceRestore(pid)) return false
   await selectFolder(client, sent.path)
   return (await findMessageIds(client, `-${markOf(messageId)}@`)).length > 0
 }
