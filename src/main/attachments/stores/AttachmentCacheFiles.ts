@@ -35,6 +35,11 @@ export const ONLY_COPY_SQL = `(${TNEF_FILE_SQL} OR EXISTS (
 export const FORGET_COPY_SQL =
   'UPDATE attachments SET cached_path = NULL, cached_at = NULL, cache_size = NULL WHERE id = @id'
 
+/** For the rows of a backup, which carries the only copies alone. */
+export const FORGET_OTHER_COPIES_SQL = `
+  UPDATE attachments AS a SET cached_path = NULL, cached_at = NULL, cache_size = NULL
+  WHERE a.cached_path IS NOT NULL AND NOT ${ONLY_COPY_SQL}`
+
 type CacheRead = { kind: 'bytes'; buf: Buffer } | { kind: 'missing' } | { kind: 'unreadable'; reason: string }
 
 function isSealedCacheFile(file: string): boolean {

@@ -4,6 +4,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { after, afterEach, before, mock, test } from 'node:test'
+import { getCacheStats } from '#main/attachments/stores/AttachmentCache.ts'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import {
   keyOfDatabaseFile,
@@ -105,6 +106,8 @@ before(async () => {
     INSERT INTO mail_account_credentials (mail_account_id, incoming_server) VALUES (1, 'imap.new.example');
     INSERT INTO attachments (mail_pid, filename, size, filepath, draft_local)
       VALUES (1, 'a', 1, '${PRIVATE}', 1), (1, 'b', 1, '${PROFILE}/draft_attachments/../../private', 1);
+    INSERT INTO attachments (mail_pid, filename, size, cached_path, cache_size)
+      VALUES (1, 'c', 1, '${PROFILE}/attachment_cache/3/c.bin', 1);
     INSERT INTO integration_configs (id, enabled, created_at, updated_at) VALUES ('script_runner', 1, 1, 1);
     CREATE TRIGGER "on ""again" AFTER UPDATE ON integration_configs
       BEGIN UPDATE integration_configs SET enabled = 1; END`)
@@ -172,6 +175,7 @@ test('the drafts and waiting mails of a backup carry no other file of this compu
     assert.equal(basename(file), 'private')
     assert.ok(!fs.existsSync(file), file)
   }
+  assert.deepEqual([getCacheStats().itemCount, getCacheStats().totalSize], [0, 0])
 })
 
 const replaced = (bytes: Buffer, text: string | RegExp, by: string) =>

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { FORGET_OTHER_COPIES_SQL } from '#main/attachments/stores/AttachmentCacheFiles.ts'
 import { isRemoteAttachmentPath } from '#main/attachments/stores/missingAttachment.ts'
 import { outboxAttachmentList, outgoingStoreRootsIn } from '#main/attachments/stores/OutgoingFiles.ts'
 import { isInsideDir } from '#main/attachments/stores/storeFiles.ts'
@@ -12,6 +13,7 @@ import { rebaseStorePaths } from '#main/database/upkeep/StorePathRebase.ts'
  */
 export function disownOutsideFiles(conn: Connection, userData: string): void {
   rebaseStorePaths(conn, userData)
+  conn.prepare(FORGET_OTHER_COPIES_SQL).run()
   const [drafts, outbox] = outgoingStoreRootsIn(userData)
   // Where earlier versions put the files of imported mail.
   const imported = join(userData, 'attachments')
