@@ -10,6 +10,10 @@ const CR = 0x0d
 const HEAD_STARTS = Buffer.from('F>')
 export const HEADER_FIELD = /^[!-9;-~]+:/
 
+/** Editors put one in front of a file that they have saved. */
+export const withoutByteOrderMark = (raw: Buffer): Buffer =>
+  raw.toString('latin1', 0, 3) === '\xef\xbb\xbf' ? raw.subarray(3) : raw
+
 interface MboxOptions {
   /**
    * "narrow": a From line separates when it is dated, or looks like a separator after a blank line.
@@ -80,7 +84,8 @@ class MboxSplitter {
     return this.#done.splice(0)
   }
 
-  #line(line: Buffer): void {
+  #line(wholeLine: Buffer): void {
+    const line = this.#offset === 0 ? withoutByteOrderMark(wholeLine) : wholeLine
     const held = this.#candidate
     const head = held || HEAD_STARTS.includes(line[0]!) ? line.toString('latin1', 0, LINE_HEAD_BYTES) : ''
     this.#candidate = null
@@ -95,7 +100,7 @@ class MboxSplitter {
       this.#candidate = { line, head, offset: this.#offset }
     else this.#keep(/^>+From /.test(head) ? line.subarray(1) : line)
 
-    this.#offset += line.length
+    this.#offset += wholeLine.length
     this.#afterBlankLine = line[0] === LF || (line[0] === CR && line[1] === LF)
   }
 

@@ -1,9 +1,16 @@
+import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readBoundedFile, readStart } from '#main/foundation/boundedFile.ts'
 import type { ImportPosition, MailImportRequest } from '../channels.ts'
 import { parseEmlxFile } from '../mailFiles/EmlxFormat.ts'
-import { HEADER_FIELD, MAX_MAIL_BYTES, mboxMessagesOf, readMboxFile } from '../mailFiles/MboxReader.ts'
+import {
+  HEADER_FIELD,
+  MAX_MAIL_BYTES,
+  mboxMessagesOf,
+  readMboxFile,
+  withoutByteOrderMark,
+} from '../mailFiles/MboxReader.ts'
 import { type MboxStatus, readMboxStatus } from '../mailFiles/MboxStatus.ts'
 
 const HEAD_BYTES = 4096
@@ -26,6 +33,9 @@ export async function entriesOf(
   request: MailImportRequest,
 ): Promise<Iterable<SourceEntry> | AsyncIterable<SourceEntry> | null> {
   const { filePath, fileContent = '', isDirectory } = request
+  // Apple Mail exports a mailbox as a folder that holds a file of this name.
+  const exported = filePath && join(filePath, 'mbox')
+  if (exported && existsSync(exported)) return mboxEntries({ ...request, filePath: exported })
   const format = request.format === 'emlx' ? 'emlx' : await formatOfContent(request)
   if (format === 'mbox') return mboxEntries(request)
   const paths =
@@ -48,9 +58,6 @@ async function formatOfContent({ format, filePath, fileContent = '' }: MailImpor
   if (text.startsWith('From ')) return 'mbox'
   return HEADER_FIELD.test(text) ? 'eml' : format
 }
-
-const withoutByteOrderMark = (raw: Buffer) =>
-  raw.toString('latin1', 0, 3) === '\xef\xbb\xbf' ? raw.subarray(3) : raw
 
 async function* mboxEntries({ filePath, fileContent = '' }: MailImportRequest): AsyncGenerator<SourceEntry> {
   const dropped = Buffer.from(filePath ? '' : fileContent, 'base64')

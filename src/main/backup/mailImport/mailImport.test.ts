@@ -103,8 +103,13 @@ test('a file is read by what it holds, whatever its name', async () => {
   assert.deepEqual(await importAs('eml', `${separator}${framed}\r\n${separator}${second}`), [2, 0])
   assert.deepEqual(await importAs('mbox', bare!), [1, 0])
   assert.deepEqual(await importAs('eml', 'no mail'), [0, 1])
+  const [saved, exported] = ['Saved by an editor', 'Exported'].map(subject => testMail({ subject }))
+  assert.deepEqual(await importAs('mbox', `\xef\xbb\xbf${separator}${saved}`), [1, 0])
+  const folder = dirname(fileOf('Exported.mbox/mbox', separator + exported))
+  const request = { ...place, format: 'emlx' as const, filePath: folder, isDirectory: true }
+  assert.equal((await importMailsFromFile(request)).importedCount, 1)
   const stored = await Promise.all(rows().map(({ pid }) => readRawForPid(pid)))
-  assert.deepEqual(stored.map(String), [marked, framed, second, bare])
+  assert.deepEqual(stored.map(String), [marked, framed, second, bare, saved, exported])
 })
 
 test('a long text that the database was too busy for comes with the next start', async t => {
