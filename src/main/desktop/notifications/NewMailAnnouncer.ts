@@ -1,6 +1,7 @@
 import type { MessageEnvelopeObject } from 'imapflow'
 import { cameInThisRun } from '#main/arrivals/appearance.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
+import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
@@ -118,6 +119,7 @@ function noticeOf({ accountId, pid, tempMessage: row, envelope }: AnnounceReques
           .trim(),
     toAddresses: addresses(envelope.to),
     ccAddresses: addresses(envelope.cc),
-    replyToAddresses: addresses(envelope.replyTo),
+    // A server fills in an address for one that it cannot read.
+    replyToAddresses: addresses(envelope.replyTo).filter(isValidEmail),
   }
 }

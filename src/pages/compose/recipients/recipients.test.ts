@@ -11,6 +11,9 @@ test('typed and pasted text is split into people', () => {
     ['Doe, Jane\tj@x.org\r\nTom\tt@x.org\na b@x.org', 'Doe, Jane|j@x.org Tom|t@x.org |a b@x.org'],
     ['a@x.org, b@x.org.', '|a@x.org |b@x.org'],
     ['mailto:a@x.org, nonsense', '|a@x.org |nonsense'],
+    ['To: Ann <a@x.org>, b@x.org', 'Ann|a@x.org |b@x.org'],
+    ['Cc: Doe, Jane <j@x.org>', 'Doe, Jane|j@x.org'],
+    ['j@x.org (Jane Doe), t@x.org(Tom)', 'Jane Doe|j@x.org Tom|t@x.org'],
     ['\u200Ba@x\u00AD.org\u202C', '|a@x.org'],
   ] as const)
     assert.equal(
@@ -26,10 +29,12 @@ test('a reply goes to the author, and never to the user unless nobody else is th
     names
       .split(' ')
       .filter(Boolean)
-      .map(address => ({ address }))
+      .map(name => ({ address: name.includes('@') ? name : `${name}@x.org` }))
+  const addresses = (names: string) => list(names).map(({ address }) => address)
   for (const [from, replyTo, to, cc, expected, holder = 'me'] of [
     ['ann', '', 'ME bob', 'ann cy bob', 'ann / bob,cy'],
     ['ann', 'list', 'list', 'me', 'list / '],
+    ['ann', 'missing_mailbox@missing_domain', 'me', '', 'ann / '],
     ['me', 'me', 'ann bob', 'cy', 'ann,bob / cy'],
     ['me', 'customer', 'me', '', 'customer / '],
     ['me', '', 'me', '', 'me / '],
@@ -37,7 +42,8 @@ test('a reply goes to the author, and never to the user unless nobody else is th
     ['me', '', 'home', 'bob', 'home / bob'],
   ] as const) {
     const mail = { mail_from: list(from), mail_replyto: list(replyTo), mail_to: list(to), mail_cc: list(cc) }
-    const lists = Object.values(replyAddressing(mail, true, ['me', 'home'], [holder]))
-    assert.equal(lists.map(entries => entries.map(({ address }) => address).join()).join(' / '), expected)
+    const lists = Object.values(replyAddressing(mail, true, addresses('me home'), addresses(holder)))
+    const found = lists.map(entries => entries.map(({ address }) => address).join()).join(' / ')
+    assert.equal(found.replaceAll('@x.org', ''), expected)
   }
 })

@@ -1,5 +1,5 @@
 import { normalizeAddressEntries } from '#main/bodies/shared/replyRecipients.ts'
-import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { withoutRepeats } from './typedAddresses.ts'
 
@@ -21,7 +21,9 @@ export function replyAddressing(
     mail.mail_to,
     mail.mail_cc,
   ].map(normalizeAddressEntries)
-  const author = replyTo.length > 0 ? replyTo : from
+  // Servers fill in an address for one that they cannot read, such as "missing_mailbox@missing_domain".
+  const reachable = replyTo.filter(({ address }) => isValidEmail(address))
+  const author = reachable.length > 0 ? reachable : from
   const others = (entries: AddressEntry[]) => withoutRepeats(entries, ownAddresses)
   // A web form may send in the user's name and ask for replies elsewhere.
   const isOwn =

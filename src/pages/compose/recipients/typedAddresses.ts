@@ -3,6 +3,10 @@ import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 
 /** Up to a separator that stands outside quotes and angle brackets. */
 const PIECE = /(?:"[^"]*"|<[^>]*>|[^,;\r\n])+/g
+/** "To:" or the name of a group, as both stand in front of a copied list. */
+const LABEL = /^[^"<@:]+:\s+(?=.*@)/
+/** An old way to name somebody: "jane@example.org (Jane Doe)". */
+const NAMED_BEHIND = /^([^\s<>()"]+@[^\s<>()"]+)\s*\(([^()"]+)\)$/
 /** A row of a table: a name, and the address in the next cell. */
 const ROW = /^([^\t\r\n"<@]+)\t+([^\s<>,;]+@[^\s<>,;]+)[^\S\n]*$/gm
 
@@ -17,6 +21,7 @@ export function typedAddresses(text: string): AddressEntry[] {
     let piece = pieces[at]!
     // "Doe, Jane <jane@example.org>" is one person.
     if (!piece.includes('@') && /^[^<"]+</.test(pieces[at + 1] ?? '')) piece += `, ${pieces[++at]}`
+    piece = piece.replace(LABEL, '').replace(NAMED_BEHIND, '"$2" <$1>')
     const words = piece.split(/\s+/)
     const isList = !piece.includes('<') && words.every(word => word.includes('@'))
     for (const one of isList ? words : [piece])
