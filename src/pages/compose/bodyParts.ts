@@ -87,9 +87,20 @@ const people = (entries: MailAddress[]) =>
     .map(({ name, address }) => (name ? `${name} <${address}>` : address))
     .join(', ')
 
-/** The editor's text as it is saved and sent: in the font that the user saw it in. */
+/** The editor's text as it is saved and sent: in the font and the directions that the user saw it in. */
 export const wrappedText = (html: string, font: ComposeFont): string =>
-  `<div data-text="" style="${defaultFontStyle(font)}">${html}</div>`
+  `<div data-text="" style="${defaultFontStyle(font)}">${withDirections(html)}</div>`
+
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
+const BLOCK_WITH_TEXT = /<(?:div|ul|ol)\b(?![^<>]*\sdir=|><br><\/div>)/g
+
+/** The editor shows each line in its own direction, other programs only when the line says so. A quote stays as it came. */
+function withDirections(html: string): string {
+  const [own = ''] = html.split('<div data-quote=', 1)
+  return RIGHT_TO_LEFT.test(own)
+    ? own.replace(BLOCK_WITH_TEXT, '$& dir="auto"') + html.slice(own.length)
+    : html
+}
 
 /**
  * The editor's text from a saved one, which may also come from another program. `quotedMail` finds the mail whose quote

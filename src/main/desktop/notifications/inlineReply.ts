@@ -154,7 +154,7 @@ function repliedAddresses({ replyToAddresses, fromAddress }: Notice): string[] {
 
 /** One paragraph in which nothing is interpreted: no links, no quote levels. */
 function replyBody(text: string): string {
-  const html = `<p>${escapeHtml(text).replace(/\r\n?|\n/g, '<br>')}</p>`
+  const html = `<p dir="auto">${escapeHtml(text).replace(/\r\n?|\n/g, '<br>')}</p>`
   return wrapInDefaultFont(html, composeDefaultFontOf(settings().get('appSettings.compose')))
 }
 
