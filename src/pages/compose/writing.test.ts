@@ -132,6 +132,19 @@ test('a reply to all keeps the layout of its quote, which runs and requests noth
   await eventually(async () => (await mailsIn('drafts')).length === 0, 'the draft is deleted')
 })
 
+test('a line from right to left says so to the programs of its readers', async () => {
+  const window = await open({
+    type: 'mailto',
+    to: ['bob@example.org'],
+    cc: [],
+    bcc: [],
+    subject: 'Shalom',
+    body: 'שלום!',
+  })
+  const { part } = await send(window)
+  assert.match(part('text/html'), /<div dir="auto">שלום!<\/div>/)
+})
+
 test('an answer within the quote leaves the rest of it quoted, and the keys of writing stay in the text', async () => {
   const window = await open({ type: 'reply', mailPid })
   await window.evaluate(`document.querySelector('iframe').contentWindow.getSelection()

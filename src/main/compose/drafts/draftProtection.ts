@@ -1,13 +1,19 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import type { CryptoStatusColumns } from '#main/openpgp/shared/encryptedSource.ts'
 import type { CryptoMethod } from '#main/sending/channels.ts'
-import { cameProtectedBy, parseContentProtection } from '#main/sending/protection/confidential.ts'
+import {
+  cameProtectedBy,
+  contentProtection,
+  parseContentProtection,
+} from '#main/sending/protection/confidential.ts'
 import { canEncryptToSelf } from '#main/sending/protection/protect.ts'
 import type { AppWindow } from '#platform/types.ts'
 import type { DraftCryptoChoice, DraftProtection } from '../channels.ts'
 import { parseDraftCryptoChoice } from '../shared/draftCryptoChoice.ts'
+import type { DraftUpload } from '../upload/draftMessage.ts'
 
 /**
  * A draft with content from encrypted mail, or with Encrypt switched on, never lies on the
@@ -21,6 +27,8 @@ interface DraftCryptoRow extends CryptoStatusColumns {
 
 const PROTECTED =
   'SELECT pid FROM mails WHERE pid IN (SELECT value FROM json_each(?)) AND draft_protection IS NOT NULL'
+
+const UNREAD = `SELECT 1 FROM mails WHERE pid = ? AND ${bodyStateSql('mail_body')} = 'pending'`
 
 /** What the content of a compose window needs, whether or not it has a draft yet. */
 const windowProtections = new WeakMap<AppWindow, DraftProtection>()
@@ -69,6 +77,24 @@ export function storedDraftProtection(pid: number): DraftProtection | null {
 export function writeDraftProtection(pid: number, protection: DraftProtection | null): void {
   if (protection)
     db.prepare('UPDATE mails SET draft_protection = @protection WHERE pid = @pid').run({ pid, protection })
+}
+
+/**
+ * The mail that a draft answers may have turned out to be encrypted since the last save: then the draft is protected from
+ * now on. False as long as nobody has read that mail, and the draft must wait with its upload.
+ */
+export function isProtectionSettled(draft: DraftUpload): boolean {
+  if (draft.protection) return true
+  const found = contentProtection(draft)
+  if (!found) return !db.prepare(UNREAD).get(/<div data-quote-of="(\d+)"/.exec(draft.html)?.[1] ?? 0)
+  draft.protection = resolveDraftProtection({
+    requested: null,
+    stored: found,
+    accountId: draft.accountId,
+    fromAddress: draft.from.address,
+  })
+  writeDraftProtection(draft.pid, draft.protection)
+  return true
 }
 
 export function storedDraftCryptoChoice(pid: number): DraftCryptoChoice | null {

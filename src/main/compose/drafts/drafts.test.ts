@@ -10,6 +10,7 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { runCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { cryptoRequests } from '#main/decryption/cryptoRequests.ts'
+import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { enqueueBodyUpdate, flushBodyUpdateQueue } from '#main/intake/hydration/bodyUpdateQueue.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { generateKey } from '#main/openpgp/keys/keyImport.ts'
@@ -304,6 +305,34 @@ test('an answer is protected from the next save on when the mail that it quotes 
     "UPDATE mails SET message_id = 'late@example.org', crypto_content_status = 'locked' WHERE subject = 'Late'",
   ).run()
   assert.equal(save({ mail_body: 'With the quote' }).heldOnDevice, true)
+})
+
+test('an answer to a mail that nobody has read yet waits with its upload, and is protected if that mail is encrypted', async () => {
+  const account = await world.addAccount()
+  await account.append('INBOX', testMail({ subject: 'Unread' }))
+  await account.sync()
+  const source = account.rows('INBOX')[0]!.pid
+  const { pid } = writeNewDraft(
+    {
+      mail_account_id: account.id,
+      in_reply_to: 'unread@example.org',
+      mail_body: `My own words<div data-quote-of="${source}"></div>`,
+      forceAppend: true,
+    },
+    null,
+  )
+  const becomes = (body: string, status: string | null) =>
+    db
+      .prepare(
+        "UPDATE mails SET message_id = 'unread@example.org', mail_body = ?, crypto_content_status = ? WHERE pid = ?",
+      )
+      .run(body, status, source)
+  becomes(METADATA_BODY_PLACEHOLDER, null)
+  await idle(pid!)
+  assert.deepEqual([appends(account), draftOwesServer(pid!)], [0, true])
+  becomes('Locked', 'locked')
+  await retryAllDrafts()
+  assert.deepEqual([appends(account), draftOwesServer(pid!)], [0, false])
 })
 
 test('a vanished file holds the upload back, and the user hears of it once', async () => {

@@ -31,6 +31,7 @@ interface DraftContent {
   subject: string
   html: string
   inReplyTo: string | null
+  forwardedOf: string | null
   /** Where a read receipt shall go. */
   receiptTo: string | null
   files: { filePath: string; filename: string }[]
@@ -53,12 +54,13 @@ interface DraftRow
   subject: string | null
   mail_body: string | null
   in_reply_to: string | null
+  forwarded_of: string | null
   mdn_requested: string | null
 }
 
 const DRAFT_ROW = `
   SELECT mail_account_id, message_id, subject, mail_body, mail_from, mail_to, mail_cc, mail_bcc, mail_replyto,
-    in_reply_to, mdn_requested, draft_protection
+    in_reply_to, forwarded_of, mdn_requested, draft_protection
   FROM mails WHERE pid = ?`
 
 /** The user has been told of these; only a save or their wish brings them back. */
@@ -84,6 +86,7 @@ export function readDraftUpload(pid: number): DraftUpload | null {
     subject: row.subject ?? '',
     html: row.mail_body ?? '',
     inReplyTo: row.in_reply_to,
+    forwardedOf: row.forwarded_of,
     receiptTo: row.mdn_requested,
     files: getDraftAttachmentDescriptors(pid),
     protection: parseContentProtection(row.draft_protection),

@@ -2,6 +2,7 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
+import { isProtectionSettled } from '../drafts/draftProtection.ts'
 import { draftRowExists, isBehindQueuedMove, revisionOfDraft } from '../drafts/draftRows.ts'
 import { appendDraftToImap } from './appendDraft.ts'
 import {
@@ -49,6 +50,7 @@ async function passGate(pid: number, force: boolean): Promise<boolean> {
     noteDraftDebtChanged()
     return false
   }
+  if (!isProtectionSettled(draft)) return false
   const fingerprint = computeDraftAppendFingerprint(draft)
   if (fingerprint === state.lastAppendedFingerprint && revisionOfDraft(pid)?.uid) {
     dropParkedUpload(state)
