@@ -166,7 +166,7 @@ test('the drafts and waiting mails of a backup carry no other file of this compu
   start()
   const named = db
     .prepare<[], string>(
-      "SELECT filepath FROM attachments UNION ALL SELECT attachments_json ->> '$[0].path' FROM outbox",
+      "SELECT filepath FROM attachments WHERE draft_local = 1 UNION ALL SELECT attachments_json ->> '$[0].path' FROM outbox",
     )
     .pluck()
     .all()
