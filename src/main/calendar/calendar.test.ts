@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { after, type TestContext, test } from 'node:test'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -356,6 +359,42 @@ test('a refused sign-in keeps the change until the password is right', async () 
   await save({ password: 'calendar-secret' })
   await until(() => getCalDAVQueueStatus().length === 0)
   assert.match(await entry(uid), /SUMMARY:A mail/)
+})
+
+test('calendars are found below a path that only a redirect of the server tells', async t => {
+  const server = createServer(async (request, response) => {
+    if (!request.url!.startsWith('/dav/')) {
+      const location = `http://${request.headers.host}/dav/`
+      return response.writeHead(request.url === '/.well-known/caldav' ? 301 : 405, { location }).end()
+    }
+    const { authorization = '', depth = '' } = request.headers as Record<string, string>
+    const answer = await fetch(new URL(request.url!.slice('/dav/'.length), radicale.url), {
+      method: request.method,
+      headers: { authorization, depth, 'X-Script-Name': '/dav' },
+      body: Buffer.concat(await request.toArray()),
+    })
+    response.writeHead(answer.status).end(await answer.text())
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => server.close())
+  const address = `127.0.0.1:${(server.address() as AddressInfo).port}`
+  const ask = (password: string) =>
+    requests['integrations:caldav:discover'](event, 'b', `http://${address}`, 'alice', password, 'basic')
+  const { calendars } = await ask('calendar-secret')
+  assert.deepEqual(
+    calendars.map(({ url }) => url),
+    [`http://${address}/dav/alice/work/`],
+  )
+  assert.match((await ask('wrong')).error!, /refused the sign-in/)
+  const connection = await requests['integrations:caldav:test'](
+    event,
+    'b',
+    `http://${address}`,
+    'alice',
+    'calendar-secret',
+    'basic',
+  )
+  assert.equal(connection.success, true)
 })
 
 test('a page neither sees the password nor has it sent to another server', async t => {

@@ -35,6 +35,8 @@ export interface CalDAVDiscovery {
   success: boolean
   calendars: CalDAVCalendar[]
   error?: string
+  /** The server is out of reach, or has a problem that may pass. */
+  mayWorkLater?: boolean
 }
 
 export interface CalDAVQueueStatus {

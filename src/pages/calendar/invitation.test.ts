@@ -79,6 +79,11 @@ test('a calendar is set up in the settings', async () => {
   await settings.fill('Name', 'Office')
   await settings.fill('Server address', `http://127.0.0.1:${(line.address() as AddressInfo).port}`)
   await settings.fill('User name', 'alice')
+  await settings.fill('Password', 'mistyped')
+  await settings.click('button', 'Save')
+  await settings.until(
+    `document.querySelector('dialog')?.innerText.includes('The server refused the sign-in')`,
+  )
   await settings.fill('Password', 'calendar-secret')
   await settings.click('button', 'Test')
   await settings.until(`document.body.innerText.includes('The connection works')`)

@@ -32,10 +32,12 @@ const isGone = (status: number) => status === 404 || status === 410
 
 export async function testConnection(account: CalDAVCredentials): Promise<TestResult> {
   try {
-    const answer = await propfind(account, checkedAddress(account, calDAVBaseUrl(account.serverUrl)), [
-      'd:resourcetype',
-    ])
-    if (answer.status !== 207 && answer.status !== 200) throw statusFailure(answer)
+    const base = checkedAddress(account, calDAVBaseUrl(account.serverUrl))
+    const answer = await propfind(account, base, ['d:resourcetype'])
+    const works = ({ status }: HttpAnswer) => status === 207 || status === 200
+    const place = works(answer) ? null : await redirectOf(account)
+    if (!works(place ? await propfind(account, place, ['d:resourcetype']) : answer))
+      throw statusFailure(answer)
     return { success: true, message: t(`${CALDAV_RESULT}.connected`) }
   } catch (error) {
     return { success: false, message: errorMessage(error) }
@@ -52,12 +54,12 @@ export async function discoverCalendars(account: CalDAVCredentials): Promise<Cal
     return href ? checkedAddress(account, href, url) : null
   }
   try {
-    const base = calDAVBaseUrl(account.serverUrl)
-    const start = checkedAddress(account, base)
-    const wellKnown = checkedAddress(account, `${base}/.well-known/caldav`)
+    const start = checkedAddress(account, calDAVBaseUrl(account.serverUrl))
+    const principalAt = async (url: URL | null) => url && follow(url, 'd:current-user-principal')
     const principal =
-      (await follow(wellKnown, 'd:current-user-principal').catch(() => null)) ??
-      (await follow(start, 'd:current-user-principal')) ??
+      (await principalAt(wellKnownOf(account)).catch(() => null)) ??
+      (await principalAt(await redirectOf(account))) ??
+      (await principalAt(start)) ??
       start
     const home = (await follow(principal, 'c:calendar-home-set')) ?? principal
     const properties = ['d:displayname', 'd:resourcetype', 'cs:getctag', 'ic:calendar-color']
@@ -68,8 +70,22 @@ export async function discoverCalendars(account: CalDAVCredentials): Promise<Cal
       calendars: calendarsOf(parseXml(listing.body), href => checkedAddress(account, href, home)),
     }
   } catch (error) {
-    return { success: false, calendars: [], error: errorMessage(error) }
+    const mayWorkLater = error instanceof CalDAVFailure && error.transient
+    return { success: false, calendars: [], error: errorMessage(error), mayWorkLater }
   }
+}
+
+const wellKnownOf = (account: CalDAVCredentials) =>
+  checkedAddress(account, `${calDAVBaseUrl(account.serverUrl)}/.well-known/caldav`)
+
+/** Many servers have their calendars below a path that only this redirect tells. The password goes to no other server. */
+async function redirectOf(account: CalDAVCredentials): Promise<URL | null> {
+  const wellKnown = wellKnownOf(account)
+  const answer = await propfind(account, wellKnown, ['d:current-user-principal']).catch(() => null)
+  const named = URL.parse(answer?.headers.location ?? '', wellKnown.href)
+  const isSameServer = Boolean(answer?.headers.location) && named?.hostname === wellKnown.hostname
+  // Behind a proxy some servers name themselves by http, so only the path counts.
+  return isSameServer ? new URL(named!.pathname, wellKnown) : null
 }
 
 /** Throws for a refused sign-in, and for an answer that was cut: half a list is not the list. */
