@@ -8,6 +8,7 @@ import { asBuffer } from '#main/mime/raw/MimeRaw.ts'
 import { learnAutocryptKey } from '#main/openpgp/autocrypt/AutocryptPeerIngest.ts'
 import { syncKeyImportHold } from '#main/openpgp/autocrypt/holds.ts'
 import { autoImportedKeyPayload, storePublicKeysFromMail } from '#main/openpgp/keys/arrivingKeys.ts'
+import { separateKeys } from '#main/openpgp/keys/PGPManager.ts'
 import {
   extractArmoredPublicKeyBlocks,
   extractPublicKeyCandidates,
@@ -88,6 +89,9 @@ async function keyBlocksOf(parsed: KeyImportSource): Promise<Set<string>> {
     })
     blocks.push(...candidates.publicArmored)
   }
-  const found = blocks.length > 0 ? blocks : [parsed.text, parsed.html].flatMap(extractArmoredPublicKeyBlocks)
-  return new Set(found.slice(0, MAX_KEYS))
+  if (blocks.length === 0) {
+    const inText = [parsed.text, parsed.html].flatMap(extractArmoredPublicKeyBlocks).slice(0, MAX_KEYS)
+    blocks.push(...(await Promise.all(inText.map(separateKeys))).flat())
+  }
+  return new Set(blocks.slice(0, MAX_KEYS))
 }

@@ -99,6 +99,23 @@ test('an own key that was renewed or revoked in another program is so here, once
   assert.deepEqual(await bring(), [true, 'revoked', true, true])
 })
 
+test('every key of a file is taken, and of an own key its private part, whatever stands first', async () => {
+  const [own, ...others] = ['own', 'one', 'two'].map(name => gpg.createKey(`${name}@file.test`))
+  const ring = gpg.run(['--armor', '--export', own!, ...others]).text
+  const armored = `${ring}\n${gpg.privateKey(own!)}`
+  const { key } = await importKey({ armored, mail_account_id: account.id })
+  assert.deepEqual([key.is_private, key.email], [true, 'own@file.test'])
+  const stored = () =>
+    [own!, ...others].map(fingerprint => getByFingerprint(fingerprint, false)?.trust_status)
+  assert.deepEqual(stored(), ['trusted', 'trusted', 'trusted'])
+  await assert.rejects(importKey({ armored }), /already exists/)
+
+  const enclosed = ['a', 'b'].map(name => gpg.createKey(`${name}@ring.test`))
+  const file = filePart('keys.asc', Buffer.from(gpg.run(['--armor', '--export', ...enclosed]).text))
+  await receive(account, mailFrom('a@ring.test', mixed(textPart('Our keys'), file)))
+  for (const fingerprint of enclosed) assert.ok(getByFingerprint(fingerprint, false))
+})
+
 test('damaged keys are refused with an error', async () => {
   const armored = gpg.publicKey(gpg.createKey('damaged@example.org'))
   const names = Buffer.alloc(30_000, Buffer.of(0xb4, 1, 0x61))

@@ -25,6 +25,7 @@ const LARGE_EMAIL_THRESHOLD = 5 * 1024 * 1024
 const dkim = () => import('#main/authenticity/dkim/dkimSource.ts')
 const decryption = () => import('#main/decryption/mailCrypto.ts')
 const pgp = () => import('#main/decryption/pgpDecryption.ts')
+const pgpKeys = () => import('#main/openpgp/keys/PGPManager.ts')
 const smime = () => import('#main/smime/SMIMEMailProcessor.ts')
 const protectedForms = () => import('#main/sending/crypto/protectedForms.ts')
 const cacheFiles = () => import('#main/attachments/stores/AttachmentCacheFiles.ts')
@@ -36,7 +37,8 @@ type Work = (...sourceAndFacts: never[]) => unknown
 /** Whatever the functions of `messageThreads.ts` wrap, loaded with the first message that needs it. */
 const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   listDkimSignatures: dkim,
-  analyzeArmoredKey: () => import('#main/openpgp/keys/PGPManager.ts'),
+  analyzeArmoredKey: pgpKeys,
+  separateKeys: pgpKeys,
   checkDkimSignatures: dkim,
   processMailCrypto: decryption,
   tryDecryptPgpMessage: pgp,

@@ -23,6 +23,7 @@ export type ParserJob =
 export type MessageWork =
   | 'listDkimSignatures'
   | 'analyzeArmoredKey'
+  | 'separateKeys'
   | 'checkDkimSignatures'
   | 'processMailCrypto'
   | 'tryDecryptPgpMessage'

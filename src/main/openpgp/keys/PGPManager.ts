@@ -59,6 +59,28 @@ export async function keyNamesAddress(key: Key, address: string | null): Promise
   )
 }
 
+/**
+ * The keys of a text, each by itself: a file may have several blocks, and a block several keys. Of an own key, whose
+ * public part often stands before it, only the private one. What cannot be read comes back as it is.
+ */
+export const separateKeys = inThreadIf(
+  () => true,
+  'separateKeys',
+  async (text: string): Promise<string[]> => {
+    if (text.length > MAX_ARMORED_LENGTH) return [text]
+    const { readKeys } = await loadOpenPgp()
+    const blocks = text
+      .split(/(?=-----BEGIN PGP (?:PUBLIC|PRIVATE) KEY BLOCK-----)/)
+      .filter(block => block.startsWith('-----BEGIN PGP'))
+    const keys = new Map<string, Key>()
+    for (const armoredKeys of blocks) {
+      for (const key of await readKeys({ armoredKeys }).catch(() => []))
+        if (key.isPrivate() || !keys.has(fingerprintOf(key))) keys.set(fingerprintOf(key), key)
+    }
+    return blocks.length > 1 || keys.size > 1 ? [...keys.values()].map(key => key.armor()) : [text]
+  },
+)
+
 /** An expiry or a revocation that cannot be read counts as none. */
 export async function validateKey(key: Key): Promise<KeyValidation> {
   const expiry = await key.getExpirationTime().catch(() => null)

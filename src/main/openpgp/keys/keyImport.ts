@@ -1,4 +1,5 @@
 import { encryptForStorage } from '#main/database/encryption/SecureStorage.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { ImportedKey, KeyToGenerate, KeyToImport } from '../channels.ts'
@@ -6,7 +7,13 @@ import { onDecryptionKeyAdded } from '../decryptionKeys.ts'
 import { mergeKeyMaterialIntoRow, uniteKeys } from './arrivingKeys.ts'
 import { keyForPage } from './keyRecords.ts'
 import * as keys from './PGPKeyDAO.ts'
-import { analyzeArmoredKey, generateKeyPair, type KeyAnalysis, validateKey } from './PGPManager.ts'
+import {
+  analyzeArmoredKey,
+  generateKeyPair,
+  type KeyAnalysis,
+  separateKeys,
+  validateKey,
+} from './PGPManager.ts'
 import { openPrivateKey } from './sealedSecrets.ts'
 
 // Keys that the user makes or brings. There is no wait between the look for a stored row and the writes, so two
@@ -22,7 +29,24 @@ export async function generateKey(request: KeyToGenerate) {
   return { ok: true as const, privateKey: keyForPage(id), publicKey: keyForPage(twinId) }
 }
 
+class KnownKey extends Error {}
+
+/** The answer is about the own key among several, or else the first. Throws when none is taken. */
 export async function importKey(request: KeyToImport): Promise<ImportedKey> {
+  const taken: ImportedKey[] = []
+  const failures: unknown[] = []
+  for (const armored of await separateKeys(request.armored ?? ''))
+    await importOne({ ...request, armored }).then(
+      answer => taken.push(answer),
+      error => failures.push(error),
+    )
+  const answer = taken.find(({ key }) => key.is_private) ?? taken[0]
+  if (!answer) throw failures.find(error => !(error instanceof KnownKey)) ?? failures[0]
+  const problems = failures.flatMap(error => (error instanceof KnownKey ? [] : errorMessage(error)))
+  return { ...answer, warnings: [...taken.flatMap(({ warnings }) => warnings), ...problems] }
+}
+
+async function importOne(request: KeyToImport): Promise<ImportedKey> {
   const key = await analyzeArmoredKey(request.armored, request.passphrase)
   return key.privateKeyArmored ? importPrivateKey(key, request) : importPublicKey(key, request)
 }
@@ -33,7 +57,7 @@ async function importPrivateKey(key: KeyAnalysis, options: Options): Promise<Imp
   const { value, unreadable } = openPrivateKey(stored)
   if (!unreadable) {
     if (await renewOwnKey(stored.id, value, key)) return { ...imported(stored.id), merged: true }
-    throw new Error('A private key with this fingerprint already exists.')
+    throw new KnownKey('A private key with this fingerprint already exists.')
   }
   keys.update(stored.id, {
     armored_key: key.publicKeyArmored,
@@ -62,7 +86,7 @@ async function importPublicKey(key: KeyAnalysis, options: Options): Promise<Impo
   if (stored) {
     if (await mergeKeyMaterialIntoRow(stored.id, key.publicKeyArmored))
       return { ...imported(stored.id), merged: true }
-    throw new Error('A public key with this fingerprint already exists.')
+    throw new KnownKey('A public key with this fingerprint already exists.')
   }
   const own = keys.getByFingerprint(key.fingerprint, true)
   if (own) return imported(keys.ensureOwnPublicTwin(own))

@@ -1,4 +1,5 @@
 import { loadOpenPgp } from '../library.ts'
+import { separateKeys } from './PGPManager.ts'
 
 const BEGIN_PUBLIC = '-----BEGIN PGP PUBLIC KEY BLOCK-----'
 const END_PUBLIC = '-----END PGP PUBLIC KEY BLOCK-----'
@@ -31,8 +32,9 @@ export async function extractPublicKeyCandidates(
   { allowBinary = false } = {},
 ): Promise<KeyCandidates> {
   const text = data.toString()
+  const blocks = extractArmoredPublicKeyBlocks(text)
   const armored = {
-    publicArmored: extractArmoredPublicKeyBlocks(text),
+    publicArmored: (await Promise.all(blocks.map(separateKeys))).flat().slice(0, MAX_KEYS_PER_PART),
     privateCount: text.split(BEGIN_PRIVATE).length - 1,
   }
   const isArmored = armored.publicArmored.length + armored.privateCount > 0
