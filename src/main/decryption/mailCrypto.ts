@@ -6,11 +6,13 @@ import {
 } from '#main/mime/content/encryptedNotices.ts'
 import { inThread } from '#main/mime/parser/messageThreads.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
+import { findHeaderBodySeparator, topLevelContentType } from '#main/mime/raw/MimeRaw.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { verificationContextOf } from '#main/openpgp/signatures/candidateKeys.ts'
 import { checkSignedMessage, type DecryptionOptions, tryDecryptPgpMessage } from './pgpDecryption.ts'
 import { processSmime } from './smimeContent.ts'
-import { unwrapMessage, withNote } from './wrappedMessage.ts'
+import { textAsShown, unwrapMessage, withBelow, withNote } from './wrappedMessage.ts'
 
 // What OpenPGP and S/MIME make of one complete message. Every path ends here, so a mail reads the same whichever
 // way it came in.
@@ -84,13 +86,26 @@ async function processMessage(
   const result =
     (await processPgp(source, parsed, context)) ?? (await processSmime(wrapped?.entity ?? source, context))
   const columns = { ...NO_VERDICTS, ...result?.columns }
-  if (!wrapped || result?.encryption !== 'decrypted' || !result.shown) return { ...result, columns }
+  if (result?.encryption !== 'decrypted' || !result.shown) return { ...result, columns }
+  const subject = await hiddenSubject(result.innerMime, parsed.subject)
+  if (subject) result.shown = withBelow(textAsShown(subject), result.shown)
+  if (!wrapped) return { ...result, columns }
   // Nobody signed the text below the content, and S/MIME has no verdict for a part of a mail.
   if (columns.smime_status)
     Object.assign(columns, NO_VERDICTS, {
       smime_status: columns.smime_status === 'signed' ? null : 'encrypted',
     })
   return { ...result, columns, shown: withNote(result.shown, wrapped.note) }
+}
+
+/** Many programs encrypt the subject too, and put dots in its place. */
+async function hiddenSubject(entity: Buffer | undefined, shown = ''): Promise<string | undefined> {
+  // There it stands outside the signature, whose verdict is shown over the text.
+  if (/^multipart\/signed/i.test((entity && topLevelContentType(entity)) ?? '')) return undefined
+  const end = entity && findHeaderBodySeparator(entity)?.bodyStart
+  const subject = end ? (await parseMessage(entity.subarray(0, end))).subject?.trim() : undefined
+  // A mailing list adds its name to the one outside.
+  return subject && !shown.includes(subject) ? subject : undefined
 }
 
 async function processPgp(

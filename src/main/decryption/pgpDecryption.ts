@@ -33,7 +33,8 @@ import {
   type SignatureCheckResult,
   withCoverage,
 } from '#main/openpgp/signatures/PgpSignatureCheck.ts'
-import { classifySignatures, keysOf } from '#main/openpgp/signatures/PgpSignatureVerifier.ts'
+import { classifySignatures, verificationBy } from '#main/openpgp/signatures/PgpSignatureVerifier.ts'
+import { withNote } from './wrappedMessage.ts'
 
 interface PgpPayload {
   html: string | null
@@ -156,7 +157,7 @@ async function openMessage(
   const { data, signatures } = await (await loadOpenPgp()).decrypt({
     message: await readLocatedMessage(located),
     sessionKeys: [...sessionKeys],
-    verificationKeys: keysOf(candidates),
+    ...verificationBy(candidates),
     format: 'binary',
   })
   const payload = await renderPgpPayload(data, located)
@@ -164,7 +165,10 @@ async function openMessage(
     (await classifySignatures(signatures, candidates, context.senderAddress)) ??
     (payload.entity && (await checkPgpMimeSigned(payload.entity.bytes, context))?.verdict)
   const signature = verdict
-    ? withCoverage(verdict, { attachments: hasFilesOutside, partial: located.hasNote })
+    ? withCoverage(verdict, {
+        attachments: hasFilesOutside,
+        partial: located.hasNote || Boolean(located.textBelow),
+      })
     : null
   return { status: 'decrypted', ...payload, signature, sessionKeys }
 }
@@ -187,8 +191,16 @@ async function shownBySignature(
   return check.kind === 'armored' && check.literal ? renderPgpPayload(check.literal, check.located) : null
 }
 
-/** What decrypted or signed bytes show. They are parsed alone: nothing of the mail around them gets in. */
+/** What decrypted or signed bytes show, and below it what the sender wrote behind them. */
 async function renderPgpPayload(data: Uint8Array, located: LocatedPgpMessage): Promise<PgpPayload> {
+  const payload = await readPgpPayload(data, located)
+  if (!located.textBelow) return payload
+  const { html, text } = withNote(payload, located.textBelow)
+  return { ...payload, html, text: text ?? '' }
+}
+
+/** They are parsed alone: nothing of the mail around them gets in. */
+async function readPgpPayload(data: Uint8Array, located: LocatedPgpMessage): Promise<PgpPayload> {
   const bytes = asBuffer(data)
   if (located.kind === 'inline' && !looksLikeMimeEntity(bytes)) {
     const text = decodePgpPlaintext(bytes, located.charset)

@@ -241,6 +241,48 @@ test('a mail never looks more trustworthy than it is', async () => {
     assert.equal(verdictOf(await receive(account, mailFrom(from, content))), expected, name)
 })
 
+test('a good signature is no forged one because its key is old, its boundary odd or its sender’s clock ahead', async () => {
+  const account = await world.addAccount()
+  const ahead = new Date(Date.now() + 600_000).toISOString().replace(/[-:]|\.\d+Z/g, '')
+  const rsa = { algorithms: ['rsa1024', 'rsa1024'] as [string, string] }
+  const archived = await trustedSigner('archived@old.test', { ...rsa, expired: true })
+  const dsa = await trustedSigner('dsa@old.test', { algorithms: ['dsa2048', 'elg2048'] })
+  const sha1 = ['--digest-algo', 'SHA1']
+  const cases: [string, string, string][] = [
+    ['dsa@old.test', gpg.signed(textPart('Hi'), dsa), 'valid'],
+    [
+      'archived@old.test',
+      gpg.signed(textPart('Hi'), archived, [...WHILE_EXPIRED_KEYS_LASTED, ...sha1]),
+      'valid key-expired',
+    ],
+    [BOB, gpg.signed(textPart('Hi'), signerBob, sha1), 'error'],
+    [BOB, gpg.signed(textPart('Hi'), signerBob, ['--faked-system-time', ahead]), 'valid'],
+    [BOB, gpg.signed(textPart('Hi'), signerBob).replaceAll(/(?<="|--)sig/g, 'a sig'), 'valid'],
+  ]
+  for (const [from, content, expected] of cases)
+    assert.equal(verdictOf(await receive(account, mailFrom(from, content))), expected)
+})
+
+test('nothing that is readable of an encrypted mail is left out: subject, page, and text below', async () => {
+  const { account, fingerprint: me } = await accountWithKey()
+  const inline = crlf(gpg.run(['-u', BOB, '-r', me, '--armor', '--sign', '--encrypt'], 'SECRET\n').text)
+  const page = textPart(`<div>${inline.replaceAll('\r\n', '</div>\r\n<div>')}</div>`, 'text/html')
+  const hidden = gpg.encrypted(
+    textPart('SECRET').replace('\r\n', '\r\nSubject: =?utf-8?Q?F=C3=BCr_dich?=\r\n'),
+    me,
+  )
+  const cases: [string, string, RegExp][] = [
+    [textPart(`${inline}\r\nMeet me at noon`), 'valid partial', /^SECRET<br>.*Meet me at noon/],
+    [page, 'valid', /^SECRET<br>/],
+    [hidden, '', /^Für dich<br>.*SECRET/],
+  ]
+  for (const [content, verdict, body] of cases) {
+    const row = await receive(account, mailFrom(BOB, content, '...'))
+    assert.equal(verdictOf(row), verdict)
+    assert.match(row.mail_body, body)
+  }
+})
+
 test('a signed text that is too long to be shown whole is checked, and its beginning shows without armor', async () => {
   const account = await world.addAccount()
   const clear = gpg.run(['-u', BOB, '--clearsign'], `Pay 100\n${'One more line\n'.repeat(30_000)}`).text

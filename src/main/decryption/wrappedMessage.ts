@@ -34,14 +34,19 @@ function noteOf(source: Buffer, part: SourcePart): string {
   return type === 'text/html' ? mailBodySearchText(text) : text
 }
 
-/** The note was never encrypted: as bare text it can take nothing out of the content above it. */
-export function withNote(
-  shown: { html: string | null; text: string | null },
-  note: string,
-): { html: string | null; text: string | null } {
-  const asHtml = plainTextToHtml(note, { flowed: false })
+interface Shown {
+  html: string | null
+  text: string | null
+}
+
+export const textAsShown = (text: string): Shown => ({ html: plainTextToHtml(text, { flowed: false }), text })
+
+export function withBelow(shown: Shown, below: Shown): Shown {
   return {
-    html: [shown.html, asHtml].filter(Boolean).join(PART_MARK) || null,
-    text: [shown.text, note].filter(Boolean).join('\n') || null,
+    html: [shown.html, below.html].filter(Boolean).join(PART_MARK) || null,
+    text: [shown.text, below.text].filter(Boolean).join('\n') || null,
   }
 }
+
+/** The note was never encrypted: as bare text it can take nothing out of the content above it. */
+export const withNote = (shown: Shown, note: string) => withBelow(shown, textAsShown(note))

@@ -30,6 +30,8 @@ export interface LocatedPgpMessage {
   isWholeMail: boolean
   /** A text was added below it, and nothing else. */
   hasNote?: boolean
+  /** What stands below the armor in the same text. */
+  textBelow?: string
 }
 
 export async function locatePgpMessage(
@@ -63,14 +65,16 @@ export async function locatePgpMessage(
   )
   const text = textPart ? extractMimePart(raw, textPart.partId)?.toString('latin1') : parsedText
   const block = openingArmoredMessage(text)
-  return (
-    block && {
-      kind: 'inline',
-      content: block.armored,
-      charset: textPart?.charset ?? null,
-      isWholeMail: false,
-    }
-  )
+  if (!block) return null
+  const charset = textPart?.charset ?? null
+  const below = textPart ? decodePgpPlaintext(Buffer.from(block.after, 'latin1'), charset) : block.after
+  return {
+    kind: 'inline',
+    content: block.armored,
+    charset,
+    isWholeMail: false,
+    textBelow: below.trim(),
+  }
 }
 
 const isWrapped = (parts: readonly MimePart[]) => wrappedEnvelope(toImapflowBodyStructure(parts)) !== null

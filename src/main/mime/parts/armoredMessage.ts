@@ -1,3 +1,5 @@
+import { textOfHtml } from '../text/mailSearchText.ts'
+
 interface ArmoredMessageBlock {
   armored: string
   before: string
@@ -23,4 +25,20 @@ export function openingArmoredMessage(text: string | null | undefined): ArmoredM
 /** Also for a long text, which is cut before the end of its block. */
 export function beginsArmored(text: string | null | undefined): boolean {
   return /^\s*-----BEGIN PGP MESSAGE-----/.test(text ?? '')
+}
+
+/**
+ * The text of a page that holds an OpenPGP message, for a mail that has no other; null for any other page. Its lines are
+ * those that the reader sees, so the empty ones that separate the armor from its header are lost among others.
+ */
+export function textWithArmor(html: string | null): string | null {
+  if (!html?.includes('-----BEGIN PGP MESSAGE-----')) return null
+  const lines = textOfHtml(html)
+    .split(/\r?\n/)
+    .map(line => line.trim())
+  const block = findArmoredMessageBlock(lines.join('\n'))
+  if (!block) return null
+  const armor = block.armored.split('\n').filter(Boolean)
+  const dataStart = armor.findIndex((line, index) => index > 0 && !line.includes(': '))
+  return block.before + armor.toSpliced(dataStart, 0, '').join('\n') + block.after
 }

@@ -4,6 +4,7 @@ import { withoutCidsMarkers } from '../EmbeddedCidImages.ts'
 import { pictureIdOf } from '../raw/RawMimeWalk.ts'
 import { plainTextToHtml, unflowText } from '../shared/PlainTextToHtml.ts'
 import { PART_MARK, withoutPartMarks } from '../shared/partMark.ts'
+import { textWithArmor } from './armoredMessage.ts'
 import { unwrapInlineSignedText, withClosedSignedBlock } from './inlineSignedText.ts'
 import { leavesOf, MAX_SHOWN_BYTES, type MessagePart, shownBytesOf } from './partRoles.ts'
 
@@ -61,7 +62,8 @@ export function contentOf(root: MessagePart, bytes: ReadonlyMap<string, Uint8Arr
     const contents = part.parts.map(read)
     return part.type === 'multipart/alternative' ? bestOf(contents) : joined(contents)
   }
-  return read(root)
+  const { html, text } = read(root)
+  return { html, text: text ?? textWithArmor(html) }
 }
 
 /** The ids of the pictures that came with an address of their own. */

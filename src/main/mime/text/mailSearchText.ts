@@ -11,11 +11,14 @@ const INVISIBLE_ELEMENT_NAMES = ['style', 'script', 'head', 'title', 'xml']
 const PGP_BLOCKS = ['MESSAGE', 'SIGNATURE', 'PUBLIC KEY BLOCK', 'PRIVATE KEY BLOCK']
 const SIGNED_MESSAGE_HEADER = /-----BEGIN PGP SIGNED MESSAGE-----[^\S\n]*\n(?:Hash:[^\n]*\n)?/g
 
+export function textOfHtml(html: string): string {
+  return decodeHTML(withoutTags(replaceImagesByAlt(withoutInvisibleElements(cutOut(html, '<!--', '-->')))))
+}
+
 /** '' for a marker, and for a body that says only that the mail stayed encrypted. */
 export function mailBodySearchText(body: unknown): string {
   if (typeof body !== 'string' || isPlaceholderBody(body) || isEncryptedNoticeBody(body)) return ''
-  const html = replaceImagesByAlt(withoutInvisibleElements(cutOut(body, '<!--', '-->')))
-  let text = decodeHTML(withoutTags(html))
+  let text = textOfHtml(body)
   for (const kind of PGP_BLOCKS) {
     text = cutOut(text, `-----BEGIN PGP ${kind}-----`, `-----END PGP ${kind}-----`)
   }

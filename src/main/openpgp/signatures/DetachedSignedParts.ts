@@ -70,9 +70,11 @@ function soleBoundary(root: SourcePart, header: string): string | SplitFailure {
   const names = Array.from(type.matchAll(/;\s*([\w.-]+)\s*=/g), ([, name]) => name!.toLowerCase())
   if (!PLAIN_CONTENT_TYPE.test(type) || new Set(names).size < names.length)
     return unsigned('a Content-Type that can be read in more than one way')
-  // Blanks may be a line's folding, and some readers decode words.
-  return /^(?!.*=\?)[!-~]+$/.test(params.boundary)
-    ? params.boundary
+  const { boundary } = params
+  // A blank may be a line's folding, which readers undo in different ways, and some of them decode words.
+  const isPlain = !boundary.includes(' ') || header.includes(`"${boundary}"`)
+  return isPlain && /^(?!.*=\?)[ -~]*[!-~]$/.test(boundary)
+    ? boundary
     : malformed('boundary is not a valid one')
 }
 

@@ -53,7 +53,10 @@ export async function checkSourceSignature(
   const { verdict, data } = await verifySignedMessage(message, context)
   return {
     kind: 'armored',
-    verdict: withCoverage(verdict, { attachments: hasFilesBeside(located, parsed) }),
+    verdict: withCoverage(verdict, {
+      attachments: hasFilesBeside(located, parsed),
+      partial: Boolean(located.textBelow),
+    }),
     literal: data,
     located,
   }

@@ -1,4 +1,4 @@
-import type { Key, Message, VerifyMessageResult } from 'openpgp'
+import type { Key, Message, Signature, VerifyMessageResult } from 'openpgp'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { fingerprintOf, hexKeyId, keyNamesAddress, validateKey } from '../keys/PGPManager.ts'
 import { loadOpenPgp } from '../library.ts'
@@ -19,13 +19,21 @@ import {
 
 /** Each one costs a pass over the whole content, and the sender chooses how many there are. */
 const MAX_SIGNATURES = 16
+/** Since then, whoever has a text signed with SHA-1 can have made another one that the signature fits as well. */
+const SHA1_WAS_BROKEN = new Date('2020-01-05')
+/** How the library refuses what can be forged. */
+const TOO_WEAK = /^insecure|too weak/i
+/** The sender's clock may be ahead. */
+const CLOCK_TOLERANCE_MS = 86_400_000
 
 type SignatureEntry = VerifyMessageResult['signatures'][number]
 
-export const keysOf = (candidates: readonly VerificationCandidate[]) =>
-  candidates.map(({ key }) => key.toPublic())
+export const verificationBy = (candidates: readonly VerificationCandidate[]) => ({
+  verificationKeys: candidates.map(({ key }) => key.toPublic()),
+  date: new Date(Date.now() + CLOCK_TOLERANCE_MS),
+})
 
-/** The best verdict; null without a signature. The entries must come from a verification with `keysOf(candidates)`. */
+/** The best verdict; null without a signature. The entries must come from a verification `verificationBy` the candidates. */
 export async function classifySignatures(
   entries: readonly SignatureEntry[],
   candidates: readonly VerificationCandidate[],
@@ -38,7 +46,7 @@ export async function classifySignatures(
 }
 
 async function classifyOne(
-  { keyID, verified }: SignatureEntry,
+  { keyID, verified, signature }: SignatureEntry,
   candidates: readonly VerificationCandidate[],
   sender: string | null,
 ): Promise<PgpSignatureVerdict> {
@@ -48,6 +56,8 @@ async function classifyOne(
   if (!signer) return { state: 'unknown-key', signedBy: hexKeyId(keyID), reasons: [] }
   const { key, trust } = signer
   const signedBy = fingerprintOf(key)
+  if (TOO_WEAK.test(failure ?? '') || (failure === null && (await isSha1OfToday(await signature))))
+    return { state: 'error', signedBy, reasons: [] }
   if (failure !== null) return { state: 'invalid', signedBy, reasons: [reasonOfFailure(failure)] }
 
   const notes = await notesOn(key)
@@ -57,6 +67,13 @@ async function classifyOne(
   if (trust === 'own' || trust === 'trusted') return { state: 'valid', signedBy, reasons: notes }
   const reason = trust === 'same-mail' ? 'key-from-this-mail' : 'key-unconfirmed'
   return { state: 'valid-unconfirmed', signedBy, reasons: [reason, ...notes] }
+}
+
+async function isSha1OfToday({ packets }: Signature): Promise<boolean> {
+  const { sha1 } = (await loadOpenPgp()).enums.hash
+  return packets.some(
+    ({ hashAlgorithm, created }) => hashAlgorithm === sha1 && created !== null && created > SHA1_WAS_BROKEN,
+  )
 }
 
 function reasonOfFailure(text: string): SignatureReason {
@@ -92,7 +109,7 @@ export async function verifyDetached(
     const { signatures } = await openpgp.verify({
       message,
       signature,
-      verificationKeys: keysOf(candidates),
+      ...verificationBy(candidates),
       format: 'binary',
     })
     return (await classifySignatures(signatures, candidates, context.senderAddress)) ?? unreadable([])
@@ -113,7 +130,7 @@ export async function verifySignedMessage(
     if (issuers.length > MAX_SIGNATURES) throw new Error('Too many signatures')
     const { signatures, data } = await (await loadOpenPgp()).verify({
       message,
-      verificationKeys: keysOf(candidates),
+      ...verificationBy(candidates),
       format: 'binary',
     })
     return {

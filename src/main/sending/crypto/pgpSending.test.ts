@@ -94,6 +94,17 @@ for (const key of [{}, { keyType: 'rsa', rsaBits: 2048 }] satisfies Partial<KeyT
   })
 }
 
+test('keys of kinds that nobody makes any more still sign and encrypt', async t => {
+  const account = await addSendingAccount(world, t)
+  const own = gpg.createKey(account.user, { algorithms: ['dsa2048', 'elg2048'] })
+  await importKey({ armored: gpg.privateKey(own), mail_account_id: account.id })
+  await knownRecipient('old@example.org', { algorithms: ['rsa1024', 'rsa1024'] })
+  const pgpOptions = cryptoOptions({ encrypt: true, sign: true })
+  assert.ok((await sendSMTPMail(account.mail({ to: ['old@example.org'], pgpOptions }))).ok)
+  const { status } = gpg.run(['--decrypt'], account.smtp.received.at(-1)!.raw)
+  assert.deepEqual([status.match(/ENC_TO/g)!.length, status.includes(`VALIDSIG ${own}`)], [2, true])
+})
+
 test('the Sent copy and a draft are encrypted and can be read again; Bcc is neither named nor gossiped, nor its key', async t => {
   const account = await sender(t)
   const fields = { cc: ['carol@example.org'], bcc: ['hidden@example.org'], mail_body: '<p>Plain words</p>' }
