@@ -1,9 +1,16 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { basename, extname, sep } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import { imageFormatFromBytes } from '#main/attachments/pictures/ImageFormat.ts'
+import { readBoundedFileSync } from '#main/foundation/boundedFile.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
+import { orElse } from './detection/fileProbes.ts'
 
 const PASSWORD_STORE = /^(logins(-backup)?\.json|key\d*\.db|signons.*|passwordstorerc|.*\.(kwl|keyring))$/i
+
+const PICTURE = /(<img\s(?:[^<>]*?\s)?src\s*=\s*["'])([^<>"']+)(["'])/gi
+const MAX_PICTURE_BYTES = 2 * 1024 * 1024
 
 /** Empty for a text of white space only. */
 export function plainTextSignatureToHtml(text: string): string {
@@ -16,6 +23,31 @@ export function signatureFileKind(filePath: string): 'html' | 'image' | 'text' {
   const extension = extname(filePath).toLowerCase()
   if (/^\.html?$/.test(extension)) return 'html'
   return /^\.(png|jpe?g|gif|bmp|webp|svg|ico|tiff?)$/.test(extension) ? 'image' : 'text'
+}
+
+/**
+ * Here a signature holds its pictures in its text, and those in files elsewhere would be missing. Relative names start
+ * from `signatureFile`. Also returns the files whose picture is in the text now.
+ */
+export function withPicturesInside(html: string, signatureFile?: string): { html: string; files: string[] } {
+  const files: string[] = []
+  const inside = html.replace(PICTURE, (whole, start: string, source: string, end: string) => {
+    const picture = orElse(() => pictureAt(source, signatureFile), undefined)
+    if (!picture) return whole
+    files.push(picture.path)
+    return start + picture.dataUrl + end
+  })
+  return { html: inside, files }
+}
+
+function pictureAt(source: string, signatureFile?: string) {
+  const url = URL.parse(source.replaceAll('&amp;', '&'), signatureFile && pathToFileURL(signatureFile).href)
+  // With a host it is a file on another computer, which would be told who the user is.
+  if (url?.protocol !== 'file:' || url.host) return undefined
+  const path = fileURLToPath(url)
+  const bytes = readBoundedFileSync(path, MAX_PICTURE_BYTES)
+  const format = imageFormatFromBytes(bytes)
+  return format && { path, dataUrl: `data:${format.mime};base64,${bytes.toString('base64')}` }
 }
 
 /** A signature file may lie anywhere, but what it holds is sent to others: it must never be a store of secrets. */

@@ -150,6 +150,31 @@ test('filters, signature and outgoing server are found where a moved Thunderbird
   )
 })
 
+test('a signature brings its pictures along from their files', async () => {
+  const home = newHome()
+  const png = Buffer.from('\x89PNG\r\n\x1a\n picture', 'latin1')
+  writeFileSync(join(home, 'logo ü.png'), png)
+  writeFileSync(join(home, 'secret.png'), 'no picture')
+  const profile = writeThunderbirdProfile(home, {
+    'mail.identity.id1.htmlSigFormat': true,
+    'mail.identity.id1.htmlSigText': `Ann <img alt='' src="file://${home}/logo%20%C3%BC.png"><img src="${join(home, 'secret.png')}">`,
+    'mail.identity.id2.attach_signature': true,
+    'mail.identity.id2.sig_file-rel': '[ProfD]sign.html',
+  })
+  writeFileSync(join(profile, 'sign.html'), '<img src="sign.png"><img src="../../secret.png">')
+  writeFileSync(join(profile, 'sign.png'), png)
+  const { signatures } = await scan(profile)
+  const dataUrl = `data:image/png;base64,${png.toString('base64')}`
+  assert.partialDeepStrictEqual(signatures, [
+    {
+      contentHtml: `Ann <img alt='' src="${dataUrl}"><img src="${join(home, 'secret.png')}">`,
+      outsideFile: join(home, 'logo ü.png'),
+    },
+    { contentHtml: `<img src="${dataUrl}"><img src="../../secret.png">` },
+  ])
+  assert.equal(signatures[1]!.outsideFile, undefined)
+})
+
 test('a hostile profile leads to no password store or provider token, out of its folders or into a hang', async () => {
   const home = newHome({ 'logins.json': 'hidden', 'outside/Mail': 'From - hidden', id_rsa: 'KEY' })
   const profile = writeThunderbirdProfile(home, {

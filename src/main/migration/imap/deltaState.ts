@@ -2,6 +2,7 @@
 
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { mailboxIdentityOf } from '#main/accounts/MailboxSwitch.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
 import { moveFileSync } from '#main/foundation/moveFile.ts'
@@ -9,7 +10,7 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import type { AppendFloor } from '#main/queue/AppendLanding.ts'
 import { app } from '#platform/app.ts'
 import { namesIn } from '../detection/fileProbes.ts'
-import { mailboxOf } from './endpoints.ts'
+import { loginOf } from './endpoints.ts'
 import type {
   FailedMail,
   ImapMigrationConfig,
@@ -63,7 +64,7 @@ function fileOf({ source, destination }: Pair): string {
 
 /** Whose mail the two accounts hold; empty where that cannot be told, or the file's name tells it. */
 function mailboxesOf({ source, destination }: Pair): string[] {
-  return [source, destination].map(side => (side.mode === 'existing' ? mailboxOf(side) : ''))
+  return [source, destination].map(side => (side.mode === 'existing' ? mailboxIdentityOf(loginOf(side)) : ''))
 }
 
 /**

@@ -1,5 +1,4 @@
 import type { ImapFlow } from 'imapflow'
-import { mailboxIdentityOf } from '#main/accounts/MailboxSwitch.ts'
 import { prepareCredentials } from '#main/connections/imapClientBuilder.ts'
 import {
   describeImapError,
@@ -48,13 +47,11 @@ export function describeMigrationEndpoint({ mode, accountId, username, host }: M
   return user && server ? `${user} (${server})` : user || server || (accountId ? `#${accountId}` : '?')
 }
 
-/** Whose mail a side holds, whichever way it is named. Empty when that cannot be told. */
-export function mailboxOf({ mode, accountId, host, username }: MigrationEndpoint): string {
-  return mailboxIdentityOf(
-    mode === 'existing' && accountId
-      ? getCredentialRowForMailAccount(accountId)
-      : { incoming_server: host, incoming_username: username },
-  )
+/** The same for an account of the app and for one that was typed in. */
+export function loginOf({ mode, accountId, host, port, username }: MigrationEndpoint) {
+  return mode === 'existing' && accountId
+    ? getCredentialRowForMailAccount(accountId)
+    : { incoming_server: host, incoming_port: port, incoming_username: username }
 }
 
 async function credentialsOf(endpoint: MigrationEndpoint): Promise<Partial<MailAccountCredentials>> {

@@ -257,7 +257,11 @@ test('mails whose copies were deleted with their folder do not pass for copied',
 test('no folder is copied into itself, also when the account is typed in on the other side', async () => {
   const { from, config } = await pair(1)
   const folderMappings = [{ ...config.folderMappings[0]!, destinationPath: 'INBOX' }]
-  const destination = { ...config.destination, host: '127.0.0.1', username: from.user.toUpperCase() }
+  const destination = {
+    ...config.destination,
+    port: from.proxy.port,
+    username: from.user.toUpperCase(),
+  }
   assert.partialDeepStrictEqual(
     requests['imap-migrate:start'](event, { ...config, destination, folderMappings }),
     { ok: false, error: 'A folder can’t be copied into itself. Choose another destination.' },

@@ -1,6 +1,7 @@
 // One server migration runs at a time. The last one is remembered until the app ends, with the passwords that were
 // typed for it, so that a wizard that opens again can go on without ever being handed them.
 
+import { mailboxIdentityOf } from '#main/accounts/MailboxSwitch.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
@@ -9,7 +10,7 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import type { MigrationStart } from '../channels.ts'
 import { activeMigration, migrationDebts, setActiveMigration } from './activeMigration.ts'
 import { failedMailsFor, loadDeltaState, pendingFailedCount } from './deltaState.ts'
-import { mailboxOf, validateConnection } from './endpoints.ts'
+import { loginOf, validateConnection } from './endpoints.ts'
 import type {
   ImapMigrationConfig,
   ImapMigrationResult,
@@ -18,6 +19,8 @@ import type {
 } from './imapModel.ts'
 import { MigrationSession } from './MigrationSession.ts'
 import { runMigration } from './runMigration.ts'
+
+const USUAL_PORTS = new Set([143, 993])
 
 let lastSession: { config: ImapMigrationConfig; result: ImapMigrationResult | null } | null = null
 /** A run waits for the cancelled one before it, whose state it must find saved. */
@@ -99,16 +102,20 @@ function startMigration(
   }
 }
 
-/** One side can be an account of the app, and the other the same mailbox typed in. */
 function copiesIntoItself({ source, destination, folderMappings }: ImapMigrationConfig): boolean {
-  const mailbox = mailboxOf(source)
   return (
-    mailbox !== '' &&
-    mailbox === mailboxOf(destination) &&
+    isSameMailbox(loginOf(source), loginOf(destination)) &&
     folderMappings.some(
       ({ enabled, sourcePath, destinationPath }) => enabled && sourcePath === destinationPath,
     )
   )
+}
+
+/** At an unusual port there can be another server, such as the bridge to a provider. */
+function isSameMailbox(...sides: [ReturnType<typeof loginOf>, ReturnType<typeof loginOf>]): boolean {
+  const [identity, other] = sides.map(mailboxIdentityOf)
+  const ports = new Set(sides.map(side => Number(side?.incoming_port)))
+  return Boolean(identity) && identity === other && (ports.size === 1 || ports.isSubsetOf(USUAL_PORTS))
 }
 
 /** From the saved state, not from the list of errors, which is bounded and knows one run only. */

@@ -8,6 +8,7 @@ import {
   isPasswordStore,
   plainTextSignatureToHtml,
   signatureFileKind,
+  withPicturesInside,
 } from '../SignatureText.ts'
 import type { ClientId } from '../shared/clients.ts'
 import { getIdentities, type PrefRecord, type Prefs, pathFromProfile, prefText } from './PrefsJsParser.ts'
@@ -38,12 +39,17 @@ export function parseSignatures(
       })
     }
     const signsWithFile = identity.attach_signature === true
-    const text = prefText(identity.htmlSigText)
+    const written = prefText(identity.htmlSigText)
+    const text =
+      identity.htmlSigFormat === true
+        ? withPicturesInside(written)
+        : { html: plainTextSignatureToHtml(written), files: [] }
     offer(
       `thunderbird-sig-${identityId}`,
       email || prefText(identity.fullName).trim() || fallbackSignatureName(identityId.slice('id'.length)),
-      identity.htmlSigFormat === true ? text : plainTextSignatureToHtml(text),
+      text.html,
       !signsWithFile,
+      firstOutside(profilePath, text.files),
     )
     const file = orElse(() => readSignatureFile(signatureFileOf(profilePath, identity)), undefined)
     if (file)
@@ -52,11 +58,14 @@ export function parseSignatures(
         email ? `${email} (${file.name})` : file.name,
         file.html,
         signsWithFile,
-        fileOutside(profilePath, file.path),
+        firstOutside(profilePath, [file.path, ...file.files]),
       )
   }
   return [...byContent.values()]
 }
+
+const firstOutside = (profilePath: string, files: string[]) =>
+  files.map(file => fileOutside(profilePath, file)).find(({ outsideFile }) => outsideFile)
 
 /** A profile that was moved keeps the whole path of the old place. */
 function signatureFileOf(profilePath: string, identity: PrefRecord): string {
@@ -70,5 +79,9 @@ function readSignatureFile(path: string) {
   const [name, kind] = [basename(path), signatureFileKind(path)]
   if (!path.trim() || kind === 'image' || isPasswordStore(path)) return undefined
   const content = readBoundedText(path, SIGNATURE_MAX_BYTES)
-  return { path, name, html: kind === 'html' ? content : plainTextSignatureToHtml(content) }
+  const signature =
+    kind === 'html'
+      ? withPicturesInside(content, path)
+      : { html: plainTextSignatureToHtml(content), files: [] }
+  return { path, name, ...signature }
 }
