@@ -17,6 +17,8 @@ interface BusCall {
 export interface BusSignal {
   interface: string
   member: string
+  /** Only those whose first argument is this text. */
+  arg0?: string
 }
 
 /** A value together with its type, where a service takes values of any type. */
@@ -54,7 +56,10 @@ class DesktopBus {
       .map(([key, value]) => `${key}='${value}'`)
       .join(',')
     const take = (message: Message) => {
-      const isMeant = message.interface === signal.interface && message.member === signal.member
+      const isMeant =
+        message.interface === signal.interface &&
+        message.member === signal.member &&
+        (signal.arg0 === undefined || message.body[0] === signal.arg0)
       // A signal can come in one breath with the answer that tells what it is about.
       if (isMeant) setImmediate(listener, message.body, message.path)
     }

@@ -99,7 +99,12 @@ async function startService(t: TestContext, capabilities: string[]) {
   })
   const signal = (member: string, signature: string, body: unknown[]) =>
     service.send(Message.newSignal('/org/freedesktop/Notifications', SERVICE, member, signature, body))
-  return { desktop, shown, signal }
+  /** As after a crash of the desktop. */
+  const restart = async () => {
+    await service.releaseName(SERVICE)
+    await service.requestName(SERVICE, 0)
+  }
+  return { desktop, shown, signal, restart }
 }
 
 test('the browser shows a notification where the system would do it in the name of another program', async t => {
@@ -144,4 +149,24 @@ test('buttons and a reply come back from a service that offers them', async t =>
   signal('NotificationClosed', 'uu', [1, 2])
   await eventually(() => app.output().includes('close'), 'the end')
   assert.equal(app.output(), 'action 1\nreply Yes, gladly\nclose\n')
+})
+
+test('after a restart of the service, a reply to another program is not taken for one to a mail', async t => {
+  const { desktop, shown, signal, restart } = await startService(t, ['actions', 'inline-reply'])
+  const app = desktop.start(process.execPath, [
+    '--input-type=module-typescript',
+    '-e',
+    `import { notifications } from '${import.meta.dirname}/notifications.ts'
+    const mail = notifications.create({ title: 'Mail', replyPlaceholder: 'Answer' })
+    for (const name of ['click', 'reply', 'close']) mail.on(name, (...detail) => console.log(name, ...detail))
+    mail.show()
+    setInterval(() => {}, 1000)`,
+  ])
+  await eventually(() => shown.length === 1, `the notification\n${app.output()}`)
+  // It listens for replies before it shows anything.
+  await restart()
+  signal('NotificationReplied', 'us', [1, 'Only for you'])
+  await eventually(() => app.output() !== '', 'the end')
+  await delay(300)
+  assert.equal(app.output(), 'close\n')
 })

@@ -11,6 +11,12 @@ const SERVICE = {
   path: '/org/freedesktop/Notifications',
   interface: 'org.freedesktop.Notifications',
 }
+/** It counts from one again: its numbers then mean what other programs show, and so do the replies to them. */
+const SERVICE_REPLACED = {
+  interface: 'org.freedesktop.DBus',
+  member: 'NameOwnerChanged',
+  arg0: SERVICE.destination,
+}
 const CLICK = 'default'
 const REPLY = 'inline-reply'
 /** The service decides how long a notification stays. */
@@ -133,6 +139,11 @@ async function startListening(): Promise<string[]> {
     const notification = shown.get(id as number)
     shown.delete(id as number)
     notification?.emit('close')
+  })
+  await sessionBus.onSignal(SERVICE_REPLACED, () => {
+    const lost = [...shown.values()]
+    shown.clear()
+    for (const notification of lost) notification.emit('close')
   })
   return offered as string[]
 }
