@@ -65,7 +65,7 @@ test('the idle time starts again with every input', async t => {
   const display = await startVirtualDisplay()
   t.after(() => display.stop())
   await delay(2_100)
-  assert.ok((await power.getIdleSeconds()) >= 2)
+  assert.ok((await power.getIdleSeconds())! >= 2)
   execFileSync('xdotool', ['key', 'a'])
   assert.equal(await power.getIdleSeconds(), 0)
 })

@@ -31,10 +31,11 @@ class SystemPower extends Emitter<PowerEvents> implements Power {
     return super.on(event, listener)
   }
 
-  async getIdleSeconds(): Promise<number> {
+  async getIdleSeconds(): Promise<number | null> {
     if (!scriptedSystem()) return readIdleSeconds()
     this.#watch()
-    return this.#lastReport?.idleSeconds ?? 0
+    const report = this.#lastReport
+    return report && Date.now() - report.at < SLEEP_GAP_MS ? report.idleSeconds : null
   }
 
   #watch(): void {

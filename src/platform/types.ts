@@ -522,8 +522,8 @@ export type PowerEvents = {
 }
 
 export interface Power extends Events<PowerEvents> {
-  /** Seconds since the last input; 0 where the system does not tell. */
-  getIdleSeconds(): Promise<number>
+  /** Seconds since the last input anywhere on the computer; null where the system does not tell. */
+  getIdleSeconds(): Promise<number | null>
 }
 
 export interface Clipboard {

@@ -194,8 +194,5 @@ async function lockWhenIdle(): Promise<void> {
 
 /** Where the system doesn't tell how long the user has been away, only this app's windows count. */
 async function idleSeconds(): Promise<number> {
-  const isWayland = process.env.XDG_SESSION_TYPE === 'wayland' || Boolean(process.env.WAYLAND_DISPLAY)
-  return process.platform === 'linux' && !isWayland
-    ? power.getIdleSeconds()
-    : Math.floor((performance.now() - lastAppActivity) / 1000)
+  return (await power.getIdleSeconds()) ?? Math.floor((performance.now() - lastAppActivity) / 1000)
 }

@@ -24,14 +24,12 @@ test('the timeout is kept within an hour', () => {
   }
 })
 
-test('the app locks by itself only when it may', { skip: process.platform !== 'linux' }, async () => {
-  delete process.env.WAYLAND_DISPLAY
-  delete process.env.XDG_SESSION_TYPE
+test('the app locks by itself only when it may', async () => {
   mock.method(console, 'info', () => {})
   mock.timers.enable({ apis: ['setInterval'] })
   const system = new Map<string, () => void>()
   mock.method(power, 'on', (event: string, listener: () => void) => void system.set(event, listener))
-  let idleSeconds = 0
+  let idleSeconds: number | null = 0
   mock.method(power, 'getIdleSeconds', async () => idleSeconds)
   const check = async () => {
     mock.timers.tick(15_000)
@@ -50,6 +48,13 @@ test('the app locks by itself only when it may', { skip: process.platform !== 'l
   assert.equal(await check(), false)
   idleSeconds = 120
   assert.equal(await check(), true)
+  unlockApp()
+  idleSeconds = null
+  assert.equal(await check(), false)
+  const now = performance.now()
+  const clock = mock.method(performance, 'now', () => now + 121_000)
+  assert.equal(await check(), true, 'a system that does not tell')
+  clock.mock.restore()
   for (const event of ['lock-screen', 'suspend']) {
     unlockApp()
     system.get(event)!()

@@ -1,16 +1,16 @@
 import { isX11 } from './x11Windows.ts'
 
 /**
- * Seconds since the last input anywhere on the display; 0 without an X server, and under
+ * Seconds since the last input anywhere on the display; null without an X server, and under
  * Wayland, where a program sees no input but its own.
  */
-export async function readIdleSeconds(): Promise<number> {
-  if (!isX11()) return 0
+export async function readIdleSeconds(): Promise<number | null> {
+  if (!isX11() || process.env.XDG_SESSION_TYPE === 'wayland') return null
   try {
     return Math.floor((await askScreenSaver()) / 1000)
   } catch (error) {
     console.warn('The idle time is not known:', (error as Error).message)
-    return 0
+    return null
   }
 }
 
