@@ -495,6 +495,10 @@ for (const wasUpBefore of [false, true]) {
         [await subjectsOnServer(account), account.rows('Drafts').map(row => row.subject)],
         [expected, expected],
       )
+
+      holdRestoredQueues(db)
+      await account.sync()
+      assert.equal(account.rows('Drafts').length, expected.length)
     })
   }
 }

@@ -126,7 +126,8 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
   // What earlier uploads may have left without an answer goes once the new copy is up.
   const earlier = pendingDraftAppends(db, target.accountId, target.mailboxPath, draft.messageId)
   if (await wasContinuedElsewhere(client, upload, earlier)) {
-    giveWay(upload)
+    // A window that shows the draft may still be written in.
+    if (!draftWindowFor(draft.pid)) giveWay(upload)
     return false
   }
 
@@ -183,7 +184,7 @@ async function wasContinuedElsewhere(
     previous.uid === 0 &&
     previous.identity === draft.messageId &&
     carried === computeDraftAppendFingerprint(draft)
-  if (!(isFirst || isUntouchedSinceRestore(draft.pid)) || draftWindowFor(draft.pid)) return false
+  if (!isFirst && !isUntouchedSinceRestore(draft.pid)) return false
   const copies = await findDraftUids(client, draft.messageId)
   const hasOlder = copies.includes(previous.uid) || (await findOwnCopies(client, earlier)).length > 0
   return copies.length > 0 && !hasOlder
