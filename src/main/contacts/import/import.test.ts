@@ -98,7 +98,7 @@ const LAYOUTS = [
   [
     'hubspot',
     'csv',
-    'First Name,Email,Company Name,Website\nAda,ada@a.org,Mill,a.org; t.me/ada_b',
+    'sep=,\r\nFirst Name,Email,Company Name,Website\nAda,ada@a.org,Mill,a.org; t.me/ada_b',
     'Ada|Mill|||||ada@a.org|website=a.org,telegram=@ada_b',
   ],
   ['pipedrive', 'csv', 'Name,Email — Work,Phone — Home\nAda,ada@a.org,3', 'Ada|||||3|ada@a.org|'],
@@ -132,6 +132,12 @@ for (const [layout, extension, text, expected] of LAYOUTS) {
     assert.deepEqual([detectedFormat, totalRows, ada()], [layout, 1, expected])
   })
 }
+
+test('a card that was folded inside a character keeps its text', async () => {
+  const folded = `BEGIN:VCARD\r\nFN:${'B\xc3\r\n \xbcron '.repeat(9_000)}\r\nEMAIL:ada@a.org\r\nEND:VCARD\r\n`
+  await importFile(fileOf('folded.vcf', folded, 'latin1'))
+  assert.ok(getContactByEmail('ada@a.org')!.name === 'Büron '.repeat(9_000).trim())
+})
 
 test('a name is joined from its parts, and never said twice', () => {
   const cases: [SourceRow, string][] = [

@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { Readable } from 'node:stream'
+import { StringDecoder } from 'node:string_decoder'
 import iconv from 'iconv-lite'
 import { readStart } from '#main/foundation/boundedFile.ts'
 import type { SourceRow } from '../channels.ts'
@@ -19,8 +20,20 @@ const SYSTEM_GROUPS = ['mycontacts', 'starred']
 /** The text in pieces of any length. */
 export async function* textOf(filePath: string): AsyncGenerator<string> {
   if (await isUtf16(filePath)) yield* createReadStream(filePath, 'utf16le')
-  else if (!(await isWindows1252(filePath))) yield* createReadStream(filePath, 'utf8')
+  else if (!(await isWindows1252(filePath))) yield* utf8TextOf(filePath)
   else for await (const bytes of createReadStream(filePath)) yield iconv.decode(bytes, 'windows-1252')
+}
+
+/** Simple programs fold the lines of a card in the middle of a character. */
+async function* utf8TextOf(filePath: string): AsyncGenerator<string> {
+  const decoder = new StringDecoder()
+  let held = ''
+  for await (const chunk of createReadStream(filePath, 'latin1')) {
+    const text = (held + chunk).replace(/\r?\n[ \t](?=[\x80-\xbf])/g, '')
+    held = text.slice(-3)
+    yield decoder.write(Buffer.from(text.slice(0, -3), 'latin1'))
+  }
+  yield decoder.end(Buffer.from(held, 'latin1'))
 }
 
 /** What Excel calls "Unicode Text". */
@@ -32,8 +45,8 @@ async function isUtf16(filePath: string): Promise<boolean> {
 async function isWindows1252(filePath: string): Promise<boolean> {
   let special = 0
   let broken = 0
-  for await (const chunk of createReadStream(filePath, 'utf8')) {
-    const found: string = chunk.replace(/[\0-\x7f]+/g, '')
+  for await (const chunk of utf8TextOf(filePath)) {
+    const found = chunk.replace(/[\0-\x7f]+/g, '')
     special += found.length
     broken += found.split('\uFFFD').length - 1
   }

@@ -7,8 +7,8 @@ const DELIMITERS = [',', ';', '\t', '|']
 const MAX_RECORD_LENGTH = 4_000_000
 /** Each row gets a field for each of them. */
 const MAX_COLUMNS = 500
-/** LinkedIn puts one above its table. */
-const NOTE = /^Notes:\s*"(?:[^"]|"")*"\s*/
+/** Above the table: a note by LinkedIn, or the delimiter, for Excel. */
+const PREFACE = /^(Notes:\s*"(?:[^"]|"")*"\s*|"?sep=.?"?\n)/i
 
 export async function* readCsvRows(filePath: string, facts: FileFacts): AsyncGenerator<SourceRow> {
   for await (const record of recordsOf(filePath)) {
@@ -29,7 +29,7 @@ async function* recordsOf(filePath: string): AsyncGenerator<string[]> {
     const text = (rest + chunk)
       .replace(/^\uFEFF+/, '')
       .replace(/\r\n|\r(?!$)/g, '\n')
-      .replace(NOTE, '')
+      .replace(PREFACE, '')
     delimiter ??= detectDelimiter(text)
     const records = parse(text, delimiter)
     records.pop()
