@@ -133,6 +133,17 @@ test('a meeting is created for the mail that is being written', async () => {
   await eventually(async () => /Kick-off.*https:\/\/meet.example\/1/s.test(await pages()), 'the link')
 })
 
+test('a ticket, to which nobody invites, asks for no answer', async () => {
+  const ticket = invitationText({ uid: 'ticket', attendee: ALICE, summary: 'Train', method: 'PUBLISH' })
+  await imap.deliver(
+    ALICE,
+    invitationMail('Your ticket', ticket.replace(/^(ORGANIZER|ATTENDEE).*\r\n/gm, '')),
+  )
+  await openMail('Your ticket')
+  await main.until(`document.querySelector('.invitation .actions')?.innerText.startsWith('Add to calendar')`)
+  await openMail('Come along')
+})
+
 test('an invitation shows the local time, and its answer reaches the calendar although the app is killed', async () => {
   await main.until(`/Aug 14, 2026.*10:00.*11:00/.test(document.querySelector('.invitation')?.innerText)`)
   await shows('Every week · Friday · 6 times')
