@@ -114,13 +114,10 @@ function boundValues({ startMs, endMs, accountId, parts, calendar }: Params): ob
   const wants = (part: StatisticsPart) => Number(parts.includes(part))
   const wantsCurrent = Number(parts.some(part => part !== 'calendar' && part !== 'firstContacts'))
   const wantsPrevious = startMs > 0 ? wants('summary') : 0
-  const previousStart = wantsPrevious ? startMs - (endMs - startMs) : startMs
   return {
-    lo: wantsCurrent || wants('firstContacts') ? previousStart : endMs,
-    hi: endMs,
     startMs,
     endMs,
-    previousStart,
+    previousStart: startMs - (endMs - startMs),
     calendarStart: calendar.startMs,
     calendarEnd: calendar.endMs,
     accountId,

@@ -52,26 +52,31 @@ export function buildOverviewSql(
   const isCounted = `${isOfUser} AND ${isInCountedFolder}`
   const ofAccount = '(@accountId IS NULL OR +m.mail_account_id = @accountId)'
   const [t, traffic] = isTrafficFilled ? ['t', 'CROSS JOIN mail_traffic t ON t.pid = m.pid'] : ['m', '']
-  const read = (condition: string) => `
-    SELECT m.mail_account_id, ifnull(m.message_id, 'pid:' || m.pid) AS message_key, m.date,
-      lower(ifnull(${t}.sender_email, '')) AS sender, lower(ifnull(${t}.first_recipient_email, '')) AS recipient,
-      CASE WHEN @wantsRecipients THEN lower(ifnull(${t}.mail_to, '') || ' ' || ifnull(${t}.mail_cc, '')) END AS to_and_cc,
-      ${t}.in_reply_to, ${t}.size,
-      CASE WHEN instr(${t}.sender_email, '@') > 0 THEN substr(${t}.sender_email, instr(${t}.sender_email, '@') + 1) END AS sender_domain,
+  const summed = `m.mail_account_id, ifnull(m.message_id, 'pid:' || m.pid) AS message_key,
+      lower(ifnull(${t}.sender_email, '')) AS sender, ${t}.size,
       +m.pid NOT IN (SELECT pid FROM mails WHERE is_seen = 0) AS is_seen,
-      +m.pid IN (SELECT pid FROM mails WHERE amount_attachments > 0) AS has_files
-    FROM mails m ${traffic} WHERE ${condition} AND ${isCounted}`
+      +m.pid IN (SELECT pid FROM mails WHERE amount_attachments > 0) AS has_files`
+  const all = `${summed}, m.date, lower(ifnull(${t}.first_recipient_email, '')) AS recipient,
+      CASE WHEN @wantsRecipients THEN lower(ifnull(${t}.mail_to, '') || ' ' || ifnull(${t}.mail_cc, '')) END AS to_and_cc,
+      ${t}.in_reply_to,
+      CASE WHEN instr(${t}.sender_email, '@') > 0 THEN substr(${t}.sender_email, instr(${t}.sender_email, '@') + 1) END AS sender_domain`
+  const read = (columns: string, condition: string) =>
+    `SELECT ${columns} FROM mails m ${traffic} WHERE ${condition} AND ${isCounted}`
 
   return `
     WITH ${OWN_ADDRESSES_CTE},
-    copies AS MATERIALIZED (${read(`${between('@lo', '@hi')} AND ${ofAccount}`)}),
-    this_period AS MATERIALIZED (${messages('copies', `@wantsCurrent AND ${between('@startMs', '@endMs')}`)}),
-    last_period AS (${messages('copies', `@wantsPrevious AND ${between('@previousStart', '@startMs')}`)}),
+    copies AS MATERIALIZED (${read(all, `(@wantsCurrent OR @wantsFirstContacts) AND ${between('@startMs', '@endMs')} AND ${ofAccount}`)}),
+    this_period AS MATERIALIZED (${messages('copies', '@wantsCurrent')}),
+    last_copies AS (${read(summed, `@wantsPrevious AND ${between('@previousStart', '@startMs')} AND ${ofAccount}`)}),
+    last_period AS (
+      SELECT *, sender IN own_addresses AS is_sent FROM (
+        SELECT min(sender) AS sender, max(is_seen) AS is_seen, max(size) AS size, max(has_files) AS has_files
+        FROM last_copies GROUP BY mail_account_id, message_key)),
     calendar AS (
       SELECT min(date) AS date FROM mails m
       WHERE @wantsCalendar AND ${between('@calendarStart', '@calendarEnd')} AND ${isOfUser} AND ${isInCountedFolder} AND ${ofAccount}
       GROUP BY mail_account_id, ifnull(message_id, 'pid:' || pid)),
-    all_copies AS (${read(`@wantsAccounts AND @accountId IS NOT NULL AND ${between('@startMs', '@endMs')}`)}),
+    all_copies AS (${read(all, `@wantsAccounts AND @accountId IS NOT NULL AND ${between('@startMs', '@endMs')}`)}),
     compared AS (
       SELECT mail_account_id, is_sent FROM this_period WHERE @accountId IS NULL
       UNION ALL SELECT mail_account_id, is_sent FROM (${messages('all_copies', '1')})),
@@ -80,7 +85,7 @@ export function buildOverviewSql(
       FROM this_period WHERE NOT is_sent),
     first_in_period AS (
       SELECT sender, min(date) AS date FROM copies
-      WHERE @wantsFirstContacts AND ${between('@startMs', '@endMs')} AND sender != '' AND sender NOT IN own_addresses
+      WHERE @wantsFirstContacts AND sender != '' AND sender NOT IN own_addresses
       GROUP BY sender)
     SELECT ${summary('this_period')} AS current, ${summary('last_period')} AS previous,
       @wantsPrevious AND EXISTS (
