@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { foldCase } from '#main/foundation/foldCase.ts'
 
@@ -42,7 +43,10 @@ export function configureConnection(conn: Connection, cacheKiB = 65536): void {
   registerSqliteFunctions(conn)
 }
 
-/** `zv_lower(text)` folds case beyond ASCII; NULL stays NULL. */
+/** `zv_lower(text)` folds case beyond ASCII; NULL stays NULL. `zv_digest(text)` is short, and another for any other text. */
 export function registerSqliteFunctions(conn: Connection): void {
   conn.function('zv_lower', { deterministic: true }, foldCase)
+  conn.function('zv_digest', { deterministic: true }, text =>
+    hash('sha256', String(text), 'base64').slice(0, 16),
+  )
 }

@@ -110,6 +110,6 @@ export interface SearchRequests extends QueryRequests, SavedRequests, OverviewRe
   'get-mails-for-mailpids': (pids: number[]) => Mail[]
   'mails:missing-pids': (pids: number[]) => number[]
   'get-all-mails-for-sender-email': (address: string, limit?: number, offset?: number) => SenderPage
-  'get-sender-conversation': (pid: number, address: string) => StoredConversation
+  'get-sender-conversation': (pid: number, address: string, knownDigests?: string[]) => StoredConversation
   'group-selection:members': (request: GroupMembersRequest) => GroupMembers
 }

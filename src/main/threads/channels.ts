@@ -11,7 +11,10 @@ export type TimelineItem =
   | { type: 'event'; timestamp: number; event: ThreadEvent }
 
 export interface StoredConversation {
-  /** Every stored copy of its messages, newest first: the JSON text of a list of what `ConversationMail` takes. */
+  /**
+   * Every stored copy of its messages, newest first: the JSON text of a list of what `ConversationMail` takes. One that
+   * the page has as it is now stands there as its place among the digests that the page named.
+   */
   mails: string
   events: ThreadEvent[]
 }
@@ -20,7 +23,7 @@ export interface ThreadRequests {
   'get-thread-for-threadid': (threadId: string) => Thread | undefined
   /** Newest first, with every folder copy of a message. Only the latest mails have their text. */
   'get-all-mails-for-threadid': (threadId: string) => Mail[]
-  'get-conversation': (pid: number) => StoredConversation
+  'get-conversation': (pid: number, knownDigests?: string[]) => StoredConversation
   /** A long text is left out, and `get-mail-text` answers it. */
   'get-open-mails': (pids: number[]) => Mail[]
   'rebuild-threads-for-account': (accountId: number) => boolean

@@ -28,27 +28,39 @@ const COMPUTED_COLUMNS: Record<string, string> = {
   tag_list: `(SELECT ${TAGS_SELECT_SQL}) AS tag_list`,
 }
 
-/** The mails that `pidsSql` selects, newest first, as one JSON text: the main thread only passes it on. */
-export async function readConversationMails(pidsSql: string, params: object): Promise<string> {
+/**
+ * The mails that `pidsSql` selects, newest first, as one JSON text: the main thread only passes it on. Of the many that
+ * a page has already, a change that reaches one of them sends that one alone.
+ */
+export async function readConversationMails(
+  pidsSql: string,
+  params: object,
+  known: readonly string[] = [],
+): Promise<string> {
   const sql = `
-    SELECT json_group_array(json_array(${CONVERSATION_COLUMNS})) AS mails FROM (
-      SELECT ${CONVERSATION_COLUMNS.map(column => COMPUTED_COLUMNS[column] ?? `m.${column}`)}
-      FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id ${NOTE_JOIN_SQL}
-      WHERE m.pid IN (${pidsSql}) ORDER BY m.date DESC, m.pid
-    )`
-  return (await dbAsync.get<{ mails: string }>(sql, [params], UI))!.mails
+    WITH known AS MATERIALIZED (SELECT value AS digest, key AS place FROM json_each(@known)),
+    stored AS MATERIALIZED (
+      SELECT *, zv_digest(json_array(${CONVERSATION_COLUMNS})) AS digest FROM (
+        SELECT ${CONVERSATION_COLUMNS.map(column => COMPUTED_COLUMNS[column] ?? `m.${column}`)}
+        FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id ${NOTE_JOIN_SQL}
+        WHERE m.pid IN (${pidsSql})))
+    SELECT json_group_array(
+      CASE WHEN place IS NULL THEN json_array(${CONVERSATION_COLUMNS}, digest) ELSE place END ORDER BY time DESC, pid
+    ) AS mails
+    FROM stored LEFT JOIN known USING (digest)`
+  return (await dbAsync.get<{ mails: string }>(sql, [{ ...params, known: JSON.stringify(known) }], UI))!.mails
 }
 
 /** The conversation of a mail, which may be all there is of it. */
-export async function readConversation(pid: number): Promise<StoredConversation> {
+export async function readConversation(pid: number, known?: readonly string[]): Promise<StoredConversation> {
   const row = prepared<{ thread_id: string | null }>(db, 'SELECT thread_id FROM mails WHERE pid = ?').get(pid)
   const threadId = row?.thread_id ?? ''
   const [mails, events] = await Promise.all([
-    readConversationMails(`SELECT @pid UNION ${pidsOfConversationSql()}`, {
-      pid,
-      threadId,
-      accountId: threadAccountId(threadId),
-    }),
+    readConversationMails(
+      `SELECT @pid UNION ${pidsOfConversationSql()}`,
+      { pid, threadId, accountId: threadAccountId(threadId) },
+      known,
+    ),
     dbAsync.all('SELECT * FROM thread_events WHERE thread_id = ? ORDER BY occurred_at, id', [threadId], UI),
   ])
   return { mails, events: groupHistoryEvents(events.map(ThreadEvent.fromDB)) }

@@ -6,8 +6,10 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
 import { buildThreadsForAccount } from './build/accountBuild.ts'
 import { shutdownThreadBuilder } from './build/threadBuilderPool.ts'
+import { readConversation } from './conversationMails.ts'
 import { threadArrivingRow } from './QuickThreading.ts'
 import { forecastThreadMailCount } from './replyLookups.ts'
+import { ConversationMail } from './shared/ConversationMail.ts'
 import { settleAccountChange, settleThreadsOf, threadsOfRows } from './ThreadAccountChange.ts'
 import { getAllMailsForThreadId, getThread } from './ThreadDAO.ts'
 import { createEvent, flushDeferredMailEvents, writeMailHistoryEvents } from './ThreadEventDAO.ts'
@@ -258,4 +260,18 @@ test('the timeline folds one move, waits for unthreaded mails and counts a react
     getAllMailsForThreadId('1:a@x').map(mail => mail.message_id),
     ['r@x', 'r@x', 'b@x', 'a@x'],
   )
+})
+
+test('a page that has a conversation gets only what has changed in it', async () => {
+  const [changed, gone, kept] = [3, 2, 1].map(date => store(`${date}@x`, { thread_id: '1:plan', date }))
+  const read = async (known: string[] = []): Promise<(unknown[] | number)[]> =>
+    JSON.parse((await readConversation(kept!, known)).mails)
+  const digests = (await read()).map(mail => new ConversationMail(mail as unknown[]).digest)
+  assert.deepEqual(await read(digests), [0, 1, 2])
+
+  db.prepare(`UPDATE mails SET flags = '["seen"]' WHERE pid = ?`).run(changed)
+  db.prepare('DELETE FROM mails WHERE pid = ?').run(gone)
+  const arrived = store('4@x', { thread_id: '1:plan', date: 4 })
+  const now = (await read(digests)).map(mail => (typeof mail === 'number' ? mail : mail[0]))
+  assert.deepEqual(now, [arrived, changed, 2])
 })

@@ -17,7 +17,7 @@ export const threadsSubsystem: Subsystem<ThreadRequests> = {
   requests: {
     'get-thread-for-threadid': (_event, threadId) => getThread(threadId),
     'get-all-mails-for-threadid': (_event, threadId) => getAllMailsForThreadId(threadId),
-    'get-conversation': (_event, pid) => readConversation(Number(pid)),
+    'get-conversation': (_event, pid, known) => readConversation(Number(pid), known),
     'get-open-mails': (_event, pids) => readOpenMails(pids),
     'rebuild-threads-for-account': (_event, accountId) =>
       guarded('rebuild-threads-for-account error:', () => rebuild(accountId), false),

@@ -20,6 +20,7 @@ export function keepUnchanged<T extends Identified>(known: readonly T[], fresh: 
 export function isSame(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true
   if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false
+  if (one instanceof Date || other instanceof Date) return one.valueOf() === other.valueOf()
   if (isIterable(one) || isIterable(other)) {
     return isIterable(one) && isIterable(other) && isSameList([...one], [...other])
   }

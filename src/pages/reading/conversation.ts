@@ -23,6 +23,8 @@ export type WholeMails = ReadonlyMap<number, Mail>
 export interface Conversation {
   /** The mail that was asked for. */
   opened: ConversationMail
+  /** All that is stored of it, shown or not. */
+  stored: ConversationMail[]
   /** Every stored copy of its messages. */
   copies: ConversationMail[]
   /** Each message once, between the events of the history, oldest first. */
@@ -36,16 +38,27 @@ export interface Conversation {
   wholeMails: WholeMails
 }
 
-/** Null when the mail is gone. With `sender` these are the latest mails exchanged with that address, whatever their subjects. */
-export async function loadConversation(pid: number, sender?: string): Promise<Conversation | null> {
+/**
+ * Null when the mail is gone. With `sender` these are the latest mails exchanged with that address, whatever their
+ * subjects. What has not changed since `before` is neither sent nor drawn again.
+ */
+export async function loadConversation(
+  pid: number,
+  sender?: string,
+  before?: Conversation | null,
+): Promise<Conversation | null> {
   const { getConversation, getSenderConversation } = window.emailAPI
+  const known = before?.opened.pid === pid ? before.stored : []
+  const digests = known.map(mail => mail.digest)
   const [{ mails, events }, openedMail] = await Promise.all([
-    sender ? getSenderConversation(pid, sender) : getConversation(pid),
+    sender ? getSenderConversation(pid, sender, digests) : getConversation(pid, digests),
     loadWholeMails([pid]),
   ])
   const pause = () => (mails.length > LONG_TEXT ? turn() : undefined)
   await pause()
-  const stored = (JSON.parse(mails) as unknown[][]).map(values => new ConversationMail(values))
+  const stored = (JSON.parse(mails) as (unknown[] | number)[]).map(mail =>
+    typeof mail === 'number' ? known[mail]! : new ConversationMail(mail),
+  )
   const opened = stored.find(copy => copy.pid === pid)
   if (!opened || openedMail.size === 0) return null
   // What was deleted is gone from the conversation, until somebody opens it from the trash.
@@ -71,6 +84,7 @@ export async function loadConversation(pid: number, sender?: string): Promise<Co
   const unread = isReadAsWhole ? latestOf(entries, mail => !mail.isSeen).filter(mail => mail !== opened) : []
   return {
     opened,
+    stored,
     copies,
     entries,
     reactions: others.filter(mail => mail.is_reaction),

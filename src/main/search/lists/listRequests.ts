@@ -19,7 +19,8 @@ export const listRequests = {
     guarded('[mails:missing-pids] failed:', () => missingMailPids(pids), []),
   'get-all-mails-for-sender-email': (_event, address, limit, offset) =>
     getAllMailsForSenderEmail(address, limit, offset),
-  'get-sender-conversation': (_event, pid, address) => readSenderConversation(Number(pid), address),
+  'get-sender-conversation': (_event, pid, address, known) =>
+    readSenderConversation(Number(pid), address, known),
   'group-selection:members'(_event, raw) {
     const request = normalizeGroupMembersRequest(raw)
     const none = { rows: [], truncated: false }

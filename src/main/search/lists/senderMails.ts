@@ -53,9 +53,14 @@ export async function getAllMailsForSenderEmail(
 }
 
 /** For the reading pane: the latest of them, and the opened one in any case. */
-export async function readSenderConversation(pid: number, address: string): Promise<StoredConversation> {
+export async function readSenderConversation(
+  pid: number,
+  address: string,
+  known?: readonly string[],
+): Promise<StoredConversation> {
   const pids = `
     SELECT @pid UNION SELECT pid FROM (
       SELECT pid FROM (${CORRESPONDENCE}) ORDER BY date DESC, pid LIMIT ${SHOWN_WITH_SENDER})`
-  return { mails: await readConversationMails(pids, { pid, address: address.toLowerCase() }), events: [] }
+  const params = { pid, address: address.toLowerCase() }
+  return { mails: await readConversationMails(pids, params, known), events: [] }
 }

@@ -36,6 +36,8 @@ export class ConversationMail {
   declare readonly mb_special_use: string | undefined
   declare readonly note: string | null
   declare readonly pinned_at: number | null
+  /** Of all its values: what changes any of them changes this. */
+  readonly digest: string
   declare private readonly time: number | null
   declare private readonly is_seen: number
   declare private readonly flags: string | null
@@ -48,6 +50,7 @@ export class ConversationMail {
       fields[column] = values[at]
     })
     fields.is_reaction = values[CONVERSATION_COLUMNS.indexOf('is_reaction')] === 1
+    this.digest = String(values[CONVERSATION_COLUMNS.length])
   }
 
   get date(): Date {
