@@ -25,8 +25,13 @@ export interface DescribedText {
 
 /** Throws when the message cannot be parsed. */
 export async function parseMessage(source: Uint8Array): Promise<ParsedMessage> {
+  const isShort = source.length <= MAX_BYTES_HERE
+  return isMainThread && isShort ? parseWithSimpleParser(source) : parseInThread(source)
+}
+
+/** Also what is short: the first message that this thread reads itself loads a large library, which holds every window. */
+export async function parseInThread(source: Uint8Array): Promise<ParsedMessage> {
   if (!isMainThread) return readMessage(asBuffer(source))
-  if (source.length <= MAX_BYTES_HERE) return parseWithSimpleParser(source)
   const parsed = await parseMailInWorker(source, 0, true)
   if (parsed.error) throw new Error(parsed.error)
   return parsed
