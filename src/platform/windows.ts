@@ -125,6 +125,8 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
           lost.reject(new GoneError('The page is gone'))
         })
         this.#attach(target, url)
+        // It had to wait for the one before.
+        if (this.#isDestroyed) this.#closeTarget()
       })
       await Promise.race([loaded, lost.promise])
       isLoaded = true

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { Emitter } from '../emitter.ts'
 import { type BrowserConnection, GoneError } from './connection.ts'
 import { type LaunchOptions, launch, NoWindowsError, type RunningBrowser } from './launch.ts'
@@ -36,6 +37,8 @@ interface Awaited {
 const OPEN_TIMEOUT_MS = 10_000
 /** Somebody may be waiting for this very window, which can open without that. */
 const PREPARE_TIMEOUT_MS = 5_000
+/** A page that hangs must not keep the next window closed. */
+const FORGET_TIMEOUT_MS = 15_000
 
 /**
  * One browser process and the pages in it. It is started when first needed, ends with
@@ -53,8 +56,8 @@ export class BrowserHost extends Emitter<HostEvents> {
   #awaited: Awaited | null = null
   /** The page that comes next out of sight. */
   #preparing: Awaited | null = null
-  /** Settles when the last page out of sight, which has its window or is lost, is no longer wanted there. */
-  #forgotten: Promise<unknown> = Promise.resolve()
+  /** Settles when the last page out of sight has its window or is lost, and is no longer wanted there. */
+  #forgotten: Promise<void> = Promise.resolve()
   /** The page that the browser opened with. Only from here it opens others that were loaded out of sight. */
   #starter: PageTarget | null = null
   /** Sessions of tabs, with the page in each that is known from there. */
@@ -117,11 +120,18 @@ export class BrowserHost extends Emitter<HostEvents> {
    * Fails when the browser refuses. The page ends with the window that it would open from.
    */
   async prepare(url: string, prepare: (target: PageTarget) => void): Promise<PageTarget> {
-    // The browser would load the last page again if both were wanted when its window opens.
+    // For the next page the browser gives up one that has no window yet, which would then open without a document.
+    const before = this.#forgotten
+    const { promise: forgotten, resolve: noteForgotten } = Promise.withResolvers<void>()
+    this.#forgotten = forgotten
+    const isLate = delay(FORGET_TIMEOUT_MS, true, { ref: false })
+    const isFree = !(await Promise.race([before.then(() => false), isLate]))
     await this.#queue
-    await this.#forgotten
-    const opener = this.#openers().find(one => one === this.#starter)
-    if (!opener || this.#preparing) throw new Error('No window can be prepared now')
+    const opener = isFree && this.#openers().find(one => one === this.#starter)
+    if (!opener) {
+      void before.then(noteForgotten)
+      throw new Error('No window can be prepared now')
+    }
     const opened = Promise.withResolvers<PageTarget>()
     this.#preparing = { prepare, opened, opener }
     const timer = setTimeout(
@@ -129,7 +139,7 @@ export class BrowserHost extends Emitter<HostEvents> {
       PREPARE_TIMEOUT_MS,
     )
     const forget = () => {
-      this.#forgotten = opener.callShell('loadAhead', url, false).catch(() => {})
+      opener.callShell('loadAhead', url, false).then(noteForgotten, noteForgotten)
     }
     opener.callShell('loadAhead', url, true).catch(opened.reject)
     try {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import type { AppWindow } from '#test/app.ts'
 import { plainMail, startDesktopApp } from '#test/desktopApp.ts'
+import { eventually } from '#test/pages/hands.ts'
 
 const PASSWORD = 'correct horse battery'
 
@@ -58,6 +59,19 @@ test('nothing of one mail is in the next window', async () => {
   assert.doesNotMatch(await next.evaluate('document.documentElement.outerHTML'), /Vault|bob@|At nine/)
   await first.close()
   assert.doesNotMatch(await textOf(await compose({ type: 'new' })), /At nine/)
+})
+
+test('windows that are opened right after each other all have their page at once', async () => {
+  await desk.app.preparedWindow()
+  await desk.main.evaluate(`void [1, 2, 3].map(() => windowAPI.openComposeMailWindow({ type: 'new' }))`)
+  const windows = () => desk.app.windows().filter(({ url }) => url.includes('compose-mail'))
+  await eventually(() => windows().length === 3, 'all three')
+  for (const window of windows()) {
+    assert.match(window.url, /prepared=/)
+    await window.until(`document.querySelector('main:not([inert])')`)
+    await window.close()
+  }
+  await desk.app.preparedWindow()
 })
 
 test('none waits behind the lock, and one does after it', async () => {
