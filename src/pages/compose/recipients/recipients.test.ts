@@ -34,7 +34,7 @@ test('a reply goes to the author, and never to the user unless nobody else is th
   for (const [from, replyTo, to, cc, expected, holder = 'me'] of [
     ['ann', '', 'ME bob', 'ann cy bob', 'ann / bob,cy'],
     ['ann', 'list', 'list', 'me', 'list / '],
-    ['ann', 'missing_mailbox@missing_domain', 'me', '', 'ann / '],
+    ['ann', 'missing_mailbox@missing_domain', 'me friends@missing_domain', 'bob', 'ann / bob'],
     ['me', 'me', 'ann bob', 'cy', 'ann,bob / cy'],
     ['me', 'customer', 'me', '', 'customer / '],
     ['me', '', 'me', '', 'me / '],

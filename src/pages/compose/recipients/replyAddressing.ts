@@ -5,6 +5,9 @@ import { withoutRepeats } from './typedAddresses.ts'
 
 type Addressed = Pick<Mail, 'mail_from' | 'mail_replyto' | 'mail_to' | 'mail_cc'>
 
+/** What servers name where the header has no address, as in "To: Friends of Bob". */
+const FILLED_IN = /@(?:missing_domain|unspecified-domain|\.missing-host-name\.)$/
+
 /**
  * Whom a reply goes to. One to the user's own mail goes to those whom that mail went to; `holderAddresses`
  * are those of the account that holds it, since the user may also write from one account to another.
@@ -20,8 +23,7 @@ export function replyAddressing(
     mail.mail_replyto,
     mail.mail_to,
     mail.mail_cc,
-  ].map(normalizeAddressEntries)
-  // Servers fill in an address for one that they cannot read, such as "missing_mailbox@missing_domain".
+  ].map(list => normalizeAddressEntries(list).filter(({ address }) => !FILLED_IN.test(address)))
   const reachable = replyTo.filter(({ address }) => isValidEmail(address))
   const author = reachable.length > 0 ? reachable : from
   const others = (entries: AddressEntry[]) => withoutRepeats(entries, ownAddresses)
