@@ -10,6 +10,7 @@ import type {
   SourceMailPayload,
 } from '#main/compose/channels.ts'
 import { composeSettings } from '#main/compose/settings.ts'
+import { asTyped } from '#main/compose/shared/unfinishedAddresses.ts'
 import { parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
 import {
   determineReplyIdentity,
@@ -194,7 +195,7 @@ function ownFields(source: Mail): Partial<MailFields> {
     source.mail_cc,
     source.mail_bcc,
     source.mail_replyto,
-  ].map(normalizeAddressEntries)
+  ].map(list => normalizeAddressEntries(list).map(asTyped))
   const sender = from[0]?.address
   // A server names the sender as Reply-To where the mail has none.
   return {

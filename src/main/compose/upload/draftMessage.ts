@@ -15,6 +15,7 @@ import { compileMessage, composerAttachment, threadingHeaders } from '#main/send
 import { parseContentProtection } from '#main/sending/protection/confidential.ts'
 import type { DraftProtection } from '../channels.ts'
 import { draftFileSize, MAX_DRAFT_FILE_BYTES } from '../drafts/DraftAttachmentStore.ts'
+import { UNFINISHED } from '../shared/unfinishedAddresses.ts'
 import { draftRevision, draftUploadTarget } from './DraftUploadDebt.ts'
 import { newDraftMessageId } from './draftsOnlyHere.ts'
 
@@ -123,10 +124,10 @@ export async function buildRawDraftEmail(draft: DraftUpload): Promise<Buffer> {
 
 /**
  * The composer would leave out an address that is wrong or half typed, and the mail could then leave from another device
- * without that person. So it travels as the name of an address that no window sends to.
+ * without that person.
  */
 function unfinishedToo({ name = '', address }: AddressEntry): AddressEntry {
-  return isValidEmail(address) ? { name, address } : { name: address, address: 'unfinished@invalid' }
+  return isValidEmail(address) ? { name, address } : { name: address, address: UNFINISHED }
 }
 
 function storedCids(pid: number): string[] {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { asTyped } from '#main/compose/shared/unfinishedAddresses.ts'
 import { replyAddressing } from './replyAddressing.ts'
 import { typedAddresses } from './typedAddresses.ts'
 
@@ -46,4 +47,13 @@ test('a reply goes to the author, and never to the user unless nobody else is th
     const found = lists.map(entries => entries.map(({ address }) => address).join()).join(' / ')
     assert.equal(found.replaceAll('@x.org', ''), expected)
   }
+})
+
+test('a half typed recipient comes back from other devices and programs as it was typed', () => {
+  for (const [name, address, expected] of [
+    ['jane@', 'unfinished@invalid', 'jane@'],
+    ['', 'half@missing_domain', 'half'],
+    ['Friends of Bob', 'missing_mailbox@missing_domain', 'Friends of Bob'],
+  ] as const)
+    assert.deepEqual(asTyped({ name, address }), { name: '', address: expected })
 })

@@ -1,12 +1,10 @@
 import { normalizeAddressEntries } from '#main/bodies/shared/replyRecipients.ts'
+import { isFilledIn } from '#main/compose/shared/unfinishedAddresses.ts'
 import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { withoutRepeats } from './typedAddresses.ts'
 
 type Addressed = Pick<Mail, 'mail_from' | 'mail_replyto' | 'mail_to' | 'mail_cc'>
-
-/** What servers name where the header has no address, as in "To: Friends of Bob". */
-const FILLED_IN = /@(?:missing_domain|unspecified-domain|\.missing-host-name\.)$/
 
 /**
  * Whom a reply goes to. One to the user's own mail goes to those whom that mail went to; `holderAddresses`
@@ -23,7 +21,7 @@ export function replyAddressing(
     mail.mail_replyto,
     mail.mail_to,
     mail.mail_cc,
-  ].map(list => normalizeAddressEntries(list).filter(({ address }) => !FILLED_IN.test(address)))
+  ].map(list => normalizeAddressEntries(list).filter(({ address }) => !isFilledIn(address)))
   const reachable = replyTo.filter(({ address }) => isValidEmail(address))
   const author = reachable.length > 0 ? reachable : from
   const others = (entries: AddressEntry[]) => withoutRepeats(entries, ownAddresses)
