@@ -85,15 +85,20 @@ export interface ExportProgress {
   totalMailCount: number
 }
 
-export interface MailImportRequest {
+export interface MailFile {
   format: 'eml' | 'mbox' | 'emlx'
-  mail_account_id: number
-  mailbox_path: string
   filePath?: string
   /** In Base64, for a file that reached the page without a path. */
   fileContent?: string
   /** `filePath` is a folder of Apple Mail. */
   isDirectory?: boolean
+}
+
+export interface MailImportRequest extends MailFile {
+  mail_account_id: number
+  mailbox_path: string
+  /** Further files for the same folder. One by one, each would sign in and read the folder again. */
+  more?: MailFile[]
   /** Chosen by the page; without it there is neither progress nor a way to cancel. */
   importId?: string
 }

@@ -1,12 +1,9 @@
-import type { MailImportRequest, MailImportResult } from '#main/backup/channels.ts'
+import type { MailFile, MailImportResult } from '#main/backup/channels.ts'
 import type { NewToast } from '#pages/composables/useToast.ts'
 import { formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 
-export type ImportSource = { name: string } & Pick<
-  MailImportRequest,
-  'format' | 'filePath' | 'fileContent' | 'isDirectory'
->
+export type ImportSource = { name: string } & MailFile
 
 const COUNTS = [
   'importedCount',
@@ -25,6 +22,14 @@ export async function sourceOfFile(file: File): Promise<ImportSource> {
     (['eml', 'emlx'] as const).find(extension => file.name.toLowerCase().endsWith(`.${extension}`)) ?? 'mbox'
   const filePath = await window.windowAPI.getPathForFile(file)
   return { name: file.name, format, ...(filePath ? { filePath } : { fileContent: await base64Of(file) }) }
+}
+
+/** What goes to the main process at once: all files that it reads by itself, and each other one alone. */
+export function requestsFor(sources: readonly ImportSource[]): MailFile[][] {
+  const files = sources.map(({ name: _, ...file }) => file)
+  const onDisk = files.filter(({ filePath }) => filePath)
+  const sent = files.filter(({ filePath }) => !filePath)
+  return [onDisk, ...sent.map(file => [file])].filter(({ length }) => length > 0)
 }
 
 function base64Of(file: File): Promise<string> {

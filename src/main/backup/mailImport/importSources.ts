@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readBoundedFile, readStart } from '#main/foundation/boundedFile.ts'
-import type { ImportPosition, MailImportRequest } from '../channels.ts'
+import type { ImportPosition, MailFile } from '../channels.ts'
 import { parseEmlxFile } from '../mailFiles/EmlxFormat.ts'
 import {
   HEADER_FIELD,
@@ -28,9 +28,27 @@ export interface SourceEntry {
   position: ImportPosition
 }
 
-/** The mails that a request names, none of them read yet. Null for an Apple Mail folder without any. */
+/** One file after the other; one that cannot be read costs only itself. */
+export async function* entriesOfAll(files: readonly MailFile[]): AsyncGenerator<SourceEntry> {
+  for (const [index, file] of files.entries()) {
+    const positionAt = (share: number) => ({ filesDone: index + share, filesTotal: files.length })
+    try {
+      for await (const { read, position } of (await entriesOf(file)) ?? [])
+        yield { read, position: positionAt(shareOf(position)) }
+    } catch (error) {
+      yield { read: () => Promise.reject(error), position: positionAt(1) }
+    }
+  }
+}
+
+const shareOf = (position: ImportPosition) =>
+  'bytesDone' in position
+    ? position.bytesDone / position.bytesTotal
+    : position.filesDone / position.filesTotal
+
+/** The mails that a file holds, none of them read yet. Null for an Apple Mail folder without any. */
 export async function entriesOf(
-  request: MailImportRequest,
+  request: MailFile,
 ): Promise<Iterable<SourceEntry> | AsyncIterable<SourceEntry> | null> {
   const { filePath, fileContent = '', isDirectory } = request
   // Apple Mail exports a mailbox as a folder that holds a file of this name.
@@ -50,7 +68,7 @@ export async function entriesOf(
 }
 
 /** The name of a file is a guess: a mail of a maildir has no extension, and some programs call an mbox file ".eml". */
-async function formatOfContent({ format, filePath, fileContent = '' }: MailImportRequest) {
+async function formatOfContent({ format, filePath, fileContent = '' }: MailFile) {
   const start = filePath
     ? await readStart(filePath, HEAD_BYTES)
     : Buffer.from(fileContent.slice(0, HEAD_BYTES), 'base64')
@@ -59,7 +77,7 @@ async function formatOfContent({ format, filePath, fileContent = '' }: MailImpor
   return HEADER_FIELD.test(text) ? 'eml' : format
 }
 
-async function* mboxEntries({ filePath, fileContent = '' }: MailImportRequest): AsyncGenerator<SourceEntry> {
+async function* mboxEntries({ filePath, fileContent = '' }: MailFile): AsyncGenerator<SourceEntry> {
   const dropped = Buffer.from(filePath ? '' : fileContent, 'base64')
   const bytesTotal = filePath ? (await stat(filePath)).size : dropped.length
   for await (const { raw, separatorDate, endOffset } of filePath

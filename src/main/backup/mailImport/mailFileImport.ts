@@ -20,7 +20,7 @@ import type {
 } from '../channels.ts'
 import { refused } from '../fileChoice.ts'
 import { throttledProgress } from './ImportProgress.ts'
-import { entriesOf, type SourceEntry } from './importSources.ts'
+import { entriesOf, entriesOfAll, type SourceEntry } from './importSources.ts'
 import { type ImportTarget, localTarget, serverTarget } from './importTargets.ts'
 import { isLocalAccount } from './LocalMailImport.ts'
 
@@ -65,12 +65,12 @@ export async function importMailsFromFile(
   run: Run = {},
 ): Promise<MailImportResult> {
   try {
-    const { format, mailbox_path: path, filePath, fileContent } = request
+    const { format, mailbox_path: path, filePath, fileContent, more = [] } = request
     const accountId = Number(request.mail_account_id)
     if (!FORMATS.includes(format) || !accountId || !path) return refused('Missing required parameters')
     if (!filePath && !fileContent) return refused('No file path or content provided')
-    if (filePath && !existsSync(filePath)) return refused('File not found')
-    const entries = await entriesOf(request)
+    if (filePath && more.length === 0 && !existsSync(filePath)) return refused('File not found')
+    const entries = more.length > 0 ? entriesOfAll([request, ...more]) : await entriesOf(request)
     if (!entries) return refused('No .emlx files found in the selected directory')
     const target = isLocalAccount(accountId)
       ? localTarget(accountId, path)

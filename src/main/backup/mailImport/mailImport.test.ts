@@ -181,6 +181,26 @@ for (const cut of ['before', 'after'] as const) {
   })
 }
 
+test('many files come into a server folder over one connection, and one that is gone costs only itself', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  const signIns = () => account.proxy.commands.filter(line => / (?:LOGIN|AUTHENTICATE) /.test(line)).length
+  const before = signIns()
+  const [first, ...more] = ['One', 'Two', 'Three'].map(subject => ({
+    format: 'eml' as const,
+    filePath: fileOf(`${subject}.eml`, testMail({ subject })),
+  }))
+  const result = await importMailsFromFile({
+    ...first!,
+    more: [{ format: 'eml', filePath: join(world.database.folder, 'gone.eml') }, ...more],
+    mail_account_id: account.id,
+    mailbox_path: 'Archive',
+  })
+  assert.deepEqual(result, { success: true, importedCount: 3, errorCount: 1 })
+  assert.equal(signIns() - before, 1)
+  await until(() => account.rows('Archive').length === 3)
+})
+
 test('a strict server gets no bare line feed or carriage return, and the mail only once', async () => {
   const account = await world.addAccount()
   const mail = testMail({ body: 'One\r\nTwo', headers: { 'Message-ID': null } })
