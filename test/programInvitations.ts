@@ -213,4 +213,21 @@ RECURRENCE-ID;TZID=America/Los_Angeles:20261030T090000`,
     starts: ['10-23 16:00', '10-30 16:00', '11-06 17:00', '11-13 17:00'],
     startsAfterwards: ['10-23 16:00', '11-06 20:00', '11-13 17:00'],
   },
+  {
+    program: 'A booking service that defines no zone',
+    calendar: 'PRODID:-//Bookings//EN\nVERSION:2.0',
+    series: `DTSTART;TZID=Eastern Standard Time:20261023T090000
+DTEND;TZID=Eastern Standard Time:20261023T100000
+RRULE:FREQ=WEEKLY;COUNT=4
+${PEOPLE}`,
+    moved: `DTSTART;TZID=Eastern Standard Time:20261106T120000
+DTEND;TZID=Eastern Standard Time:20261106T130000
+RECURRENCE-ID;TZID=Eastern Standard Time:20261106T090000
+${PEOPLE}`,
+    cancelled: `DTSTART;TZID=Eastern Standard Time:20261030T090000
+RECURRENCE-ID;TZID=Eastern Standard Time:20261030T090000
+${PEOPLE}`,
+    starts: ['10-23 13:00', '10-30 13:00', '11-06 14:00', '11-13 14:00'],
+    startsAfterwards: ['10-23 13:00', '11-06 17:00', '11-13 14:00'],
+  },
 ]

@@ -13,6 +13,7 @@ import {
   writeCalendar,
 } from '../shared/icsLines.ts'
 import { CALENDAR_EVENT_METHODS } from '../shared/invitationKinds.ts'
+import { systemZone } from '../shared/systemZone.ts'
 import { ORIGIN_SENDER_PROPERTY } from './CalDAVEventAuthority.ts'
 import { holdsOnlySingleDates, nameDatesLikeSeries, withDatesCancelled } from './singleDates.ts'
 
@@ -88,17 +89,27 @@ export function changeOfEntry(
     : { ics, action }
 }
 
-/** Servers and calendars lose the zone whose name must be escaped in one place and quoted in the other. */
-function simplifyZoneNames(component: IcsComponent): void {
+/**
+ * Servers and calendars lose the zone whose name must be escaped in one place and quoted in the other, and one that the
+ * text neither defines nor calls by its common name.
+ */
+function simplifyZoneNames(calendar: IcsComponent): void {
   const simple = (name: string) => name.replace(/[\\",;:]/g, '').trim()
-  component.properties = component.properties.map(property => {
-    const { TZID } = property.params
-    if (TZID && simple(TZID) !== TZID) return withParameter(property, 'TZID', simple(TZID))
-    return component.name === 'VTIMEZONE' && property.name === 'TZID'
-      ? icsProperty('TZID', simple(property.value))
-      : property
-  })
-  for (const child of component.children) simplifyZoneNames(child)
+  const zones = childrenNamed(calendar, 'VTIMEZONE').map(zone =>
+    simple(propertyOf(zone, 'TZID')?.value ?? ''),
+  )
+  const clear = (name: string) => (zones.includes(simple(name)) ? simple(name) : systemZone(simple(name)))
+  const visit = (component: IcsComponent) => {
+    component.properties = component.properties.map(property => {
+      const { TZID } = property.params
+      if (TZID && clear(TZID) !== TZID) return withParameter(property, 'TZID', clear(TZID))
+      return component.name === 'VTIMEZONE' && property.name === 'TZID'
+        ? icsProperty('TZID', simple(property.value))
+        : property
+    })
+    component.children.forEach(visit)
+  }
+  visit(calendar)
 }
 
 function synthesiseUid({ properties }: IcsComponent): string {

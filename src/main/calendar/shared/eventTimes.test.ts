@@ -84,6 +84,11 @@ test('an event is placed at its time in the local zone', () => {
     ['DTSTART;TZID=Asia/Tokyo:20260815T160000', '08-15 10:00', '08-15 10:00'],
     ['DTSTART;TZID=Asia/Tokyo:20261115T160000', '11-15 10:00', '11-15 10:00'],
     ['DTSTART;TZID=Asia/Tokyo:20250815T160000', '08-15 10:00', '08-15 10:00'],
+    [
+      'DTSTART;TZID=Pacific Standard Time:20260815T070000\nDTEND;TZID=/example.org/2026_1/Europe/Paris:20260815T170000',
+      '08-15 10:00',
+      '08-15 11:00',
+    ],
     ['DTSTART:20260815T160000', '08-15 16:00', '08-15 16:00'],
     ['DTSTART;VALUE=DATE:20260815\nDTEND;VALUE=DATE:20260818', '08-15 00:00', '08-17 00:00'],
     ['DTSTART;VALUE=DATE:20260815', '08-15 00:00', '08-15 00:00'],

@@ -7,6 +7,7 @@ import {
   parseCalendar,
   propertyOf,
 } from './icsLines.ts'
+import { systemZone } from './systemZone.ts'
 
 /**
  * When an event takes place. A "wall time" here is what a clock on the wall reads, held as the
@@ -148,7 +149,7 @@ function offsetFormat(timeZone: string): Intl.DateTimeFormat {
 
 function knownOffset(timeZone: string, wall: number): number | null {
   try {
-    const format = offsetFormat(timeZone)
+    const format = offsetFormat(systemZone(timeZone))
     const offsetAt = (instant: number) => offsetOf(format.format(instant))
     // A time that the change of clocks skips or repeats takes the offset from before the change.
     const [before, after] = [offsetAt(wall - DAY), offsetAt(wall + DAY)]
