@@ -67,12 +67,12 @@ export class FolderCopy {
   }
 
   /** `beforeFirstCopy` is told from where on the destination will hold copies that no saved state knows of. */
-  async run(beforeFirstCopy: (unrecordedFrom: AppendFloor) => void): Promise<void> {
+  async run(beforeFirstCopy: (unrecordedFrom: AppendFloor) => Promise<void>): Promise<void> {
     await this.#listMails()
     await this.#checkEarlierCopies()
     if (this.#uids.length > 0) {
       const floor = await this.#destination.ensure(this.#before.unrecordedFrom)
-      if (floor) beforeFirstCopy(floor)
+      if (floor) await beforeFirstCopy(floor)
       await this.#copyBlocks()
     }
     this.#isThrough = true

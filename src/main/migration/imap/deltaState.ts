@@ -1,6 +1,7 @@
 // What earlier runs between two servers have done, in one file for each pair.
 
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { mailboxIdentityOf } from '#main/accounts/MailboxSwitch.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -84,14 +85,27 @@ export function loadDeltaState(pair: Pair): DeltaState {
   return { folders: Object.assign(Object.create(null), isRecord(folders) ? folders : {}) }
 }
 
-export function saveDeltaState(pair: Pair, { folders }: DeltaState): void {
-  guarded('[ImapMigrationDelta] Failed to save delta state:', () => {
+/** Folder by folder: the state of a large mailbox has many megabytes, and is saved before each folder. */
+export async function saveDeltaState(pair: Pair, { folders }: DeltaState): Promise<void> {
+  await guarded('[ImapMigrationDelta] Failed to save delta state:', async () => {
     const file = fileOf(pair)
     mkdirSync(dirname(file), { recursive: true })
-    const content = { folders, lastRun: Date.now(), mailboxes: mailboxesOf(pair) }
-    writeFileSync(`${file}.tmp`, JSON.stringify(content, null, 2), { mode: 0o600, flush: true })
+    const parts = Object.entries(folders).map(
+      ([key, folder], at) => `${at ? ',' : ''}\n    ${JSON.stringify(key)}: ${textOf(folder)}`,
+    )
+    const end = `\n  },\n  "lastRun": ${Date.now()},\n  "mailboxes": ${JSON.stringify(mailboxesOf(pair))}\n}`
+    await writeFile(`${file}.tmp`, ['{\n  "folders": {', ...parts, end], { mode: 0o600, flush: true })
     moveFileSync(`${file}.tmp`, file)
   })
+}
+
+const texts = new WeakMap<DeltaFolderState, string>()
+
+/** An entry is replaced and never changed, so its text holds. */
+function textOf(folder: DeltaFolderState): string {
+  const text = texts.get(folder) ?? JSON.stringify(folder, null, 2).replaceAll('\n', '\n    ')
+  texts.set(folder, text)
+  return text
 }
 
 export function deleteDeltaStatesForAccount(accountId: number): void {

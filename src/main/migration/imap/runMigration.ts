@@ -44,7 +44,7 @@ export async function runMigration(session: MigrationSession): Promise<ImapMigra
     ending = endingAfter(error, session)
   }
   stopFollowing()
-  saveDeltaState(config, state)
+  await saveDeltaState(config, state)
   await session.closeClients()
   session.emitProgress({ phase: ending.phase })
 
@@ -93,10 +93,10 @@ async function migrateFolder(
   const { result } = copy
   results.push(result)
   try {
-    await copy.run(unrecordedFrom => {
+    await copy.run(async unrecordedFrom => {
       // Should the app be killed, this keeps the folders before, and tells the next run where to look for the rest.
       recordFolderRun(state, mapping, { ...copy.done, unrecordedFrom })
-      saveDeltaState(config, state)
+      await saveDeltaState(config, state)
     })
   } catch (error) {
     if (error instanceof MigrationEnd || session.cancelled) throw error
