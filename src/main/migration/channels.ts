@@ -2,7 +2,7 @@ import type {
   ImapMigrationConfig,
   ImapMigrationProgress,
   ImapMigrationResult,
-  ListedFolder,
+  ListedFolders,
   MigrationEndpoint,
   MigrationFolderMapping,
   RememberedMigration,
@@ -76,7 +76,7 @@ export interface MigrationRequests {
   'imap-migrate:list-accounts': () => { id: number; name: string; email: string; provider: string }[]
   'imap-migrate:validate-connection': (
     endpoint: MigrationEndpoint,
-  ) => { ok: true; folders: ListedFolder[] } | Refusal
+  ) => ({ ok: true } & ListedFolders) | Refusal
   'imap-migrate:start': (config: ImapMigrationConfig) => MigrationStart
   'imap-migrate:retry-failed': (config: ImapMigrationConfig) => MigrationStart
   'imap-migrate:cancel': () => boolean

@@ -4,7 +4,7 @@ import type {
   ImapMigrationConfig,
   ImapMigrationProgress,
   ImapMigrationResult,
-  ListedFolder,
+  ListedFolders,
   MigrationEndpoint,
   MigrationFolderMapping,
 } from '#main/migration/imap/imapModel.ts'
@@ -102,10 +102,10 @@ export function useServerMigration() {
     step.value = session?.progress ? 'running' : session?.result ? 'result' : 'servers'
   }
 
-  async function foldersOf(side: SideForm): Promise<ListedFolder[] | null> {
+  async function foldersOf(side: SideForm): Promise<ListedFolders | null> {
     const answer = await api.validateConnection(endpointOfSide(side))
     side.problem = answer.ok ? '' : answer.error
-    return answer.ok ? answer.folders : null
+    return answer.ok ? answer : null
   }
 
   async function connect(): Promise<void> {

@@ -21,7 +21,7 @@ import {
   getStoredCredentialsForMailAccount,
 } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
-import type { ListedFolder, MigrationEndpoint } from './imapModel.ts'
+import type { ListedFolders, MigrationEndpoint } from './imapModel.ts'
 
 const MIGRATION_SOCKET_TIMEOUT_MS = 300_000
 const MIGRATION_CONNECTION_TIMEOUT_MS = 30_000
@@ -111,7 +111,7 @@ export async function connectMigrationClient(endpoint: MigrationEndpoint): Promi
 /** Signs in and lists the folders that can hold mail. Never rejects. */
 export async function validateConnection(
   endpoint: MigrationEndpoint,
-): Promise<{ ok: true; folders: ListedFolder[] } | { ok: false; error: string }> {
+): Promise<({ ok: true } & ListedFolders) | { ok: false; error: string }> {
   let client: ImapFlow | undefined
   try {
     client = await connectMigrationClient(endpoint)
@@ -125,7 +125,7 @@ export async function validateConnection(
         messageCount: status?.messages ?? 0,
         delimiter: delimiter || '/',
       }))
-    return { ok: true, folders }
+    return { ok: true, folders, prefix: client.namespace?.prefix ?? '' }
   } catch (error) {
     const isWrongPassword = endpoint.mode !== 'existing' && isCredentialRejection(error)
     return { ok: false, error: isWrongPassword ? t('imapSmtpForm.refused') : describeMigrationError(error) }

@@ -21,6 +21,12 @@ export interface ListedFolder {
   delimiter: string
 }
 
+export interface ListedFolders {
+  folders: ListedFolder[]
+  /** Stands before every path but the inbox's, as "INBOX." does on some servers, and is no part of the user's tree. */
+  prefix: string
+}
+
 export interface FailedMail {
   uid: number
   uidValidity?: number
