@@ -6,6 +6,7 @@ import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { reopenUnsentMails } from '#main/compose/windows/unsentAtQuit.ts'
 import { runCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { recheckStaleSmimeVerdicts } from '#main/decryption/verdictRecheck.ts'
+import { preparePlayer } from '#main/desktop/sounds.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { forgetOldKnownMails } from '#main/identity/knownMails.ts'
 import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
@@ -46,6 +47,7 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     run: removeLeftoversOfDiscardedDrafts,
     ifItFails: '[startup] taking down what discarded drafts left on the server failed:',
   },
+  { afterMs: 1_000, run: preparePlayer, ifItFails: '[startup] preparing the sounds failed:' },
   {
     afterMs: 2_000,
     run: keepComposeWindowPrepared,

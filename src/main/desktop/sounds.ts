@@ -67,6 +67,12 @@ export const soundRequests = {
   },
 } satisfies Handlers
 
+/** To be called while the app is still small: later, starting the player takes several times as long. */
+export function preparePlayer(): void {
+  const isHeard = Object.values(soundSettings).some(({ isOn }) => readSetting(isOn))
+  if (process.platform === 'linux' && isHeard) player ??= startPlayer()
+}
+
 function play(kind: SoundKind): Promise<void> {
   return guarded('[sound] sound playback failed:', async () => {
     const { isOn, soundId } = soundSettings[kind]
