@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import { getLocale } from '#main/i18n/mainI18n.ts'
@@ -24,6 +24,19 @@ mock.method(dialogs, 'showOpen', async () => [chosen])
 const READ_MBOX = `
 import json, mailbox, sys
 print(json.dumps([[mail['subject'], 'R' in mail.get_flags()] for mail in mailbox.mbox(sys.argv[1])]))`
+
+test('a file that a quit cuts off does not stay', () => {
+  const half = join(world.database.folder, 'half')
+  const quit = `
+    import { writeFileSync } from 'node:fs'
+    import { withHalfFile } from '${import.meta.dirname}/halfFile.ts'
+    await withHalfFile('${half}', async () => {
+      writeFileSync('${half}', 'half')
+      process.exit()
+    })`
+  execFileSync(process.execPath, ['--input-type=module', '--eval', quit])
+  assert.equal(existsSync(half), false)
+})
 
 test('Python reads an exported folder, and a failed export leaves the earlier file alone', async () => {
   const account = await world.addAccount()

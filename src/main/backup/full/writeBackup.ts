@@ -1,4 +1,4 @@
-import { type FileHandle, open, rm } from 'node:fs/promises'
+import { type FileHandle, open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { withFrozenDatabaseFile } from '#main/database/upkeep/frozenFile.ts'
 import { moveFile } from '#main/foundation/moveFile.ts'
@@ -7,6 +7,7 @@ import { listReferencedRawFiles, localMailStoreDir } from '#main/localCopy/mails
 import { app } from '#platform/app.ts'
 import type { FileMeta } from '../channels.ts'
 import { currentMeta } from '../fileChoice.ts'
+import { withHalfFile } from '../halfFile.ts'
 import {
   BACKUP_FORMAT,
   BACKUP_STORE_DIRS,
@@ -29,15 +30,15 @@ export async function writeFullBackupFile(target: string, store: object): Promis
   const run = `${process.pid}-${Date.now()}`
   const partial = `${target}.${run}.partial`
   const stagingPath = join(app.getPath('userData'), `${STORE_STAGING_PREFIX}${run}.tmp`)
-  try {
-    await withFile(stagingPath, 'wx+', staging =>
-      createFile(partial, backup => writeSections(backup, staging, meta, store)),
-    )
-    await moveFile(partial, target)
-    return meta
-  } finally {
-    await Promise.allSettled([rm(stagingPath), rm(partial)])
-  }
+  return withHalfFile(stagingPath, () =>
+    withHalfFile(partial, async () => {
+      await withFile(stagingPath, 'wx+', staging =>
+        createFile(partial, backup => writeSections(backup, staging, meta, store)),
+      )
+      await moveFile(partial, target)
+      return meta
+    }),
+  )
 }
 
 async function writeSections(

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, open, rm } from 'node:fs/promises'
+import { mkdir, open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { applyQuarantineFlag, createQuarantineBatch } from '#main/attachments/FileQuarantine.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
@@ -19,6 +19,7 @@ import type {
   MboxExportResult,
 } from '../channels.ts'
 import { askWhereToSave, CANCELED, newStamp, refused } from '../fileChoice.ts'
+import { withHalfFile } from '../halfFile.ts'
 import { type ExportedMail, type FolderPlace, forEachMailOf, NoConnectionError } from './exportedMails.ts'
 import { mboxEntry } from './MboxFormat.ts'
 import { withMboxStatus } from './MboxStatus.ts'
@@ -149,8 +150,8 @@ async function exportMailboxAsMboxToPath(
   onProgress?: OnProgress,
 ): Promise<FolderResult> {
   const partial = `${path}.partial`
-  const file = await open(partial, 'w')
-  try {
+  return withHalfFile(partial, async () => {
+    const file = await open(partial, 'w')
     // After a failed write the file may end inside a mail, so that ends the export.
     const append = async ({ sender, receivedAt, source, flags, tagKeywords }: ExportedMail) => {
       await file.writeFile(mboxEntry(sender, receivedAt, withMboxStatus(source, flags, tagKeywords())))
@@ -161,9 +162,7 @@ async function exportMailboxAsMboxToPath(
     await moveFile(partial, path)
     await applyQuarantineFlag(path)
     return result
-  } finally {
-    await rm(partial, { force: true })
-  }
+  })
 }
 
 async function exportMailboxAsEmlFiles(
