@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
+import { isFilledIn } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
@@ -101,7 +102,7 @@ function sightingsIn(mails: UnsyncedContactMail[], mode: string): Map<string, Si
     for (const entry of entries) {
       const email = normalizeEmail(entry?.address)
       const name = trimOrNull(entry?.name) ?? ''
-      if (email && (!sightings.get(email)?.name || (isSender && name)))
+      if (email && !isFilledIn(email) && (!sightings.get(email)?.name || (isSender && name)))
         sightings.set(email, { name, isSender })
     }
   }

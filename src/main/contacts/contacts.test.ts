@@ -184,7 +184,7 @@ for (const [mode, names] of Object.entries({
   test(`contacts grow out of mail, each mail once and never the deleted: ${mode}`, async () => {
     writeSetting(contactSettings.autoCreate, mode)
     createContact({ email: 'gone@x.org', is_deleted: true })
-    mail(1, 'ada@a.org Ada', ['bob@b.org', 'gone@x.org Gone'])
+    mail(1, 'ada@a.org Ada', ['bob@b.org', 'gone@x.org Gone', 'missing_mailbox@missing_domain Friends'])
     mail(2, 'ADA@a.org Ada Byron', ['bob@b.org Bob'])
     mail(3, 'gone@x.org Gone', ['bob@b.org Robert'], { mail_cc: 'no list' })
     await syncContacts()

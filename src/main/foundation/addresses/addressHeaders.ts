@@ -81,6 +81,11 @@ export function isValidEmail(value: unknown): boolean {
   return MAIL_ADDRESS.test(address) && MAIL_ADDRESS.test(address.normalize('NFKC'))
 }
 
+const FILLED_IN = /@(?:missing_domain|unspecified-domain|\.missing-host-name\.)$/i
+
+/** True for what servers name where the header has no whole address, as in "To: Friends of Bob". */
+export const isFilledIn = (address: string): boolean => FILLED_IN.test(address)
+
 /**
  * Whether a stored Bcc list outlives a refresh: servers never return the Bcc
  * that only the sender's own copy knew. Both are the JSON text of the column.

@@ -1,6 +1,5 @@
 import { normalizeAddressEntries } from '#main/bodies/shared/replyRecipients.ts'
-import { isFilledIn } from '#main/compose/shared/unfinishedAddresses.ts'
-import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { type AddressEntry, isFilledIn, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { withoutRepeats } from './typedAddresses.ts'
 
