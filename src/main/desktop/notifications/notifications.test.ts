@@ -113,4 +113,5 @@ test('locked, a notification tells nothing, and no notification, key or open men
   await desk.shows('Secret')
   await desk.shows('Before')
   assert.deepEqual([threadWindows().length, app.windows().length], [0, 1])
+  assert.doesNotMatch(app.log(), /\[AppLock\] refused/, 'the page stays up to date behind the lock')
 })

@@ -11,7 +11,7 @@ export function mayAskWhileLocked(channel: string): boolean {
 }
 
 /** Hidden pages stay up to date, so that they are right when they show again. */
-const ONLY_READS = /(^|:)(get|list|count|is|load|missing|states|stats|status)\b|-(get|count)$/
+const ONLY_READS = /^dashboard:|(^|:)(get|list|count|is|load|missing|states|stats|status)\b|-(get|count)$/
 
 /** For a page whose user pressed Send before the lock. */
 export const FINISHES_SEND = /^(smtp:preflight-crypto|schedule-delayed-send|send-smtp-mail)$/
@@ -61,6 +61,7 @@ const ANSWERED = [
   'automation-rules:attention',
   'badge:refresh',
   'bimi:lookup',
+  'calendar:later-word',
   'compose:sender-for-recipient',
   'contacts:image-dataurl',
   'contacts:recipient-directory',
@@ -75,6 +76,7 @@ const ANSWERED = [
   'imap-migrate:pending-failed',
   'imap-migrate:session',
   'integrations:caldav:queue-status',
+  'mail-account:folder-counts',
   'mail-account:sign-in-pause',
   'mail-account:sign-in-pauses',
   'mail-body-state',
@@ -85,7 +87,11 @@ const ANSWERED = [
   'pgp:recipient-keys',
   'phishing:analyze',
   'remote-pictures:allow',
+  'search-mails-first-page',
+  'search-mails-paged',
+  'smart-folders:refresh-counts',
   'snooze:orphans-by-thread',
   'spelling:misspelled',
+  'statistics:overview',
   'threads:rebuild-status',
 ] as const satisfies readonly RequestName[]
