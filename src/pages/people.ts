@@ -1,5 +1,9 @@
-import { cleanSenderName, visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
-import type { MailAddress } from '#main/foundation/records/Mail.ts'
+import {
+  cleanSenderName,
+  displayedSender,
+  type SenderEntry,
+  visibleDisplayText,
+} from '#main/foundation/addresses/displayTexts.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
@@ -11,7 +15,7 @@ interface Person {
   isOwn: boolean
 }
 
-export function personOf(entry: MailAddress | undefined): Person {
+export function personOf(entry: SenderEntry | null | undefined): Person {
   const address = visibleDisplayText(entry?.address)
   const isOwn = useMailAccounts().ownAddresses.value.has(address.toLowerCase())
   return {
@@ -21,4 +25,4 @@ export function personOf(entry: MailAddress | undefined): Person {
   }
 }
 
-export const senderOf = (mail: Pick<MailSummary, 'mail_from'>) => personOf(mail.mail_from[0])
+export const senderOf = (mail: Pick<MailSummary, 'mail_from'>) => personOf(displayedSender(mail.mail_from))

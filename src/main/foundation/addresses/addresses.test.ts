@@ -97,7 +97,8 @@ test('nobody hides or turns around what is shown of a sender', () => {
   assert.equal(cleanDisplayText(`\u200D${family}\u200D \u200Cx\u200D\u200Dy`), `${family} xy`)
   assert.equal(formatMailAddressDisplay({ name: 'Ann', address: '' }), 'Ann')
   const columns = ['[{"address":" Ann@Example.ORG "}]', '[]', 'broken', '["text"]', '[{"address":" "}]']
-  assert.deepEqual(columns.map(displayedSenderAddress), ['ann@example.org', null, null, null, null])
+  columns.push('[{"name":"Ann","address":"missing_mailbox@missing_domain"}]')
+  assert.deepEqual(columns.map(displayedSenderAddress), ['ann@example.org', null, null, null, null, null])
 })
 
 const accounts = [

@@ -1,4 +1,5 @@
 import { parseRowJsonArray } from '../rowShaping.ts'
+import { isFilledIn } from './addressHeaders.ts'
 
 /**
  * Names and addresses in mail come from strangers. Before one is shown, what
@@ -36,15 +37,19 @@ export function cleanSenderName(name: unknown, address: unknown): string {
   return visibleDisplayText(name) || visibleDisplayText(address)
 }
 
-interface SenderEntry {
+export interface SenderEntry {
   name?: unknown
   address?: unknown
 }
 
-/** The entry of a From column (JSON text or list) that is shown as the sender. */
+/**
+ * The entry of a From column (JSON text or list) that is shown as the sender. What a server fills in for a missing address
+ * is left out: every such sender would pass for the same, whom the user may trust.
+ */
 export function displayedSender(mailFrom: unknown): SenderEntry | null {
-  const first: unknown = parseRowJsonArray(mailFrom)[0]
-  return typeof first === 'object' && first !== null ? first : null
+  const first = parseRowJsonArray<SenderEntry | null>(mailFrom)[0]
+  if (typeof first !== 'object' || first === null) return null
+  return isFilledIn(String(first.address ?? '').trim()) ? { name: first.name } : first
 }
 
 /** Trimmed and in lower case; null without one. */
