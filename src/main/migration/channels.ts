@@ -83,6 +83,10 @@ export interface MigrationRequests {
   'imap-migrate:session': () => RememberedMigration | null
   /** Forgets the last migration; false while it runs. */
   'imap-migrate:dismiss': () => boolean
+  'imap-migrate:earlier-targets': (
+    source: MigrationEndpoint,
+    destination: MigrationEndpoint,
+  ) => [sourcePath: string, destinationPath: string][]
   'imap-migrate:pending-failed': (
     source: MigrationEndpoint,
     destination: MigrationEndpoint,

@@ -111,9 +111,17 @@ export function useServerMigration() {
   async function connect(): Promise<void> {
     isBusy.value = true
     const [sources, destinations] = await Promise.all([foldersOf(sides.source), foldersOf(sides.destination)])
+    const earlier = new Map(
+      await api.getEarlierTargets(endpointOfSide(sides.source), endpointOfSide(sides.destination)),
+    )
     isBusy.value = false
     if (!sources || !destinations) return
-    mappings.value = proposeMappings(sources, destinations)
+    const ticks = new Map(earlier.size > 0 ? mappings.value.map(one => [one.sourcePath, one.enabled]) : [])
+    mappings.value = proposeMappings(sources, destinations).map(proposed => ({
+      ...proposed,
+      destinationPath: earlier.get(proposed.sourcePath) ?? proposed.destinationPath,
+      enabled: ticks.get(proposed.sourcePath) ?? proposed.enabled,
+    }))
     step.value = 'folders'
   }
 

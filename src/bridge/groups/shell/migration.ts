@@ -19,6 +19,7 @@ export function migrationBridge({ request, directSubscription, allow }: Calls) {
     imapMigrationAPI: {
       listAccounts: request('imap-migrate:list-accounts'),
       validateConnection: copying(request('imap-migrate:validate-connection')),
+      getEarlierTargets: copying(request('imap-migrate:earlier-targets')),
       start: copying(request('imap-migrate:start')),
       cancel: request('imap-migrate:cancel'),
       getSession: copying(request('imap-migrate:session')),

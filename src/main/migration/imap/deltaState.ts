@@ -151,6 +151,13 @@ export function recordFolderRun(state: DeltaState, paths: Paths, run: FolderRun)
   }
 }
 
+/** Where earlier runs took the folders of the source. Into another folder, all their mails would be copied again. */
+export function earlierTargets({ folders }: DeltaState): [sourcePath: string, destinationPath: string][] {
+  return Object.entries(folders).flatMap(([key, { destinationPath }]) =>
+    destinationPath ? [[key.split('\n', 1)[0]!, destinationPath]] : [],
+  )
+}
+
 export const failedMailKey = ({ uid, uidValidity = 0 }: FailedMail) => `${uidValidity}:${uid}`
 
 export const failedMailsFor = (state: DeltaState, paths: Paths) =>

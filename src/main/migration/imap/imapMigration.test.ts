@@ -246,6 +246,11 @@ test('a missing folder fails alone, a refused sign-in ends the run, and a remove
 test('mails whose copies were deleted with their folder do not pass for copied', async () => {
   const { to, config, isCopiedOnce } = await pair(2)
   assert.partialDeepStrictEqual(await migrate(config), { success: true })
+  assert.deepEqual(
+    requests['imap-migrate:earlier-targets'](event, config.source, config.destination),
+    [['INBOX', 'Old/Inbox']],
+    'the wizard proposes the same folder again',
+  )
   await (await world.server()).doveadm('mailbox', 'delete', '-u', to.user, 'Old/Inbox')
   const again = await migrate(config)
   assert.partialDeepStrictEqual(again, { success: false, totalMigrated: 0 })

@@ -9,7 +9,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { MigrationStart } from '../channels.ts'
 import { activeMigration, migrationDebts, setActiveMigration } from './activeMigration.ts'
-import { failedMailsFor, loadDeltaState, pendingFailedCount } from './deltaState.ts'
+import { earlierTargets, failedMailsFor, loadDeltaState, pendingFailedCount } from './deltaState.ts'
 import { loginOf, validateConnection } from './endpoints.ts'
 import type {
   ImapMigrationConfig,
@@ -37,6 +37,8 @@ export const imapMigrationRequests = {
     if (!activeMigration()) lastSession = null
     return !activeMigration()
   },
+  'imap-migrate:earlier-targets': (_event, source, destination) =>
+    earlierTargets(loadDeltaState({ source, destination })),
   'imap-migrate:pending-failed': (_event, source, destination, mappings) =>
     guarded(
       '[IPC-ImapMigration] pending-failed error:',
