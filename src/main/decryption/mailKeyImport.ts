@@ -25,25 +25,44 @@ type KeyImportSource = ParsedMessage & { keyParts?: Part[] }
 
 type FetchedMail = Pick<FetchMessageObject, 'envelope' | 'internalDate'>
 
-/**
- * Takes the sender's Autocrypt key and the keys that a stored mail encloses, of which the user is told if the mail
- * `isNews`. Never rejects.
- */
+const senderOf = (message: FetchedMail, parsed: ParsedMessage) =>
+  (message.envelope?.from ?? parsed.from ?? [])[0]
+
+/** Takes the sender's Autocrypt key. Never rejects. */
+export function learnAnnouncedKey(
+  pid: number,
+  accountId: number,
+  message: FetchedMail,
+  parsed: ParsedMessage,
+): Promise<void> {
+  const sender = normalizeAddress(senderOf(message, parsed)?.address)
+  const receivedAt = new Date(message.internalDate ?? Date.now()).getTime()
+  return learnAutocryptKey({ pid, accountId, sender, outerHeaders: parsed.headers, receivedAt })
+}
+
+/** Takes the keys that a stored mail encloses, of which the user is told if the mail `isNews`. Never rejects. */
+export async function learnEnclosedKeys(
+  pid: number,
+  message: FetchedMail,
+  parsed: KeyImportSource,
+  isNews = () => true,
+): Promise<void> {
+  const from = senderOf(message, parsed)
+  const carrier = { pid, sender: normalizeAddress(from?.address), senderName: from?.name, isNews }
+  await guarded('autoImportPublicKeysFromMessage failed:', async () =>
+    importEnclosedKeys(await keyBlocksOf(parsed), carrier),
+  )
+}
+
+/** Both. */
 export async function learnKeysOfMail(
   pid: number,
   accountId: number,
   message: FetchedMail,
   parsed: KeyImportSource,
-  { withEnclosed = true, isNews = () => true }: { withEnclosed?: boolean; isNews?: () => boolean } = {},
 ): Promise<void> {
-  const [from] = message.envelope?.from ?? parsed.from ?? []
-  const sender = normalizeAddress(from?.address)
-  const receivedAt = new Date(message.internalDate ?? Date.now()).getTime()
-  await learnAutocryptKey({ pid, accountId, sender, outerHeaders: parsed.headers, receivedAt })
-  if (!withEnclosed) return
-  await guarded('autoImportPublicKeysFromMessage failed:', async () =>
-    importEnclosedKeys(await keyBlocksOf(parsed), { pid, sender, senderName: from?.name, isNews }),
-  )
+  await learnAnnouncedKey(pid, accountId, message, parsed)
+  await learnEnclosedKeys(pid, message, parsed)
 }
 
 interface KeyCarrier {

@@ -15,7 +15,7 @@ import { inFolder } from '#main/localCopy/folders/serverFolders.ts'
 import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { flaggedDeletionUids } from '#main/localCopy/queue/FlaggedDeletions.ts'
-import { parseInThread } from '#main/mime/parser/parseMessage.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { specialUseOf } from '#main/search/lists/MailBroadcastDAO.ts'
@@ -120,7 +120,7 @@ export async function storeSentCopy(
 ): Promise<void> {
   const sent = findBySpecialUse(accountId, 'sent')
   if (!sent) return
-  const header = await parseInThread(source.subarray(0, findHeaderBodySeparator(source)?.bodyStart))
+  const header = await parseMessage(source.subarray(0, findHeaderBodySeparator(source)?.bodyStart))
   const message = {
     ...messageOfSource(source, header),
     ...{ uid, internalDate: receivedAt, flags: new Set(['\\Seen']), bodyStructure: undefined },

@@ -5,7 +5,7 @@ import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { scheduleCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
-import { learnKeysOfMail } from '#main/decryption/mailKeyImport.ts'
+import { learnAnnouncedKey, learnEnclosedKeys } from '#main/decryption/mailKeyImport.ts'
 import { decryptOrVerify } from '#main/decryption/onDemandCrypto.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { createTimeBasedYielder, type Yielder } from '#main/foundation/timeBasedYielder.ts'
@@ -48,6 +48,8 @@ export async function runPostWriteWorkSingle(
   const { message, parsed, isBackgroundHydration } = item
   const isNew = action === 'inserted' || action === 'dup-inserted'
 
+  // Before all that takes longer: the windows can show the mail by now, and the user answer it.
+  if (parsed && action !== 'dup-inserted') await learnAnnouncedKey(pid, mailAccount.id, message, parsed)
   await storeLongBody(pid, result.longBody)
   if (!isNew) await markSignatureAsOwed(pid, item.tempMessage)
   const { crypto_content_status, smime_status } = item.tempMessage
@@ -64,11 +66,8 @@ export async function runPostWriteWorkSingle(
   if (action === 'dup-inserted') return actOnNewRow(pid, item, context)
 
   // The user is asked about every enclosed key, which would be a flood for years of old mail.
-  if (parsed)
-    await learnKeysOfMail(pid, mailAccount.id, message, parsed, {
-      withEnclosed: !isBackgroundHydration,
-      isNews: () => appearanceOf(pid) === 'arrived',
-    })
+  if (parsed && !isBackgroundHydration)
+    await learnEnclosedKeys(pid, message, parsed, () => appearanceOf(pid) === 'arrived')
 
   if (item.tempMessage.is_reaction) {
     await guarded('[Reaction] failed to create thread event for incoming reaction:', () =>

@@ -12,6 +12,7 @@ import {
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
+import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { AssembledBody } from '#main/mime/content/bodyAssembly.ts'
 import { mailPreview } from '#main/mime/content/MailPreviewText.ts'
@@ -23,6 +24,7 @@ import { bodyStructureHasReactionMarker } from '#main/mime/parser/ReactionParser
 import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { type BodyDescription, shownBodyOf } from '#main/mime/shownBody.ts'
 import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
+import { readSendersKey } from '#main/openpgp/autocrypt/AutocryptParser.ts'
 import { newsletterEntryOf } from '../kinds/NewsletterArrival.ts'
 import {
   detectMailKinds,
@@ -114,6 +116,8 @@ export async function prepareMailWrite(
 
   const body = await readBody(message, options)
   const parsed = body.parsed ?? null
+  // That takes a moment, and an answer to the mail shall be encrypted as soon as the mail is shown.
+  if (parsed) await readSendersKey(parsed.headers, normalizeAddress(envelope.from?.[0]?.address))
   const row = metadataRow(message, { accountId: mailAccount.id, mailboxId, uid }, parsed)
   const columns = await bodyColumns(body, message.source)
   Object.assign(

@@ -37,8 +37,11 @@ type Work = (...sourceAndFacts: never[]) => unknown
 /** Whatever the functions of `messageThreads.ts` wrap, loaded with the first message that needs it. */
 const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   listDkimSignatures: dkim,
+  readPublicKey: () => import('#main/openpgp/autocrypt/AutocryptParser.ts'),
   analyzeArmoredKey: pgpKeys,
   separateKeys: pgpKeys,
+  keyIdsOf: pgpKeys,
+  readMessage: () => import('./readMessage.ts'),
   checkDkimSignatures: dkim,
   processMailCrypto: decryption,
   tryDecryptPgpMessage: pgp,

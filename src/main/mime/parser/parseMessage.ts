@@ -10,12 +10,13 @@ import {
 import { restoreRawNames } from '../parts/rawNames.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 import { type BodyDescription, describeBody } from '../shownBody.ts'
-import { MAX_BYTES_HERE } from './messageThreads.ts'
+import { inThread, MAX_BYTES_HERE } from './messageThreads.ts'
 import { parseMailInWorker, runInThread } from './nativeParserPool.ts'
-import { type ParsedMessage, parseWithSimpleParser } from './parsedMessage.ts'
+import type { ParsedMessage } from './parsedMessage.ts'
 import { readMessage } from './readMessage.ts'
 
-// What is short is read at once. Longer content would hold up every window, and is read in a parser thread.
+// A short text is read at once. Longer content would hold up every window, as would the library that parses whole
+// messages, so those are read in a parser thread.
 
 export interface DescribedText {
   html?: string | null
@@ -23,15 +24,11 @@ export interface DescribedText {
   description?: BodyDescription | undefined
 }
 
+const readShortMessage = inThread('readMessage', readMessage)
+
 /** Throws when the message cannot be parsed. */
 export async function parseMessage(source: Uint8Array): Promise<ParsedMessage> {
-  const isShort = source.length <= MAX_BYTES_HERE
-  return isMainThread && isShort ? parseWithSimpleParser(source) : parseInThread(source)
-}
-
-/** Also what is short: the first message that this thread reads itself loads a large library, which holds every window. */
-export async function parseInThread(source: Uint8Array): Promise<ParsedMessage> {
-  if (!isMainThread) return readMessage(asBuffer(source))
+  if (!isMainThread || source.length <= MAX_BYTES_HERE) return readShortMessage(asBuffer(source))
   const parsed = await parseMailInWorker(source, 0, true)
   if (parsed.error) throw new Error(parsed.error)
   return parsed

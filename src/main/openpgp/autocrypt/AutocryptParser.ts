@@ -1,4 +1,5 @@
 import { LRUCache } from '#main/foundation/LRUCache.ts'
+import { inThread } from '#main/mime/parser/messageThreads.ts'
 import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
 import type { PreferEncrypt } from '../channels.ts'
 import {
@@ -72,22 +73,35 @@ export function parseAutocryptGossipHeaders(headers: readonly HeaderLine[]): Aut
 
 /** Null for key data that is no public key with a valid user. */
 export function readAutocryptKey({ keydata }: AutocryptHeader): Promise<AutocryptKey | null> {
-  const key = recentKeys.get(keydata) ?? readKeydata(keydata).catch(() => null)
+  const key = recentKeys.get(keydata) ?? readPublicKey(Buffer.from(keydata, 'base64')).catch(() => null)
   recentKeys.set(keydata, key)
   return key
 }
 
-async function readKeydata(keydata: string): Promise<AutocryptKey | null> {
-  const key = await (await loadOpenPgp()).readKey({ binaryKey: Buffer.from(keydata, 'base64') })
-  await key.getPrimaryUser()
-  if (key.isPrivate()) return null
-  return {
-    fingerprint: fingerprintOf(key),
-    key_id: hexKeyId(key.getKeyID()),
-    armored_key: key.armor(),
-    validation: await validateKey(key),
-  }
+/** The key that the sender announces, if it is one. */
+export async function readSendersKey(
+  headers: readonly HeaderLine[],
+  sender: string | null,
+): Promise<AutocryptKey | null> {
+  const header = parseAutocryptHeaders(headers, sender)
+  return header && readAutocryptKey(header)
 }
+
+/** Rejects for what is no key. */
+export const readPublicKey = inThread(
+  'readPublicKey',
+  async (binaryKey: Buffer): Promise<AutocryptKey | null> => {
+    const key = await (await loadOpenPgp()).readKey({ binaryKey })
+    await key.getPrimaryUser()
+    if (key.isPrivate()) return null
+    return {
+      fingerprint: fingerprintOf(key),
+      key_id: hexKeyId(key.getKeyID()),
+      armored_key: key.armor(),
+      validation: await validateKey(key),
+    }
+  },
+)
 
 /** The whole field, folded. Throws for a key that cannot be read. */
 export async function buildAutocryptField(

@@ -30,6 +30,8 @@ interface TeachingMail {
 export async function learnAutocryptKey(mail: TeachingMail): Promise<void> {
   const header = parseAutocryptHeaders(mail.outerHeaders, mail.sender)
   if (!header) return
+  // Outside the lock: a thread may have to start for it.
+  await readAutocryptKey(header)
   const learn = async () => {
     const keyId = maySpeak(mail) && (await storeKey(header, mail, 'direct'))
     if (!keyId) return

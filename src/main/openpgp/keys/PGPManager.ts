@@ -107,15 +107,15 @@ export async function revalidateArmoredKey(armored: string): Promise<KeyValidati
   return validateKey(await readArmoredKey(armored))
 }
 
-/** Each of a long key's names and signatures is checked. */
-const MAX_KEY_LENGTH_HERE = 16 * 1024
+/** Of the key and its subkeys. Throws for a text that is no key. */
+export const keyIdsOf = inThreadIf(
+  () => true,
+  'keyIdsOf',
+  async (armored: string) => (await readArmoredKey(armored)).getKeyIDs().map(hexKeyId),
+)
 
 /** A passphrase is only tried on a locked key; a wrong one is thrown, as is a text that is no key. */
-export const analyzeArmoredKey = inThreadIf(
-  (armored: string | undefined) => (armored?.length ?? 0) > MAX_KEY_LENGTH_HERE,
-  'analyzeArmoredKey',
-  analyzeKey,
-)
+export const analyzeArmoredKey = inThreadIf(() => true, 'analyzeArmoredKey', analyzeKey)
 
 async function analyzeKey(armored: string | undefined, passphrase?: string): Promise<KeyAnalysis> {
   const text = armored?.trim()

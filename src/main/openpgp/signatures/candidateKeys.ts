@@ -3,7 +3,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { onMainThread } from '#main/mime/parser/mainThread.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
-import { parseAutocryptHeaders, readAutocryptKey } from '../autocrypt/AutocryptParser.ts'
+import { readSendersKey } from '../autocrypt/AutocryptParser.ts'
 import {
   type KeyRow,
   listKeysByKeyIds,
@@ -92,8 +92,7 @@ export async function verificationContextOf(
   mailAccountId: number | null,
   senderAddress: string | null,
 ): Promise<VerificationContext> {
-  const header = parseAutocryptHeaders(parsed.headers, senderAddress)
-  const announced = header && (await readAutocryptKey(header))
+  const announced = await readSendersKey(parsed.headers, senderAddress)
   const attached = parsed.attachments
     .filter(({ contentType }) => contentType.toLowerCase().startsWith('application/pgp-keys'))
     .flatMap(({ content }) => extractArmoredPublicKeyBlocks(content?.toString()).slice(0, 1))

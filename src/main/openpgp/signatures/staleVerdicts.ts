@@ -2,7 +2,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { hexKeyId, readArmoredKey } from '../keys/PGPManager.ts'
+import { keyIdsOf } from '../keys/PGPManager.ts'
 import { RESET_BY_FINGERPRINT, resetVerdictsSql } from '../PgpRecheckSql.ts'
 
 // Verdicts that a change of keys could decide differently go back to "pending", and are checked when next opened.
@@ -23,10 +23,7 @@ const RESET_UNCHECKED_DECRYPTED = resetVerdictsSql(
 /** Returns at once, and never fails the write of the key. */
 export function onPgpKeyChanged({ fingerprint, key_id, armored_key }: KeyChange): void {
   void guarded('[PgpSignatureStaleness] marking stale verdicts failed:', async () => {
-    const ofMaterial = await readArmoredKey(armored_key ?? '').then(
-      key => key.getKeyIDs().map(hexKeyId),
-      () => [],
-    )
+    const ofMaterial = armored_key ? await keyIdsOf(armored_key).catch(() => []) : []
     const keyIds = [...new Set([...(key_id ? [key_id.toUpperCase()] : []), ...ofMaterial])]
     // Also for a key that is new to the store: a mail may have been judged by the copy that it carries.
     const count =

@@ -20,7 +20,7 @@ const UNKNOWN: Ability = { keys: null, isAdvised: false }
 
 export const abilities = shallowRef<Abilities>({ pgp: UNKNOWN, smime: UNKNOWN })
 const chosenMethod = ref<CryptoMethod>('pgp')
-let latestLookUp = 0
+let latestLookUp = Promise.resolve()
 
 export const cryptoChoice = computed(() => choiceForSender(mail.crypto, abilities.value))
 export const protection = computed(() =>
@@ -32,17 +32,25 @@ export const protection = computed(() =>
   ),
 )
 
-/** For the present sender and recipients. Never rejects. */
-export async function lookUpAbilities(): Promise<void> {
-  const lookUp = ++latestLookUp
+/** For the present sender and recipients; done once what it found, or a later look, is in `abilities`. Never rejects. */
+export function lookUpAbilities(): Promise<void> {
+  const lookUp: Promise<void> = findAbilities().then(found => {
+    if (lookUp !== latestLookUp) return latestLookUp
+    if (found) abilities.value = found
+  })
+  latestLookUp = lookUp
+  return lookUp
+}
+
+async function findAbilities(): Promise<Abilities | undefined> {
   const sender = identityOf(mail.from)
   const emails = addressesOf(recipients.value).filter(isValidEmail)
-  if (!sender) return
+  if (!sender) return undefined
   const [pgp, smime] = await Promise.all([
     guarded('The OpenPGP keys could not be looked up:', () => pgpAbility(sender, emails), UNKNOWN),
     guarded('The certificates could not be looked up:', () => smimeAbility(sender, emails), UNKNOWN),
   ])
-  if (lookUp === latestLookUp) abilities.value = { pgp, smime }
+  return { pgp, smime }
 }
 
 async function pgpAbility(
