@@ -18,6 +18,10 @@ const SIGHT_MS = 2_000
 /** About what a new frame takes to start. */
 const LEFT_MS = 150
 
+/** A frame whose process ends while it starts is silent, and nobody tells. Each further one gets twice as long. */
+const START_MS = 4_000
+const MAX_FRAMES = 3
+
 class EndedError extends Error {}
 
 let frame: ReturnType<typeof openFrame> | null = null
@@ -55,12 +59,15 @@ export function prepareCleaning(): void {
   keepForNow()
 }
 
-async function cleanInFrame(html: string, signal?: AbortSignal, isSecondTry = false): Promise<CleanMail> {
+async function cleanInFrame(html: string, signal?: AbortSignal, earlier = 0): Promise<CleanMail> {
   clearTimeout(removal)
   frame ??= openFrame()
   const { element, isLoaded, hasEnded } = frame
   const { port1: port, port2 } = new MessageChannel()
-  const answer = isLoaded.then(() => {
+  const isStarted = withTimeout(isLoaded, START_MS * 2 ** earlier, () => {
+    throw new EndedError('It has not started')
+  })
+  const answer = isStarted.then(() => {
     element.contentWindow!.postMessage(html, '*', [port2])
     return mailFrom(port, signal)
   })
@@ -71,12 +78,12 @@ async function cleanInFrame(html: string, signal?: AbortSignal, isSecondTry = fa
   } catch (error) {
     if (error === signal?.reason) throw error
     removeFrame()
-    if (!(error instanceof EndedError) || isSecondTry) throw error
+    if (!(error instanceof EndedError) || earlier + 1 === MAX_FRAMES) throw error
   } finally {
     port.close()
     keepForNow()
   }
-  return cleanInFrame(html, signal, true)
+  return cleanInFrame(html, signal, earlier + 1)
 }
 
 /** Builds the mail out of the portions that come. Fails on what can't be one. */
