@@ -1,24 +1,42 @@
+import type { FontRoom } from './boundedFonts.ts'
+
 /** Trials of a selector on an element that the browser gets through without a noticeable wait. */
 const MAX_TRIALS = 3_000_000
 const MAX_CSS_LENGTH = 150_000
 /** A selector that looks at ancestors climbs the tree, and one that looks at siblings or inside tries them all. */
 const CLIMB = 10
+/** A selector of one part mostly fits, and its rule is put together with all others. */
+const FIT = 4
+/** Elements, and letters that take as long as one. Of more, the browser would lay out all for each step of an animation. */
+const MAX_ANIMATED = 1_000
+const LETTERS_LIKE_ELEMENT = 20
+/** What an animation may change all the same. */
+const CHANGES_NO_LAYOUT = /^(?:opacity|transform|color|background-color|visibility)$|^animation-/
+/** Tried again for all elements that are there with each portion that comes behind them. */
+const COUNTS_FROM_END = /:(?:nth-last|last-|only-)/
+const FROM_END = 40
+/** The browser is refused each of them by itself. */
+const MAX_IMPORTS = 10
 
 /**
  * A few lines of these can take the browser minutes to lay out or to paint. Other mail programs leave them out too,
  * so no mail relies on them.
  */
 const COSTLY = [
+  'anchor-name',
+  'animation-timeline',
   'backdrop-filter',
   'border-image',
   'clip-path',
   'columns',
   'container',
+  'content-visibility',
   'filter',
   'hyphens',
   'mask',
   'mix-blend-mode',
   'perspective',
+  'position-try',
   'rotate',
   'scale',
   'text-shadow',
@@ -27,11 +45,15 @@ const COSTLY = [
   'translate',
   'will-change',
   '-webkit-box-reflect',
+  '-webkit-mask-box-image',
 ]
 const MAY_BE_COSTLY =
-  /filter|border-image|clip-path|column|container|hyphens|mask|blend|shadow|text-wrap|perspective|rotate|scale|trans|will-change|reflect|gradient|data:|var\(|--/i
+  /anchor|timeline|position-|shape|filter|border-image|clip-path|column|container|content-|hyphens|mask|blend|shadow|text-wrap|perspective|rotate|scale|trans|will-change|reflect|gradient|url\(|data:|var\(|--/i
 const MAX_GRADIENTS_LENGTH = 1_000
 const MAX_SHADOWS_LENGTH = 200
+/** Each line beside it is fitted to all its corners. */
+const MAX_SHAPE_LENGTH = 200
+const MAX_PICTURES_OF_VALUE = 10
 const WIDE = /\d{3}(?:\.\d+)?(?:px|r?em)/
 /** The browser gives each of them a layer of its own and sorts these by depth. */
 const IN_SPACE = /3d|z\(|rotate[xy]|perspective/i
@@ -43,12 +65,13 @@ const EMBEDDED_PICTURE = /url\("?data:/i
  * A mail's style sheet without the rules that would keep the browser busy with this mail. Nearly every sheet
  * comes back as it is.
  */
-export function boundedStyles(root: HTMLElement): (css: string) => string {
+export function boundedStyles(root: HTMLElement, hasRoomForFonts: FontRoom): (css: string) => string {
   const elements = root.getElementsByTagName('*').length
   const counts = new Map<string, number>()
   /** Each of its rules will look for the part that it belongs to. */
   const hasParts = root.querySelector('[data-part]') !== null
   let trials = 0
+  let imports = 0
 
   const countOf = (key: string): number => {
     const known = counts.get(key)
@@ -72,8 +95,18 @@ export function boundedStyles(root: HTMLElement): (css: string) => string {
       const compounds = one.trim().split(/[\s>+~]+/)
       const [key] = /[.#][\w-]+|^[a-z][\w-]*/i.exec(compounds.at(-1)!) ?? []
       const candidates = key && !plain.includes('\\') ? countOf(key) : elements
-      return sum + 1 + candidates * (looksAround ? elements : compounds.length > 1 || hasParts ? CLIMB : 1)
+      const climb = compounds.length > 1 || hasParts ? CLIMB : FIT
+      const repeats = COUNTS_FROM_END.test(selector) ? FROM_END : 0
+      return sum + 1 + candidates * (looksAround ? elements : Math.max(climb, repeats))
     }, 0)
+  }
+
+  function framesOf({ cssRules }: CSSKeyframesRule): number {
+    const properties = [...cssRules].flatMap(rule => [...(rule as CSSKeyframeRule).style])
+    const isCheap =
+      elements + root.textContent.length / LETTERS_LIKE_ELEMENT < MAX_ANIMATED ||
+      properties.every(name => CHANGES_NO_LAYOUT.test(name))
+    return isCheap ? elements * elements : Infinity
   }
 
   /** `repeats`: how often a trial of the parent's selector is made for one of these. Returns whether it took something out. */
@@ -85,7 +118,7 @@ export function boundedStyles(root: HTMLElement): (css: string) => string {
         rule instanceof CSSStyleRule
           ? trialsOf(rule.selectorText) * repeats
           : rule instanceof CSSKeyframesRule
-            ? elements * elements
+            ? framesOf(rule)
             : 0
       if (trials + cost > MAX_TRIALS || rule instanceof CSSPropertyRule) {
         parent.deleteRule(at)
@@ -94,7 +127,7 @@ export function boundedStyles(root: HTMLElement): (css: string) => string {
       }
       trials += cost
       if ('style' in rule && !(rule instanceof CSSFontFaceRule))
-        isPruned = withoutCostly(rule.style as CSSStyleDeclaration) || isPruned
+        isPruned = withoutCostly(rule.style as CSSStyleDeclaration, hasRoomForFonts) || isPruned
       const parents = rule instanceof CSSStyleRule ? rule.selectorText.split('&').length - 1 : 1
       if ('cssRules' in rule)
         isPruned = prune(rule as CSSGroupingRule, repeats * Math.max(1, parents)) || isPruned
@@ -106,12 +139,22 @@ export function boundedStyles(root: HTMLElement): (css: string) => string {
     if (css.length > MAX_CSS_LENGTH) return ''
     const sheet = new CSSStyleSheet()
     sheet.replaceSync(css)
-    return prune(sheet) ? [...sheet.cssRules].map(rule => rule.cssText).join('\n') : css
+    // The parsed sheet has none.
+    imports += css.match(/@import|@[\w-]*\\/gi)?.length ?? 0
+    return prune(sheet) || imports > MAX_IMPORTS
+      ? [...sheet.cssRules].map(rule => rule.cssText).join('\n')
+      : css
   }
 }
 
 /** Takes out what the browser would be busy with for long. Returns whether there was any. */
-export function withoutCostly(style: CSSStyleDeclaration): boolean {
+export function withoutCostly(style: CSSStyleDeclaration, hasRoomForFonts: FontRoom): boolean {
+  const isWithoutRoom = style.fontFamily !== '' && !hasRoomForFonts(style.fontFamily)
+  if (isWithoutRoom) style.removeProperty('font-family')
+  return withoutSlowLooks(style) || isWithoutRoom
+}
+
+function withoutSlowLooks(style: CSSStyleDeclaration): boolean {
   const before = style.cssText
   if (!MAY_BE_COSTLY.test(before)) return false
   // Beside a variable, the text stands as the sender wrote it.
@@ -122,10 +165,11 @@ export function withoutCostly(style: CSSStyleDeclaration): boolean {
 }
 
 function isCostly(name: string, value: string): boolean {
-  if (EMBEDDED_PICTURE.test(value)) return true
+  if (EMBEDDED_PICTURE.test(value) || value.split('url(').length > MAX_PICTURES_OF_VALUE + 1) return true
   if (name.startsWith('--'))
     return value.length > MAX_VARIABLE_LENGTH || /[\\]|var\(|url|gradient/i.test(value)
   if (name === 'transform') return IN_SPACE.test(value)
+  if (name === 'shape-outside') return value.length > MAX_SHAPE_LENGTH
   if (name === 'box-shadow') return value.length > MAX_SHADOWS_LENGTH || WIDE.test(value)
   return value.includes('gradient(') && value.replace(/url\([^()]*\)/g, '').length > MAX_GRADIENTS_LENGTH
 }

@@ -3,8 +3,10 @@ const MAX_PLACES = 100_000
 /** Each item looks for its number among all before it. */
 const MAX_LIST_ITEMS = 2_000
 const MAX_NUMBERED_ITEMS = 300
+/** Each makes the browser lay out the page anew when it starts. */
+const MAX_MARQUEES = 20
 
-/** Takes the spans out of tables that claim more rows and columns than the browser can lay out, and bounds lists. */
+/** Takes the spans out of tables that claim more rows and columns than the browser can lay out, and bounds lists and what moves. */
 export function boundTables(root: HTMLElement): void {
   for (const table of root.querySelectorAll('table')) {
     if (columnsOf(table) * table.rows.length <= MAX_PLACES) continue
@@ -17,6 +19,11 @@ export function boundTables(root: HTMLElement): void {
     item.removeAttribute('value')
   for (const item of [...root.querySelectorAll('li')].slice(MAX_LIST_ITEMS))
     item.style.setProperty('display', 'block', 'important')
+  for (const marquee of [...root.querySelectorAll('marquee')].slice(MAX_MARQUEES)) {
+    const block = root.ownerDocument.createElement('div')
+    block.append(...marquee.childNodes)
+    marquee.replaceWith(block)
+  }
 }
 
 function columnsOf(table: HTMLTableElement): number {

@@ -1,5 +1,6 @@
 import DOMPurify from 'dompurify'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
+import { fontRoom } from './boundedFonts.ts'
 import { boundedHtml } from './boundedHtml.ts'
 import { boundedStyles, withoutCostly } from './boundedStyles.ts'
 import { boundTables } from './boundedTables.ts'
@@ -82,7 +83,8 @@ export function cleanMail(html: string): CleanMail {
   )
   holdInlinePictures(root)
   boundTables(root)
-  const boundStyles = boundedStyles(root)
+  const hasRoomForFonts = fontRoom()
+  const boundStyles = boundedStyles(root, hasRoomForFonts)
   const pictures = new Set<string>()
   let hasOwnLook = root.querySelector(LOOKS_OF_ELEMENTS) !== null
 
@@ -103,11 +105,13 @@ export function cleanMail(html: string): CleanMail {
   }
   for (const element of root.querySelectorAll<HTMLElement>('[style]')) {
     hasOwnLook ||= OWN_LOOK.test(element.getAttribute('style')!)
-    withoutCostly(element.style)
+    withoutCostly(element.style, hasRoomForFonts)
     const css = element.getAttribute('style')!
     const bounded = readCss(css)
     if (bounded !== css) element.setAttribute('style', bounded)
   }
+  for (const font of root.querySelectorAll('font[face]'))
+    if (!hasRoomForFonts(font.getAttribute('face')!)) font.removeAttribute('face')
   const hasRoomFor = pictureRoom()
   for (const name of ['src', 'background']) {
     for (const element of root.querySelectorAll(`[${name}]`)) {
