@@ -12,7 +12,7 @@ import {
   saveAttachments,
   tellSaved,
 } from './attachments/attachmentActions.ts'
-import { contentIdOf } from './frame/inlinePictures.ts'
+import { addressOf, contentIdOf, writtenMail } from './frame/inlinePictures.ts'
 import type { MailLink } from './frame/MailFrame.vue'
 import { openMailLink } from './links.ts'
 import { printMail } from './printing.ts'
@@ -49,7 +49,7 @@ export async function showMailTextMenu(pid: number, event: MouseEvent, link: Mai
   const clicked = event.target as Element
   const frame = clicked.ownerDocument
   const picture = clicked.closest('img')
-  const address = picture?.getAttribute('src') ?? ''
+  const address = picture ? addressOf(picture) : ''
   // A remote picture belongs to another origin, so the page cannot read its bytes.
   const isOwn = address.startsWith('data:image/')
   const canSave = picture !== null && (contentIdOf(picture) !== undefined || isSaveableDataImageUrl(address))
@@ -70,7 +70,7 @@ function wholeMail({ body }: Document): { copyHtml: string; copyText: string } {
   const folded = body.querySelectorAll('[data-folded]')
   for (const element of folded) element.toggleAttribute('data-folded', false)
   // biome-ignore lint/performance/useDomNodeTextContent: the text must keep its lines
-  const whole = { copyHtml: body.innerHTML, copyText: body.innerText }
+  const whole = { copyHtml: writtenMail(body), copyText: body.innerText }
   for (const element of folded) element.toggleAttribute('data-folded', true)
   return whole
 }

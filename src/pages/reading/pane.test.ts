@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import type { MailTextClick } from '#main/desktop/channels.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { getMailForMailPid, getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
@@ -206,7 +207,7 @@ test('a table with more cells than are laid out keeps its text in order', async 
   await openRow(page)
   // Not with the mouse: the button moves down with each portion that comes above it.
   await page.click('button', 'Load full email')
-  const TEXT = `${FRAMES}[0].contentDocument.body.textContent`
+  const TEXT = `${FRAMES}[0].contentDocument.body.innerText`
   await page.until(`${TEXT}.endsWith('End')`)
   const shown = [...(await page.evaluate<string>(TEXT)).matchAll(/row\s*no\.\s*(\d+);/g)]
   assert.deepEqual(
@@ -215,9 +216,10 @@ test('a table with more cells than are laid out keeps its text in order', async 
   )
 })
 
+const many = (piece: (n: number) => string, length = 400) =>
+  Array.from({ length }, (_, n) => piece(n)).join('')
+
 test('a long mail comes in portions, and is copied as if it had come at once', async () => {
-  const many = (piece: (n: number) => string, length = 400) =>
-    Array.from({ length }, (_, n) => piece(n)).join('')
   const rows = many(n => `<tr><td>Row ${n}</td><td><b>${n}</b> of many</td></tr>`)
   const lines = many(n => `${n % 9 ? '' : '\n'}${n % 7 ? '' : '> '}Line  ${n}\n`, 2_000)
   const html = [
@@ -272,6 +274,59 @@ test('a paragraph as people write them stays whole; a huge one is marked, number
   })`)
   assert.equal(edges[0], '9px true 0px false')
   assert.equal(edges.at(-1), '0px false 9px true')
+})
+
+test('a table of thousands of cells is laid out in several, and nobody sees it', async () => {
+  const words = (n: number) => 'What was bought, and by whom, on that day. '.slice(0, 5 + ((n * 7_919) % 37))
+  const rows = Array.from({ length: 1_100 }, (_, n) =>
+    n % 9 === 4
+      ? `<tr><td rowspan="2">${n}</td><td colspan="3">${words(n)}</td></tr>`
+      : `<tr><td>${n}</td><td>${words(n)}</td><td>${n * n}</td><td>x</td></tr>`,
+  )
+  const head = '<tr><th>Number</th><th>What</th><th>Price</th><th>A long heading</th></tr>'
+  for (const attributes of ['border="1"', 'border="1" style="border-collapse: collapse" align="center"']) {
+    const html = `<table ${attributes}><tbody>${head}${rows.join('')}</tbody></table><p>The end</p>`
+    const page = await openFolder([html])
+    await openRow(page)
+    await frameShows(page, 'The end')
+    const [count, shown, whole] = await page.evaluate<[number, string[], string[]]>(`(frame => {
+      const look = () => {
+        frame.getSelection().selectAllChildren(frame.body)
+        const cells = [...frame.querySelectorAll('td, th, p')].filter(cell => getComputedStyle(cell).visibility === 'visible')
+        return [String(frame.getSelection()), ...cells.map(cell => {
+          const { x, y, width, height } = cell.getBoundingClientRect()
+          return [cell.textContent, x, y, width, height].join(' ')
+        })]
+      }
+      const shown = look()
+      const count = frame.querySelectorAll('table').length
+      frame.body.innerHTML = ${JSON.stringify(html)}
+      return [count, shown, look()]
+    })(${FRAMES}[0].contentDocument)`)
+    assert.ok(count > 1)
+    assert.deepEqual(shown, whole)
+    await page.close()
+  }
+})
+
+test('hundreds of pictures that may not load are not asked for, but copied with their addresses', async () => {
+  const body = `<p>${many(n => `<img src="https://a.example/${n}">`, 210)}</p><p>The end</p>`
+  let menu: MailTextClick | undefined
+  const page = await openFolder([body], {
+    'show-mail-body-context-menu': options => {
+      menu = options
+      return null
+    },
+  })
+  await openRow(page)
+  await frameShows(page, 'The end')
+  await page.evaluate(
+    `${FRAMES}[0].contentDocument.images[3].dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`,
+  )
+  await eventually(() => menu !== undefined, 'the menu')
+  assert.equal(menu!.copyHtml, body)
+  assert.equal(menu!.image?.address, 'https://a.example/3')
+  assert.deepEqual(page.errors, [])
 })
 
 test('offline, a text and a file that never came say so, and come when the line is back', async () => {
@@ -369,6 +424,9 @@ const HEAVY: Record<string, string> = {
   'quote marks': '>'.repeat(500_000),
   selectors: `<style>${':has(i:nth-child(3) ~ b) i{color:red}'.repeat(3_000)}</style>${'<p><i>x</i>'.repeat(3_000)}`,
   'rules beside another part': `<style>${'a,b{color:red}'.repeat(20_000)}</style>${'<i>x</i>'.repeat(20_000)}${PART_MARK}x`,
+  marquees: many(n => `<marquee>${n}</marquee>`, 4_000),
+  fonts: many(n => `<p style="font-family: ${many(m => `'No ${n}.${m}', `, 20)}serif">x`, 1_500),
+  corners: `<style>i{float:left;width:9px;height:9px;shape-outside:polygon(${many(n => `${n % 7}px ${n % 9}px,`, 5_000)}0 0)}</style>${'<i></i>words '.repeat(500)}`,
   siblings: `<style>${'* ~ * ~ * ~ b ~ i{color:red}'.repeat(100)}</style>${'<i>x</i>'.repeat(5_000)}`,
 }
 

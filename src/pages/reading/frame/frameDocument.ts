@@ -17,13 +17,15 @@ html { overflow: auto hidden !important; scrollbar-width: thin }
 svg { all: initial !important; display: block !important; width: 0 !important; height: 0 !important }
 [data-goes-on] { border-inline-end: 0 !important; padding-inline-end: 0 !important; margin-inline-end: 0 !important }
 [data-went-on] { border-inline-start: 0 !important; padding-inline-start: 0 !important; margin-inline-start: 0 !important; counter-increment: none !important }
+table[data-goes-below] { height: auto !important; border-block-end: 0 !important; margin-block-end: 0 !important; padding-block-end: 0 !important; border-end-start-radius: 0 !important; border-end-end-radius: 0 !important }
+table[data-went-below] { height: auto !important; border-block-start: 0 !important; padding-block-start: 0 !important; border-start-start-radius: 0 !important; border-start-end-radius: 0 !important }
 [data-goes-on]::after, [data-went-on]::before { content: none !important }
 html.folded [data-history] { display: none !important }`
 
 /** In place of the browser's mark for a broken picture. One with a description shows that instead. */
 const HELD_BACK_PICTURES = `
-:where(img:is([src^="http" i], [src^="//"]):is([alt=""], :not([alt]))) {
-  content: url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/%3E");
+:where(img:is([src^="http" i], [src^="//"], [data-held-back]):is([alt=""], :not([alt]))) {
+  content: url("data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7");
   background: rgb(127 127 127 / 0.12)
 }`
 

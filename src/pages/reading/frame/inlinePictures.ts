@@ -1,8 +1,11 @@
 import type { InlinePictures } from '#main/attachments/channels.ts'
 import { cidKey, isSafePictureUrl } from '#main/mime/shared/cidImages.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
+import { MEASURES } from './longTables.ts'
 
 const HELD = 'data-content-id'
+const HELD_BACK = 'data-held-back'
+const WEB_PICTURE = 'img:is([src^="http" i], [src^="//"])'
 /** Neither what is matched nor what is put there can end the address, or whatever else it stands in. */
 const CSS_REFERENCE = /(?<=(?<![\w-])url\(\s*["']?)cid:[\w.@%$+=&~!# -]{1,1000}(?=["'\s)])/gi
 /** Not an attribute, which a copied mail would take along. */
@@ -26,6 +29,32 @@ export function holdInlinePictures(root: ParentNode): void {
     picture.setAttribute(HELD, cidKey(picture.getAttribute('src')))
     picture.removeAttribute('src')
   }
+}
+
+/** Takes the address from pictures that may not load. The browser would ask for each of them, be refused, and lay out the page anew. */
+export function holdWebPictures(copy: Node): void {
+  if (copy.nodeType !== Node.ELEMENT_NODE) return
+  const element = copy as Element
+  const pictures = element.matches(WEB_PICTURE) ? [element] : element.querySelectorAll(WEB_PICTURE)
+  for (const picture of pictures) {
+    picture.setAttribute(HELD_BACK, picture.getAttribute('src')!)
+    picture.setAttribute('src', '')
+  }
+}
+
+export const addressOf = (picture: Element): string =>
+  picture.getAttribute(HELD_BACK) ?? picture.getAttribute('src') ?? ''
+
+/** What is in the frame of a mail, as the mail has it. */
+export function writtenMail(body: HTMLElement): string {
+  if (!body.querySelector(`[${HELD_BACK}], [${MEASURES}]`)) return body.innerHTML
+  const copy = document.implementation.createHTMLDocument().importNode(body, true)
+  for (const measures of copy.querySelectorAll(`[${MEASURES}]`)) measures.remove()
+  for (const picture of copy.querySelectorAll(`[${HELD_BACK}]`)) {
+    picture.setAttribute('src', addressOf(picture))
+    picture.removeAttribute(HELD_BACK)
+  }
+  return copy.innerHTML
 }
 
 /**

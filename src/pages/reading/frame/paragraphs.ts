@@ -5,8 +5,12 @@
 
 /** Beside its letters. */
 const WEIGHT_OF_ELEMENT = 40
-/** Text above the line takes the browser longer than any other. */
-const WEIGHT_OF_RUBY = 80
+/** Of a line's end or a tab in the text. */
+const WEIGHT_OF_BREAK = 5
+/** A word with its reading above it is two elements, and people write many of them. */
+const WEIGHT_OF_RUBY = 30
+/** Of letters in vertical lines, which the browser measures anew each time, and of small capitals. */
+const WEIGHT_OF_SLOW = 4
 /** From here on, which people hardly write, a paragraph is cut where one of its lines ends. Nobody sees that. */
 const LONG = 12_000
 /** Where none ends for long, one ends a little early: behind a word, or anywhere if there are no words. */
@@ -17,9 +21,11 @@ const WITHOUT_WORDS = 16_000
 const IN_LINE = /^(?:inline|ruby$|contents$)/
 /** What is in such an element stands in the lines around it. */
 const WITHOUT_BOX = /^(?:inline|ruby|contents)$/
-const HOLDS_BLOCKS = /^(?:block|list-item|flow-root|inline-block|table-cell|table-caption)$/
+export const HOLDS_BLOCKS = /^(?:block|list-item|flow-root|inline-block|table-cell|table-caption)$/
 
-const styleOf = (node: Node) => node.ownerDocument!.defaultView!.getComputedStyle(node as Element)
+const RUBY = 'ruby, rt, rp, rb'
+
+export const styleOf = (node: Node) => node.ownerDocument!.defaultView!.getComputedStyle(node as Element)
 const hasNoBox = (node: Node) => WITHOUT_BOX.test(styleOf(node).display)
 const keepsBlanks = (node: Node) => styleOf(node).whiteSpaceCollapse !== 'collapse'
 
@@ -31,19 +37,30 @@ export type ParagraphCutter = (next: Node) => void
  * its lines end, and copies of them go on.
  */
 export function paragraphCutter(open: Node[]): ParagraphCutter {
+  const factors = new WeakMap<Node, number>()
   let last: Node | null = null
   let sinceCut = 0
 
+  function factorOf(parent: Node): number {
+    const known = factors.get(parent)
+    if (known) return known
+    const { writingMode, fontVariantCaps } = styleOf(parent)
+    const isSlow = writingMode.startsWith('vertical') || fontVariantCaps !== 'normal'
+    const factor = isSlow ? WEIGHT_OF_SLOW : 1
+    factors.set(parent, factor)
+    return factor
+  }
+
   function cutBetween(last: Node, next: Node): void {
     let end = last
-    while (end.lastChild) end = end.lastChild
+    while (end.lastChild && end.lastChild.nodeName !== 'RT') end = end.lastChild
     const isEndOfLine = endsLine(end) && paragraphOf(end) === paragraphOf(last)
     if (!isEndOfLine && sinceCut < VERY_LONG) return
     const isBlankNext =
       next.nodeType === Node.TEXT_NODE && /^\s/.test(next.nodeValue!) && !endsWithBlank(last)
     const isEndOfWord = isBlankNext || endsWithOneBlank(end)
     if (!isEndOfLine && !isEndOfWord && (sinceCut < WITHOUT_WORDS || /^\s/.test(next.textContent!))) return
-    sinceCut = weightOfLines(last)
+    sinceCut = weightOfLines(last, factorOf(open.at(-1)!))
     if (sinceCut < LONG) return
     sinceCut = 0
 
@@ -77,16 +94,20 @@ export function paragraphCutter(open: Node[]): ParagraphCutter {
   return next => {
     if (last && sinceCut >= LONG && !open.includes(last)) cutBetween(last, next)
     last = next
-    sinceCut += weightOf(next)
+    sinceCut += weightOf(next) * factorOf(open.at(-1)!)
   }
 }
 
+export const weightOfText = (text: string): number =>
+  text.length + WEIGHT_OF_BREAK * (text.match(/[\n\t]/g)?.length ?? 0)
+
 function weightOf(node: Node): number {
-  const length = node.textContent!.length
+  const length = weightOfText(node.textContent!)
   if (node.nodeType !== Node.ELEMENT_NODE) return length
   const element = node as Element
-  const elements = 1 + element.querySelectorAll('*').length
-  return length + WEIGHT_OF_ELEMENT * elements + WEIGHT_OF_RUBY * element.querySelectorAll('rt').length
+  const ruby = element.querySelectorAll(RUBY).length + Number(element.matches(RUBY))
+  const elements = 1 + element.querySelectorAll('*').length - ruby
+  return length + WEIGHT_OF_ELEMENT * elements + WEIGHT_OF_RUBY * ruby
 }
 
 function paragraphOf(node: Node): Node {
@@ -95,15 +116,15 @@ function paragraphOf(node: Node): Node {
   return parent
 }
 
-/** Of what is laid out together with `last`, up to it. */
-function weightOfLines(last: Node): number {
+/** Of what is laid out together with `last`, up to it, if each letter counts for `factor`. */
+function weightOfLines(last: Node, factor: number): number {
   let weight = 0
   for (let node: Node | null = last; node && weight < LONG; ) {
     if (node.nodeType === Node.ELEMENT_NODE && node.nodeName !== 'BR') {
       const { display, float, position } = styleOf(node)
       if (!IN_LINE.test(display) && float === 'none' && !/absolute|fixed/.test(position)) break
     }
-    weight += weightOf(node)
+    weight += weightOf(node) * factor
     while (node && !node.previousSibling) node = hasNoBox(node.parentNode!) ? node.parentNode : null
     node = node?.previousSibling ?? null
   }

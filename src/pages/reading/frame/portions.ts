@@ -1,4 +1,5 @@
-import { type ParagraphCutter, paragraphCutter } from './paragraphs.ts'
+import { type TableCutter, tableCutter } from './longTables.ts'
+import { paragraphCutter, weightOfText } from './paragraphs.ts'
 
 /**
  * Laying out a long mail in one go holds its window for a moment that a person notices. So a copy of it comes a portion
@@ -12,11 +13,12 @@ const LEAST_PORTION = 4_000
 /** Of what is there already: the browser goes through that for each portion, so a long mail must not have too many. */
 const LEAST_SHARE = 1 / 32
 const WEIGHT_OF_ELEMENT = 80
-const WEIGHT_OF_PICTURE = 500
+/** A picture, and the reading above a word, take as long as many others. */
+const WEIGHTS: Record<string, number> = { IMG: 500, RT: 300 }
 /** The smallest part that comes by itself. */
 const PIECE = 2_000
 /** A longer text comes in several. */
-const LONG_TEXT = 3_000
+const LONG_TEXT = 2_000
 /** Each ends with a line of the source if it can, else with a word. */
 const LINES_OR_WORDS = new RegExp(
   `[^]{${LONG_TEXT / 2},${LONG_TEXT}}(?<=\\n)|[^]{1,${LONG_TEXT}}(?:(?<!\\S)|$)|[^]{1,${LONG_TEXT}}`,
@@ -35,23 +37,23 @@ interface Piece {
 }
 
 /** Copies what is in `source` into the last of `open`, to which it adds the elements that it is in. */
-function* piecesOf(source: Node, open: Node[], cutBefore: ParagraphCutter): Generator<Piece> {
+function* piecesOf(source: Node, open: Node[], cutBefore: TableCutter): Generator<Piece> {
   const depth = open.length - 1
   const document = open[depth]!.ownerDocument!
-  const piece = (node: Node, weight: number): Piece => {
-    cutBefore(node)
+  const piece = (node: Node, source: Node, weight: number): Piece => {
+    cutBefore(node, source)
     return { parent: open[depth]!, node, weight }
   }
   for (let child = source.firstChild; child; child = child.nextSibling) {
     const weight = weightOf(child)
     if (child.nodeType === Node.TEXT_NODE && weight > LONG_TEXT) {
       for (const [text] of child.nodeValue!.matchAll(LINES_OR_WORDS))
-        yield piece(document.createTextNode(text), text.length)
+        yield piece(document.createTextNode(text), child, weightOfText(text))
       continue
     }
     const isTaken = weight > PIECE && child.hasChildNodes() && child.nodeName !== 'STYLE'
     const node = document.importNode(child, !isTaken)
-    yield piece(node, isTaken ? WEIGHT_OF_ELEMENT : weight)
+    yield piece(node, child, isTaken ? WEIGHT_OF_ELEMENT : weight)
     if (!isTaken) continue
     open.push(node)
     yield* piecesOf(child, open, cutBefore)
@@ -61,8 +63,8 @@ function* piecesOf(source: Node, open: Node[], cutBefore: ParagraphCutter): Gene
 
 /** Stops counting once it is more than `most`. */
 function weightOf(node: Node, most = PIECE): number {
-  if (node.nodeType === Node.TEXT_NODE) return (node as Text).length
-  let weight = node.nodeName === 'IMG' ? WEIGHT_OF_PICTURE : WEIGHT_OF_ELEMENT
+  if (node.nodeType === Node.TEXT_NODE) return weightOfText(node.nodeValue!)
+  let weight = WEIGHTS[node.nodeName] ?? WEIGHT_OF_ELEMENT
   for (let child = node.firstChild; child && weight <= most; child = child.nextSibling)
     weight += weightOf(child, most - weight)
   return weight
@@ -77,21 +79,32 @@ export interface Filling {
 interface FillingOptions {
   /** The copy is only read: a very long paragraph may be cut into several. */
   cutsParagraphs?: boolean
+  /** Runs for each copy before it is put in. */
+  prepare?(copy: Node): void
   /** Runs after each portion, and must lay out `target`. */
   layOut(isLast: boolean): void
   /** Runs what puts a portion in, for somebody who watches the nodes. */
   change?(put: () => void): void
 }
 
+function cutter(open: Node[]): TableCutter {
+  const cutParagraph = paragraphCutter(open)
+  const cutTable = tableCutter(open)
+  return (next, source) => {
+    cutParagraph(next)
+    cutTable(next, source)
+  }
+}
+
 /** Fills `target` with a copy of what is in `source`, which must stay as it is meanwhile. The first portion comes at once. */
 export function fillInPortions(
   source: Node,
   target: Node,
-  { cutsParagraphs = false, layOut, change = put => put() }: FillingOptions,
+  { cutsParagraphs = false, prepare, layOut, change = put => put() }: FillingOptions,
 ): Filling {
   const isLong = weightOf(source, SHORT) > SHORT
   const open = [target]
-  const pieces = piecesOf(source, open, cutsParagraphs && isLong ? paragraphCutter(open) : () => {})
+  const pieces = piecesOf(source, open, cutsParagraphs && isLong ? cutter(open) : () => {})
   let amount = isLong ? FIRST_PORTION : Infinity
   let total = 0
   let slow = 0
@@ -104,6 +117,7 @@ export function fillInPortions(
         const { done, value } = pieces.next()
         if (done) isLast = true
         else {
+          prepare?.(value.node)
           value.parent.appendChild(value.node)
           total += value.weight
         }

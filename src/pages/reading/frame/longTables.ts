@@ -1,0 +1,142 @@
+import { HOLDS_BLOCKS, styleOf } from './paragraphs.ts'
+
+/**
+ * The browser lays out a whole table anew with each row that is added to it. So one with thousands of cells is cut into
+ * several, one below the other. Unseen copies of the longest texts give all of them the same columns.
+ */
+
+/** Cells. Nobody reads a table of that many in a mail; one that is exported may have them. */
+const LONG = 4_000
+const PART = 1_500
+/** In a wider table, the copies would take longer than its rows. */
+const MAX_COLUMNS = 100
+/** Letters. A longer text needs all the room that its column can get, and each part would lay out a copy of it. */
+const LONGEST_COPY = 2_000
+
+/** Marks the copies. */
+export const MEASURES = 'data-measures'
+
+interface LongTable {
+  measures: HTMLElement
+  /** In the part that rows are added to. */
+  cells: number
+  rows: number
+  /** Rows that cells above them reach into. */
+  spanned: number
+}
+
+/** Call it before each node that is put in, with the one that it is a copy of. */
+export type TableCutter = (next: Node, source: Node) => void
+
+/** `open` are the elements that the next node may go into, from the outermost on. */
+export function tableCutter(open: Node[]): TableCutter {
+  const tables = new Map<Node, LongTable | null>()
+
+  function cut(table: LongTable): void {
+    const level = levelOfTable(open)
+    const ended = open[level] as HTMLTableElement
+    const overlap = overlapOf(ended)
+    for (let at = level; at < open.length; at++)
+      open[at] = open[at - 1]!.appendChild(open[at]!.cloneNode(false))
+    ended.dataset.goesBelow = ''
+    const next = open[level] as HTMLTableElement
+    next.dataset.wentBelow = ''
+    next.style.setProperty('margin-top', `${-overlap}px`, 'important')
+    const columns = ended.querySelectorAll(':scope > :is(colgroup, col)')
+    next.prepend(...[...columns].map(column => column.cloneNode(true)), table.measures.cloneNode(true))
+    table.cells = 0
+    table.rows = 0
+  }
+
+  return (next, source) => {
+    if (source.nodeName !== 'TR') return
+    const { cells } = source as HTMLTableRowElement
+    const original = (source as Element).closest('table')!
+    let table = tables.get(original)
+    if (table === undefined) {
+      table = isLong(original) && standsAlone(open) ? beginTable(original, next.ownerDocument!) : null
+      tables.set(original, table)
+      if (table) {
+        const first = table.measures.cloneNode(true) as HTMLElement
+        // The browser keeps the space around it, which may only be where two parts meet.
+        first.style.display = 'table-footer-group'
+        open[levelOfTable(open)]!.appendChild(first)
+      }
+    }
+    if (!table) return
+    // Rows often take turns in their colour.
+    if (table.cells >= PART && table.spanned <= 0 && table.rows % 2 === 0) cut(table)
+    table.cells += cells.length
+    table.rows++
+    table.spanned = rowsBelow(table.spanned, source as HTMLTableRowElement)
+  }
+}
+
+const levelOfTable = (open: Node[]) => open.findLastIndex(({ nodeName }) => nodeName === 'TABLE')
+
+const isLong = ({ rows }: HTMLTableElement) => rows.length * (rows[0]?.cells.length ?? 0) > LONG
+
+/** Beside others, or in a line, its parts would not come to lie below each other. */
+function standsAlone(open: Node[]): boolean {
+  const level = levelOfTable(open)
+  const { display, float, position } = styleOf(open[level]!)
+  return (
+    display === 'table' &&
+    float === 'none' &&
+    /static|relative/.test(position) &&
+    HOLDS_BLOCKS.test(styleOf(open[level - 1]!).display)
+  )
+}
+
+function beginTable(table: HTMLTableElement, document: Document): LongTable | null {
+  const longest: { length: number; cell: HTMLTableCellElement }[] = []
+  let spanned = 0
+  for (const row of table.rows) {
+    // Behind a cell of several columns, and below one of several rows, others stand in later ones.
+    if (spanned <= 0) {
+      for (const [column, cell] of [...row.cells].entries()) {
+        if (cell.colSpan > 1) break
+        const length = lineOf(cell)
+        if (length > (longest[column]?.length ?? -1)) longest[column] = { length, cell }
+      }
+    }
+    spanned = rowsBelow(spanned, row)
+  }
+  if (longest.length > MAX_COLUMNS || table.rows[0]!.cells.length > MAX_COLUMNS) return null
+  const widest = document.createElement('tr')
+  widest.append(...longest.map(({ cell }) => document.importNode(cell, true)))
+  const measures = document.createElement('tbody')
+  measures.setAttribute(MEASURES, '')
+  measures.ariaHidden = 'true'
+  measures.style.cssText = 'visibility: collapse !important'
+  // The letters of a heading are often wider than others.
+  measures.append(document.importNode(table.rows[0]!, true), widest)
+  for (const cell of measures.querySelectorAll('td, th'))
+    if (cell.textContent.length > LONGEST_COPY) cell.textContent = cell.textContent.slice(0, LONGEST_COPY)
+  for (const element of measures.querySelectorAll('[id], [name], [rowspan]'))
+    for (const name of ['id', 'name', 'rowspan']) element.removeAttribute(name)
+  return { measures, cells: 0, rows: 0, spanned: 0 }
+}
+
+/** How many of them the cells of this row or of earlier ones reach into. */
+const rowsBelow = (spanned: number, { cells }: HTMLTableRowElement) =>
+  Math.max(0, spanned - 1, ...[...cells].map(({ rowSpan }) => (rowSpan || Infinity) - 1))
+
+/** About how long the longest line of a cell is. */
+function lineOf(cell: Element): number {
+  let longest = 0
+  for (let child = cell.firstChild; child; child = child.nextSibling)
+    longest = Math.max(longest, (child.nodeValue ?? child.textContent!).length)
+  return longest
+}
+
+/** Of the borders, or of the space between two rows, one stands at the end of a part and one where the next begins. */
+function overlapOf(table: HTMLTableElement): number {
+  const { borderCollapse, borderSpacing } = styleOf(table)
+  if (borderCollapse === 'separate') {
+    const spaces = table.dataset.wentBelow === undefined ? 3 : 2
+    return spaces * Number.parseFloat(borderSpacing.split(' ').at(-1)!)
+  }
+  const last = [...table.rows].at(-1)?.cells[0]
+  return last ? Number.parseFloat(styleOf(last).borderBottomWidth) : 0
+}
