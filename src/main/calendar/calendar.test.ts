@@ -7,6 +7,7 @@ import { after, type TestContext, test } from 'node:test'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import { basicAuthorization } from '#main/integrations/httpRequest.ts'
 import { executeAction } from '#main/integrations/IntegrationRegistry.ts'
 import { contextOf } from '#main/integrations/provider.ts'
 import { integrationsSubsystem } from '#main/integrations/subsystem.ts'
@@ -180,6 +181,24 @@ test('an answer given offline reaches the organizer and the calendar once the ne
 
   assert.partialDeepStrictEqual(await invitation.answer('DECLINED'), { ok: true })
   await until(async () => (await entry('offline')) === '')
+  await account.settled()
+})
+
+test('another answer leaves the reminders and categories that another program gave the entry', async t => {
+  const { account, receive } = await inbox(t)
+  const invitation = await receive({ uid: 'marked' })
+  await invitation.answer('ACCEPTED')
+  await until(async () => (await entry('marked')).includes('PARTSTAT=ACCEPTED'))
+  const body = (await entry('marked'))
+    .replace('TRIGGER:-PT15M', 'TRIGGER:-PT2H')
+    .replace('SUMMARY:', 'CATEGORIES:Important\r\nSUMMARY:')
+  const headers = { Authorization: basicAuthorization('alice', 'calendar-secret') }
+  await fetch(new URL('alice/work/marked.ics', radicale.url), { method: 'PUT', headers, body })
+  await invitation.answer('TENTATIVE')
+  await until(async () => (await entry('marked')).includes('PARTSTAT=TENTATIVE'))
+  const stored = await entry('marked')
+  assert.match(stored, /CATEGORIES:Important/)
+  assert.deepEqual(stored.match(/(?<=TRIGGER:).*/g), ['-PT2H', '-P1D'])
   await account.settled()
 })
 

@@ -67,15 +67,16 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
   const justGiven = ref<typeof recorded.value>()
   const answer = computed(() => recorded.value ?? justGiven.value)
 
+  const isAdded = ref(false)
+
   async function respond(response: InvitationResponse): Promise<void> {
     const result = await calendarAPI.sendReply({ ...inMail(), response })
     if (!result.ok)
       throw new Error(t('calendar.card.notAnswered', { error: result.error ?? result.reason ?? '' }))
+    isAdded.value = false
     if (!threadId()) justGiven.value = { response, queued: Boolean(result.queued), failed: false }
     await reload()
   }
-
-  const isAdded = ref(false)
 
   async function addToCalendar(isReplacing = false): Promise<void> {
     const result = await integrationsAPI.caldavAddInvitation({

@@ -9,6 +9,7 @@ import {
   withOriginSender,
 } from '../ics/CalDAVEventAuthority.ts'
 import { calDAVResourceName } from '../ics/CalDAVInvitation.ts'
+import { withOwnMarks } from '../ics/ownMarks.ts'
 import { cancelsOnlyDates, holdsOnlySingleDates, withOtherDates } from '../ics/singleDates.ts'
 import { getEvent, writeEvent } from './CalDAVClient.ts'
 import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
@@ -112,7 +113,8 @@ async function deliver(row: PendingWrite, account: CalDAVAccount): Promise<Write
   if (verdict === 'refuse') return foreignEntry(facts?.organizer)
   if (verdict === 'write') {
     const isReplaced = change.confirmed && !isSingleDate
-    const ics = entry?.ics && !isReplaced ? withOtherDates(row.ics, entry.ics) : row.ics
+    const ics =
+      entry?.ics && !isReplaced ? withOwnMarks(withOtherDates(row.ics, entry.ics), entry.ics) : row.ics
     const text = row.action === 'put' ? withOriginSender(ics, facts, change) : null
     await writeEvent(account, url, text, entry)
   }
