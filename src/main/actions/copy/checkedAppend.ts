@@ -15,7 +15,12 @@ import { inFolder } from '#main/localCopy/folders/serverFolders.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
 import { withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
-import { appendFloorOf, appendMayHaveLanded, probeAppendLanding } from '#main/queue/AppendLanding.ts'
+import {
+  appendFloorOf,
+  appendMayHaveLanded,
+  probeAppendLanding,
+  raiseAppendFloor,
+} from '#main/queue/AppendLanding.ts'
 import {
   clearPendingAppend,
   contentHashOf,
@@ -32,7 +37,12 @@ export interface AppendTarget extends Folder {
   /** False when no new connection can be had. */
   reconnect(): Promise<boolean>
   release(): void
+  /** The floor of the next copy, known from the one that landed before. */
+  next: { floor: Floor; since: number } | null
 }
+
+/** Under an older UIDNEXT, a twin that arrived since then would pass for the copy. */
+const FRESH_FLOOR_MS = 1_000
 
 export interface MailToAppend {
   source: Buffer
@@ -81,7 +91,7 @@ export async function leaseAppendTarget(
     client = fresh ?? client
     return isHeld
   }
-  return { accountId, path, client: () => client, reconnect, release }
+  return { accountId, path, client: () => client, reconnect, release, next: null }
 }
 
 /** The whole message from the selected folder; undefined when the folder no longer has it. */
@@ -147,9 +157,7 @@ async function appendOnce(
   }
   try {
     const answer = await inFolder(client, target.path, [], async () => {
-      // Selected again: under an old UIDNEXT, a twin that arrived since then would pass for this copy.
-      await client.mailboxOpen(target.path)
-      const floor = appendFloorOf(client, target.path)
+      const floor = await freshFloor(target, client)
       sent = { floor, noteId: note(floor) }
       noteAppendedMail(target.accountId, {
         messageId: fingerprint.messageId,
@@ -160,7 +168,11 @@ async function appendOnce(
     })
     if (!answer) return settled({ kind: 'not-landed', network: true })
     const uidValidity = uidValidityOf(answer.uidValidity) || (sent?.floor?.uidValidity ?? 0)
-    if (answer.uid) return settled({ kind: 'landed', uid: answer.uid, uidValidity })
+    if (answer.uid) {
+      const floor = raiseAppendFloor(sent?.floor ?? null, answer.uid, uidValidity)
+      target.next = { floor, since: performance.now() }
+      return settled({ kind: 'landed', uid: answer.uid, uidValidity })
+    }
     const found = await lookForAppendedCopy(target, fingerprint, sent?.floor ?? null)
     return settled(typeof found === 'string' ? { kind: 'landed-unlocated' } : found)
   } catch (error) {
@@ -176,6 +188,13 @@ async function appendOnce(
     if (found === 'unknown') return { kind: 'unresolved', error }
     return settled(found === 'absent' ? { kind: 'not-landed', network: true, error } : found)
   }
+}
+
+/** Selecting a large folder takes its server longer than storing a mail, so of many mails not each has it selected anew. */
+async function freshFloor({ path, next }: AppendTarget, client: ImapFlow): Promise<Floor> {
+  if (next?.floor && performance.now() - next.since < FRESH_FLOOR_MS) return next.floor
+  await client.mailboxOpen(path)
+  return appendFloorOf(client, path)
 }
 
 /** On the target's connection, and once more on a fresh one. */
