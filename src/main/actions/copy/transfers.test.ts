@@ -61,6 +61,25 @@ for (const [side, command] of [
   }
 }
 
+test('of two mails that look the same, the copy of one never passes for that of the other', async () => {
+  for (const cut of ['before', 'after'] as const) {
+    const [source, target] = [await accountWithMails(world, ''), await accountWithMails(world, '')]
+    const twin = testMail({ subject: 'a', headers: { 'Message-ID': '<twin@example.org>' } })
+    for (const _ of 'aa') await source.append('INBOX', twin)
+    await source.sync()
+    target.proxy.onCommand(/ APPEND /, { delay: 0 }, 1)
+    target.proxy.onCommand(/ APPEND /, { cut }, 1)
+    assert.equal(await moveTo(selection(source, 'INBOX'), target.id, 'Archive'), true)
+    await processQueue()
+    await assertFolder(source, 'INBOX', '')
+    await assertFolder(target, 'Archive', 'a a')
+    assert.equal(
+      target.proxy.commands.filter(command => / APPEND /.test(command)).length,
+      cut === 'before' ? 3 : 2,
+    )
+  }
+})
+
 test('when nothing can tell whether the copy landed, the mail stays until the queue has looked', async () => {
   const [source, target] = [await accountWithMails(world, 'a'), await accountWithMails(world, '')]
   const mails = selection(source, 'INBOX')
