@@ -271,15 +271,22 @@ test('nothing that is readable of an encrypted mail is left out: subject, page, 
     textPart('SECRET').replace('\r\n', '\r\nSubject: =?utf-8?Q?F=C3=BCr_dich?=\r\n'),
     me,
   )
+  const sealed = gpg.encrypted(textPart('SECRET'), me, ['-u', BOB, '--sign'])
+  const armor = /-----BEGIN PGP MESSAGE.+END PGP MESSAGE-----/s.exec(sealed)![0]
+  const version =
+    'Content-Type: application/pgp-encrypted; name="PGPMIME version identification"\r\n\r\nVersion: 1'
+  const takenApart = mixed(textPart(''), version, filePart('encrypted.asc', Buffer.from(armor)))
   const cases: [string, string, RegExp][] = [
     [textPart(`${inline}\r\nMeet me at noon`), 'valid partial', /^SECRET<br>.*Meet me at noon/],
     [page, 'valid', /^SECRET<br>/],
     [hidden, '', /^Für dich<br>.*SECRET/],
+    [takenApart, 'valid', /^SECRET<br>/],
   ]
   for (const [content, verdict, body] of cases) {
     const row = await receive(account, mailFrom(BOB, content, '...'))
     assert.equal(verdictOf(row), verdict)
     assert.match(row.mail_body, body)
+    assert.deepEqual(await filesOf(row.pid), {})
   }
 })
 

@@ -2,7 +2,7 @@ import { isAscii, isUtf8 } from 'node:buffer'
 import type { Message } from 'openpgp'
 import { decodeWithCharset, normalizeCharsetLabel } from '#main/mime/content/CharsetLabels.ts'
 import { findArmoredMessageBlock, openingArmoredMessage } from '#main/mime/parts/armoredMessage.ts'
-import { wrappedEnvelope } from '#main/mime/parts/cryptoStructure.ts'
+import { isPgpContainerTakenApart, wrappedEnvelope } from '#main/mime/parts/cryptoStructure.ts'
 import {
   extractMimePart,
   type MimePart,
@@ -42,11 +42,16 @@ export async function locatePgpMessage(
   if (!hasArmor && !PGP_ENCRYPTED_MARKERS.some(marker => raw.includes(marker))) return null
   const parts = readMimeParts(raw)
 
-  const container = parts.find(part => isPgpMimeContainer(part, parts))
+  const isTakenApart = isPgpContainerTakenApart(toImapflowBodyStructure(parts))
+  const container = isTakenApart ? parts[0] : parts.find(part => isPgpMimeContainer(part, parts))
   const payload =
     container &&
     parts.find(
-      part => part.parentPartId === container.partId && !part.multipart && part.contentType !== PGP_ENCRYPTED,
+      part =>
+        part.parentPartId === container.partId &&
+        !part.multipart &&
+        part.contentType !== PGP_ENCRYPTED &&
+        !(isTakenApart && part.contentType === 'text/plain'),
     )
   const bytes = payload && extractMimePart(raw, payload.partId)
   if (bytes?.length) {

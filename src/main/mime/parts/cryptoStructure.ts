@@ -62,7 +62,24 @@ function smimeSignedKind(type: MimeParams): SmimeSignedKind | null {
 
 /** The content exists only once the container is opened; that holds for an opaque S/MIME signature too. */
 export function isEncryptedContainerStructure(structure: Structure): boolean {
-  return isEncryptedContainer(typeOfStructure(structure)) || wrappedEnvelope(structure) !== null
+  return (
+    isEncryptedContainer(typeOfStructure(structure)) ||
+    wrappedEnvelope(structure) !== null ||
+    isPgpContainerTakenApart(structure)
+  )
+}
+
+const PARTS_OF_EXCHANGE = 'text/plain,application/pgp-encrypted,application/octet-stream'
+const MAX_BLANK_BYTES = 4
+
+/** Exchange puts an empty text before the parts of an OpenPGP message, and calls the whole a mail with two files. */
+export function isPgpContainerTakenApart(structure: Structure): boolean {
+  const parts = structure?.childNodes ?? []
+  return (
+    typeOfStructure(structure).value === 'multipart/mixed' &&
+    parts.map(({ type }) => parseMimeParams(type).value).join() === PARTS_OF_EXCHANGE &&
+    (parts[0]?.size ?? 0) <= MAX_BLANK_BYTES
+  )
 }
 
 /**
