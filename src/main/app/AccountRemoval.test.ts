@@ -7,6 +7,7 @@ import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/Mai
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase } from '#test/database.ts'
+import { eventually } from '#test/pages/hands.ts'
 import { startSignInServer } from '#test/servers/signIn.ts'
 import { removeMailAccount, removeMailAccountInSteps } from './AccountRemoval.ts'
 
@@ -101,6 +102,10 @@ for (const remove of [removeMailAccount, removeMailAccountInSteps]) {
     )
     const mails = progress.filter(({ step }) => step.includes('emails')).map(({ current }) => current)
     assert.deepEqual(mails, remove === removeMailAccount ? [] : [0, 500, 1000, 1100])
+    // Nothing of the account waits any more, and the outbox hears of it.
+    for (const kind of ['offline-queue', 'outbox', 'sent-sync', 'draft-sync']) {
+      await eventually(() => events.some(([channel]) => channel === `${kind}:changed`), kind)
+    }
     await removeMailAccount(heir)
   })
 }

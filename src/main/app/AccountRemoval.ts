@@ -5,6 +5,7 @@ import {
 } from '#main/accounts/AccountRemovalCredentials.ts'
 import type { AccountRemovalOptions } from '#main/accounts/channels.ts'
 import { forgetMailboxSwitch } from '#main/accounts/MailboxSwitch.ts'
+import { noteDraftDebtChanged } from '#main/compose/upload/owedDrafts.ts'
 import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { closeOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { markAccountAsDeleted } from '#main/connections/SyncState.ts'
@@ -24,6 +25,7 @@ import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import { deleteAccountSql, deleteFoldersSql, deleteMailsSql } from '#main/localCopy/mails/deletions.ts'
 import { END_SNOOZES_OF_ACCOUNT_SQL } from '#main/localCopy/mails/snoozeRows.ts'
+import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { deleteDeltaStatesForAccount } from '#main/migration/imap/deltaState.ts'
 import { endMigrationOf } from '#main/migration/imap/imapMigrationRequests.ts'
 import { clearBackgroundHydrationQueue } from '#main/mime/parser/nativeParserPool.ts'
@@ -33,6 +35,8 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
+import { broadcastOutboxStatus } from '#main/sending/outbox/OutboxDAO.ts'
+import { broadcastSentSyncStatus } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { clearPendingMassRemoval } from '#main/sync/PendingMassRemoval.ts'
 
 /**
@@ -171,6 +175,11 @@ async function remove(
   await cleanupOrphanedRecordsAsync()
   if (options.deleteExclusiveContacts) await updateAllContactEmailCounts()
   broadcast('refresh-all-mail-data-from-db')
+  // What waited went with the account, and the outbox hears of each kind by itself.
+  broadcastQueueStatus()
+  broadcastOutboxStatus()
+  broadcastSentSyncStatus()
+  noteDraftDebtChanged()
   setImmediate(() => broadcast('imap-sync-reset'))
   return true
 }
