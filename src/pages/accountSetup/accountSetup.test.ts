@@ -153,6 +153,19 @@ test('at a provider with a sign-in of its own nobody is asked for a password', a
   }
 })
 
+test('who signs in in the browser as somebody else is told so', async () => {
+  const page = await openSetup(
+    {
+      'oauth:google:start': () => ({ ok: true, access_token: 'a', expires_at: 5, client_id: 'c' }),
+      'test-imap-connection-verbose': () => refused({ reason: 'auth-failed' }),
+    },
+    'mara@gmail.com',
+  )
+  await page.click('button', 'Sign in at Google')
+  await page.shows('does not open the mailbox of mara@gmail.com. Choose that account in the browser.')
+  await page.close()
+})
+
 test('the servers of a corrected address take the place of the first ones', async () => {
   const page = await openSetup({}, 'mara@studo.example')
   const server = () => page.evaluate('document.querySelector("fieldset fieldset input").value')

@@ -244,6 +244,9 @@ export function useAccountSetup(finished: (address: string) => void) {
     } else if (failure.reason === 'auth-failed' && way.value === 'password' && side === 'incoming') {
       const text = provider.value?.appPassword ? 'accountWizard.appPasswordNeeded' : 'accountWizard.refused'
       errors.password = withServerWords(t(text), failure)
+    } else if (failure.reason === 'auth-failed' && side === 'incoming') {
+      // The provider has let the user in, so most likely with another address.
+      errors.general = withServerWords(t('settings.accounts.wrongAccount', { address: address() }), failure)
     } else if (step.value === 'servers' && way.value === 'password') {
       errors[side] = errorsOf(failure, form[side], form.signsInTwice)
     } else if (!isUnreachable(failure)) {
