@@ -26,13 +26,13 @@ const percent = (share: number, signDisplay: 'auto' | 'exceptZero' = 'auto') =>
   getNumberFormat(formatLocale(), { style: 'percent', signDisplay }).format(share)
 
 /**
- * The last `days` including today, or with 0 the whole history. Empty when there is no mail to count. Whether a sender
- * is new takes as long to find out as all the rest, so `showFirst` gets what stands above that.
+ * The last `days` including today, or with 0 the whole history. Empty when there is no mail to count. The year and the
+ * new senders take longer to count than all the rest, so `show` gets what stands above each of them.
  */
 export async function loadStatistics(
   days: number,
   accountId: number,
-  showFirst: (widgets: Widget[]) => void,
+  show: (widgets: Widget[]) => void,
 ): Promise<Widget[]> {
   const now = new Date()
   const year = getCalendarWindow(now.getTime())
@@ -41,13 +41,12 @@ export async function loadStatistics(
     const request = { startMs, endMs: now.getTime(), accountId, parts, calendar: year }
     return window.channelAPI.invoke('statistics:overview', request) as Promise<StatisticsParts>
   }
-  const first = Promise.all([ask(FIRST_PARTS), ask(['calendar'])])
-  const last = ask(['firstContacts'])
+  const [first, second, last] = [ask(FIRST_PARTS), ask(['calendar']), ask(['firstContacts'])]
   // Awaited only after the first, which may fail, too.
-  last.catch(() => {})
-  const [parts, { calendar }] = await first
+  for (const later of [second, last]) later.catch(() => {})
+  const parts = await first
   const { summary, senders, recipients, replyRate } = parts
-  if (summary.current.received + summary.current.sent + calendar.max === 0) return []
+  const hasMail = summary.current.received + summary.current.sent > 0
 
   const [received, sent] = [t('statistics.received'), t('statistics.sent')]
   const leastAnswered = replyRate.senders.toSorted(
@@ -99,12 +98,15 @@ export async function loadStatistics(
         }),
       })),
     },
-    { title: t('statistics.year'), isWide: true, heat: yearOf(calendar, year) },
   ]
-  showFirst(widgets)
+  if (hasMail) show(widgets)
+  const { calendar } = await second
+  if (!hasMail && calendar.max === 0) return []
+  const withYear = [...widgets, { title: t('statistics.year'), isWide: true, heat: yearOf(calendar, year) }]
+  show(withYear)
   const { firstContacts } = await last
   return [
-    ...widgets,
+    ...withYear,
     {
       title: t('statistics.newSenders'),
       isWide: true,
