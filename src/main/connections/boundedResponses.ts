@@ -19,13 +19,13 @@ const BYTES_A_TURN = 256 * 1024
 const FETCH = /^\* \d+ FETCH \(/i
 const [LF, QUOTE, OPEN, CLOSE, BACKSLASH, BRACE] = [0x0a, 0x22, 0x28, 0x29, 0x5c, 0x7b]
 
-interface Response {
+export interface Response {
   /** Without its literals, whose marks stand in it. */
   payload: Buffer
   literals: Buffer[]
 }
 
-interface Internals {
+export interface StreamerOf {
   streamer: { destroyed: boolean; push(response: Response | null): boolean }
 }
 
@@ -34,7 +34,7 @@ interface Internals {
  * line, and the library reads that in one go, while every window waits.
  */
 export function boundResponses(client: ImapFlow): void {
-  const { streamer } = client as unknown as Internals
+  const { streamer } = client as unknown as StreamerOf
   const push = streamer.push.bind(streamer)
   streamer.push = response => {
     const isLong =
@@ -117,7 +117,7 @@ async function boundedResponse({ payload, literals }: Response): Promise<Respons
   return { payload: Buffer.concat(kept), literals: keptLiterals }
 }
 
-function endOfString(line: Buffer, start: number): number {
+export function endOfString(line: Buffer, start: number): number {
   for (let at = start + 1; at < line.length; at++) {
     if (line[at] === QUOTE) return at
     if (line[at] === BACKSLASH) at++

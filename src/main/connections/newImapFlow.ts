@@ -4,6 +4,7 @@ import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { piecesOf } from '#main/runtime/longBytes.ts'
 import { boundResponses } from './boundedResponses.ts'
 import { placeLongLiterals } from './longLiterals.ts'
+import { readRawHeaders } from './rawHeaders.ts'
 
 /** The largest mail that any usual server takes, with room to spare. */
 const MAX_LITERAL_BYTES = 256 * 2 ** 20
@@ -31,6 +32,7 @@ export function newImapFlow(options: ImapFlowOptions): ImapFlow {
   client.append = async (path, content, ...rest) =>
     append(path, typeof content === 'string' ? content : await withCrlf(content), ...rest)
   boundVanished(client)
+  readRawHeaders(client)
   boundResponses(client)
   placeLongLiterals(client)
   return client

@@ -1,4 +1,5 @@
 import type { FetchMessageObject } from 'imapflow'
+import { sameSubject } from './envelopeFingerprint.ts'
 import { isFallbackMessageId, plainMessageId, storedMessageIdOf } from './storedId.ts'
 
 /**
@@ -83,6 +84,8 @@ export function compareMails(one: MailTraits, other: MailTraits): 'same' | 'diff
   const shared = ENVELOPE_TRAITS.filter(
     trait => one[trait] !== undefined && other[trait] !== undefined && !(trait === 'messageId' && areMadeUp),
   )
-  if (shared.some(trait => one[trait] !== other[trait])) return 'different'
+  const agrees = (trait: (typeof ENVELOPE_TRAITS)[number]) =>
+    trait === 'subject' ? sameSubject(one.subject, other.subject) : one[trait] === other[trait]
+  if (!shared.every(agrees)) return 'different'
   return shared.length === ENVELOPE_TRAITS.length ? 'same' : 'unknown'
 }

@@ -35,8 +35,14 @@ export function fingerprintOfEnvelope(
 }
 
 export function sameSubject(a: string | null | undefined, b: string | null | undefined): boolean {
-  const unfolded = (subject: typeof a) => (subject ?? '').replace(/\s+/g, ' ').trim()
-  return unfolded(a) === unfolded(b)
+  const [one, other] = [a, b].map(subject => (subject ?? '').replace(/\s+/g, ' ').trim()) as [string, string]
+  return one === other || agreesWhereRead(one, other) || agreesWhereRead(other, one)
+}
+
+/** Of a subject in another charset, some readings keep only what stands before its first such character. */
+function agreesWhereRead(misread: string, subject: string): boolean {
+  const lost = misread.search(/[\ufffd\x1b]/)
+  return lost >= 0 && subject.startsWith(misread.slice(0, lost)) && /[^\0-\x7f]/.test(subject[lost] ?? '')
 }
 
 /** A Message-ID alone is no proof: whoever takes another mail for the stored copy deletes the only one that there is. */

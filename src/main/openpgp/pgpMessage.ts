@@ -1,6 +1,6 @@
 import { isAscii, isUtf8 } from 'node:buffer'
 import type { Message } from 'openpgp'
-import { decodeWithCharset, normalizeCharsetLabel } from '#main/mime/content/CharsetLabels.ts'
+import { decodeWithCharset, normalizeCharsetLabel } from '#main/foundation/charsets.ts'
 import { findArmoredMessageBlock, openingArmoredMessage } from '#main/mime/parts/armoredMessage.ts'
 import { isPgpContainerTakenApart, wrappedEnvelope } from '#main/mime/parts/cryptoStructure.ts'
 import {

@@ -26,6 +26,8 @@ export function getFullMessageId<T extends string | null | undefined>(messageId:
 export interface MessageEnvelope {
   from?: ReadonlyArray<{ address?: string | null }> | null
   subject?: string | null
+  /** Of a subject in another charset: as earlier versions read it, with replacement characters. Made-up ids stay so. */
+  subjectAsUtf8?: string | undefined
   date?: Date | string | null
 }
 
@@ -41,14 +43,16 @@ export function generateFallbackFullMessageId(envelope: MessageEnvelope): string
         .filter(address => address !== '')
     : []
   return md5(
-    JSON.stringify(['fallback-2', senders, String(envelope.subject ?? ''), wholeSecond(envelope.date)]),
+    JSON.stringify(['fallback-2', senders, String(subjectInIds(envelope) ?? ''), wholeSecond(envelope.date)]),
   )
 }
 
 /** The id that rows stored by earlier versions carry: only to recognise them, never to store one. */
 export function legacyFallbackMessageId(envelope: MessageEnvelope): string {
-  return md5(`<${envelope.from}${envelope.subject}${envelope.date}>`)
+  return md5(`<${envelope.from}${subjectInIds(envelope)}${envelope.date}>`)
 }
+
+const subjectInIds = ({ subject, subjectAsUtf8 }: MessageEnvelope) => subjectAsUtf8 ?? subject
 
 function wholeSecond(date: Date | string | null | undefined): string {
   if (date === null || date === undefined) return ''

@@ -1,4 +1,4 @@
-import { decodeWithCharset } from './CharsetLabels.ts'
+import { decodeWithCharset } from '#main/foundation/charsets.ts'
 import { decodeBodyPart } from './partDecoding.ts'
 
 /** The text of a file, or of its beginning. A byte order mark outranks the declared charset. */

@@ -1,12 +1,13 @@
-import { isUtf8 } from 'node:buffer'
+import {
+  decodeUndeclared,
+  decodeWithCharset,
+  normalizeCharsetLabel,
+  UTF8_LABELS,
+} from '#main/foundation/charsets.ts'
 import { decodeBytes } from '../raw/MimeRaw.ts'
-import { decodeWithCharset, normalizeCharsetLabel, UTF8_LABELS } from './CharsetLabels.ts'
 
 const RAW_MIME_MIN_CHARS = 50
 const RAW_MIME_SCAN_CHARS = 1_000
-const META_SCAN_BYTES = 4_096
-/** In the head of an HTML text, in either form. */
-const META_CHARSET = /<meta\b[^>]{0,200}\bcharset\s*=\s*["']?\s*([\w.:-]+)/i
 
 const warnedLabels = new Set<string>()
 
@@ -32,29 +33,6 @@ function decodeText(bytes: Buffer, charset: string | null | undefined): string {
     warnOnce(`error:${label}`, `[Charset] Decode failed for "${charset}" — ${fallback}:`, error)
   }
   return decodeUndeclared(bytes)
-}
-
-/**
- * As UTF-8, unless the text says otherwise about itself or most of what is not ASCII would be lost. Senders that
- * declare nothing, or UTF-8 by mistake, mostly write windows-1252. `likely` is the charset of what stands around it.
- */
-export function decodeUndeclared(bytes: Buffer, likely?: string | null): string {
-  if (bytes.includes('\x1b$'))
-    return (
-      decodeWithCharset(bytes, bytes.includes('\x1b$)C') ? 'iso-2022-kr' : 'iso-2022-jp') ?? bytes.toString()
-    )
-  if (isUtf8(bytes)) return bytes.toString()
-  const asAround = likely && decodeWithCharset(bytes, likely)
-  if (asAround && !asAround.includes('\ufffd')) return asAround
-  const own = META_CHARSET.exec(bytes.toString('latin1', 0, META_SCAN_BYTES))?.[1]
-  if (own && !UTF8_LABELS.has(normalizeCharsetLabel(own))) {
-    const text = decodeWithCharset(bytes, own)
-    if (text !== null) return text
-  }
-  const text = bytes.toString()
-  let [lost, read] = [0, 0]
-  for (const [char] of text.matchAll(/[^\0-\x7f]/gu)) char === '\ufffd' ? lost++ : read++
-  return lost > read ? (decodeWithCharset(bytes, 'windows-1252') ?? text) : text
 }
 
 function warnOnce(key: string, ...message: unknown[]): void {

@@ -1,6 +1,7 @@
 import type { MessageStructureObject } from 'imapflow'
 import type { AddressObject, HeaderLines, SimpleParserOptions } from 'mailparser'
 import type { AddressEntry, ParsedAddresses } from '#main/foundation/addresses/addressHeaders.ts'
+import { textCharsetOf } from '#main/foundation/charsets.ts'
 import { embedCidImages } from '../EmbeddedCidImages.ts'
 import { unwrapInlineSignedText } from '../parts/inlineSignedText.ts'
 import { contentOf, textPartsOf } from '../parts/mailContent.ts'
@@ -9,6 +10,7 @@ import { bodyBytes, partContent } from '../parts/splitSource.ts'
 import { boundedHeader } from '../raw/boundedHeader.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 import { type MimePart, readMimeParts, toImapflowBodyStructure } from '../raw/RawMimeWalk.ts'
+import { headerInUtf8 } from '../raw/readableHeader.ts'
 import type { ShownBody } from '../shownBody.ts'
 import { detectReaction, type Reaction } from './ReactionParser.ts'
 
@@ -53,6 +55,8 @@ export interface ParsedMessage {
   reaction?: Reaction | null
   bcc?: ParsedAddresses[]
   subject?: string
+  /** See `MessageEnvelope`. */
+  subjectAsUtf8?: string | undefined
   from?: AddressEntry[]
   to?: AddressEntry[]
   cc?: AddressEntry[]
@@ -87,8 +91,9 @@ export async function parseWithSimpleParser(source: Uint8Array | string): Promis
   const { simpleParser } = await import('mailparser')
   const parts = readMimeParts(bytes)
   const header = boundedHeader(bytes.subarray(0, parts[0]!.source.bodyStart))
-  const mail = await simpleParser(header, HEADER_OPTIONS)
   const structure = toImapflowBodyStructure(parts)!
+  const readable = headerInUtf8(header, textCharsetOf(structure))
+  const mail = await simpleParser(readable ?? header, HEADER_OPTIONS)
   const root = partsOfStructure(structure)
   const byId = new Map(parts.map(part => [part.partId, part]))
   const attachments = leavesOf(root)
@@ -116,6 +121,7 @@ export async function parseWithSimpleParser(source: Uint8Array | string): Promis
     reaction: detectReaction(bytes, mail.inReplyTo),
     bcc: mail.bcc && [mail.bcc].flat().map(({ value }) => ({ value: value ?? [] })),
     subject: mail.subject,
+    ...(readable && { subjectAsUtf8: (await simpleParser(header, HEADER_OPTIONS)).subject }),
     from: addressEntries(mail.from),
     to: addressEntries(mail.to),
     cc: addressEntries(mail.cc),

@@ -1,5 +1,4 @@
-import { decodeWithCharset } from '../content/CharsetLabels.ts'
-import { decodeUndeclared } from '../content/partDecoding.ts'
+import { decodeUndeclared, decodeWithCharset } from '#main/foundation/charsets.ts'
 import { decodeEncodedWords } from '../raw/EncodedWords.ts'
 import type { MimeParams } from '../raw/MimeRaw.ts'
 

@@ -1,10 +1,6 @@
+import { textCharsetOf } from '#main/foundation/charsets.ts'
 import type { SelectivelyFetched } from '../content/bodyAssembly.ts'
-import {
-  allNodes,
-  partContentType,
-  type Structure,
-  structurePartFilename,
-} from '../content/EmbeddedMessageFilter.ts'
+import { allNodes, type Structure, structurePartFilename } from '../content/EmbeddedMessageFilter.ts'
 import { headerBlocksOf, parseContentType, parseMimeParams } from '../raw/MimeRaw.ts'
 import { parameterText } from './headerText.ts'
 
@@ -31,9 +27,7 @@ export function headersForRawNames(structure: Structure): string[] {
 /** Puts the names into the structure, for all who read it from here on. */
 export function restoreRawNames({ bodyStructure, bodyParts }: SelectivelyFetched) {
   const nodes = allNodes(bodyStructure)
-  const textCharset = nodes.find(
-    node => partContentType(node).startsWith('text/') && node.parameters?.charset,
-  )?.parameters?.charset
+  const textCharset = textCharsetOf(bodyStructure)
   for (const node of nodes) {
     const header = isRaw(node) && bodyParts?.get(`${node.part}.mime`)
     if (!header) continue

@@ -1,4 +1,4 @@
-import { decodeWithCharset } from '../content/CharsetLabels.ts'
+import { decodeWithCharset } from '#main/foundation/charsets.ts'
 import { decompressRtfStream } from './compressedRtf.ts'
 
 // The text of an RTF body, or the sender's HTML where the RTF only wraps it (MS-OXRTFEX). Fonts, colours,

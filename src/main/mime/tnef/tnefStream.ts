@@ -1,7 +1,6 @@
+import { decodeUndeclared, decodeWithCharset } from '#main/foundation/charsets.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { sanitizeUntrustedFilename } from '#main/foundation/fileNames.ts'
-import { decodeWithCharset } from '../content/CharsetLabels.ts'
-import { decodeUndeclared } from '../content/partDecoding.ts'
 import { asBuffer, parseMimeParams } from '../raw/MimeRaw.ts'
 import { stripTrailingNuls } from '../text/LinearScan.ts'
 import { type MapiPropertyMap, parseMapiProps, textProperty } from './mapiProperties.ts'

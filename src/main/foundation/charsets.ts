@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import iconv from 'iconv-lite'
 
 /** Read as windows-1252, as browsers do: senders who declare Latin-1 use its extra characters. */
@@ -21,6 +22,10 @@ export function normalizeCharsetLabel(label: string | null | undefined): string 
   return (label ?? '').toLowerCase().replace(/[^a-z0-9]/g, '')
 }
 
+const META_SCAN_BYTES = 4_096
+/** In the head of an HTML text, in either form. */
+const META_CHARSET = /<meta\b[^>]{0,200}\bcharset\s*=\s*["']?\s*([\w.:-]+)/i
+
 /** Null for a label that no decoder knows. Malformed input becomes U+FFFD. */
 export function decodeWithCharset(bytes: Buffer, charset: string): string | null {
   const normalized = normalizeCharsetLabel(charset)
@@ -30,6 +35,45 @@ export function decodeWithCharset(bytes: Buffer, charset: string): string | null
   if (normalized === 'hzgb2312' || normalized === 'hz') return iconv.decode(fromHz(bytes), 'gb2312')
   const label = LATIN1_LABELS.has(normalized) ? 'windows-1252' : charset.trim()
   return iconv.encodingExists(label) ? iconv.decode(bytes, label) : decodeWithTextDecoder(bytes, charset)
+}
+
+/**
+ * As UTF-8, unless the text says otherwise about itself or most of what is not ASCII would be lost. Senders that
+ * declare nothing, or UTF-8 by mistake, mostly write windows-1252. `likely` is the charset of what stands around it.
+ */
+export function decodeUndeclared(bytes: Buffer, likely?: string | null): string {
+  if (bytes.includes('\x1b$'))
+    return (
+      decodeWithCharset(bytes, bytes.includes('\x1b$)C') ? 'iso-2022-kr' : 'iso-2022-jp') ?? bytes.toString()
+    )
+  if (isUtf8(bytes)) return bytes.toString()
+  const asAround = likely && decodeWithCharset(bytes, likely)
+  if (asAround && !asAround.includes('\ufffd')) return asAround
+  const own = META_CHARSET.exec(bytes.toString('latin1', 0, META_SCAN_BYTES))?.[1]
+  if (own && !UTF8_LABELS.has(normalizeCharsetLabel(own))) {
+    const text = decodeWithCharset(bytes, own)
+    if (text !== null) return text
+  }
+  const text = bytes.toString()
+  let [lost, read] = [0, 0]
+  for (const [char] of text.matchAll(/[^\0-\x7f]/gu)) char === '\ufffd' ? lost++ : read++
+  return lost > read ? (decodeWithCharset(bytes, 'windows-1252') ?? text) : text
+}
+
+interface Part {
+  type?: string
+  parameters?: Record<string, string> | undefined
+  childNodes?: readonly Part[] | undefined
+}
+
+/** What a message's text declares. Its sender's program writes raw headers and file names in it, too. */
+export function textCharsetOf(structure: Part | null | undefined): string | undefined {
+  const isText = structure?.type?.startsWith('text/')
+  if (isText && structure!.parameters?.charset) return structure!.parameters.charset
+  for (const part of structure?.childNodes ?? []) {
+    const charset = textCharsetOf(part)
+    if (charset) return charset
+  }
 }
 
 /** Null for a label that the Encoding Standard does not define, or refuses to decode. */

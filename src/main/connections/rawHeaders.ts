@@ -1,0 +1,119 @@
+import { isUtf8 } from 'node:buffer'
+import type { FetchMessageObject, ImapFlow, MessageAddressObject } from 'imapflow'
+import { decodeUndeclared, textCharsetOf } from '#main/foundation/charsets.ts'
+import type { MessageEnvelope } from '#main/foundation/mails/messageIds.ts'
+import { endOfString, type Response, type StreamerOf } from './boundedResponses.ts'
+
+// Older programs write subjects and names in the bytes of their own charset, which is that of the message's text. The
+// library reads them as UTF-8. So each of these bytes passes through it as a character that no mail uses.
+
+const FIRST_MARK = 0x10fe00
+const MARK = /[\u{10fe80}-\u{10feff}]/gu
+/** Together with the plain characters around them, since these may be the second half of a Japanese one. */
+const RAW_TEXT = /[\0-\x7f\u{10fe80}-\u{10feff}]+/gu
+const ENVELOPE = 'ENVELOPE ('
+/** No subject or name is as long; what is longer is text. */
+const MAX_BYTES = 64 * 1024
+const [QUOTE, OPEN, CLOSE, BRACE, LF] = [0x22, 0x28, 0x29, 0x7b, 0x0a]
+
+/** Shows subjects and names of fetched envelopes as their senders saw them. */
+export function readRawHeaders(client: ImapFlow): void {
+  const { streamer } = client as unknown as StreamerOf
+  const push = streamer.push.bind(streamer)
+  streamer.push = response => push(response && markRawBytes(response))
+  const [fetch, fetchOne] = [client.fetch.bind(client), client.fetchOne.bind(client)]
+  client.fetch = async function* (...query) {
+    for await (const message of fetch(...query)) yield withReadableEnvelope(message)
+  }
+  client.fetchOne = async (...query) => {
+    const message = await fetchOne(...query)
+    return message && withReadableEnvelope(message)
+  }
+}
+
+function markRawBytes(response: Response): Response {
+  const { payload, literals } = response
+  const isRaw = (bytes: Buffer) => bytes.length <= MAX_BYTES && !isUtf8(bytes)
+  const start = isUtf8(payload) && !literals.some(isRaw) ? -1 : payload.indexOf(ENVELOPE)
+  if (start < 0) return response
+  const kept: Buffer[] = []
+  let keptUpTo = 0
+  let literal = 0
+  let depth = 0
+  for (let at = 0; at < payload.length; at++) {
+    const byte = payload[at]
+    if (byte === QUOTE) {
+      const end = endOfString(payload, at)
+      const text = payload.subarray(at, end)
+      if (depth > 0 && isRaw(text)) {
+        kept.push(payload.subarray(keptUpTo, at), marked(text))
+        keptUpTo = end
+      }
+      at = end
+    } else if (byte === BRACE) {
+      const text = literals[literal]
+      if (depth > 0 && text && isRaw(text)) literals[literal] = marked(text)
+      literal++
+      at = payload.indexOf(LF, at)
+      if (at < 0) break
+    } else if (at > start && byte === OPEN) {
+      depth++
+    } else if (byte === CLOSE && depth > 0) {
+      depth--
+      if (depth === 0) break
+    }
+  }
+  kept.push(payload.subarray(keptUpTo))
+  return Object.assign(response, { payload: Buffer.concat(kept) })
+}
+
+function marked(bytes: Buffer): Buffer {
+  const text = bytes.toString('latin1')
+  return Buffer.from(
+    text.replace(/[\x80-\xff]/g, byte => String.fromCodePoint(FIRST_MARK + byte.charCodeAt(0))),
+  )
+}
+
+function withReadableEnvelope(message: FetchMessageObject): FetchMessageObject {
+  const { envelope, bodyStructure } = message
+  if (!envelope) return message
+  // Without the structure nobody knows the charset, and two readings of one subject would pass for two mails.
+  const charset = textCharsetOf(bodyStructure)
+  const read = (bytes: Buffer) => (bodyStructure ? decodeUndeclared(bytes, charset) : bytes.toString())
+  const { subject } = envelope
+  if (subject && isMarked(subject)) {
+    envelope.subject = fromMarks(subject, read)
+    ;(envelope as MessageEnvelope).subjectAsUtf8 = fromMarks(subject, bytes => bytes.toString())
+  }
+  for (const list of [
+    envelope.from,
+    envelope.sender,
+    envelope.replyTo,
+    envelope.to,
+    envelope.cc,
+    envelope.bcc,
+  ])
+    for (const entry of list ?? []) readAddress(entry, read)
+  return message
+}
+
+function readAddress(entry: MessageAddressObject, read: (bytes: Buffer) => string): void {
+  if (entry.name && isMarked(entry.name)) entry.name = fromMarks(entry.name, read)
+  if (entry.address && isMarked(entry.address))
+    entry.address = fromMarks(entry.address, bytes => bytes.toString())
+}
+
+/** All marks begin with this half, and the texts that old Japanese programs write in seven bits with an escape. */
+const isMarked = (text: string) => text.includes('\udbff') || text.includes('\x1b$')
+
+function fromMarks(text: string, read: (bytes: Buffer) => string): string {
+  return text.replace(RAW_TEXT, run => {
+    if (!isMarked(run)) return run
+    return read(
+      Buffer.from(
+        run.replace(MARK, mark => String.fromCharCode(mark.codePointAt(0)! - FIRST_MARK)),
+        'latin1',
+      ),
+    )
+  })
+}

@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import iconv from 'iconv-lite'
+import { importMailsFromFile } from '#main/backup/mailImport/mailFileImport.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
+import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+const TEXTS = {
+  'iso-8859-1': 'Grüße aus Köln',
+  'koi8-r': 'Привет из Москвы',
+  shift_jis: '会議のテスト',
+  'iso-2022-jp': '会議のお知らせ',
+  gb2312: '会议通知',
+  'utf-8': 'Žluťoučký kůň',
+}
+
+function inCharset(text: string, charset: string): Buffer {
+  if (charset !== 'iso-2022-jp') return iconv.encode(text, charset)
+  const rows = iconv.encode(text, 'euc-jp').map(byte => byte & 0x7f)
+  return Buffer.concat([Buffer.from('\x1b$B'), rows, Buffer.from('\x1b(B')])
+}
+
+/** Half of them without a Message-ID, as old programs left it to the server. */
+const MAILS = Object.entries(TEXTS).flatMap(([charset, text]) =>
+  [true, false].map(isNamed => {
+    const mail = testMail({
+      subject: 'SUBJECT',
+      headers: {
+        From: '"NAME" <a@example.org>',
+        'Content-Type': `text/plain; charset=${charset}`,
+        ...(isNamed ? {} : { 'Message-ID': null }),
+      },
+    })
+    const raw = inCharset(text, charset).toString('latin1')
+    return Buffer.from(
+      mail.replace('SUBJECT', () => `Re: ${raw}`).replace('NAME', () => raw),
+      'latin1',
+    )
+  }),
+)
+const WANTED = Object.values(TEXTS)
+  .flatMap(text => [text, text])
+  .map(text => [`Re: ${text}`, text])
+
+const shown = (rows: { subject: string; mail_from: { name: string }[] }[]) =>
+  rows.map(({ subject, mail_from }) => [subject, mail_from[0]?.name])
+
+test('subjects and names in the bytes of an old charset are read by every way, and no mail comes twice', async () => {
+  const account = await world.addAccount()
+  const imap = await account.other()
+  const receivedAt = new Date('2001-02-03T04:05:06Z')
+  const fill = async () => {
+    await imap.mailboxCreate('Old')
+    for (const mail of MAILS) await account.append('Old', mail, [], receivedAt)
+  }
+  const rowsOf = db.prepare<
+    [string],
+    { pid: number; message_id: string; subject: string; mail_from: { name: string }[] }
+  >('SELECT pid, message_id, subject, mail_from FROM mails WHERE mailbox_id = ? ORDER BY pid')
+  const rows = () => rowsOf.all(account.mailboxId('Old'))
+  await fill()
+  await account.sync()
+  assert.deepEqual(shown(rows()), WANTED)
+
+  // As an earlier version has stored them, before the server renumbers the folder.
+  const before = rows()
+  for (const [index, { pid }] of before.entries()) {
+    const [, subject] = /^Subject: (.*)\r$/m.exec(MAILS[index]!.toString())!
+    db.prepare('UPDATE mails SET subject = ? WHERE pid = ?').run(subject, pid)
+  }
+  await imap.mailboxClose()
+  await imap.mailboxDelete('Old')
+  await fill()
+  await account.sync()
+  assert.deepEqual(
+    rows().map(({ pid, message_id }) => [pid, message_id]),
+    before.map(({ pid, message_id }) => [pid, message_id]),
+  )
+
+  const filePath = join(world.database.folder, 'old.mbox')
+  const separator = Buffer.from('From - Sat Feb  3 04:05:06 2001\r\n')
+  writeFileSync(filePath, Buffer.concat(MAILS.flatMap(mail => [separator, mail, Buffer.from('\r\n')])))
+  const importInto = (mail_account_id: number, mailbox_path: string) =>
+    importMailsFromFile({ format: 'mbox', filePath, mail_account_id, mailbox_path })
+  assert.partialDeepStrictEqual(await importInto(account.id, 'Old'), { importedCount: 0, errorCount: 0 })
+  const local = ensureLocalMailboxPath(['Old'])
+  assert.ok(local.ok)
+  assert.equal((await importInto(local.accountId, local.path)).importedCount, MAILS.length)
+  assert.equal((await importInto(local.accountId, local.path)).importedCount, 0)
+  const { mailbox_id } = db
+    .prepare<[number], { mailbox_id: string }>('SELECT mailbox_id FROM mails WHERE mail_account_id = ?')
+    .get(local.accountId)!
+  assert.deepEqual(shown(rowsOf.all(mailbox_id)), WANTED)
+})
