@@ -142,7 +142,8 @@ async function dealWith(
   if (mustWait && holdArrival(pid, readHeaders())) return 'held'
   // Otherwise it stays noted, so that after a crash in between they act again.
   if (judgement && !mayActAgain(judgement)) releaseArrival(pid)
-  if (judgement) await actOn(judgement)
+  // Another device may have snoozed it before this one saw it.
+  if (judgement) await actOn(judgement, { leavesSnoozed: true })
   if (cleansUp) await guarded('[arrivals] the clean-up of a bounce failed:', () => cleanUpBounce(pid))
   releaseArrival(pid)
   return 'done'

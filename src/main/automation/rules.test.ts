@@ -309,6 +309,23 @@ test('a run over a folder changes exactly the mails of its preview', async () =>
   )
 })
 
+test('a mail that another device has snoozed meets the rules, and stays snoozed', async () => {
+  const account = await syncedAccount()
+  await (await account.other()).mailboxCreate('Snoozed')
+  replaceAutomationRules([
+    testRule(
+      [['subject', 'contains', 'Bill']],
+      [['set_flag_color', 'red'], ['move_to_mailbox', account.mailboxId('Bills')]],
+    ),
+  ])
+  await account.append('Snoozed', testMail({ subject: 'Bill' }))
+  await account.sync()
+  await until(async () => (await account.onServer('Snoozed'))[0]?.flags.has('\\Flagged'))
+  await processDeferredAutomationQueue()
+  assert.deepEqual(await subjectsIn(account, 'Snoozed'), ['Bill'])
+  assert.deepEqual(await subjectsIn(account, 'Bills'), [])
+})
+
 test('a mail whose copy did not land is not moved away, and a run can be cancelled', async () => {
   const account = await syncedAccount('One', 'Two')
   replaceAutomationRules([

@@ -34,7 +34,7 @@ export interface RuleRun {
   headers?: string
   /** Where the rules met the mail or have put it. Once somebody else has moved it, no later action does. */
   mailboxId: string
-  /** A copy did not land, or a target is gone: no later action may move the mail away. */
+  /** It is snoozed, a copy did not land, or a target is gone: no later action may move the mail away. */
   mustStay?: boolean
   tagsChanged?: boolean
 }
@@ -58,7 +58,7 @@ export async function executeAutomationActions(
   for (const [index, action] of actions.entries()) {
     const { type } = action
     if (run.mustStay && effectOf(type) === 'move') {
-      console.warn(`[automation] ${type} skipped for pid ${run.mailPid}: a copy of it did not land`)
+      console.warn(`[automation] ${type} skipped for pid ${run.mailPid}: it has to stay`)
       continue
     }
     const outcome = await runAction(action, run, aggregatesBroadcast).catch((error): Outcome => {

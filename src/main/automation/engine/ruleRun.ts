@@ -38,8 +38,14 @@ export function judgeMail(
   return { context, results: executable.length === enabled.length ? results : concerned(executable) }
 }
 
-/** Undecided rules count as not matched. Resolves when every action has run or is queued. */
-export async function actOn({ context, results }: Judgement): Promise<void> {
+/**
+ * Undecided rules count as not matched. Resolves when every action has run or is queued. With `leavesSnoozed`, a mail
+ * that is snoozed stays so: moved away, it would not come back when the user wants it.
+ */
+export async function actOn(
+  { context, results }: Judgement,
+  { leavesSnoozed = false } = {},
+): Promise<void> {
   const { mailPid, mailAccountId, mailboxId, headers } = context
   for (const { rule, matched } of results)
     console.log(
@@ -47,5 +53,7 @@ export async function actOn({ context, results }: Judgement): Promise<void> {
       matched ? 'matched' : 'undecided, left alone',
     )
   const actions = collectExecutableActions(results)
-  if (actions.length > 0) await runOrDeferActions(actions, { mailPid, mailboxId, headers }, mailAccountId)
+  if (actions.length === 0) return
+  const mustStay = leavesSnoozed && context.isSnoozed
+  await runOrDeferActions(actions, { mailPid, mailboxId, headers, mustStay }, mailAccountId)
 }
