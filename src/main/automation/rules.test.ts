@@ -90,7 +90,7 @@ for (const road of ['batch', 'live']) {
         [
           ['notify', `A bill, ${road}`],
           ['copy_to_mailbox', account.mailboxId('Archive')],
-          ['set_note', 'To pay'],
+          ['set_note', 'To pay\nAsk <bob@example.org>'],
           ['move_to_mailbox', account.mailboxId('Bills')],
           ['mark_as_read'],
           ['add_tag', tagId],
@@ -130,8 +130,8 @@ for (const road of ['batch', 'live']) {
       assert.deepEqual(await subjectsIn(account, path), subjects, path)
     const bill = getMailForMailPid(account.rows('Bills')[0]!.pid)!
     assert.deepEqual(
-      [bill.isSeen, bill.flag_color, bill.tags.map(tag => tag.name), bill.note?.includes('To pay')],
-      [true, 'blue', [road], true],
+      [bill.isSeen, bill.flag_color, bill.tags.map(tag => tag.name), bill.note],
+      [true, 'blue', [road], 'To pay<br>Ask &lt;bob@example.org&gt;'],
     )
     const old = (await account.onServer('Archive')).find(mail => mail.subject === 'Old')!
     assert.ok(!old.flags.has('\\Seen') && !old.flags.has('\\Flagged'))
@@ -315,7 +315,10 @@ test('a mail that another device has snoozed meets the rules, and stays snoozed'
   replaceAutomationRules([
     testRule(
       [['subject', 'contains', 'Bill']],
-      [['set_flag_color', 'red'], ['move_to_mailbox', account.mailboxId('Bills')]],
+      [
+        ['set_flag_color', 'red'],
+        ['move_to_mailbox', account.mailboxId('Bills')],
+      ],
     ),
   ])
   await account.append('Snoozed', testMail({ subject: 'Bill' }))

@@ -1,8 +1,14 @@
 import { decodeHTML } from 'entities/decode'
+import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 
 const BLOCK_ELEMENTS = 'p|div|br|h[1-6]|li|ul|ol|table|thead|tbody|tr|td|th|blockquote|pre|hr'
 const BLOCK_TAG = new RegExp(`</?(?:${BLOCK_ELEMENTS})\\b[^>]*>`, 'gi')
 const OTHER_TAG = /<(?:\/?[a-z]|[!?])[^>]*>/gi
+
+/** For a note that was typed as plain text: "Ask Bob <bob@example.org>" holds no tag. */
+export function noteFromText(text: string): string {
+  return escapeHtml(text).replace(/\r?\n/g, '<br>')
+}
 
 /** The trimmed markup, or null when it shows nothing: an empty editor still holds a paragraph and a line break. */
 export function normalizeNoteInput(raw: unknown): string | null {

@@ -13,6 +13,7 @@ import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { applyTagToMailItems } from '#main/tags/changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '#main/tags/changes/tagTargets.ts'
 import { setNoteForMail } from '#main/triage/NoteDAO.ts'
+import { noteFromText } from '#main/triage/noteText.ts'
 import { showRuleNotification } from './actionNotices.ts'
 
 // What an action does to some mails, for the run on one mail and the run over a folder alike.
@@ -77,7 +78,10 @@ const CHANGES: Record<ActionWith<'mark' | 'note' | 'alert'>, Change> = {
   clear_flag_color: (_, refs) => setFlag('none', 'remove', refs),
   add_tag: (tag, refs, suppressBroadcast) => setTag(tag, true, refs, suppressBroadcast),
   remove_tag: (tag, refs, suppressBroadcast) => setTag(tag, false, refs, suppressBroadcast),
-  set_note: (note, refs) => ({ failedPids: pidsOf(refs).filter(pid => !setNoteForMail(pid, note).ok) }),
+  set_note(text, refs) {
+    const note = typeof text === 'string' ? noteFromText(text) : null
+    return { failedPids: pidsOf(refs).filter(pid => !setNoteForMail(pid, note).ok) }
+  },
   notify(text) {
     showRuleNotification(text)
     return NOTHING_FAILED

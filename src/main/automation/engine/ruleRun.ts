@@ -42,10 +42,7 @@ export function judgeMail(
  * Undecided rules count as not matched. Resolves when every action has run or is queued. With `leavesSnoozed`, a mail
  * that is snoozed stays so: moved away, it would not come back when the user wants it.
  */
-export async function actOn(
-  { context, results }: Judgement,
-  { leavesSnoozed = false } = {},
-): Promise<void> {
+export async function actOn({ context, results }: Judgement, { leavesSnoozed = false } = {}): Promise<void> {
   const { mailPid, mailAccountId, mailboxId, headers } = context
   for (const { rule, matched } of results)
     console.log(
