@@ -26,6 +26,7 @@ import { movesOutOfAllMailByCopy } from '#main/localCopy/folders/AllMailPath.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import type { UidRef } from '#main/localCopy/folders/serverFolders.ts'
 import {
+  assertSameFolder,
   inFolder,
   isSelectedReadOnly,
   onTargetMailboxCreated,
@@ -173,6 +174,7 @@ async function sendChunk(
   }
   const attempt = () =>
     inFolder(client, source.path, mails, async () => {
+      if (!byLabel && !inTwoSteps) await assertSameFolder(client, source.path, mails)
       if (!byLabel && (await isSelectedReadOnly(client))) throw readOnlyFolderError()
       await takeOffForeignDeletedMarks(client, source, mails)
       if (byLabel) return copyMessages(client, range, path)

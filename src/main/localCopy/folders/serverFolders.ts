@@ -45,6 +45,17 @@ export async function inFolder<T>(
   }
 }
 
+/**
+ * Call it right before a MOVE out of the selected folder. Since it was selected, another device may have deleted it and
+ * made a new one under its name, and some servers then move the new folder's mails of these uids. Only a new SELECT
+ * tells. The inbox can't be deleted.
+ */
+export async function assertSameFolder(client: ImapFlow, path: string, mails: readonly UidRef[]): Promise<void> {
+  if (path.toUpperCase() === 'INBOX') return
+  await client.mailboxOpen(path)
+  assertUidGeneration(client, path, mails)
+}
+
 /** When the error says that the folder was renumbered, has its rows matched again and returns true. */
 export function remapIfRenumbered(
   error: unknown,

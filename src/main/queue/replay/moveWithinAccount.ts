@@ -16,6 +16,7 @@ import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
 import { movesOutOfAllMailByCopy } from '#main/localCopy/folders/AllMailPath.ts'
 import { markMailboxServerConfirmed } from '#main/localCopy/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
+import { assertSameFolder } from '#main/localCopy/folders/serverFolders.ts'
 import { UidGenerationChangedError, uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
@@ -97,6 +98,7 @@ async function sendMove(
   const detail = `${mails.length} uids`
   const attempt = () =>
     withReplayUids(client, source.path, 'move:source', mails, async uids => {
+      if (command === 'move') await assertSameFolder(client, source.path, mails)
       if (command !== 'copy') await assertSelectedIsWritable(client)
       if (action.payload.markAsReadFirst) await markAsRead(client, uids)
       await takeForeignDeletedMarksOff(client, mails)

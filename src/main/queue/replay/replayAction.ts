@@ -9,6 +9,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId, mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { rowInNewPlace } from '#main/identity/knownMails.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
+import { UidGenerationChangedError } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import {
   FLAG_SET_ACTION_TYPES,
   isOneOf,
@@ -104,7 +105,8 @@ async function replayUndelete(action: QueuedAction): Promise<ReplayResult> {
   const { target_mailbox_path: target, to_mail_account_id: targetAccount } = action.payload
   if (mails.length > 0)
     await (target ? takeCopiesBack(action, mails) : takeMarksOff()).catch(error => {
-      if (!isMissingMailboxError(error)) throw error
+      // In a renumbered folder nothing tells which mails they were.
+      if (!isMissingMailboxError(error) && !(error instanceof UidGenerationChangedError)) throw error
     })
   return { ...emptyReplayResult(), staleAccounts: [accountId, idOf(targetAccount) || accountId] }
 }

@@ -8,8 +8,9 @@ import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { applyTagsToMails } from '#main/tags/changes/userTagChanges.ts'
 import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
 import { accountWithMails, ask, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
-import { startMailWorld, type TestAccount, until } from '#test/syncedAccount.ts'
+import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
+import { discardAction } from '../endings/retryAndDiscard.ts'
 
 // What another device does to mails whose changes have not reached the server yet.
 
@@ -202,3 +203,32 @@ async function assertOnlyCopies(account: TestAccount, target: TestAccount): Prom
   assert.equal(subjectsOf(await account.onServer('Junk')), 'one')
   assert.equal(subjectsOf(await target.onServer('Archive')), 'one')
 }
+
+for (const road of ['online', 'offline'])
+  test(`a folder that another device has made anew under the same name keeps its mails (${road})`, async () => {
+    const account = await world.addAccount()
+    await (await account.other()).mailboxCreate('Work')
+    for (const subject of ['one', 'two']) await account.append('Work', testMail({ subject }))
+    await account.sync()
+    const change = async () => {
+      await moveTo(selection(account, 'Work', 'one'), account.id, 'Archive')
+      const [pids, uids] = selection(account, 'Work', 'two')
+      await ask('delete-messages-from-mailbox', pids, uids, account.id, 'Work')
+    }
+    // The app's connection still has the old folder selected.
+    if (road === 'offline') await whileOffline(change)
+    const client = await account.other('INBOX')
+    await client.mailboxDelete('Work')
+    await client.mailboxCreate('Work')
+    for (const subject of ['three', 'four']) await account.append('Work', testMail({ subject }))
+    if (road === 'online') await change()
+
+    await drainQueue()
+    await account.sync()
+    assert.deepEqual(await account.onServer('Archive'), [])
+    assert.equal(subjectsOf(await account.onServer('Work')), 'four three')
+    // Discarded, the refused changes leave nothing behind that would be refused in turn.
+    for (const { id } of readActions(db, 'mail_account_id = ?', account.id)) await discardAction(id)
+    await drainQueue()
+    assert.deepEqual(readActions(db, 'mail_account_id = ?', account.id), [])
+  })
