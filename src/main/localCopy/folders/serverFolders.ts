@@ -50,7 +50,11 @@ export async function inFolder<T>(
  * made a new one under its name, and some servers then move the new folder's mails of these uids. Only a new SELECT
  * tells. The inbox can't be deleted.
  */
-export async function assertSameFolder(client: ImapFlow, path: string, mails: readonly UidRef[]): Promise<void> {
+export async function assertSameFolder(
+  client: ImapFlow,
+  path: string,
+  mails: readonly UidRef[],
+): Promise<void> {
   if (path.toUpperCase() === 'INBOX') return
   await client.mailboxOpen(path)
   assertUidGeneration(client, path, mails)

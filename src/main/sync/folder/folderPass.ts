@@ -156,7 +156,7 @@ async function takeNewMailsOnly(pass: FolderPass): Promise<Comparison | null> {
   if (pass.needsRemap || completeUid === 0 || pass.attempt.ask.userRequested) return null
   if (keepsWithdrawnDrafts(pass)) return null
 
-  const newUids = selected.uidNext - 1 <= completeUid ? [] : await collectNewUidsOnly(client, completeUid)
+  const newUids = selected.uidNext - 1 === completeUid ? [] : await collectNewUidsOnly(client, completeUid)
   if (!newUids) return null
   if (newUids.length > 0) {
     const rows = await readFolderRowsAbove(mailbox.id, completeUid)
