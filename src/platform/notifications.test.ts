@@ -93,8 +93,17 @@ async function startService(t: TestContext, capabilities: string[]) {
       service.send(Message.newMethodReturn(call, signature, body))
     if (call.member === 'GetCapabilities') answer('as', [capabilities])
     else if (call.member === 'GetServerInformation') answer('ssss', ['desktop', 'test', '1', '1.2'])
-    else if (call.member === 'Notify') answer('u', [shown.push(call.body)])
-    else return false
+    else if (call.member === 'Notify') {
+      // Many services start for the very call that they answer.
+      service.send(
+        Message.newSignal('/org/freedesktop/DBus', 'org.freedesktop.DBus', 'NameOwnerChanged', 'sss', [
+          SERVICE,
+          '',
+          ':1.99',
+        ]),
+      )
+      answer('u', [shown.push(call.body)])
+    } else return false
     return true
   })
   const signal = (member: string, signature: string, body: unknown[]) =>

@@ -140,7 +140,9 @@ async function startListening(): Promise<string[]> {
     shown.delete(id as number)
     notification?.emit('close')
   })
-  await sessionBus.onSignal(SERVICE_REPLACED, () => {
+  await sessionBus.onSignal(SERVICE_REPLACED, ([, before]) => {
+    // One that only starts, perhaps for the notification that it shows by now.
+    if (!before) return
     const lost = [...shown.values()]
     shown.clear()
     for (const notification of lost) notification.emit('close')
