@@ -1,7 +1,7 @@
 import type { ServerEndpoint } from '#main/accounts/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { t } from '#pages/i18n.ts'
-import { type ConnectionFailure, errorsOf, fieldsOf } from './serverForm.ts'
+import { type ConnectionFailure, errorsOf, fieldsOf, hasAnswered } from './serverForm.ts'
 
 /** The incoming server has let the user in: whether they want the account although it can't send yet. */
 export function agreesToGoWithoutSending(
@@ -11,7 +11,7 @@ export function agreesToGoWithoutSending(
   const { security, port } = fieldsOf(endpoint)
   const [inWords] = Object.values(errorsOf(failure, { security, port, host: '', username: '', password: '' }))
   // Why a sign-in is refused, only the server knows: some providers have sending switched off.
-  const error = (failure.reason === 'auth-failed' ? failure.error : inWords) ?? failure.error
+  const error = (hasAnswered(failure) ? undefined : inWords) ?? failure.error
   return useConfirm().confirm({
     title: t('accountWizard.withoutSendingTitle'),
     message: t('accountWizard.withoutSendingText', {

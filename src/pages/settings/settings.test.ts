@@ -161,6 +161,23 @@ test('an expired sign-in is shown with its way back, and a wrong account is name
   await page.close()
 })
 
+test('why an account is not connected is told in words that help', async () => {
+  const error = 'unable to verify the first certificate; try running Node.js with --use-system-ca'
+  const page = await pages.open({
+    route: 'settings/accounts',
+    answers: {
+      ...answers,
+      'live-sync:get-connection-statuses': () => [
+        { accountId: studio.id, status: 'error', error, certificateProblem: 'untrusted' },
+      ],
+    },
+  })
+  await page.click('button', `Studio ${studio.email_address}`)
+  await page.until("document.body.innerText.includes('trust the issuer of its certificate')")
+  assert.ok(!(await page.text()).includes('Node.js'))
+  await page.close()
+})
+
 const SERVERS_LET_IN: typeof answers = {
   ...answers,
   'test-imap-connection-verbose': () => ({ ok: true }),
