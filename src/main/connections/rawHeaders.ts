@@ -1,16 +1,18 @@
 import { isUtf8 } from 'node:buffer'
 import type { FetchMessageObject, ImapFlow, MessageAddressObject } from 'imapflow'
 import { decodeUndeclared, textCharsetOf } from '#main/foundation/charsets.ts'
+import { isMisdeclared, replaceEncodedWords } from '#main/foundation/encodedWords.ts'
 import type { MessageEnvelope } from '#main/foundation/mails/messageIds.ts'
 import { endOfString, type Response, type StreamerOf } from './boundedResponses.ts'
 
 // Older programs write subjects and names in the bytes of their own charset, which is that of the message's text. The
-// library reads them as UTF-8. So each of these bytes passes through it as a character that no mail uses.
+// library reads them as UTF-8. So each of these bytes passes through it as a character that no mail uses. The same goes
+// for encoded words that are not in the charset that they name.
 
 const FIRST_MARK = 0x10fe00
-const MARK = /[\u{10fe80}-\u{10feff}]/gu
+const MARK = /[\u{10fe00}-\u{10feff}]/gu
 /** Together with the plain characters around them, since these may be the second half of a Japanese one. */
-const RAW_TEXT = /[\0-\x7f\u{10fe80}-\u{10feff}]+/gu
+const RAW_TEXT = /[\0-\x7f\u{10fe00}-\u{10feff}]+/gu
 const ENVELOPE = 'ENVELOPE ('
 /** No subject or name is as long; what is longer is text. */
 const MAX_BYTES = 64 * 1024
@@ -33,8 +35,7 @@ export function readRawHeaders(client: ImapFlow): void {
 
 function markRawBytes(response: Response): Response {
   const { payload, literals } = response
-  const isRaw = (bytes: Buffer) => bytes.length <= MAX_BYTES && !isUtf8(bytes)
-  const start = isUtf8(payload) && !literals.some(isRaw) ? -1 : payload.indexOf(ENVELOPE)
+  const start = [payload, ...literals].some(mayNeedMarks) ? payload.indexOf(ENVELOPE) : -1
   if (start < 0) return response
   const kept: Buffer[] = []
   let keptUpTo = 0
@@ -45,14 +46,14 @@ function markRawBytes(response: Response): Response {
     if (byte === QUOTE) {
       const end = endOfString(payload, at)
       const text = payload.subarray(at, end)
-      if (depth > 0 && isRaw(text)) {
+      if (depth > 0 && mayNeedMarks(text)) {
         kept.push(payload.subarray(keptUpTo, at), marked(text))
         keptUpTo = end
       }
       at = end
     } else if (byte === BRACE) {
       const text = literals[literal]
-      if (depth > 0 && text && isRaw(text)) literals[literal] = marked(text)
+      if (depth > 0 && text && mayNeedMarks(text)) literals[literal] = marked(text)
       literal++
       at = payload.indexOf(LF, at)
       if (at < 0) break
@@ -67,12 +68,19 @@ function markRawBytes(response: Response): Response {
   return Object.assign(response, { payload: Buffer.concat(kept) })
 }
 
+const mayNeedMarks = (bytes: Buffer) => bytes.length <= MAX_BYTES && (!isUtf8(bytes) || bytes.includes('=?'))
+
 function marked(bytes: Buffer): Buffer {
-  const text = bytes.toString('latin1')
+  const text = isUtf8(bytes) ? bytes.toString() : bytes.toString('latin1').replace(/[\x80-\xff]/g, marksOf)
   return Buffer.from(
-    text.replace(/[\x80-\xff]/g, byte => String.fromCodePoint(FIRST_MARK + byte.charCodeAt(0))),
+    replaceEncodedWords(text, words =>
+      isMisdeclared(words.charset, words.bytes) ? marksOf(words.bytes.toString('latin1')) : null,
+    ),
   )
 }
+
+const marksOf = (latin1: string) =>
+  Array.from(latin1, byte => String.fromCodePoint(FIRST_MARK + byte.charCodeAt(0))).join('')
 
 function withReadableEnvelope(message: FetchMessageObject): FetchMessageObject {
   const { envelope, bodyStructure } = message

@@ -13,10 +13,10 @@ const LATIN1_LABELS = new Set([
   '28591',
   'cp28591',
 ])
-export const UTF8_LABELS = new Set(['utf8', 'usascii', 'ascii'])
+export const UTF8_LABELS = new Set(['utf8', 'usascii', 'ascii', 'ansix341968', 'iso646us', 'us'])
 const ISO_2022_JP_FAMILY = /^(?:jis$|(?:cs)?iso2022jp|cp5022[012]$)/
 /** The converter knows these too, and would turn the text into digits. */
-const NO_CHARSETS = new Set(['base64', 'hex'])
+const NO_CHARSETS = new Set(['base64', 'hex', 'xuserdefined'])
 
 export function normalizeCharsetLabel(label: string | null | undefined): string {
   return (label ?? '').toLowerCase().replace(/[^a-z0-9]/g, '')

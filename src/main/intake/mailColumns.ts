@@ -6,11 +6,11 @@ import { guarded } from '#main/foundation/failures.ts'
 import { flagColorFromFlags } from '#main/foundation/flags/flagColors.ts'
 import { hasMailFlag, normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { resolveServerId, storedMessageIdOf } from '#main/identity/storedId.ts'
 import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import {
+  answeredIdIn,
   buildMailReferencesValue,
   extractEmailPriority,
   parseHeadersBuffer,
@@ -83,7 +83,7 @@ export function metadataRow(
       parsed,
       parsed?.headers.length ? parsed.headers : headersOf(message),
     ),
-    in_reply_to: getSanitizedMessageId(envelope.inReplyTo || parsed?.inReplyTo) || null,
+    in_reply_to: answeredIdIn(envelope.inReplyTo || parsed?.inReplyTo),
     thread_id: null,
     mailbox_id: place.mailboxId,
     mail_account_id: place.accountId,

@@ -18,9 +18,13 @@ const TEXTS = {
   'iso-2022-jp': '会議のお知らせ',
   gb2312: '会议通知',
   'utf-8': 'Žluťoučký kůň',
+  // Encoded, and said to be UTF-8.
+  'iso-8859-2': 'Żółw, Łódź',
 }
 
 function inCharset(text: string, charset: string): Buffer {
+  if (charset === 'iso-8859-2')
+    return Buffer.from(`=?utf-8?B?${iconv.encode(text, charset).toString('base64')}?=`)
   if (charset !== 'iso-2022-jp') return iconv.encode(text, charset)
   const rows = iconv.encode(text, 'euc-jp').map(byte => byte & 0x7f)
   return Buffer.concat([Buffer.from('\x1b$B'), rows, Buffer.from('\x1b(B')])

@@ -1,5 +1,5 @@
+import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import { MAIL_FLAG_BIT_KEYWORDS } from '#main/foundation/flags/flagColors.ts'
-import { decodeEncodedWords } from '#main/mime/raw/EncodedWords.ts'
 import { lineEndingOf } from './MboxFormat.ts'
 
 /** An mbox file tells the state of a message only by header fields that mail programs add to it. */

@@ -1,9 +1,9 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import type { Confidence } from '#main/intake/kinds/NewsletterParser.ts'
-import { decodeEncodedWords } from '#main/mime/raw/EncodedWords.ts'
 import type { Newsletter, NewsletterFilter, NewsletterStats } from '../channels.ts'
 
 // One row for each sender and account. Nothing here throws: a failure is logged and returns a neutral value.

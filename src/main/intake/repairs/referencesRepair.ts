@@ -4,8 +4,11 @@ import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
-import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
-import { buildMailReferencesValue, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
+import {
+  answeredIdIn,
+  buildMailReferencesValue,
+  parseHeadersBuffer,
+} from '#main/mime/content/headerValues.ts'
 import { extractHeaderField } from '#main/mime/raw/RawMessageHeaders.ts'
 import { fetchMessagesInBatches } from '../fetchInBatches.ts'
 import { findServerMails, type RepairFolder, writeRows } from './serverMails.ts'
@@ -86,7 +89,7 @@ async function repairFolder(
     if (!headers || !pidsByUid.has(uid)) return
     seen++
     const references = buildMailReferencesValue(null, parseHeadersBuffer(headers))
-    const inReplyTo = getSanitizedMessageId(extractHeaderField(headers, 'in-reply-to')) || null
+    const inReplyTo = answeredIdIn(extractHeaderField(headers, 'in-reply-to'))
     if (references !== '[]') updated++
     if (references !== '[]' || inReplyTo)
       pending.push([references, inReplyTo, pidsByUid.get(uid), generation])

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { prefixedSubject } from '../shared/subjectPrefix.ts'
 import {
+  answeredIdIn,
   buildMailReferencesValue,
   buildThreadingHeaders,
   extractEmailPriority,
@@ -18,6 +19,13 @@ test('headers are unfolded and end at the first blank line of either kind', () =
     { key: 'X-Empty', value: '' },
   ])
   assert.equal(buildMailReferencesValue(null, headersOf('References: <a@x>\r\n <b@y>')), '["a@x","b@y"]')
+})
+
+test('ids are found however old programs wrote them', () => {
+  const references = headersOf('References: <a@x><b@x>,<c@x>\r\n\t<d@x>')
+  assert.equal(buildMailReferencesValue(null, references), '["a@x","b@x","c@x","d@x"]')
+  const answered = ['<a@x>', 'Message from Bob <bob@y> of "Mon, 5 Oct." <a@x>', 'a@x', ''].map(answeredIdIn)
+  assert.deepEqual(answered, ['a@x', 'a@x', 'a@x', null])
 })
 
 test('only real ids go out, and no line break with them', () => {

@@ -59,14 +59,21 @@ export function buildMailReferencesValue(
   parsed: { references?: string | readonly string[] | null; headers?: HeaderList } | null | undefined,
   headers?: HeaderList,
 ): string {
-  const ids = parsed?.references
+  const listed = parsed?.references
     ? [parsed.references].flat()
     : firstHeader(headers ?? parsed?.headers, 'references')
         .split(/\s+/)
         .filter(Boolean)
+  // Some programs put nothing between them, or a comma.
+  const ids = listed.flatMap(id => id.match(/<[^<>]+>/g) ?? id)
   // The first id names the thread and the last ones place the mail in it.
   if (ids.length > MAX_STORED_REFERENCES) ids.splice(1, ids.length - MAX_STORED_REFERENCES)
   return getSanitizedMessageId(JSON.stringify(ids))
+}
+
+/** The id that a mail answers. Older programs write a sentence around it, which may name a sender too. */
+export function answeredIdIn(inReplyTo: string | null | undefined): string | null {
+  return getSanitizedMessageId(inReplyTo?.match(/<[^<>\s]+@[^<>\s]+>/g)?.at(-1) ?? inReplyTo) || null
 }
 
 /** A stored id as a header may carry it, or null: made-up and malformed ids must not go out. */

@@ -1,5 +1,5 @@
 import { decodeUndeclared, decodeWithCharset } from '#main/foundation/charsets.ts'
-import { decodeEncodedWords } from '../raw/EncodedWords.ts'
+import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import type { MimeParams } from '../raw/MimeRaw.ts'
 
 const MAX_SECTIONS = 100

@@ -152,6 +152,20 @@ export function decodeBytes(encoding: string | null, body: Uint8Array): Buffer {
   if (encoding === 'quoted-printable') return decodeQuotedPrintable(bytes)
   if (encoding !== 'base64') return bytes
   const latin1 = bytes.toString('latin1')
+  const footer = footerOf(latin1)
+  return footer
+    ? Buffer.concat([decodeBase64(latin1.slice(0, -footer.length)), Buffer.from(footer, 'latin1')])
+    : decodeBase64(latin1)
+}
+
+/** Some lists write their footer as it stands below a text that is encoded. */
+function footerOf(latin1: string): string {
+  const gap = /\r?\n[ \t]*\r?\n/.exec(latin1)
+  const rest = gap ? latin1.slice(gap.index) : ''
+  return /\w[ \t]+\w/.test(rest) ? rest : ''
+}
+
+function decodeBase64(latin1: string): Buffer {
   // The decoder takes these for the letters of another alphabet.
   const text = /[-_]/.test(latin1) ? latin1.replace(/[-_]+/g, '') : latin1
   // Some senders pad every line, and the decoder would stop at the first padding.

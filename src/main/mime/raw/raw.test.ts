@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { formatAddressHeaderForWire } from './AddressHeaderWire.ts'
-import { decodeEncodedWords } from './EncodedWords.ts'
 import {
   buildOuterCryptoHeaders,
   decodeTransferEncoding,
@@ -57,6 +57,10 @@ test('transfer encodings and line ends are undone leniently', () => {
   const decode = (encoding: string, body: string) =>
     decodeTransferEncoding(`Content-Transfer-Encoding: ${encoding}`, Buffer.from(body)).toString()
   assert.equal(decode('BASE64', 'aG Vs\r\nb-G8='), 'hello')
+  assert.equal(
+    decode('base64', 'aGVsbG8=\r\n\r\n-- \r\nThe list says\r\n'),
+    'hello\r\n\r\n-- \r\nThe list says\r\n',
+  )
   assert.equal(decode('quoted-printable', 'a=3Db=\r\nc=ZZ=c3=a4='), 'a=bc=ZZä=')
   assert.equal(canonicalizeCrlf(Buffer.from('a\nb\r\r\n')).toString(), 'a\r\nb\r\n\r\n')
   const canonical = Buffer.from('a\r\nb')
@@ -82,6 +86,8 @@ test('encoded words go to the wire and back; unreadable ones stay as written', (
   }
   assert.equal(formatAddressHeaderForWire('Doe,\r\nJane', 'a@b.c'), '"Doe, Jane" <a@b.c>')
   assert.equal(decodeEncodedWords('=?x-none?Q?a?= and =?iso-8859-1*de?Q?=E4_b?='), '=?x-none?Q?a?= and ä b')
+  assert.equal(decodeEncodedWords('=?utf-8?B?S8M=?= =?utf-8?B?tmxu?='), 'Köln')
+  assert.equal(decodeEncodedWords('=?UTF-8?Q?Gr=FC=DFe?='), 'Grüße')
 })
 
 const pdf = Buffer.alloc(300_000, 'pdf')

@@ -1,5 +1,5 @@
 // Addresses as settings files hold them: "Name <address>", alone or in lists.
-import { decodeEncodedWords } from '#main/mime/raw/EncodedWords.ts'
+import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import type { ParsedAlias } from '../../importModel.ts'
 import { uniqueByAddress, withName } from '../values.ts'
 
