@@ -140,7 +140,7 @@ test('an unanswered follow-up fires once, and is then dismissed, not canceled', 
   })
   const { id } = listFollowUps(mailPid)[0]!
   assert.deepEqual([processDueFollowUps(), dismissFollowUp(id)], [0, false])
-  db.prepare('UPDATE follow_up_reminders SET remind_at = 1 WHERE id = ?').run(id)
+  db.prepare('UPDATE follow_up_reminders SET remind_at = ? WHERE id = ?').run(Date.now(), id)
   assert.deepEqual([processDueFollowUps(), processDueFollowUps()], [1, 0])
   assert.deepEqual(
     world.sent('followup-reminder-fired').map(fired => [fired.subject, fired.recipients]),
@@ -150,6 +150,31 @@ test('an unanswered follow-up fires once, and is then dismissed, not canceled', 
     [cleanupResolvedFollowUps(Date.now() + 91 * DAY_MS), cancelFollowUp(id), dismissFollowUp(id)],
     [0, false, true],
   )
+})
+
+test('a follow-up that fell due while nobody was there first looks on the server, once the account is signed in', async () => {
+  const account = await world.addAccount()
+  await account.append('Sent', testMail({ subject: 'Ask', headers: { 'Message-ID': '<ask@x>' } }))
+  await account.sync()
+  const mailPid = account.rows('Sent')[0]!.pid
+  scheduleFollowUp({ mailPid, remind_at: Date.now() + DAY_MS, tracked_recipients: ['eve@example.org'] })
+  db.prepare('UPDATE follow_up_reminders SET remind_at = ? WHERE mail_pid = ?').run(
+    Date.now() - DAY_MS,
+    mailPid,
+  )
+  const headers = { From: 'eve@example.org', 'In-Reply-To': '<ask@x>' }
+  await account.append('INBOX', testMail({ subject: 'Re: Ask', headers }))
+
+  const { settings } = world.database
+  const credentials = settings.get('mailCredentials')
+  settings.set('mailCredentials', 'sealed on another computer')
+  assert.equal(processDueFollowUps(), 0)
+  assert.equal(listFollowUps(mailPid)[0]?.status, 'pending')
+  settings.set('mailCredentials', credentials)
+  await until(() => {
+    assert.equal(processDueFollowUps(), 0)
+    return listFollowUps(mailPid)[0]?.status === 'replied'
+  })
 })
 
 test('an absence notice, a read receipt and a copy of the mail itself are no answer', async () => {

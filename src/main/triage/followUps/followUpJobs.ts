@@ -11,6 +11,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { FollowUp } from '../channels.ts'
 import { showReminder, wantsNotification } from '../reminderNotification.ts'
 import { triageSettings } from '../settings.ts'
+import { accountsToReadFirst } from './accountsToReadFirst.ts'
 import {
   announceFollowUpChanges,
   findTrackedMail,
@@ -25,7 +26,9 @@ const RETENTION_DAYS = 90
 
 const OPEN = `SELECT * FROM follow_up_reminders fu WHERE ${FOLLOW_UP_OPEN_SQL} ORDER BY id`
 const DUE = `
-  SELECT * FROM follow_up_reminders WHERE status = 'pending' AND remind_at <= ? ORDER BY remind_at LIMIT ${REMINDERS_PER_RUN}`
+  SELECT * FROM follow_up_reminders
+  WHERE status = 'pending' AND remind_at <= ? AND mail_account_id NOT IN (SELECT value FROM json_each(?))
+  ORDER BY remind_at LIMIT ${REMINDERS_PER_RUN}`
 
 // The plus signs keep the planner off the indexes of sender and date. Neither a read receipt nor an absence notice is an
 // answer; which a mail is shows in its header, which comes with its text. A reminder that is due doesn't wait for that.
@@ -69,11 +72,14 @@ export function runFollowUpReplyCheck(): void {
   checkForReplies()
 }
 
-/** Returns how many reminders fired. One whose answer is there already does not. */
+/**
+ * Returns how many reminders fired. One whose answer is there already does not, and one whose answer may still lie
+ * unread on the server waits.
+ */
 export function processDueFollowUps(): number {
   const changed = db
-    .prepare<[number], FollowUp>(DUE)
-    .all(Date.now())
+    .prepare<[number, string], FollowUp>(DUE)
+    .all(Date.now(), JSON.stringify(accountsToReadFirst()))
     .map(reminder =>
       guarded('processDueFollowUps row error:', () => {
         const mail = relocate(reminder)

@@ -1,0 +1,46 @@
+import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
+import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { listMailAccountIdsWithoutCredentials } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+
+/** Found so late, a reminder fell due while the app was closed or the computer asleep. */
+const LATE_MS = 3 * 60_000
+/** How long it waits for a server that is out of reach. */
+const PATIENCE_MS = 5 * 60_000
+
+const ACCOUNTS_WITH_DUE = `
+  SELECT mail_account_id AS accountId, min(remind_at) AS dueSince
+  FROM follow_up_reminders JOIN mail_accounts ON mail_accounts.id = mail_account_id AND account_type IS NOT 'local'
+  WHERE status = 'pending' AND remind_at <= ? GROUP BY mail_account_id`
+
+/** By account: the last look for what came while nobody was there. */
+const looks = new Map<number, { beganAt: number; isDone: boolean }>()
+
+/**
+ * The accounts whose servers may hold answers that nobody has read yet, to mails whose reminders are due. Has them
+ * synced; one that the user must sign in to, as after a restore on another computer, waits for that.
+ */
+export function accountsToReadFirst(): number[] {
+  const due = db.prepare<[number], { accountId: number; dueSince: number }>(ACCOUNTS_WITH_DUE).all(Date.now())
+  if (due.length === 0) return []
+  const signedOut = new Set(listMailAccountIdsWithoutCredentials())
+  return due
+    .filter(
+      ({ accountId, dueSince }) =>
+        signedOut.has(accountId) || isSignInPaused(accountId) || mustLook(accountId, dueSince),
+    )
+    .map(({ accountId }) => accountId)
+}
+
+function mustLook(accountId: number, dueSince: number): boolean {
+  if (wallAgeMs(dueSince) < LATE_MS) return false
+  const earlier = looks.get(accountId)
+  const look = earlier && earlier.beganAt > dueSince ? earlier : { beganAt: Date.now(), isDone: false }
+  looks.set(accountId, look)
+  if (look.isDone || wallAgeMs(look.beganAt) > PATIENCE_MS) return false
+  void syncWhenFree([accountId]).then(isSynced => {
+    look.isDone ||= isSynced
+  })
+  return true
+}
