@@ -45,6 +45,19 @@ export const displays: Displays = {
   },
 }
 
+/** What the title bar and borders of a window take; in some systems they lie outside its bounds. */
+const FRAME = { top: 32, sides: 8 }
+
+/** The part of a work area in which a window can open with its title bar in reach: without it, nobody could close it. */
+export function roomIn({ x, y, width, height }: Rectangle): Rectangle {
+  return {
+    x: x + FRAME.sides,
+    y: y + FRAME.top,
+    width: width - 2 * FRAME.sides,
+    height: height - FRAME.top - FRAME.sides,
+  }
+}
+
 function overlap(a: Rectangle, b: Rectangle): number {
   const width = Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x)
   const height = Math.min(a.y + a.height, b.y + b.height) - Math.max(a.y, b.y)

@@ -6,6 +6,7 @@ import { eventually } from '#test/pages/hands.ts'
 import { type Shell, startShell, TEST_ORIGIN } from '#test/shell.ts'
 import { windowBrowser } from './browser/browsers.ts'
 import type { TargetInfo } from './browser/protocol.ts'
+import { displays } from './displays.ts'
 import type { AppWindow, WindowEvents } from './types.ts'
 import { windows } from './windows.ts'
 
@@ -229,4 +230,18 @@ test('every window takes a new time zone, also one that opens later', async () =
   for (const { page } of [first, second])
     await eventually(async () => (await page.evaluate('new Date(0).getHours()')) === 9, 'the hour in Tokyo')
   for (const window of [first, second]) window.destroy()
+})
+
+test('a window that is larger than the screen opens smaller, with its title bar in reach', async () => {
+  const { workArea } = displays.primary()
+  const window = await shell.open('main', { width: workArea.width + 300, height: workArea.height })
+  await eventually(() => window.getBounds().height < workArea.height, 'a smaller window')
+  const { x, y, width, height } = window.getBounds()
+  const titleBar = 20
+  assert.ok(
+    y - titleBar >= workArea.y && y + height <= workArea.y + workArea.height,
+    `from ${y}, ${height} high`,
+  )
+  assert.ok(x >= workArea.x && x + width <= workArea.x + workArea.width, `from ${x}, ${width} wide`)
+  window.destroy()
 })

@@ -11,7 +11,7 @@ import { type PageTarget, setTimeZoneOf } from './browser/pageTarget.ts'
 import type { BrowserBounds } from './browser/protocol.ts'
 import { ShellPage } from './browser/shellPage.ts'
 import { endWhenStuck } from './browser/stuckPages.ts'
-import { displays, readDisplays } from './displays.ts'
+import { displays, readDisplays, roomIn } from './displays.ts'
 import { Emitter, preventable } from './emitter.ts'
 import type { ShellReport } from './page/reports.ts'
 import type { AppWindow, Rectangle, Unsubscribe, WindowEvents, WindowOptions, Windows } from './types.ts'
@@ -569,12 +569,29 @@ async function setBounds(
   await connection.call('Browser.setWindowBounds', { windowId, bounds })
 }
 
-function placeOf({ x, y, width = 800, height = 600 }: WindowOptions): Rectangle {
-  const area = displays.all()[0]?.workArea ?? { x: 0, y: 0, width, height }
+/** Without a place of its own, a window opens in the middle of the screen, and no larger than that. */
+function placeOf({
+  x,
+  y,
+  width = 800,
+  height = 600,
+  minWidth = 0,
+  minHeight = 0,
+  page,
+}: WindowOptions): Rectangle {
+  const [display] = displays.all()
+  if (!display || page?.offscreen) return { x: x ?? 0, y: y ?? 0, width, height }
+  const room = roomIn(display.workArea)
+  const size =
+    x === undefined && y === undefined
+      ? {
+          width: Math.max(Math.min(width, room.width), minWidth),
+          height: Math.max(Math.min(height, room.height), minHeight),
+        }
+      : { width, height }
   return {
-    x: x ?? Math.round(area.x + Math.max(0, area.width - width) / 2),
-    y: y ?? Math.round(area.y + Math.max(0, area.height - height) / 2),
-    width,
-    height,
+    x: x ?? Math.round(room.x + Math.max(0, room.width - size.width) / 2),
+    y: y ?? Math.round(room.y + Math.max(0, room.height - size.height) / 2),
+    ...size,
   }
 }

@@ -1,6 +1,6 @@
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { openModalChild } from '#main/runtime/modalChildWindow.ts'
-import { displays } from '#platform/displays.ts'
+import { displays, roomIn } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 
 const MAX_WIDTH = 1_100
@@ -34,10 +34,10 @@ export function createMailAccountSetupWindow(parent: AppWindow): void {
     const { width, height } = sizeWithin(parent)
     const bounds = window.getBounds()
     if (bounds.width === width && bounds.height === height) return
-    const { workArea } = displays.matching(bounds)
+    const room = roomIn(displays.matching(bounds).workArea)
     window.setBounds({
-      x: Math.round(workArea.x + (workArea.width - width) / 2),
-      y: Math.round(workArea.y + (workArea.height - height) / 2),
+      x: Math.round(room.x + (room.width - width) / 2),
+      y: Math.round(room.y + (room.height - height) / 2),
       width,
       height,
     })
@@ -45,6 +45,10 @@ export function createMailAccountSetupWindow(parent: AppWindow): void {
 }
 
 function sizeWithin(parent: AppWindow): { width: number; height: number } {
-  const { width, height } = parent.getBounds()
-  return { width: Math.min(MAX_WIDTH, width), height: Math.min(MAX_HEIGHT, height) }
+  const bounds = parent.getBounds()
+  const room = roomIn(displays.matching(bounds).workArea)
+  return {
+    width: Math.min(MAX_WIDTH, bounds.width, room.width),
+    height: Math.min(MAX_HEIGHT, bounds.height, room.height),
+  }
 }

@@ -2,13 +2,11 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { openModalChild } from '#main/runtime/modalChildWindow.ts'
 import { retitleOnLocaleChange } from '#main/runtime/windowTitle.ts'
-import { displays } from '#platform/displays.ts'
+import { displays, roomIn } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 
 const WIDTH = 1_450
 const HEIGHT = 850
-/** What the title bar and borders take. */
-const FRAME = 40
 
 /** There is never more than one. */
 let settingsWindow: AppWindow | null = null
@@ -33,10 +31,9 @@ export function createSettingsWindow(parent: AppWindow, page?: string): void {
   retitleOnLocaleChange(settingsWindow, title)
 }
 
-/** On a small display its title bar must stay in reach, or nobody could close it. */
 function sizeOn(parent: AppWindow): { width: number; height: number } {
-  const { workArea } = displays.matching(parent.getBounds())
-  return { width: Math.min(WIDTH, workArea.width - FRAME), height: Math.min(HEIGHT, workArea.height - FRAME) }
+  const room = roomIn(displays.matching(parent.getBounds()).workArea)
+  return { width: Math.min(WIDTH, room.width), height: Math.min(HEIGHT, room.height) }
 }
 
 export function currentSettingsWindow(): AppWindow | null {

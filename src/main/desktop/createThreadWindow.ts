@@ -9,7 +9,7 @@ import { appWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
 import { nextWindowPlacement } from '#main/runtime/windowCascade.ts'
 import { buildWindowTitle } from '#main/runtime/windowTitle.ts'
 import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
-import { displays } from '#platform/displays.ts'
+import { displays, roomIn } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { ThreadWindowPayload } from './channels.ts'
@@ -26,10 +26,8 @@ export function createThreadWindow({
 }: ThreadWindowPayload): AppWindow {
   const window = windows.create({
     ...THREAD_WINDOW_SIZE,
-    ...nextWindowPlacement(
-      [...threadWindows],
-      THREAD_WINDOW_SIZE,
-      bounds => displays.matching(bounds).workArea,
+    ...nextWindowPlacement([...threadWindows], THREAD_WINDOW_SIZE, bounds =>
+      roomIn(displays.matching(bounds).workArea),
     ),
     title: buildWindowTitle(t('notifications.appName'), t('threadWindow.documentTitleFallback'), subject),
     show: false,

@@ -5,7 +5,7 @@ import { loadOrClose } from '#main/runtime/modalChildWindow.ts'
 import { buildRendererUrl } from '#main/runtime/rendererUrl.ts'
 import { nextWindowPlacement } from '#main/runtime/windowCascade.ts'
 import { buildWindowTitle, retitleOnLocaleChange } from '#main/runtime/windowTitle.ts'
-import { displays } from '#platform/displays.ts'
+import { displays, roomIn } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { ComposePayload } from '../channels.ts'
@@ -29,10 +29,8 @@ export function createComposeMailWindow(payload: ComposePayload, onReady?: () =>
       t('compose.newEmail'),
       payload?.subject || payload?.threadSubject,
     )
-  const place = nextWindowPlacement(
-    openComposeWindows(),
-    COMPOSE_WINDOW_SIZE,
-    bounds => displays.matching(bounds).workArea,
+  const place = nextWindowPlacement(openComposeWindows(), COMPOSE_WINDOW_SIZE, bounds =>
+    roomIn(displays.matching(bounds).workArea),
   )
   const prepared = takePreparedWindow()
   const window = prepared?.window ?? windows.create({ ...composeWindowOptions(), ...place, title: title() })
