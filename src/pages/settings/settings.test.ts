@@ -161,7 +161,7 @@ test('an expired sign-in is shown with its way back, and a wrong account is name
   await page.close()
 })
 
-test('why an account is not connected is told in words that help', async () => {
+test('what an account’s server says is told as its user knows it', async () => {
   const error = 'unable to verify the first certificate; try running Node.js with --use-system-ca'
   const page = await pages.open({
     route: 'settings/accounts',
@@ -170,11 +170,15 @@ test('why an account is not connected is told in words that help', async () => {
       'live-sync:get-connection-statuses': () => [
         { accountId: studio.id, status: 'error', error, certificateProblem: 'untrusted' },
       ],
+      'quota:get-all-statuses': () => [
+        { accountId: studio.id, usage: 5 * 1024 ** 3, limit: 15 * 1024 ** 3, supported: true },
+      ],
     },
   })
   await page.click('button', `Studio ${studio.email_address}`)
   await page.until("document.body.innerText.includes('trust the issuer of its certificate')")
   assert.ok(!(await page.text()).includes('Node.js'))
+  await page.until("document.body.innerText.includes('5.0 GB of 15.0 GB used')")
   await page.close()
 })
 
