@@ -2,10 +2,12 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { appEnv } from '#main/security/AppEnvironment.ts'
 import type { GoogleSignInRequest, GoogleSignInResult, OAuthTokens } from '../channels.ts'
-import { type LoopbackProvider, signInOverLoopback } from './loopbackSignIn.ts'
+import { type LoopbackProvider, signInOverLoopback, TokensRefused } from './loopbackSignIn.ts'
 import { PKCE_CHALLENGE_METHOD } from './OAuthPkce.ts'
 import { expiryOf, requestTokens } from './providerRequests.ts'
 import { GOOGLE_MAIL_SCOPE, signInUrl } from './signInServers.ts'
+
+const EXCHANGE_FAILED = 'Token exchange failed. Please try again.'
 
 const LOGIN_SUCCESSFUL = `<!doctype html>
 <html lang="en">
@@ -67,14 +69,18 @@ function google(clientId: string, clientSecret: string, scopes: string[]): Loopb
     },
     async exchange({ code, redirectUri, codeVerifier }) {
       const tokens = await exchangeGoogleCodeForToken(clientId, clientSecret, code, codeVerifier, redirectUri)
-      if (tokens.error) throw new Error(String(tokens.error_description || tokens.error))
-      if (!tokens.access_token) throw new Error('No access token received from Google')
+      if (tokens.error) {
+        throw new TokensRefused(String(tokens.error_description || tokens.error), 400, EXCHANGE_FAILED)
+      }
+      if (!tokens.access_token) {
+        throw new TokensRefused('No access token received from Google', 500, 'No access token received.')
+      }
       return tokens
     },
     describeError: fields => fields.get('error_description') || fields.get('error')!,
     timeoutMessage: 'OAuth timed out. Please try again.',
     missingCodeMessage: 'Missing authorization code',
-    exchangeFailedPage: 'Token exchange failed. Please try again.',
+    exchangeFailedPage: EXCHANGE_FAILED,
     successPage: LOGIN_SUCCESSFUL,
   }
 }

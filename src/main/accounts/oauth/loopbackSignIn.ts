@@ -27,6 +27,19 @@ export interface LoopbackProvider {
 /** Rejects when no listener can be opened; whatever else goes wrong is an answer. */
 type SignInOutcome = { ok: true; tokens: OAuthTokens } | { ok: false; error: unknown; browserFailed?: true }
 
+/** Thrown by an exchange whose failure has an answer of its own for the browser. */
+export class TokensRefused extends Error {
+  override readonly name = 'Error'
+  readonly status: number
+  readonly page: string
+
+  constructor(message: string, status: number, page: string) {
+    super(message)
+    this.status = status
+    this.page = page
+  }
+}
+
 const SIGN_IN_TIMEOUT_MS = 180_000
 
 /**
@@ -131,7 +144,9 @@ async function decide(
   try {
     tokens = await provider.exchange({ code, redirectUri, codeVerifier: pkce.codeVerifier })
   } catch (error) {
-    return refuse(500, provider.exchangeFailedPage, error)
+    const { status, page } =
+      error instanceof TokensRefused ? error : { status: 500, page: provider.exchangeFailedPage }
+    return refuse(status, page, error)
   }
   await answer(response, 200, provider.successPage)
   settle({ ok: true, tokens })

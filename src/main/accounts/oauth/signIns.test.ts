@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
 import { after, afterEach, mock, test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -83,7 +84,9 @@ for (const [name, signIn] of Object.entries(SIGN_INS)) {
       const forged = new URL(callback)
       forged.searchParams.set('state', 'f'.repeat(64))
       statuses.push(await comeBack(forged))
-      statuses.push(...(await Promise.all([comeBack(callback), comeBack(callback).catch(() => 409)])))
+      // Whichever comes second may find the listener gone.
+      const comesBack = () => comeBack(callback).catch(() => 409)
+      statuses.push(...(await Promise.all([comesBack(), comesBack()])))
       done.resolve()
     })
     const answer = await signIn()
@@ -119,6 +122,15 @@ for (const [name, signIn] of Object.entries(SIGN_INS)) {
     assert.match((await waiting).error!, /timed out/)
   })
 }
+
+test('the browser shows why Google gave no way in', async () => {
+  provider.newAccessToken = () => ''
+  const shown = Promise.withResolvers<string>()
+  useBrowser(async url => shown.resolve(await (await fetch(await signInWithBrowser(url))).text()))
+  assert.equal((await SIGN_INS.Google!()).error, 'No access token received from Google')
+  assert.equal(await shown.promise, 'No access token received.')
+  provider.newAccessToken = () => randomUUID()
+})
 
 test('a new sign-in at Microsoft ends the one before, and cancelling ends the named one only', async () => {
   const opened: (() => void)[] = []
