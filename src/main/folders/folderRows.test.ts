@@ -3,6 +3,7 @@ import { after, beforeEach, test } from 'node:test'
 import { mailboxIdentityOf } from '#main/accounts/MailboxSwitch.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import type { FolderRecord } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
   createOrUpdateMailbox,
@@ -67,6 +68,17 @@ test('only another known UIDVALIDITY costs a folder its counts, and none its mai
   assert.partialDeepStrictEqual(findById('1-A'), { uid_validity: 5, amount_messages: 5, server_confirmed: 1 })
   createOrUpdateMailbox_New(folder('A', { uid_validity: 6, amountMessages: 7 }), 1)
   assert.deepEqual([findById('1-A')?.amount_messages, mailCount()], [7, 1])
+})
+
+test('a missing Trash or Drafts folder gets the path that it will have on the server', () => {
+  for (const path of ['INBOX', 'INBOX.Sent', 'INBOX.Trash'])
+    createOrUpdateMailbox_New(folder(path, { delimiter: '.' }), 1, { serverConfirmed: true })
+  createOrUpdateMailbox_New(folder('Sent'), 2, { serverConfirmed: true })
+  assert.deepEqual(
+    [1, 2].flatMap(id => [ensureRoleFolder(id, 'trash')?.path, ensureRoleFolder(id, 'drafts')?.path]),
+    ['INBOX.Trash', 'INBOX.Drafts', 'Trash', 'Drafts'],
+  )
+  assert.equal(paths().length, 4)
 })
 
 test("the user's order stands above the listing's until it is reset", () => {
@@ -153,6 +165,9 @@ test('the prune removes only what it is sure of', () => {
       .join(' ')
   assert.equal(removed(4), 'a b c d twin')
   assert.equal(removed(2, { blockedByQueue: new Set(['1-a']) }), 'b twin')
+  // The first move into it has created it on the server, where it has another path.
+  const twin = { id: '1-twin', path: 'twin', server_confirmed: 1 }
+  assert.deepEqual(plan(0, { localRows: [...rows, twin] }).namespaceTwins, [twin])
   for (const doubt of [
     { listWasFresh: false },
     { connectionLost: true },

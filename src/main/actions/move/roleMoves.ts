@@ -1,5 +1,6 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, moveItemsOf, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
@@ -14,7 +15,7 @@ import type { MoveOrder, RoleMoveAction } from './queuedHalves.ts'
 import { enqueueMove } from './queuedHalves.ts'
 import { markSeenBeforeMove, unmarkSeenOfFailedMove } from './readBeforeMove.ts'
 import type { RoleTarget } from './roleTargets.ts'
-import { keptOutOfAllMail, resolveArchiveTarget, resolveTrashTarget } from './roleTargets.ts'
+import { keptOutOfAllMail, resolveArchiveTarget } from './roleTargets.ts'
 import { moveAheadOfQueue, moveRowsInPortions } from './rowsAhead.ts'
 
 // The moves into Trash, Archive and Junk, which differ in little but their target.
@@ -57,7 +58,7 @@ interface Role {
 export const moveMessagesToTrashMailbox = roleMove({
   label: 'moveMessagesToTrashMailbox',
   actionType: 'move_to_trash',
-  resolveTarget: accountId => resolveTrashTarget(accountId),
+  resolveTarget: accountId => ensureRoleFolder(accountId, 'trash'),
 })
 
 export const moveMessagesToArchiveMailbox = roleMove({

@@ -2,31 +2,15 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailboxRow } from '#main/folders/channels.ts'
-import { guarded } from '#main/foundation/failures.ts'
-import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { gmailArchivableIndexes } from '#main/live/gmail/gmailArchive.ts'
 import { resolveAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
-import { createOrUpdateMailbox_New, findById, findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { listMailboxesForAccount } from '#main/localCopy/folders/MailboxListRoles.ts'
 
 export interface RoleTarget {
   path: string
   /** Gmail has no archive folder: a mail is archived by leaving INBOX for All Mail. */
   gmailAllMail?: boolean
-}
-
-/** An account without a Trash folder gets one; the first move into it creates it on the server. */
-export function resolveTrashTarget(accountId: number): RoleTarget | undefined {
-  const create = () => {
-    const stored = findById(formatMailboxId('Trash', accountId))
-    const folder = stored
-      ? Mailbox.fromDatabase(stored)
-      : { path: 'Trash', name: 'Trash', delimiter: '/', orderNumber: 999 }
-    createOrUpdateMailbox_New({ ...folder, specialUse: 'trash' }, accountId)
-    return findBySpecialUse(accountId, 'trash')
-  }
-  return findBySpecialUse(accountId, 'trash') ?? guarded('Could not create local Trash mailbox:', create)
 }
 
 /** The name of All Mail depends on the account's language, so it is never guessed. */

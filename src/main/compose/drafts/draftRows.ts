@@ -2,9 +2,8 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { flagBitKeywordsOf, flagColorFromFlags } from '#main/foundation/flags/flagColors.ts'
 import { normalizeFlagsToJson } from '#main/foundation/flags/flagLists.ts'
-import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { plainMessageId, withDupUidSuffix } from '#main/identity/storedId.ts'
-import { createOrUpdateMailbox_New, findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
 import { deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
@@ -26,8 +25,6 @@ export interface DraftRevision extends DraftFolder {
   identity: string | null
 }
 
-const LAST_IN_FOLDER_LIST = 999
-
 const REVISION = `
   SELECT m.mail_account_id AS accountId, COALESCE(mb.path, '') AS mailboxPath, MAX(COALESCE(m.uid, 0), 0) AS uid,
     COALESCE(m.uid_validity, 0) AS uidValidity, m.message_id AS identity, mb.special_use AS role
@@ -42,29 +39,9 @@ export function draftRowExists(pid: number): boolean {
   return revisionOfDraft(pid) !== undefined
 }
 
-/** An account without a Drafts folder gets one here at once; the upload creates it on the server. */
 export function ensureLocalDraftsMailbox(accountId: number): (DraftFolder & { mailboxId: string }) | null {
-  if (!findBySpecialUse(accountId, 'drafts')) {
-    const folder = new Mailbox(
-      'Drafts',
-      'Drafts',
-      '/',
-      [],
-      [],
-      'drafts',
-      true,
-      accountId,
-      0,
-      0,
-      '',
-      [],
-      LAST_IN_FOLDER_LIST,
-      0,
-    )
-    guarded('create local drafts mailbox failed:', () => createOrUpdateMailbox_New(folder, accountId))
-  }
-  const row = findBySpecialUse(accountId, 'drafts')
-  return row?.id && row.path ? { accountId, mailboxPath: row.path, mailboxId: row.id } : null
+  const row = ensureRoleFolder(accountId, 'drafts')
+  return row ? { accountId, mailboxPath: row.path, mailboxId: row.id } : null
 }
 
 /** Moves the row to the Drafts folder of another account, where it has no server copy yet. */

@@ -81,7 +81,7 @@ export function computeMailboxPrunePlan<Row extends PruneRow>(input: PruneInput<
     toRemove,
     keptUnconfirmed: unconfirmed.filter(row => !hasListedTwin(row, input)),
     keptBlocked: removable.filter(row => blockedByQueue.has(row.id)),
-    namespaceTwins: toRemove.filter(row => !isConfirmed(row)),
+    namespaceTwins: toRemove.filter(row => hasListedTwin(row, input)),
     pendingMassRemoval: heldBack,
     confirmedBySecondList: isMassRemoval ? vanished.length - heldBack.size : 0,
   }

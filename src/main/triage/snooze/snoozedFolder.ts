@@ -4,6 +4,7 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { expectedFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { createOrUpdateMailbox, findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import { applyListedMailboxOrder } from '#main/localCopy/folders/MailboxListOrder.ts'
@@ -17,14 +18,6 @@ const FOLDER_NAME = 'Snoozed'
 const SNOOZED_FOLDERS = `
   SELECT path FROM mailboxes WHERE mail_account_id = ? AND LOWER(name) = 'snoozed' ORDER BY server_confirmed DESC`
 
-const ALL_FOLDERS = 'SELECT path, delimiter, server_confirmed FROM mailboxes WHERE mail_account_id = ?'
-
-interface FolderRow {
-  path: string
-  delimiter: string | null
-  server_confirmed: number | null
-}
-
 /** Two while a local "Snoozed" waits beside the server's for the next sync; the server's comes first. */
 export function snoozedFolderPaths(accountId: number): string[] {
   return db.prepare<[number], string>(SNOOZED_FOLDERS).pluck().all(accountId)
@@ -32,7 +25,7 @@ export function snoozedFolderPaths(accountId: number): string[] {
 
 /** Where the Snoozed folder is, or would be. */
 export function snoozedPathOf(accountId: number): string {
-  return snoozedFolderPaths(accountId)[0] ?? expectedFolder(accountId).path
+  return snoozedFolderPaths(accountId)[0] ?? expectedFolder(accountId, FOLDER_NAME).path
 }
 
 /**
@@ -43,7 +36,7 @@ export async function ensureSnoozedMailbox(accountId: number): Promise<string | 
   const [existing] = snoozedFolderPaths(accountId)
   if (existing) return existing
 
-  const { path: expected, delimiter } = expectedFolder(accountId)
+  const { path: expected, delimiter } = expectedFolder(accountId, FOLDER_NAME)
   const serverConfirmed = networkMonitor.isOnline && !isLocalMailAccount(accountId)
   const path = serverConfirmed
     ? await guarded('ensureSnoozedMailbox error:', () => createOnServer(accountId), null)
@@ -75,19 +68,4 @@ async function createFolder(client: ImapFlow): Promise<string> {
     if (!isMailboxAlreadyExistsError(error)) throw error
     return requested
   }
-}
-
-function expectedFolder(accountId: number): { path: string; delimiter: string } {
-  const folders = db.prepare<[number], FolderRow>(ALL_FOLDERS).all(accountId)
-  const delimiter = folders.find(folder => folder.delimiter)?.delimiter ?? '/'
-  return { path: impliedPrefix(folders, delimiter) + FOLDER_NAME, delimiter }
-}
-
-/** Some servers keep every folder below INBOX. */
-function impliedPrefix(folders: FolderRow[], delimiter: string): string {
-  const prefix = `INBOX${delimiter}`
-  const confirmed = folders.filter(
-    folder => folder.server_confirmed === 1 && folder.path.toUpperCase() !== 'INBOX',
-  )
-  return confirmed.length > 0 && confirmed.every(folder => folder.path.startsWith(prefix)) ? prefix : ''
 }
