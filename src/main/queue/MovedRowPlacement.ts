@@ -58,7 +58,7 @@ export function placeMovedRow(
   ).get(pid)
   if (!row) return { ok: false, reason: 'gone' }
   const accountId = target.mailAccountId ?? row.accountId
-  if (uid && rowHoldingUid(db, accountId, mailboxId, uid, pid, aheadPids))
+  if (uid && rowHoldingUid(db, accountId, mailboxId, { ...target, uid }, pid, aheadPids))
     return { ok: false, reason: 'uid-taken' }
 
   const twin = rowNamed(db, accountId, mailboxId, row.identity, pid)
@@ -126,23 +126,26 @@ export function rowNamed(
 }
 
 /**
- * The pid of another row that stands for this uid of the folder. A row that ran ahead of its queued move does
- * not: its number is of another folder. `aheadPids` names more such rows.
+ * The pid of another row that stands for this uid of the folder. A row that ran ahead of its queued move does not: its
+ * number is of another folder. `aheadPids` names more such rows. Nor does one of before the folder was renumbered, or
+ * deleted and created again: that is another mail.
  */
 export function rowHoldingUid(
   db: Connection,
   accountId: number,
   mailboxId: string,
-  uid: number,
+  { uid, uidValidity }: { uid: number; uidValidity?: unknown },
   pid: number,
   aheadPids: ReadonlySet<number> = new Set(),
 ): number | undefined {
   const holders = prepared<{ pid: number }>(
     db,
     `
-    SELECT pid FROM mails WHERE mail_account_id = ? AND mailbox_id = ? AND uid = ? AND pid <> ?
+    SELECT pid FROM mails
+    WHERE mail_account_id = @accountId AND mailbox_id = @mailboxId AND uid = @uid AND pid <> @pid
+      AND (@generation = 0 OR ifnull(uid_validity, 0) IN (0, @generation))
   `,
-  ).all(accountId, mailboxId, uid, pid)
+  ).all({ accountId, mailboxId, uid, pid, generation: uidValidityOf(uidValidity) })
   return holders.find(holder => !aheadPids.has(holder.pid) && !hasUnfinishedMoveForPid(db, holder.pid))?.pid
 }
 

@@ -146,7 +146,7 @@ function storeCopy(
   readBack?: FetchMessageObject,
 ): number {
   const { uid, uidValidity } = landed
-  const holder = rowHoldingUid(db, target.accountId, mailboxIdOf(target), uid, 0)
+  const holder = rowHoldingUid(db, target.accountId, mailboxIdOf(target), landed, 0)
   if (holder) return holder
   const identity = identityOfCopy(mail, message, target, landed)
   const serverId = resolveServerId(readBack)

@@ -227,16 +227,18 @@ async function locateInTarget(batch: Batch, mails: MailPlace[]): Promise<void> {
   const search = async () => {
     // The connection may have had the target open since before the mails arrived.
     await client.mailboxOpen(target.path)
+    const uidValidity = selectedValidityIfPath(client, target.path)
     for (const mail of mails) {
       const holderOf = (uid: number) =>
-        pidOfUid.get(uid) ?? rowHoldingUid(db, target.accountId, mailboxIdOf(target), uid, mail.pid)
+        pidOfUid.get(uid) ??
+        rowHoldingUid(db, target.accountId, mailboxIdOf(target), { uid, uidValidity }, mail.pid)
       const header = { 'message-id': getFullMessageId(mail.messageId) }
       const found = (mail.messageId && (await client.search({ header }, { uid: true }))) || []
       const newUid = pickMovedUid(found, uid => Boolean(holderOf(uid)))
       waiting.delete(mail)
       if (newUid) {
         pidOfUid.set(newUid, mail.pid)
-        batch.moved.push({ ...mail, newUid, newUidValidity: selectedValidityIfPath(client, target.path) })
+        batch.moved.push({ ...mail, newUid, newUidValidity: uidValidity })
       } else {
         batch.unlocated.push({
           mail,
@@ -322,7 +324,8 @@ function placePortion(
       return true
     }
     console.warn(`${LABEL}: pid ${mail.pid} not stored under uid ${mail.newUid}: ${placed.reason}`)
-    const holderPid = rowHoldingUid(db, target.accountId, mailboxIdOf(target), mail.newUid, mail.pid)
+    const taken = { uid: mail.newUid, uidValidity: mail.newUidValidity }
+    const holderPid = rowHoldingUid(db, target.accountId, mailboxIdOf(target), taken, mail.pid)
     if (holderPid && !batch.keptInSource.has(mail.pid)) {
       batch.displaced.push({ pid: mail.pid, mailboxId: mail.mailboxId, uid: mail.uid, holderPid })
     }

@@ -224,7 +224,7 @@ const TAKE_BODY = `
 /** Returns the row that stands for the mail from now on: its own, unless the live sync stored the copy first. */
 function placeInTarget({ pid }: MailPlace, target: Folder, { uid, uidValidity }: Landed): number | undefined {
   const mailboxId = mailboxIdOf(target)
-  const holder = rowHoldingUid(db, target.accountId, mailboxId, uid, pid)
+  const holder = rowHoldingUid(db, target.accountId, mailboxId, { uid, uidValidity }, pid)
   if (holder) {
     db.prepare(TAKE_BODY).run({ moved: pid, holder })
     return holder

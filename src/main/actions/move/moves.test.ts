@@ -407,6 +407,29 @@ test("a missing target is created, but not for a rule; another program's mark st
   await assertFolder(account, 'New', 'a')
 })
 
+test('a mail in a folder that was created anew is not taken for the one that had its uid there before', async () => {
+  const account = await accountWithMails(world, 'a')
+  const another = await accountWithMails(world, 'b')
+  for (const [source, subject] of [
+    [account, 'a'],
+    [another, 'b'],
+  ] as const) {
+    const folder = `Old ${subject}`
+    await (await account.other()).mailboxCreate(folder)
+    await account.append(folder, testMail({ subject: 'before' }))
+    await account.sync()
+    const otherDevice = await account.other('INBOX')
+    await otherDevice.mailboxDelete(folder)
+    await otherDevice.mailboxCreate(folder)
+
+    const mail = selection(source, 'INBOX')
+    assert.equal(await moveTo(mail, account.id, folder), true)
+    await account.sync()
+    await assertFolder(account, folder, subject)
+    assert.deepEqual(pidsOf(account.rows(folder)), mail[0])
+  }
+})
+
 test('a bounce is archived as read when the user chose so', async () => {
   const account = await accountWithMails(world, 'bounce')
   world.database.settings.set('appSettings.bounce', { autoCleanup: 'mark-read-archive' })

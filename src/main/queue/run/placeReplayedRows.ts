@@ -77,7 +77,7 @@ function placeRow(mail: MovedMail, isPassing: boolean, ahead: ReadonlySet<number
   const mailboxId = mailboxIdOf(to)
   const pid = mail.mailPid || pidUnderSourceUid(mail, mailboxId)
   const row = prepared<Row>(db, 'SELECT mailbox_id, uid, thread_id FROM mails WHERE pid = ?').get(pid)
-  const holderPid = rowHoldingUid(db, accountId, mailboxId, uid, pid, ahead)
+  const holderPid = rowHoldingUid(db, accountId, mailboxId, { uid, uidValidity }, pid, ahead)
   const movingOn = pidsWithUnfinishedMoves(db, [pid])
 
   const isInTarget = row?.mailbox_id === mailboxId

@@ -180,7 +180,7 @@ function putBack(accountId: number, pid: number, path: string, found: Landed, ch
   if (!row || !from) return
   const to = { accountId, path }
   const mailboxId = mailboxIdOf(to)
-  const holderPid = rowHoldingUid(db, accountId, mailboxId, found.uid, pid)
+  const holderPid = rowHoldingUid(db, accountId, mailboxId, found, pid)
   if (holderPid) {
     if (dropMovedGhostRows(db, accountId, [{ pid, ...row, holderPid }]).length > 0)
       changes.deleted.push({ pid, from })
