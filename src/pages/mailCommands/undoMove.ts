@@ -10,7 +10,10 @@ import { setSeen } from './markMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { readAgain } from './readAgain.ts'
 import { columnsOf, pathOf } from './target.ts'
-import { addUndoStep } from './undoSteps.ts'
+import { addUndoStep, forgetUndoSteps } from './undoSteps.ts'
+
+/** The new ids of folders by their old ones, for each rename. A move back to an old id would create that folder again. */
+const renames: ReadonlyMap<string, string>[] = []
 
 /** The notice shows at once; an undo that comes early waits for the move to end. */
 export function offerUndo(
@@ -36,6 +39,10 @@ export async function handOverUndo(
 
 export function takeOverUndos(): void {
   useEvent('offer-undo', move => showUndoNotice(move, Promise.resolve(move)))
+  useEvent('mailbox-folders-changed', ({ renamed, removed }) => {
+    renames.push(new Map(renamed.map(({ from, to }) => [from, to])))
+    if (removed.length > 0) forgetUndoSteps()
+  })
 }
 
 function finishedMove(
@@ -61,7 +68,14 @@ function showUndoNotice(
   { message, mailName }: Omit<FinishedMove, 'origins'>,
   finished: Promise<FinishedMove>,
 ): void {
-  const step = addUndoStep(message, async () => moveBack((await finished).origins), mailName)
+  const renamesBefore = renames.length
+  const takeBack = async () => {
+    const { origins } = await finished
+    const idNow = (id: string) =>
+      renames.slice(renamesBefore).reduce((current, ids) => ids.get(current) ?? current, id)
+    return moveBack(origins.map(mail => ({ ...mail, mailbox_id: idNow(mail.mailbox_id) })))
+  }
+  const step = addUndoStep(message, takeBack, mailName)
   void finished.then(({ origins, message }) => (origins.length > 0 ? step.reword(message) : step.drop()))
 }
 

@@ -150,6 +150,24 @@ test('rows leave before the server answers, those that stayed come back, and und
   assert.deepEqual(await page.call('set-mails-as-seen-or-unseen'), ['unseen', [77], [1], ['Archive'], [2]])
 })
 
+test('undo takes a mail back to its folder, also when that has been renamed since', async t => {
+  const mails = [listMail(1, { mailbox_id: '1-Invoices' }), listMail(2)]
+  const page = await openWith(t, mails, {
+    'move-messages-to-archive-mailbox': () => true,
+    'move-messages-to-mailbox': () => true,
+  })
+  await page.click('treeitem', 'Invoices')
+  await page.lists('1')
+  await page.evaluate('document.querySelector(".mail-list").focus()')
+  for (const key of ['ArrowDown', 'Control+e']) await page.press(key)
+  await page.call('move-messages-to-archive-mailbox')
+  mails[0] = listMail(1, { mailbox_id: '1-Archive', uid: 77 })
+  const renamed = [{ from: '1-Invoices', to: '1-Bills' }]
+  await page.push('mailbox-folders-changed', { accountId: 1, renamed, removed: [] })
+  await page.click('button', 'Undo')
+  assert.equal((await page.call('move-messages-to-mailbox'))[6], 'Bills')
+})
+
 test('a conversation moves with the mails that its tab hides, and a row that was read stays in the tab', async t => {
   const mails = [
     listMail(1, { flags: [], thread_id: 't' }),
