@@ -55,9 +55,10 @@ export const followUpNotice: NoticeSource = ({ mail }) => {
   })
 
   return () => {
-    const followUp = open.value.find(
-      ({ mail_pid, thread_id }) => mail_pid === mail.value.pid || thread_id === mail.value.thread_id,
-    )
+    // Another mail of the conversation may have one of its own.
+    const followUp =
+      open.value.find(({ mail_pid }) => mail_pid === mail.value.pid) ??
+      open.value.find(({ thread_id }) => thread_id === mail.value.thread_id)
     if (!followUp) return null
     const isDue = followUp.status === 'reminded'
     const from = [followUp.tracked_recipients].flat().join(', ')

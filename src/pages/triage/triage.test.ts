@@ -63,3 +63,21 @@ test('a mail gets a tag, a note and a follow-up, is snoozed and brought back', a
   await onServer('back with its tag', 'mailbox', 'INBOX', 'keyword', 'Workshop')
   assert.deepEqual(await main.accessibilityFaults(), [])
 })
+
+test('of two follow-ups in a conversation, each mail shows its own', async () => {
+  const headers = { From: 'ben@example.org', 'Message-ID': '<ben@plan>', 'In-Reply-To': '<ann@plan>' }
+  const first = { From: 'ann@example.org', 'Message-ID': '<ann@plan>' }
+  await imap.deliver(ALICE, testMail({ subject: 'Plan', headers: first }))
+  await imap.deliver(ALICE, testMail({ subject: 'Plan', headers }))
+  const remindOfBoth = `(async () => {
+    const mails = await window.emailAPI.getMailsForVirtualMailboxPaged('inbox', 0, 9)
+    const pair = mails.filter(mail => mail.subject === 'Plan' && mail.thread.number_of_mails === 2)
+    for (const { pid, mail_from } of pair)
+      await window.emailAPI.scheduleFollowUp({ mailPid: pid, remind_at: Date.now() + 1e8, tracked_recipients: [mail_from[0].address] })
+    return pair.length === 2
+  })()`
+  await eventually(() => main.evaluate(remindOfBoth), 'the conversation')
+  await main.click('treeitem', (await main.names('treeitem')).find(name => name.startsWith('All Inboxes'))!)
+  await openMail('Plan')
+  for (const address of [first.From, headers.From]) await shows(`Waiting for a reply from ${address}`)
+})
