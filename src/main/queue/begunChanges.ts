@@ -72,24 +72,31 @@ export function begunChange<K extends Kind>(
   }
 }
 
-/** For work whose steps write by themselves. One that throws is over, too: the user hears that it failed. */
+/**
+ * For work whose steps write by themselves. One that throws is over, too: the user hears that it failed. One that the
+ * user cancels is over at once, even if the app ends before its last step does.
+ */
 export async function asOneChange<K extends Kind, T>(
   kind: K,
   request: BegunChanges[K],
   work: () => Promise<T>,
+  cancelled?: AbortSignal,
 ): Promise<T> {
   const { begin, end } = begunChange(kind, request)
   await guarded(`[BegunChanges] "${kind}" is not finished after a crash:`, () =>
     betweenWorkerWrites(() => write(begin)),
   )
+  const forget = () =>
+    guarded('[BegunChanges] one that is over is done again after the next start:', () =>
+      betweenWorkerWrites(() => write(end)),
+    )
+  cancelled?.addEventListener('abort', forget, { once: true })
+  if (cancelled?.aborted) await forget()
   try {
     return await work()
   } finally {
     // The closing app cuts its connections: what ends now may have done a part only.
-    if (!isLeaving())
-      await guarded('[BegunChanges] one that is over is done again after the next start:', () =>
-        betweenWorkerWrites(() => write(end)),
-      )
+    if (!isLeaving()) await forget()
   }
 }
 

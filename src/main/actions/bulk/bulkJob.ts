@@ -111,7 +111,7 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
       return { jobId, error: 'busy' }
     }
     const carryOut = async () => work(run, await prepare(run, refs))
-    await (job.custom ? carryOut() : asOneChange('job', restOf(job, refs), carryOut))
+    await (job.custom ? carryOut() : asOneChange('job', restOf(job, refs), carryOut, run.signal))
   } catch (error) {
     console.error(`${run.label}: failed`, error)
     run.state = 'error'

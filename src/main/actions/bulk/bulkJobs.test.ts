@@ -184,6 +184,19 @@ test('a job counts each chunk as it ended, and stops when cancelled', async () =
   assert.deepEqual(await running, { jobId, total: 12, done: 3, failed: 4, queued: 1, cancelled: true })
 })
 
+test('the next start does not go on with a job that was cancelled, even if the app ends before its last chunk', async () => {
+  const { account, inbox } = await accountWith({ INBOX: [[], []] })
+  account.proxy.onCommand(/ MOVE /, { delay: 4_000 })
+  const begun = () => db.prepare("SELECT 1 FROM begun_changes WHERE kind = 'job'").all().length
+  const running = run({ scope: inbox, action: 'archive' })
+  await until(() => account.proxy.commands.some(command => / MOVE /.test(command)))
+  assert.equal(begun(), 1)
+  cancelBulkScopeAction(jobId)
+  const ended = running.then(() => 'ended')
+  assert.notEqual(await Promise.race([ended, until(() => begun() === 0)]), 'ended')
+  await ended
+})
+
 test("blocking a sender moves the stored mails, but not the user's own folders", async () => {
   const { account, counts } = await accountWith(
     { INBOX: [[]], Archive: [[]], Sent: [[]] },
