@@ -18,7 +18,7 @@ import { settleCrypto } from './crypto/preflight.ts'
 import { protection } from './crypto/protection.ts'
 import { draft, mailBody } from './draft.ts'
 import { pendingFileWork, sizeProblem } from './files.ts'
-import { identityOf } from './senders.ts'
+import { identityOf, offeredSenders } from './senders.ts'
 import { translate } from './translate.ts'
 
 let failureToast = 0
@@ -30,7 +30,7 @@ export async function sendMail(
   if (phase.value !== 'writing') return
   useToast().remove(failureToast)
   const identity = identityOf(mail.from)
-  const problem = identity ? problemOfMail() : t('compose.problems.noSender')
+  const problem = identity ? problemOfMail() : senderProblem()
   if (!identity || problem) {
     showFailure(problem)
     watch(problemOfMail, () => useToast().remove(failureToast), { once: true })
@@ -57,6 +57,11 @@ export async function sendMail(
   } finally {
     if (phase.value === 'sending') phase.value = 'writing'
   }
+}
+
+/** The account may have been removed while the window was open. */
+function senderProblem(): string {
+  return t(offeredSenders().length > 0 ? 'compose.send_.accountGone' : 'compose.problems.noSender')
 }
 
 function problemOfMail(): string {
