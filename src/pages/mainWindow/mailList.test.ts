@@ -70,6 +70,10 @@ test('the list works from the keyboard and tells a screen reader what its rows h
   assert.deepEqual(await page.accessibilityFaults(), [])
   await page.press('Escape')
   await page.selects('')
+  await page.click('tab', 'All')
+  await page.press('Control+a')
+  await page.selects('1 2 3 4 5')
+  await page.until(`document.activeElement.role === 'listbox' && getSelection().isCollapsed`)
 })
 
 test('new mail and rebuilt conversations move neither the selection nor the rows in sight', async t => {
@@ -326,6 +330,38 @@ test('everything in a view goes as one job', async t => {
     grouping: { mode: 'thread' },
   })
   await page.until('document.body.innerText.includes("300 of 300 emails done")')
+})
+
+test('everything that a search has found can be selected, deleted and brought back', async t => {
+  const mails = mailsUpTo(300)
+  const moveAllTo = (name: string) => {
+    const toMailboxId = `1-${name}`
+    const moves = mails.map(({ pid: mailPid, uid: mailUid, mailbox_id: fromMailboxId }) => ({
+      ...{ mailPid, mailUid, fromMailboxId, toMailboxId, fromAccountId: 1, toAccountId: 1 },
+      ...{ fromMailboxPath: null, toMailboxPath: null, fromSpecialUse: null, toSpecialUse: null },
+    }))
+    for (const mail of mails) mail.mailbox_id = toMailboxId
+    return page.push('mail-moved', { moves })
+  }
+  const page = await openWith(t, mails, {
+    'search-mails-first-page': (_criteria, limit) => ({ mails: mails.slice(0, limit), total: 300 }),
+    'search-mails-paged': (_criteria, offset = 0, limit = 50) => mails.slice(offset, offset + limit),
+    'search-global': () => ({ totalCount: 0, counts: { mail: 0, contact: 0, attachment: 0 } }),
+    'move-messages-to-trash-mailbox': () => {
+      void moveAllTo('Trash')
+      return { ok: true }
+    },
+  })
+  await page.fill('Search all mail', 'subject', 'combobox')
+  await page.sees('tab', 'Mail 300')
+  await page.press('Enter')
+  await page.press('ArrowDown')
+  await page.press('Control+a')
+  await page.sees('heading', '300 conversations selected')
+  await page.press('Delete')
+  await page.sees('tab', 'Mail 0')
+  await moveAllTo('INBOX')
+  await page.sees('tab', 'Mail 300')
 })
 
 test('the starting folder opens, takes pushed counters and is followed when it is renamed', async t => {

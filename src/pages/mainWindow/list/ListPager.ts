@@ -43,6 +43,7 @@ export class ListPager<R extends Row> {
   readonly #freshPids = new Set<number>()
   #visible: readonly R[] = []
   #wantsMore = false
+  #wantedRows = 0
   #edits = 0
   #isBusy = false
   #isClosed = false
@@ -60,6 +61,12 @@ export class ListPager<R extends Row> {
   show(visible: readonly R[], wantsMore: boolean): void {
     this.#visible = visible
     this.#wantsMore = wantsMore
+    void this.#work()
+  }
+
+  /** Reads on until there are so many rows, or no more. */
+  loadUpTo(count: number): void {
+    this.#wantedRows = count
     void this.#work()
   }
 
@@ -83,6 +90,7 @@ export class ListPager<R extends Row> {
       for (let step = this.#nextStep(); step; step = this.#nextStep()) await step()
     } catch (error) {
       this.#wantsMore = false
+      this.#wantedRows = 0
       if (!this.#isClosed) this.#source.failed(error)
     } finally {
       this.#isBusy = false
@@ -94,7 +102,8 @@ export class ListPager<R extends Row> {
     if (this.#isTopStale) return () => this.#readTop()
     const stale = this.#visible.find(row => !this.#freshPids.has(row.pid))
     if (stale) return () => this.#readAround(stale)
-    return this.#wantsMore && this.hasMore ? () => this.#readMore() : null
+    const wantsMore = this.#wantsMore || this.rows.length < this.#wantedRows
+    return wantsMore && this.hasMore ? () => this.#readMore() : null
   }
 
   async #readTop(): Promise<void> {

@@ -1,9 +1,11 @@
 import { watch } from 'vue'
 import type { EventName } from '#bridge/channels.ts'
+import type { MailMove } from '#main/actions/channels.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import { paced } from '#pages/composables/paced.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
+import { findFolder } from '#pages/folders/folderTree.ts'
 import { markLeaving, onMailsLeft, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
 import { forgetConversations } from './conversations.ts'
 import {
@@ -137,7 +139,10 @@ function followMoves(refresh: () => void): void {
     // A kept row is not read again, and would go on naming its old folder.
     for (const { mailPid } of moves) tabStickyPids.delete(mailPid)
     const shown = shownFolders()
-    const gone = moves.filter(({ toMailboxId }) => shown && !shown.has(toMailboxId))
+    const { gone = [], kept = [] } = Object.groupBy(moves, ({ toMailboxId }) =>
+      shown && !shown.has(toMailboxId) ? 'gone' : 'kept',
+    )
+    showNewPlaces(kept)
     drop(new Set(gone.map(({ mailPid }) => mailPid)))
     endAnnouncement(moves.map(move => move.mailPid))
   })
@@ -151,6 +156,23 @@ function followMoves(refresh: () => void): void {
     tabStickyPids.clear()
     forgetConversations({ has: () => true })
     refresh()
+  })
+}
+
+/** Rows out of sight are not read again, and one that still names the trash would stay hidden after an undo. */
+function showNewPlaces(moves: readonly MailMove[]): void {
+  const places = new Map(moves.map(move => [move.mailPid, move]))
+  if (places.size === 0) return
+  editRows(row => {
+    const move = places.get(row.pid)
+    if (!move) return row
+    return row.with({
+      uid: move.mailUid || row.uid,
+      mailbox_id: move.toMailboxId,
+      mail_account_id: move.toAccountId,
+      mb_name: findFolder(move.toMailboxId)?.name,
+      mb_special_use: move.toSpecialUse ?? undefined,
+    })
   })
 }
 

@@ -1,7 +1,7 @@
 import { foldCase } from '#main/foundation/foldCase.ts'
 import { attempt } from '#pages/mailCommands/commands.ts'
 import { pressedKey } from '#pages/mailCommands/shortcuts.ts'
-import { groupedList } from './listState.ts'
+import { groupedList, shownQuery } from './listState.ts'
 import { correspondentOf } from './rowContent.ts'
 import {
   canSelectWholeView,
@@ -10,6 +10,7 @@ import {
   selectedKeys,
   selectLoadedRows,
   selectRow,
+  selectWhatIsFound,
   selectWholeView,
 } from './selection.ts'
 
@@ -41,7 +42,8 @@ export function moveByKey(event: KeyboardEvent, rowsInSight: number): boolean {
 }
 
 /** Also what the list has not loaded yet. */
-function selectAll(): void {
+export function selectAll(): void {
+  if (!shownQuery.value?.view.scope) return void selectWhatIsFound()
   selectLoadedRows()
   if (canSelectWholeView.value) void attempt(selectWholeView)
 }

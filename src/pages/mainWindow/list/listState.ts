@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef, triggerRef } from 'vue'
+import { computed, ref, shallowRef, triggerRef, watch } from 'vue'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
@@ -142,6 +142,14 @@ export const editRows = (change: (row: ListRow) => ListRow | null): void => page
 /** Tells which rows are in sight, and whether the end of the loaded ones is near. */
 export function showRows(visible: readonly ListRow[], wantsMore: boolean): void {
   if (shownQuery.value === listQuery.value) pager?.show(visible, wantsMore)
+}
+
+/** Resolves once the rows of the opened view are loaded, at most so many. */
+export async function loadRowsUpTo(count: number): Promise<void> {
+  const own = pager
+  own?.loadUpTo(count)
+  while (pager === own && hasMoreRows.value && loadedRows.value.length < count)
+    await new Promise(resolve => watch([loadedRows, hasMoreRows, listQuery], resolve, { once: true }))
 }
 
 export function keepInTab(pids: Iterable<number>): void {

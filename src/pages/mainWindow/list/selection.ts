@@ -17,10 +17,12 @@ import {
   hasMoreRows,
   hidesReactions,
   keepInTab,
+  loadRowsUpTo,
   shownQuery,
 } from './listState.ts'
 
 const MAX_GROUP_MEMBERS = 50_000
+const MAX_SELECTED_ROWS = 5000
 
 /** Rows are known by their group keys, which outlast every reload. */
 export const selectedKeys = shallowRef<ReadonlySet<string>>(new Set())
@@ -100,6 +102,14 @@ function select(keys: Iterable<string>): void {
 export const canSelectWholeView = computed(
   () => shownQuery.value?.view.scope !== undefined && hasMoreRows.value && !wholeView.value,
 )
+
+/** For search results, of which only the page knows: they are loaded to be selected. */
+export async function selectWhatIsFound(): Promise<void> {
+  selectLoadedRows()
+  const keys = selectedKeys.value
+  await loadRowsUpTo(MAX_SELECTED_ROWS)
+  if (keys === selectedKeys.value) selectLoadedRows()
+}
 
 export async function selectWholeView(): Promise<void> {
   const query = shownQuery.value
