@@ -41,7 +41,12 @@ beforeEach(async () => {
   await main.until(`document.querySelectorAll('article').length === 3`)
 })
 
-test('commands act on the message of a conversation that was clicked last, and on no other', async () => {
+test('commands act on the message of a conversation that was opened or clicked last, and on no other', async () => {
+  for (const isOpen of [false, true]) {
+    await main.evaluate(`${message('dmitri')}.querySelector('h3 button').click()`)
+    await main.until(`${message('dmitri')}.querySelector('h3 button').ariaExpanded === '${isOpen}'`)
+    await main.until(`${message('dmitri')}.matches('[aria-current]') === ${isOpen}`)
+  }
   await main.evaluate(`${message('bob')}.querySelector('h3 + *').click()`)
   await main.until(`${message('bob')}.matches('[aria-current]')`)
   await main.press('Control+l')
