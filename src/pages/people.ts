@@ -1,3 +1,4 @@
+import { isFilledIn } from '#main/foundation/addresses/addressHeaders.ts'
 import {
   cleanSenderName,
   displayedSender,
@@ -16,7 +17,8 @@ interface Person {
 }
 
 export function personOf(entry: SenderEntry | null | undefined): Person {
-  const address = visibleDisplayText(entry?.address)
+  const written = visibleDisplayText(entry?.address)
+  const address = isFilledIn(written) ? '' : written
   const isOwn = useMailAccounts().ownAddresses.value.has(address.toLowerCase())
   return {
     name: cleanSenderName(entry?.name, address) || t('reading.unknownSender'),

@@ -1,5 +1,6 @@
-import { normalizeAddressEntries } from '#main/bodies/shared/replyRecipients.ts'
 import { type ComposeFont, defaultFontStyle } from '#main/compose/shared/composeDefaultFont.ts'
+import { isFilledIn } from '#main/foundation/addresses/addressHeaders.ts'
+import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
@@ -28,7 +29,10 @@ export const linesOf = (text: string): string =>
 export type QuotedText = string | Promise<string | null>
 
 export function replyQuote(mail: Mail, html: QuotedText): string {
-  const intro = t('compose.quote.wrote', { date: dateOf(mail), sender: people(mail.mail_from) })
+  const intro = t('compose.quote.wrote', {
+    date: dateOf(mail),
+    sender: people(mail.mail_from) || t('reading.unknownSender'),
+  })
   return quote(
     `${line(intro)}<blockquote type="cite" style="${QUOTE_STYLE}">${quotable(mail, html)}</blockquote>`,
   )
@@ -83,8 +87,13 @@ const dateOf = ({ date }: Mail) =>
   formatLocaleDateTime(date, formatLocale(), { dateStyle: 'medium', timeStyle: 'short' })
 
 const people = (entries: MailAddress[]) =>
-  normalizeAddressEntries(entries)
-    .map(({ name, address }) => (name ? `${name} <${address}>` : address))
+  entries
+    .map(entry => {
+      const name = visibleDisplayText(entry.name)
+      const address = isFilledIn(entry.address ?? '') ? '' : (entry.address ?? '').trim().toLowerCase()
+      return name && address ? `${name} <${address}>` : name || address
+    })
+    .filter(Boolean)
     .join(', ')
 
 /** The editor's text as it is saved and sent: in the font and the directions that the user saw it in. */

@@ -41,6 +41,14 @@ const draftFromElsewhere = new Mail({
   mail_body: draft.mail_body?.replace('quote-of="1"', 'quote-of="2"'),
 })
 
+/** As the server tells a sender who wrote no address. */
+const nameless = new Mail({
+  ...source,
+  pid: 4,
+  mail_from: JSON.stringify([{ name: 'Cron Daemon', address: 'MISSING_MAILBOX@MISSING_DOMAIN' }]),
+  mail_body: '<p>All done.</p>',
+})
+
 /** Opens an answer to a mail whose text the server has yet to give. */
 async function answerTo(payload: ComposePayload = { type: 'reply', mailPid: 1 }) {
   const text = Promise.withResolvers<Mail | null>()
@@ -49,7 +57,7 @@ async function answerTo(payload: ComposePayload = { type: 'reply', mailPid: 1 })
     route: 'compose-mail',
     answers: {
       ...calmAnswers([accountRecord(1, 'Studio', {})]),
-      'get-mail-for-mailpid': pid => [stored, draft, draftFromElsewhere][Number(pid) - 1],
+      'get-mail-for-mailpid': pid => [stored, draft, draftFromElsewhere, nameless][Number(pid) - 1],
       'get-draft-attachments-for-prefill': () => [],
       'fetch-mail-body-on-demand': () => text.promise,
       'crypto:ensure-mail-content': () => {
@@ -82,6 +90,11 @@ test('an answer can be written while the text that it quotes is still fetched', 
   await page.until(`${TEXT}.startsWith('Yes')`)
   come('<p>The stairs are narrow.</p>')
   await page.until(`/^Yes[^]*wrote:[^]*The stairs are narrow/.test(${TEXT})`)
+})
+
+test('an answer does not quote the address that a server made up for its sender', async () => {
+  const { page } = await answerTo({ type: 'reply', mailPid: 4 })
+  await page.until(`/, Cron Daemon wrote:[^]*All done/.test(${TEXT})`)
 })
 
 test('an encrypted mail is decrypted for the answer when nobody has opened it yet', async () => {
