@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readBoundedFile, readStart } from '#main/foundation/boundedFile.ts'
@@ -33,8 +32,9 @@ export async function* entriesOfAll(files: readonly MailFile[]): AsyncGenerator<
   for (const [index, file] of files.entries()) {
     const positionAt = (share: number) => ({ filesDone: index + share, filesTotal: files.length })
     try {
-      for await (const { read, position } of (await entriesOf(file)) ?? [])
-        yield { read, position: positionAt(shareOf(position)) }
+      const entries = await entriesOf(file)
+      if (!entries) throw new Error('No .emlx files found')
+      for await (const { read, position } of entries) yield { read, position: positionAt(shareOf(position)) }
     } catch (error) {
       yield { read: () => Promise.reject(error), position: positionAt(1) }
     }
@@ -51,13 +51,14 @@ export async function entriesOf(
   request: MailFile,
 ): Promise<Iterable<SourceEntry> | AsyncIterable<SourceEntry> | null> {
   const { filePath, fileContent = '', isDirectory } = request
-  // Apple Mail exports a mailbox as a folder that holds a file of this name.
-  const exported = filePath && join(filePath, 'mbox')
-  if (exported && existsSync(exported)) return mboxEntries({ ...request, filePath: exported })
+  const ownMails =
+    request.format === 'emlx' && isDirectory && filePath ? await scanAppleMailDirectory(filePath) : null
+  // Apple Mail exports a mailbox as a folder that holds a file of this name. Its own folders may have an old one too.
+  const exported = filePath && !ownMails?.length && join(filePath, 'mbox')
+  if (exported && (await isFile(exported))) return mboxEntries({ ...request, filePath: exported })
   const format = request.format === 'emlx' ? 'emlx' : await formatOfContent(request)
   if (format === 'mbox') return mboxEntries(request)
-  const paths =
-    format === 'emlx' && isDirectory && filePath ? await scanAppleMailDirectory(filePath) : [filePath]
+  const paths = ownMails ?? [filePath]
   if (paths.length === 0) return null
   const mailOf = format === 'emlx' ? emlxMail : emlMail
   return paths.map((path, index) => ({
@@ -66,6 +67,12 @@ export async function entriesOf(
     position: { filesDone: index + 1, filesTotal: paths.length },
   }))
 }
+
+const isFile = (path: string) =>
+  stat(path).then(
+    found => found.isFile(),
+    () => false,
+  )
 
 /** The name of a file is a guess: a mail of a maildir has no extension, and some programs call an mbox file ".eml". */
 async function formatOfContent({ format, filePath, fileContent = '' }: MailFile) {

@@ -136,6 +136,7 @@ test('an Apple Mail folder brings attachments and header verdicts; a broken file
   const mail = `Authentication-Results: mx.example.test; spf=pass\r\nReceived: by mx.example.test\r\nDisposition-Notification-To: bob@example.org\r\n${mailFrom('bob@example.org', ENTITY)}`
   const bytes = Buffer.from(mail).toString('latin1')
   fileOf('apple/In.mbox/Messages/1.emlx', 'no length\n')
+  fileOf('apple/mbox', 'From an earlier version')
   fileOf('apple/In.mbox/Messages/2.EMLX', `${bytes.length}\n${bytes}<key>flags</key><integer>0</integer>`)
   const filePath = join(world.database.folder, 'files/apple')
   const result = await importMailsFromFile({ format: 'emlx', filePath, isDirectory: true, ...place })
