@@ -51,6 +51,10 @@ const WINDOWS_ZONES = new Map(
   }),
 )
 
+/** With the names of its areas, some of which have a level more: "America/Indiana/Knox". */
+const COMMON_NAME =
+  /^\/.+?\/((?:Africa|America|Antarctica|Asia|Atlantic|Australia|Europe|Indian|Pacific)\/[\w/-]+)$/
+
 /** The name that calendars and systems know a zone by; some programs put one of their own in front of it. */
 export const systemZone = (name: string): string =>
-  WINDOWS_ZONES.get(name) ?? /^\/.+\/([A-Z][a-z]+\/[A-Z][\w-]+)$/.exec(name)?.[1] ?? name
+  WINDOWS_ZONES.get(name) ?? COMMON_NAME.exec(name)?.[1] ?? name
