@@ -127,6 +127,7 @@ test('damaged keys are refused with an error', async () => {
     'hello',
     armored.slice(0, 200),
     block(hugeLength),
+    `${block(hugeLength)}\n${block(hugeLength)}`,
     block(Buffer.concat([gpg.run(['--export', 'damaged@example.org']).bytes, names])),
     block(Buffer.alloc(100_000, 0x99)),
   ])

@@ -73,11 +73,16 @@ export const separateKeys = inThreadIf(
       .split(/(?=-----BEGIN PGP (?:PUBLIC|PRIVATE) KEY BLOCK-----)/)
       .filter(block => block.startsWith('-----BEGIN PGP'))
     const keys = new Map<string, Key>()
+    const unreadable: string[] = []
     for (const armoredKeys of blocks) {
-      for (const key of await readKeys({ armoredKeys }).catch(() => []))
+      const found = await readKeys({ armoredKeys }).catch(() => null)
+      if (!found) unreadable.push(armoredKeys)
+      for (const key of found ?? [])
         if (key.isPrivate() || !keys.has(fingerprintOf(key))) keys.set(fingerprintOf(key), key)
     }
-    return blocks.length > 1 || keys.size > 1 ? [...keys.values()].map(key => key.armor()) : [text]
+    return blocks.length > 1 || keys.size > 1
+      ? [...Array.from(keys.values(), key => key.armor()), ...unreadable]
+      : [text]
   },
 )
 
