@@ -50,15 +50,19 @@ export const receiptRequestNotice: NoticeSource = ({ mail }) => {
 
 /** The receipts that came back for a mail of the user. */
 export const receiptsNotice: NoticeSource = ({ mail }) => {
-  const { data: receipts } = useQuery(async () => {
-    const { has_read_receipt, message_id, mail_account_id } = mail.value
-    // A receipt that was stored before the sent mail has left no mark on it.
-    const isRead =
-      has_read_receipt ||
-      (roleOf(mail.value) === 'sent' &&
-        (await window.emailAPI.getReadReceiptStatus(message_id, mail_account_id)).hasBeenRead)
-    return isRead ? window.emailAPI.getReadReceiptsForMessage(message_id, mail_account_id) : null
-  })
+  const { data: receipts } = useQuery(
+    async () => {
+      const { has_read_receipt, message_id, mail_account_id } = mail.value
+      // A receipt that was stored before the sent mail has left no mark on it.
+      const isRead =
+        has_read_receipt ||
+        (roleOf(mail.value) === 'sent' &&
+          (await window.emailAPI.getReadReceiptStatus(message_id, mail_account_id)).hasBeenRead)
+      return isRead ? window.emailAPI.getReadReceiptsForMessage(message_id, mail_account_id) : null
+    },
+    // Only the first one changes the mail.
+    { staleOn: ['read-receipt-received', 'refresh-all-mail-data-from-db'] },
+  )
   return () => {
     if (!mail.value.has_read_receipt && !receipts.value) return null
     return {
