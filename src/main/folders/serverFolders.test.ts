@@ -61,6 +61,7 @@ test('a rename takes along the folders below, their mails and all that names the
     [{ type: 'move_to_mailbox', value: id('Büro/2026') }],
   )
   world.database.settings.set('appSettings.startingMailboxId', id('Büro/2026'))
+  world.database.settings.set('appSettings.sidebar.collapsedFolders', [id('Büro')])
 
   for (const [name, code] of [
     ['Bürostuhl', 'already-exists'],
@@ -82,6 +83,7 @@ test('a rename takes along the folders below, their mails and all that names the
     ['Bürostuhl', '仕事', '仕事/2026'].map(id),
   )
   assert.equal(world.database.settings.get('appSettings.startingMailboxId'), id('仕事/2026'))
+  assert.deepEqual(world.database.settings.get('appSettings.sidebar.collapsedFolders'), [id('仕事')])
 })
 
 test('a new folder takes its place among the others at once', async () => {

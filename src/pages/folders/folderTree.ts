@@ -10,6 +10,7 @@ import {
   Trash2,
 } from 'lucide'
 import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
+import { folderNameKey } from '#main/folders/shared/folderNameKey.ts'
 import { hasMailFlag, normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
@@ -40,15 +41,10 @@ export function folderRole(folder: FolderRecord): string {
   return normalizeImapflowValue(folder.specialUse) || byName
 }
 
-const NAMED_ROLES = ['sent', 'drafts', 'archive', 'junk', 'trash'] as const
-
-/** A folder that is plainly called by its role, as most servers do in English, has that name in the user's language. */
+/** As the user sees it everywhere. */
 export function folderLabel(folder: FolderRecord): string {
-  if (isInbox(folder)) return t('sidebar.inbox')
-  const role = folderRole(folder)
-  const named = NAMED_ROLES.find(named => named === role && named === folder.name.toLowerCase())
-  if (named) return t(`settings.folderRoles.${named}`)
-  return role === 'snoozed' ? t('mailList.marks.snoozed') : folder.name
+  const key = folderNameKey(folder, folderRole(folder))
+  return key ? t(key) : folder.name
 }
 
 /** With the folders above it, for lists that do not show the tree. */

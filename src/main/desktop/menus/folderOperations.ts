@@ -9,6 +9,7 @@ import { allowSignInRetry } from '#main/connections/AccountSignInGate.ts'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
+import { folderNameKey } from '#main/folders/shared/folderNameKey.ts'
 import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { type MessageKey, type MessageParams, t } from '#main/i18n/mainI18n.ts'
@@ -31,8 +32,9 @@ export function tell(
 
 /** As the sidebar names it. */
 function folderMenuLabel({ mailboxId, mailboxPath, specialUse }: FolderMenuRequest): string {
-  if (specialUse === 'inbox') return t('sidebar.inbox')
-  return findById(mailboxId)?.name || mailboxPath || t('mainProcess.confirm.thisMailbox')
+  const name = findById(mailboxId)?.name ?? ''
+  const key = folderNameKey({ path: mailboxPath, name }, specialUse)
+  return key ? t(key) : name || mailboxPath || t('mainProcess.confirm.thisMailbox')
 }
 
 export async function exportMailboxFromMenu(folder: FolderMenuRequest): Promise<void> {

@@ -11,10 +11,11 @@ import { searchSettings } from '#main/search/settings.ts'
 const BADGE_FOLDERS = `appSettings.${dockSettings.badgeMailboxIds.key}`
 const EXCLUDED_FROM_SEARCH = `appSettings.${searchSettings.excludedFolders.key}`
 const STARTING_FOLDER = 'appSettings.startingMailboxId'
+const COLLAPSED_IN_SIDEBAR = 'appSettings.sidebar.collapsedFolders'
 
 export function rekeySettings(idMap: ReadonlyMap<unknown, string>): void {
   let hasChanged = false
-  for (const key of [BADGE_FOLDERS, EXCLUDED_FROM_SEARCH, STARTING_FOLDER]) {
+  for (const key of [BADGE_FOLDERS, EXCLUDED_FROM_SEARCH, STARTING_FOLDER, COLLAPSED_IN_SIDEBAR]) {
     const value = settings().get(key)
     if (![value].flat().some(id => idMap.has(id))) continue
     settings().set(key, Array.isArray(value) ? value.map(id => idMap.get(id) ?? id) : idMap.get(value))
