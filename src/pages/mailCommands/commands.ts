@@ -74,7 +74,7 @@ import {
   moveToRole,
 } from './moveMails.ts'
 import { readAgain } from './readAgain.ts'
-import { allLieIn, allMailsOf, type CommandTarget, columnsOf } from './target.ts'
+import { allLieIn, allMailsOf, type CommandTarget, columnsOf, hasFolderFor } from './target.ts'
 import { rememberMarks } from './undoMarks.ts'
 import { canUndo, undoLatest } from './undoSteps.ts'
 import { runOnWholeView } from './wholeViewJob.ts'
@@ -185,7 +185,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     icon: Archive,
     key: 'Mod+E',
     place: 'file',
-    isEnabled: target => anySelection(target) && !allLieIn('archive', target),
+    isEnabled: target => hasFolderFor('archive', target) && !allLieIn('archive', target),
     run: target => file(target, 'archive'),
   },
   {
@@ -291,7 +291,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     key: 'Mod+J',
     place: 'treat',
     isOffered: target => !allLieIn('junk', target),
-    isEnabled: anySelection,
+    isEnabled: target => hasFolderFor('junk', target),
     run: target => file(target, 'junk'),
   },
   {
@@ -301,7 +301,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     key: 'Mod+Shift+J',
     place: 'treat',
     isOffered: target => !allLieIn('inbox', target),
-    isEnabled: someRows,
+    isEnabled: target => someRows(target) && hasFolderFor('inbox', target),
     run: moveToInbox,
   },
   {

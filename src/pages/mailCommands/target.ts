@@ -1,7 +1,7 @@
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import type { ListTab } from '#main/search/channels.ts'
 import type { BulkScope, BulkScopeGrouping } from '#main/triage/channels.ts'
-import { findFolder, folderRole } from '#pages/folders/folderTree.ts'
+import { findAccount, findFolder, folderRole } from '#pages/folders/folderTree.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 
 /** What a command works on. A window without a list needs only the first two fields. */
@@ -45,6 +45,13 @@ export function roleOf(mail: MailSummary): string {
 
 export const allLieIn = (role: string, { leads }: CommandTarget): boolean =>
   leads.length > 0 && leads.every(mail => roleOf(mail) === role)
+
+/** Local Folders have no inbox, and as a rule neither an archive nor a junk folder. */
+export const hasFolderFor = (role: string, { leads }: CommandTarget): boolean =>
+  leads.some(mail => {
+    const account = findAccount(mail.mail_account_id)
+    return account?.account_type !== 'local' || account.mailboxes.some(folder => folderRole(folder) === role)
+  })
 
 /** The parallel lists by which requests name mails. */
 export function columnsOf(mails: readonly MailSummary[]) {

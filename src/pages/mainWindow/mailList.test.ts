@@ -242,6 +242,25 @@ test('a copy into Local Folders goes its own way, and tells why mails were left 
   await page.until('document.body.innerText.includes("could not be copied. You are offline")')
 })
 
+test('a mail of Local Folders can be deleted, but not go to folders that exist on servers only', async t => {
+  const mails = [listMail(1, { mail_account_id: 2, mailbox_id: '2-Keepsakes' }), listMail(2)]
+  const page = await openWith(t, mails, {
+    'load-mailaccounts-from-db': () => [
+      accountRecord(1, 'Studio', { INBOX: 0, Archive: 0, Junk: 0 }),
+      accountRecord(2, 'Local', { Keepsakes: 0 }, { account_type: 'local' }),
+    ],
+    'move-messages-to-trash-mailbox': () => true,
+  })
+  await page.click('treeitem', 'Keepsakes')
+  await page.lists('1')
+  await page.evaluate('document.querySelector(".mail-list").focus()')
+  for (const key of ['ArrowDown', 'Control+e', 'Control+j', 'Control+Shift+j', 'Delete'])
+    await page.press(key)
+  await page.call('move-messages-to-trash-mailbox')
+  for (const role of ['archive', 'junk', 'inbox'])
+    assert.deepEqual(page.callsOf(`move-messages-to-${role}-mailbox`), [])
+})
+
 test('a follow-up of a mail from an alias waits for those it was sent to, not for the user', async t => {
   const [alias, self, kim] = ['Sales@studio.example', 'mara@studio.example', 'kim@example.org']
   const people = (...addresses: string[]) => addresses.map(address => ({ name: '', address }))
