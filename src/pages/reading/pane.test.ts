@@ -4,6 +4,7 @@ import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailTextClick } from '#main/desktop/channels.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import { getMailForMailPid, getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { PART_MARK } from '#main/mime/shared/partMark.ts'
@@ -284,8 +285,15 @@ test('a table of thousands of cells is laid out in several, and nobody sees it',
       : `<tr><td>${n}</td><td>${words(n)}</td><td>${n * n}</td><td>x</td></tr>`,
   )
   const head = '<tr><th>Number</th><th>What</th><th>Price</th><th>A long heading</th></tr>'
-  for (const attributes of ['border="1"', 'border="1" style="border-collapse: collapse" align="center"']) {
-    const html = `<table ${attributes}><tbody>${head}${rows.join('')}</tbody></table><p>The end</p>`
+  const style =
+    'tr:first-child td, tr:last-child td { font-size: 20px; padding: 9px } tr:nth-child(even) td { background: #eee }'
+  for (const [start, isCut] of [
+    ['<table border="1"><tbody>', true],
+    ['<table border="1" style="border-collapse: collapse" align="center"><tbody>', true],
+    [`<style>${style}</style><table border="1"><thead>`, true],
+    ['<table border="1"><tfoot><tr><td>Sum</td></tr></tfoot><thead>', false],
+  ] as const) {
+    const html = `${start}${head}<tbody>${rows.join('')}</tbody></table><p>The end</p>`
     const page = await openFolder([html])
     await openRow(page)
     await frameShows(page, 'The end')
@@ -293,9 +301,9 @@ test('a table of thousands of cells is laid out in several, and nobody sees it',
       const look = () => {
         frame.getSelection().selectAllChildren(frame.body)
         const cells = [...frame.querySelectorAll('td, th, p')].filter(cell => getComputedStyle(cell).visibility === 'visible')
-        return [String(frame.getSelection()), ...cells.map(cell => {
+        return [String(frame.getSelection()).trim(), ...cells.map(cell => {
           const { x, y, width, height } = cell.getBoundingClientRect()
-          return [cell.textContent, x, y, width, height].join(' ')
+          return [cell.textContent, x, y, width, height, getComputedStyle(cell).backgroundColor].join(' ')
         })]
       }
       const shown = look()
@@ -303,7 +311,7 @@ test('a table of thousands of cells is laid out in several, and nobody sees it',
       frame.body.innerHTML = ${JSON.stringify(html)}
       return [count, shown, look()]
     })(${FRAMES}[0].contentDocument)`)
-    assert.ok(count > 1)
+    assert.equal(count > 1, isCut)
     assert.deepEqual(shown, whole)
     await page.close()
   }
@@ -327,6 +335,29 @@ test('hundreds of pictures that may not load are not asked for, but copied with 
   assert.equal(menu!.copyHtml, body)
   assert.equal(menu!.image?.address, 'https://a.example/3')
   assert.deepEqual(page.errors, [])
+})
+
+test('who else has read a mail of the user shows as soon as the second receipt comes', async () => {
+  const readers = ['Ann']
+  const page = await openFolder(['To both of you'], {
+    'get-read-receipts-for-message': () =>
+      readers.map(
+        name => new Mail({ mail_from: JSON.stringify([{ name, address: `${name}@example.org` }]) }),
+      ),
+  })
+  db.exec('UPDATE mails SET has_read_receipt = 1')
+  await openRow(page)
+  await page.click('button', 'Read')
+  await page.until(`document.querySelector('.open-message').innerText.includes('Ann')`)
+  readers.push('Carl')
+  await page.push('read-receipt-received', {
+    originalMessageId: '0@example.org',
+    mailAccountId: 1,
+    readAt: 0,
+    readBy: null,
+  })
+  await page.until(`document.querySelector('.open-message').innerText.includes('Carl')`)
+  await page.close()
 })
 
 test('offline, a text and a file that never came say so, and come when the line is back', async () => {

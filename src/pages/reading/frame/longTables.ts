@@ -20,7 +20,6 @@ interface LongTable {
   measures: HTMLElement
   /** In the part that rows are added to. */
   cells: number
-  rows: number
   /** Rows that cells above them reach into. */
   spanned: number
 }
@@ -36,8 +35,11 @@ export function tableCutter(open: Node[]): TableCutter {
     const level = levelOfTable(open)
     const ended = open[level] as HTMLTableElement
     const overlap = overlapOf(ended)
+    open.at(-1)!.appendChild(unseenRow(ended.ownerDocument))
     for (let at = level; at < open.length; at++)
       open[at] = open[at - 1]!.appendChild(open[at]!.cloneNode(false))
+    // Two, so that the next row has its colour.
+    for (let n = 0; n < 2; n++) open.at(-1)!.appendChild(unseenRow(ended.ownerDocument))
     ended.dataset.goesBelow = ''
     const next = open[level] as HTMLTableElement
     next.dataset.wentBelow = ''
@@ -45,7 +47,6 @@ export function tableCutter(open: Node[]): TableCutter {
     const columns = ended.querySelectorAll(':scope > :is(colgroup, col)')
     next.prepend(...[...columns].map(column => column.cloneNode(true)), table.measures.cloneNode(true))
     table.cells = 0
-    table.rows = 0
   }
 
   return (next, source) => {
@@ -65,16 +66,18 @@ export function tableCutter(open: Node[]): TableCutter {
     }
     if (!table) return
     // Rows often take turns in their colour.
-    if (table.cells >= PART && table.spanned <= 0 && table.rows % 2 === 0) cut(table)
+    const isTurnOver = () => (open.at(-1) as Element).childElementCount % 2 === 0
+    if (table.cells >= PART && table.spanned <= 0 && isTurnOver()) cut(table)
     table.cells += cells.length
-    table.rows++
     table.spanned = rowsBelow(table.spanned, source as HTMLTableRowElement)
   }
 }
 
 const levelOfTable = (open: Node[]) => open.findLastIndex(({ nodeName }) => nodeName === 'TABLE')
 
-const isLong = ({ rows }: HTMLTableElement) => rows.length * (rows[0]?.cells.length ?? 0) > LONG
+/** A footer that is written above the rows would end the first part. */
+const isLong = ({ rows, tFoot }: HTMLTableElement) =>
+  rows.length * (rows[0]?.cells.length ?? 0) > LONG && !tFoot?.nextElementSibling
 
 /** Beside others, or in a line, its parts would not come to lie below each other. */
 function standsAlone(open: Node[]): boolean {
@@ -109,13 +112,22 @@ function beginTable(table: HTMLTableElement, document: Document): LongTable | nu
   measures.setAttribute(MEASURES, '')
   measures.ariaHidden = 'true'
   measures.style.cssText = 'visibility: collapse !important'
-  // The letters of a heading are often wider than others.
-  measures.append(document.importNode(table.rows[0]!, true), widest)
+  // The letters of a heading or a sum are often wider than others.
+  const [first, last] = [table.rows[0]!, [...table.rows].at(-1)!].map(row => document.importNode(row, true))
+  measures.append(first!, widest, last!)
   for (const cell of measures.querySelectorAll('td, th'))
     if (cell.textContent.length > LONGEST_COPY) cell.textContent = cell.textContent.slice(0, LONGEST_COPY)
   for (const element of measures.querySelectorAll('[id], [name], [rowspan]'))
     for (const name of ['id', 'name', 'rowspan']) element.removeAttribute(name)
-  return { measures, cells: 0, rows: 0, spanned: 0 }
+  return { measures, cells: 0, spanned: 0 }
+}
+
+/** The styles of a mail's first and last row are not for those where two parts meet. */
+function unseenRow(document: Document): HTMLElement {
+  const row = document.createElement('tr')
+  row.setAttribute(MEASURES, '')
+  row.style.setProperty('display', 'none', 'important')
+  return row
 }
 
 /** How many of them the cells of this row or of earlier ones reach into. */
