@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
 import { deleteMessagesFromMailboxWithOutcome } from '#main/actions/delete/deleteMails.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createFolder } from '#main/desktop/createFolder.ts'
 import { forceFullResyncMailbox } from '#main/desktop/menus/folderOperations.ts'
@@ -241,6 +242,13 @@ test('a sent mail shows at once in its conversation, and keeps its row when its 
   )
   assert.equal(getMailForMailPid(saved!.pid)?.mail_bcc.length, 1)
   assert.partialDeepStrictEqual(await fetchRawSourceForPid(saved!.pid), { source: Buffer.from(raw) })
+
+  // The server allows no connection beside the shared one.
+  const leased = await useImapflow().leaseImapClient(account.id)
+  account.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /i, { refuse: 'NO [LIMIT] Maximum number of connections' })
+  assert.partialDeepStrictEqual(await fetchRawSourceForPid(saved!.pid), { source: Buffer.from(raw) })
+  account.proxy.clear()
+  useImapflow().releaseImapClient(account.id, leased!)
 
   account.proxy.onCommand(/ FETCH /, { delay: 20_000 }, 1)
   assert.deepEqual(await fetchRawHeadersForPid(saved!.pid, { deadlineMs: 200 }), {

@@ -1,9 +1,14 @@
 import type { ImapFlow } from 'imapflow'
-import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import {
+  isConnectionLimitHangUp,
+  isImapConnectionClosed,
+  isTemporaryLoginRefusal,
+} from '#main/connections/imapErrors.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { logConnectionFailure } from '#main/connections/networkErrors.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isLocalMailAccount } from '../accounts/BatchSignInCheck.ts'
@@ -112,19 +117,29 @@ async function fetchFromServer(
   if (!open) logClientErrors(client, 'MailRawSourceDAO')
   if (kept) kept.client = client
   deadline?.addEventListener('abort', () => closeQuietly(client))
+  const read = async (connected: ImapFlow): Promise<RawSourceResult> => {
+    const message = await inFolder(connected, path, [mail], () =>
+      connected.fetchOne(String(uid), { [what]: true }, { uid: true }),
+    )
+    const source = message ? message[what] : undefined
+    if (source) return { success: true, source, uidValidity: selectedValidityIfPath(connected, path) }
+    return { success: false, error: deadline?.aborted ? 'timeout' : `Could not fetch email ${what}` }
+  }
+  let isConnected = Boolean(open)
   try {
     deadline?.throwIfAborted()
     if (!open) await client.connect()
-    const message = await inFolder(client, path, [mail], () =>
-      client.fetchOne(String(uid), { [what]: true }, { uid: true }),
-    )
-    const source = message ? message[what] : undefined
-    if (source) return { success: true, source, uidValidity: selectedValidityIfPath(client, path) }
-    return { success: false, error: deadline?.aborted ? 'timeout' : `Could not fetch email ${what}` }
+    isConnected = true
+    return await read(client)
   } catch (error) {
     if (deadline?.aborted) return { success: false, error: 'timeout' }
+    const failure = (): RawSourceResult => ({ success: false, error: errorMessage(error) })
+    // A server that allows no further connection has still the account's shared one.
+    if (!isConnected && !deadline && (isTemporaryLoginRefusal(error) || isConnectionLimitHangUp(error))) {
+      return await withImapClient(accountId, read, failure).catch(failure)
+    }
     logConnectionFailure(`[MailRawSourceDAO] fetching the ${what} failed:`, error)
-    return { success: false, error: errorMessage(error) }
+    return failure()
   } finally {
     if (!kept) await closeWithGrace(client)
   }
