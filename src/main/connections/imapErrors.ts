@@ -103,6 +103,11 @@ export function isConnectionLimitHangUp(error: unknown): boolean {
   return CONNECTION_LIMIT_TEXT.test(textOf(fieldsOf(error).reason).toUpperCase())
 }
 
+/** A connect that may succeed once fewer connections are open. */
+export function isConnectionRefusedForNow(error: unknown): boolean {
+  return isTemporaryLoginRefusal(error) || isConnectionLimitHangUp(error)
+}
+
 export type AppendRefusal = 'over-quota' | 'too-big' | 'missing-folder' | 'rejected'
 
 /**

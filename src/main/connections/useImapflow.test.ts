@@ -132,6 +132,20 @@ test('a server that hangs up over a connection limit is not dialled again', asyn
   assert.equal(greetings, 1)
 })
 
+test('an idle connection makes room where the server allows no further one', async () => {
+  const id = newAccount()
+  const pooled = await lease(id)
+  const full = () => proxy.onCommand(/ AUTHENTICATE /, { refuse: 'NO [LIMIT] Too many connections' }, 1)
+  full()
+  assert.equal((await createDedicatedClientResult(id)).client, null)
+  assert.equal(pooled.usable, true)
+  releaseImapClient(id, pooled)
+  full()
+  const { client } = await createDedicatedClientResult(id)
+  assert.deepEqual([client?.usable, pooled.usable], [true, false])
+  await client?.logout()
+})
+
 test('a login on a connection that the server ends at once has failed', async () => {
   const id = newAccount()
   proxy.onAnswer(/^\w+ OK .*Logged in/, { edit: line => `${line}\r\n* BYE Shutting down` })

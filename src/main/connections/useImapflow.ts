@@ -8,7 +8,12 @@ import {
   buildImapClientAsync,
   buildImapClientWithReason,
 } from './imapClientBuilder.ts'
-import { isAuthenticationFailedError, isConnectionLimitHangUp, isImapConnectionClosed } from './imapErrors.ts'
+import {
+  isAuthenticationFailedError,
+  isConnectionLimitHangUp,
+  isConnectionRefusedForNow,
+  isImapConnectionClosed,
+} from './imapErrors.ts'
 import { closeQuietly, closeWithGrace, logoutQuietly } from './imapOwnedClient.ts'
 import { connectFailureReason, type LeaseFailureReason } from './leaseErrors.ts'
 import { logConnectionFailure } from './networkErrors.ts'
@@ -304,8 +309,21 @@ export async function cleanupAllImapConnections(): Promise<void> {
   for (const client of [...retiredEntries.keys()]) closeRetiredClient(client)
 }
 
-/** A connected client of the caller's own, tried once; the caller logs it out. */
+/**
+ * A connected client of the caller's own, which the caller logs out. Where the server allows no further connection,
+ * the pooled one makes room while nobody uses it.
+ */
 async function createDedicatedClientResult(accountId: number): Promise<LeaseResult> {
+  const result = await connectDedicatedClient(accountId)
+  if (result.client || !isConnectionRefusedForNow(result.original)) return result
+  const idle = clientPool.get(accountId)
+  if (idle?.refs !== 0) return result
+  forgetPoolEntry(accountId, idle)
+  await closeWithGrace(idle.client)
+  return connectDedicatedClient(accountId)
+}
+
+async function connectDedicatedClient(accountId: number): Promise<LeaseResult> {
   const built = await buildImapClientWithReason(accountId)
   if (!built.client) return built
   logPoolErrors(accountId, built.client)

@@ -1,9 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import {
-  isConnectionLimitHangUp,
-  isImapConnectionClosed,
-  isTemporaryLoginRefusal,
-} from '#main/connections/imapErrors.ts'
+import { isConnectionRefusedForNow, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { logConnectionFailure } from '#main/connections/networkErrors.ts'
@@ -135,7 +131,7 @@ async function fetchFromServer(
     if (deadline?.aborted) return { success: false, error: 'timeout' }
     const failure = (): RawSourceResult => ({ success: false, error: errorMessage(error) })
     // A server that allows no further connection has still the account's shared one.
-    if (!isConnected && !deadline && (isTemporaryLoginRefusal(error) || isConnectionLimitHangUp(error))) {
+    if (!isConnected && !deadline && isConnectionRefusedForNow(error)) {
       return await withImapClient(accountId, read, failure).catch(failure)
     }
     logConnectionFailure(`[MailRawSourceDAO] fetching the ${what} failed:`, error)
