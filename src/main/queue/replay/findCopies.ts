@@ -113,8 +113,9 @@ export async function locateMovedInTarget(
   return found
 }
 
-function keyOf({ messageId, subject, from, date }: EnvelopeFingerprint): string {
-  return messageId ?? JSON.stringify([subject, from, date])
+/** Without the subject: one in an old charset is read in several ways. */
+function keyOf({ messageId, from, date }: EnvelopeFingerprint): string {
+  return messageId ?? JSON.stringify([from, date])
 }
 
 async function readCandidates(client: ImapFlow, target: MoveTarget, count: number) {
