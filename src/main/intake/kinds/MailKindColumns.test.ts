@@ -102,6 +102,9 @@ test('newsletters are told by headers first, then by sender and body', () => {
       hasOneClickUnsubscribe: true,
     },
   )
+  const encoded =
+    'List-Unsubscribe: =?us-ascii?Q?=3Chttps=3A=2F=2Fx=2Etest?=\n =?us-ascii?Q?=2Fa=3Fb=3D1=3E?='
+  assert.equal(detect(encoded)?.listUnsubscribeUrl, 'https://x.test/a?b=1')
   const others = [
     detect('Precedence: Bulk'),
     detect('A: 1', '', 'News@x.test'),

@@ -1,3 +1,4 @@
+import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import type { HeaderRecord } from '#main/mime/content/headerValues.ts'
 import { hasForwardPrefix, hasReplyPrefix } from '#main/mime/shared/subjectPrefix.ts'
 import { firstAngleBracketContent } from '#main/mime/text/LinearScan.ts'
@@ -82,8 +83,13 @@ function hasUnsubscribeLink(body: string | null | undefined): boolean {
   return /https?:\/\/|<a\s/i.test(body) && windows.some(window => UNSUBSCRIBE_PHRASE.test(window))
 }
 
-/** The first URI of a List-Unsubscribe value with that scheme. One that was folded over lines is joined. */
+/**
+ * The first URI of a List-Unsubscribe value with that scheme. One that was folded over lines is joined, and some senders
+ * encode a long one like a subject.
+ */
 export function firstUnsubscribeUri(headerValue: string, scheme: RegExp): string | null {
-  const uris = headerValue.matchAll(/<([^<>]*)>/g).map(match => match[1]!.replace(/\s/g, ''))
+  const uris = decodeEncodedWords(headerValue)
+    .matchAll(/<([^<>]*)>/g)
+    .map(match => match[1]!.replace(/\s/g, ''))
   return uris.find(uri => scheme.test(uri)) ?? null
 }
