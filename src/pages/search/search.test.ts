@@ -29,7 +29,9 @@ test('a search marks what it found, gives way to the next, and is saved into the
     const { innerText } = document.body
     if (innerText.includes('Searching…')) (window.whileSearching ??= []).push(innerText)
   }).observe(document.body, { subtree: true, childList: true, characterData: true }), true)`)
-  await search('lease -draft')
+  await search('lease ')
+  await main.sees('tab', 'Mail 2')
+  await main.type('-draft')
   await main.sees('tab', 'Mail 1')
   await main.until(`whileSearching.every(text => !text.includes('Nothing found'))`)
   await main.until(`document.querySelector('mark')?.innerText === 'Lease'`)
