@@ -3,7 +3,7 @@ import { after, type TestContext, test } from 'node:test'
 import type { RoleMoveAnswer } from '#main/actions/channels.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { QueueItem } from '#main/queue/channels.ts'
-import type { ListedSnooze } from '#main/triage/channels.ts'
+import type { ListedSnooze, OpenFollowUp } from '#main/triage/channels.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { listMail, mailAnswers, storedConversation } from '#test/pages/mailStore.ts'
 import { type Answers, openPages } from '#test/pages/openPages.ts'
@@ -276,6 +276,42 @@ test('a follow-up of a mail from an alias waits for those it was sent to, not fo
   await page.click('menuitem', 'Follow up…')
   await page.click('button', 'Remind me')
   assert.partialDeepStrictEqual(await page.call('followup:schedule'), [{ tracked_recipients: [kim] }])
+})
+
+test('undoing a later time for a snooze or a follow-up brings the earlier one back', async t => {
+  const mail = listMail(1, { mailbox_id: '1-Snoozed', mb_special_use: 'snoozed' })
+  const kept = { id: 3, mail_pid: 1, status: 'pending', note: 'Call', notify: 0 }
+  const page = await openWith(t, [mail], {
+    'get-mails-for-virtual-mailbox-paged': () => [mail],
+    'snooze:list': () => [{ ...kept, wake_at: 5e12 } as ListedSnooze],
+    'snooze:schedule-many': () => ({ snoozedPids: [1] }),
+    'snooze:schedule': () => ({ ok: true }),
+    'snooze:unsnooze-many': () => ({ attempted: 0, success: 0 }),
+    'followup:list-pending': () => [{ ...kept, remind_at: 5e12 } as OpenFollowUp],
+    'followup:schedule': () => true,
+  })
+  await page.press('ArrowDown')
+  await page.click('button', 'Snooze')
+  await page.click('menuitem', 'Choose a time…')
+  await page.sees('dialog', 'Snooze until when?')
+  await page.press('Enter')
+  await page.call('snooze:schedule-many')
+  await page.misses('dialog', 'Snooze until when?')
+  await page.press('Control+z')
+  assert.partialDeepStrictEqual(await page.call('snooze:schedule'), [
+    { mailPid: 1, wake_at: 5e12, note: 'Call' },
+  ])
+  assert.deepEqual(await page.call('snooze:unsnooze-many'), [[], false])
+
+  await page.click('button', 'More')
+  await page.click('menuitem', 'Follow up…')
+  await page.click('button', 'Remind me')
+  await page.misses('button', 'Remind me')
+  await page.call('followup:schedule')
+  await page.press('Control+z')
+  const calls = () => page.callsOf('followup:schedule')
+  await eventually(() => calls().length === 2, 'the earlier follow-up')
+  assert.partialDeepStrictEqual(calls()[1], [{ mailPid: 1, remind_at: 5e12 }])
 })
 
 test('a row that is dropped on a folder moves there', async t => {

@@ -48,6 +48,8 @@ export async function snooze(
   const folders = new Set(target.leads.map(({ mailbox_id }) => mailbox_id))
   const mails = (await allMailsOf(target)).filter(({ mailbox_id }) => folders.has(mailbox_id))
   if (mails.length === 0) return
+  const isSnoozed = mails.some(mail => roleOf(mail) === 'snoozed')
+  const earlier = isSnoozed ? await window.emailAPI.listSnoozes() : []
   const leaving = target.keepsMovedMails
     ? []
     : mails.filter(mail => roleOf(mail) !== 'snoozed').map(({ pid }) => pid)
@@ -73,17 +75,20 @@ export async function snooze(
     )
   }
   if (snoozed.size > 0)
-    addUndoStep(t('reading.history.snoozed', { time: shortTime(at) }), () => wakeAgain(snoozed))
+    addUndoStep(t('reading.history.snoozed', { time: shortTime(at) }), () => undoSnooze(snoozed, earlier))
 }
 
-async function wakeAgain(pids: ReadonlySet<number>): Promise<void> {
-  const snoozes = await window.emailAPI.listSnoozes()
-  const isOfThem = ({ mail_pid, status }: ListedSnooze) =>
-    status === 'pending' && mail_pid !== null && pids.has(mail_pid)
-  await window.emailAPI.unsnoozeMany(
-    snoozes.filter(isOfThem).map(({ id }) => id),
-    false,
-  )
+/** What was snoozed before gets its earlier time back, unless that is over by now; the others come back themselves. */
+async function undoSnooze(pids: ReadonlySet<number>, earlier: readonly ListedSnooze[]): Promise<void> {
+  const { emailAPI } = window
+  const before = new Map(earlier.map(snooze => [snooze.id, snooze]))
+  const toWake: number[] = []
+  for (const { id, mail_pid, status } of await emailAPI.listSnoozes()) {
+    if (status !== 'pending' || mail_pid === null || !pids.has(mail_pid)) continue
+    const snooze = before.get(id)
+    if (!snooze || !(await emailAPI.scheduleSnooze({ ...snooze, mailPid: mail_pid })).ok) toWake.push(id)
+  }
+  await emailAPI.unsnoozeMany(toWake, false)
 }
 
 export function askForFollowUp(mail: Mail): Promise<void> {
@@ -110,6 +115,8 @@ export async function setFollowUp(
   })
   if (!reminder) return
   const { at, awaited, note, notify } = reminder
+  const pending = (await window.emailAPI.listPendingFollowUps()).filter(({ status }) => status === 'pending')
+  const replaced = pending.find(({ mail_pid }) => mail_pid !== null && mail_pid === mail.mailPid)
   const isSet = await window.emailAPI.scheduleFollowUp({
     ...mail,
     remind_at: at,
@@ -119,8 +126,11 @@ export async function setFollowUp(
   })
   if (!isSet) return void useToast().error(t('triage.followUp.failed'))
   const ids = (await window.emailAPI.listPendingFollowUps()).map(({ id }) => id)
-  addUndoStep(t('reading.history.followUpSet', { time: shortTime(at) }), () =>
-    window.emailAPI.cancelFollowUp(Math.max(...ids)),
+  addUndoStep(
+    t('reading.history.followUpSet', { time: shortTime(at) }),
+    async () =>
+      (replaced && (await window.emailAPI.scheduleFollowUp({ ...replaced, mailPid: replaced.mail_pid }))) ||
+      window.emailAPI.cancelFollowUp(Math.max(...ids)),
   )
 }
 
