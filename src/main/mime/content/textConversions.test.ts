@@ -16,6 +16,8 @@ test('plain text becomes escaped HTML with quotes and links', () => {
     'a\n>> b\n> > c\nd': 'a<br><blockquote><blockquote>b<br></blockquote>&gt; c<br></blockquote>d<br>',
     '(https://x.test/a_(b)).': `(${link('https://x.test/a_(b)')}).<br>`,
     'www.x.test?a&b, www. no': `${link('http://www.x.test?a&amp;b', 'www.x.test?a&amp;b')}, www. no<br>`,
+    'https://x.test/Köln, https://x.test/Москва.': `${link('https://x.test/Köln')}, ${link('https://x.test/Москва')}.<br>`,
+    'https://x.test/をご覧': `${link('https://x.test/')}をご覧<br>`,
     'http://x.test/"onclick="y': `${link('http://x.test/')}"onclick="y<br>`,
     'a@x.de_b@y.de': '<a href="mailto:a@x.de">a@x.de</a><a href="mailto:_b@y.de">_b@y.de</a><br>',
   }

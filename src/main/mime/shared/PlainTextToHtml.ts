@@ -14,7 +14,8 @@ interface Paragraph {
 const MAX_QUOTE_DEPTH = 50
 const MAX_QUOTES = 10_000
 
-const URL_CHAR = String.raw`\w\-.~:?#@!$&'()*+,;=%/`
+/** Letters beyond ASCII only of scripts that put a blank behind an address: Japanese goes on right there. */
+const URL_CHAR = String.raw`\w\-.~:?#@!$&'()*+,;=%/\u00c0-\u024f\u0386-\u052f\u05d0-\u05ea\u0620-\u064a`
 const LOCAL_PART_CHAR = String.raw`[\w.%+-]`
 const ADDRESS = String.raw`${LOCAL_PART_CHAR}+@[a-z0-9.-]+\.[a-z]{2,}`
 // The look-behind keeps a long word without "@" from being read again from each of its letters.
