@@ -33,6 +33,25 @@ test('a rule is run on the selected mail from the More menu', async () => {
   await shows('The rule matched 1 of 1.')
 })
 
+test('Escape drops no half-written rule unasked, however often it is pressed', async () => {
+  await main.evaluate(`windowAPI.openSettingsWindow('rules')`)
+  const settings = await app.window('#/settings')
+  await settings.click('button', 'New rule')
+  await settings.fill('Name', 'Half')
+  for (let time = 0; time < 2; time++) {
+    await settings.press('Escape')
+    await settings.sees('button', 'Don’t save')
+    await settings.press('Escape')
+    await settings.misses('button', 'Don’t save')
+  }
+  await settings.press('Escape')
+  await settings.click('button', 'Save')
+  await settings.until(`document.body.innerText.includes('Enter or choose a value.')`)
+  await settings.press('Escape')
+  await settings.click('button', 'Don’t save')
+  await settings.misses('dialog', 'New rule')
+})
+
 test('a rule is written in the editor, run over a folder, and then works on new mail', async () => {
   await main.evaluate(`windowAPI.openSettingsWindow('rules')`)
   const settings = await app.window('#/settings')
