@@ -1,6 +1,6 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
-import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
+import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -26,11 +26,12 @@ export async function visitOnServer<Row extends ServerPlace>(
 ): Promise<void> {
   for (const [accountId, ofAccount] of Map.groupBy(rows.filter(isOnServer), resolveAccountId)) {
     await guarded(`${caller}: connection failed for account ${accountId}:`, async () => {
-      const client = await useImapflow().getClientForMailaccountAsync(accountId)
-      if (!client) return console.warn(`${caller}: no IMAP client for account`, accountId)
-      logClientErrors(client, caller)
+      const connected = await useImapflow().createDedicatedClientResult(accountId)
+      if (!connected.client) {
+        return console.warn(`${caller}: no connection to account ${accountId}:`, connected.original)
+      }
+      const { client } = connected
       try {
-        await client.connect()
         for (const [folder, ofFolder] of Map.groupBy(ofAccount, row => row.mailbox_path!)) {
           await guarded(`${caller}: folder failed:`, () =>
             visitFolder(client, folder, ofFolder, caller, work),
