@@ -22,12 +22,16 @@ const NOTE =
 const realIdSql = (row: string) => `iif(instr(${row}.mail_identity, '@') > 0,
   substr(${row}.mail_identity, 1, instr(${row}.mail_identity || '__namesake', '__namesake') - 1), '')`
 
-/** Notes the mails that `pids` selects; to be run right before they are deleted. */
+/**
+ * Notes the mails that `pids` selects; to be run right before they are deleted. One that a renumbered folder no longer has
+ * lost its uid before, and keeps the UIDVALIDITY.
+ */
 export const noteLeavingMailsSql = (pids: string) => `
   ${NOTE} SELECT m.mail_account_id, ${realIdSql('m')}, m.date / 1000, ifnull(m.size, 0), unixepoch() * 1000, 1,
     m.pid
   FROM mails m
-  WHERE m.pid IN (${pids}) AND (m.uid > 0 OR EXISTS (SELECT 1 FROM local_mail_sources WHERE pid = m.pid))`
+  WHERE m.pid IN (${pids})
+    AND (m.uid > 0 OR m.uid_validity > 0 OR EXISTS (SELECT 1 FROM local_mail_sources WHERE pid = m.pid))`
 
 /** Whether the mail of the row `m` is known: 2 when it had another row here, 1 when this app sent it, else NULL. */
 export const KNOWN_AS_SQL = `(

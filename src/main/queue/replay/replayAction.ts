@@ -74,7 +74,11 @@ async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult>
       await assertSelectedIsWritable(client)
       return deleteUidsChunkedOrThrow(client, uids, deleteSource(accountId, path))
     }),
-  )
+  ).catch(error => {
+    if (!isMissingMailboxError(error)) throw error
+    return 'folder-gone'
+  })
+  if (outcome === 'folder-gone') return { ...emptyReplayResult(), staleAccounts: [accountId] }
   if (outcome === 'not-permitted') throw readOnlyFolderError()
   if (outcome === 'flagged-only')
     console.warn(
@@ -147,7 +151,7 @@ export async function replayTagActions(
       for (const [{ action }, error] of failed) failures.set(action.id, error)
       return gone
     } catch (error) {
-      if (isOutOfReach(error)) throw error
+      if (isOutOfReach(error) || isMissingMailboxError(error)) throw error
       for (const { action } of ofFolder) failures.set(action.id, error)
       return new Set()
     }
@@ -157,7 +161,7 @@ export async function replayTagActions(
 }
 
 /**
- * Writes folder by folder, and again to the mails that another device has moved meanwhile. `write` returns the uids that
+ * Writes folder by folder, and again to the mails that another device has moved meanwhile, maybe with their folder. `write` returns the uids that
  * are no longer in their folder; `lost` are those whose new place no row tells.
  */
 async function writeWhereTheyAre(
@@ -167,7 +171,10 @@ async function writeWhereTheyAre(
   const writeAll = async (all: readonly FlagWrite[]) => {
     const gone: FlagWrite[] = []
     for (const ofFolder of Map.groupBy(all, mail => mail.mailboxPath).values()) {
-      const uids = await write(ofFolder)
+      const uids = await write(ofFolder).catch(error => {
+        if (!isMissingMailboxError(error)) throw error
+        return new Set(ofFolder.map(mail => mail.uid))
+      })
       gone.push(...ofFolder.filter(mail => uids.has(mail.uid)))
     }
     return gone
@@ -202,7 +209,12 @@ function writesOf(action: QueuedAction): FlagWrite[] {
     const start = starts.get(mail.mailPid)
     if (start && placeOf(start) === placeOf(mail)) return mail
     const row = moving.has(mail.mailPid) ? undefined : placeOfRow(mail.mailPid)
-    if (!start && !row) return { ...mail, ...newPlaceOf(action, mail) }
+    if (!start && !row) {
+      const place = newPlaceOf(action, mail)
+      // Deleted elsewhere. In a renumbered folder its old uid would keep the other mails from their marks.
+      const isGone = !place && !moving.has(mail.mailPid) && isAfterAwaitedSync(action.id)
+      return isGone ? [] : { ...mail, ...place }
+    }
     const place = start ?? row!
     if (place.accountId !== mail.accountId) return []
     const { mailboxPath, uid, uidValidity } = place

@@ -1,6 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { applyJunkKeywords, clearJunkKeywords, resolveJunkFlagMode } from '#main/actions/junk/JunkFlagOps.ts'
-import { IMAP_UID_CHUNK_SIZE } from '#main/connections/imapStoreOps.ts'
+import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
+import { IMAP_UID_CHUNK_SIZE, targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
@@ -30,18 +31,26 @@ export async function replayMoveMessages(action: QueuedAction): Promise<ReplayRe
   const stopAt = performance.now() + STOP_AFTER_MS
   const step: MoveStep = { done: new Map(), leftInSource: [], isLate: () => performance.now() >= stopAt }
 
-  const moveChunks = async (targetClient: ImapFlow, move: (chunk: ReplayTarget[]) => Promise<void>) => {
+  const moveChunks = async (
+    sourceClient: ImapFlow,
+    targetClient: ImapFlow,
+    move: (chunk: ReplayTarget[]) => Promise<void>,
+  ) => {
     try {
-      for (const chunk of chunks) if (step.done.size === 0 || !step.isLate()) await move(chunk)
+      for (const chunk of chunks) {
+        if (step.done.size > 0 && step.isLate()) break
+        await move(chunk).catch(error => noteIfFolderGone(sourceClient, chunk, step, error))
+      }
     } finally {
       await storeJunkVerdict(targetClient, target, movedMails(target, step))
     }
   }
   try {
     await withReplayClient(accountId, client => {
-      if (!isAcross) return moveChunks(client, chunk => moveWithinAccount(client, target, chunk, step))
+      if (!isAcross)
+        return moveChunks(client, client, chunk => moveWithinAccount(client, target, chunk, step))
       return withReplayClient(target.accountId, other =>
-        moveChunks(other, chunk => replayCrossAccountMove(client, other, target, chunk, step)),
+        moveChunks(client, other, chunk => replayCrossAccountMove(client, other, target, chunk, step)),
       )
     })
   } catch (error) {
@@ -49,6 +58,18 @@ export async function replayMoveMessages(action: QueuedAction): Promise<ReplayRe
     return resultOf(target, mails, step, error)
   }
   return resultOf(target, mails, step)
+}
+
+/** Another device has deleted or renamed their folder, and a sync tells where its mails are. */
+async function noteIfFolderGone(
+  client: ImapFlow,
+  mails: readonly ReplayTarget[],
+  { done }: MoveStep,
+  error: unknown,
+): Promise<void> {
+  const isGone = isMissingMailboxError(error) && (await targetMailboxIsMissing(client, mails[0]!.mailboxPath))
+  if (!isGone) throw error
+  for (const mail of mails) if (!done.has(mail)) done.set(mail, undefined)
 }
 
 function movedMails({ accountId, path }: MoveTarget, { done }: MoveStep): MovedMail[] {

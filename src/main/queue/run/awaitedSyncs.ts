@@ -53,7 +53,8 @@ export function syncSince(
   }
   if (!syncs.has(id)) {
     syncs.set(id, 'awaited')
-    void syncWhenFree([accountId]).then(isWhole => {
+    // The mails may lie in a folder that is new.
+    void syncWhenFree([accountId], { forceFreshList: true }).then(isWhole => {
       if (!isWhole) {
         syncsInVain.set(id, failures + 1)
         return void setTimeout(() => syncs.delete(id), ASK_AGAIN_MS).unref()

@@ -232,3 +232,34 @@ for (const road of ['online', 'offline'])
     await drainQueue()
     assert.deepEqual(readActions(db, 'mail_account_id = ?', account.id), [])
   })
+
+for (const how of ['renamed', 'renamed and replaced', 'deleted'])
+  test(`marks follow the mails of a folder that another device has ${how}, and its other changes end`, async () => {
+    const account = await world.addAccount()
+    await (await account.other()).mailboxCreate('Work')
+    for (const subject of ['moved', 'read', 'tagged', 'gone'])
+      await account.append('Work', testMail({ subject }))
+    await account.sync()
+    const tag = newTag(`Kept${how.replaceAll(' ', '')}`)
+    await whileOffline(async () => {
+      await writeReadState(selection(account, 'Work', 'read gone')[0], true)
+      await applyTagsToMails(tag, selection(account, 'Work', 'tagged')[0], [])
+      if (how !== 'renamed and replaced')
+        await moveTo(selection(account, 'Work', 'moved'), account.id, 'Archive')
+    })
+    await elsewhere(account, 'gone', null, 'Work')
+    const client = await account.other('INBOX')
+    if (how === 'deleted') await client.mailboxDelete('Work')
+    else await client.mailboxRename('Work', 'Job')
+    if (how === 'renamed and replaced') await client.mailboxCreate('Work')
+
+    await until(async () => {
+      await drainQueue()
+      return readActions(db, 'mail_account_id = ?', account.id).length === 0
+    }, 20_000)
+    await account.sync()
+    assert.deepEqual([account.rows('Work'), account.rows('Archive')], [[], []])
+    if (how === 'deleted') return
+    const flags = await flagsIn(account, 'Job')
+    assert.deepEqual(flags, { moved: '', read: '\\Seen', tagged: `Kept${how.replaceAll(' ', '')}` })
+  })
