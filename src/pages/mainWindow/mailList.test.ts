@@ -419,6 +419,25 @@ test('everything that a search has found can be selected, deleted and brought ba
   await page.sees('tab', 'Mail 300')
 })
 
+test('after a search that found only files, the next one shows its mail', async t => {
+  const mails = mailsUpTo(2)
+  const page = await openWith(t, mails, {
+    'search-mails-first-page': ({ text }) =>
+      text === 'scan' ? { mails: [], total: 0 } : { mails, total: mails.length },
+    'search-global': ({ query }) => {
+      const attachment = Number(query === 'scan')
+      return { totalCount: attachment, counts: { mail: 0, contact: 0, attachment }, attachments: [] }
+    },
+  })
+  for (const [text, tab] of [
+    ['scan', 'Files 1'],
+    ['subject', 'Mail 2'],
+  ] as const) {
+    await page.fill('Search all mail', text, 'combobox')
+    await page.until(`document.querySelector('[role=tab][aria-selected=true]').innerText === '${tab}'`)
+  }
+})
+
 test('the starting folder opens, takes pushed counters and is followed when it is renamed', async t => {
   const mails = [listMail(1, { mailbox_id: '1-Invoices' })]
   const page = await openWith(t, mails, {}, { startingMailboxId: '1-Invoices' })

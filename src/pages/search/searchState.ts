@@ -23,6 +23,8 @@ interface StartedSearch {
   criteria: SearchCriteria
   saved?: SavedSearch
   tab: ResultTab
+  /** The tab that was opened unasked; the next search does not begin there. */
+  movedTo?: ResultTab
   /** Missing while they are counted. */
   counts: Partial<GlobalSearchResult['counts']>
 }
@@ -102,7 +104,7 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
       return mails
     },
   }
-  const tab = openedSearch.value?.tab ?? 'mail'
+  const { tab = 'mail', movedTo } = openedSearch.value ?? {}
   if (!openedSearch.value) viewBefore = openedView.value
   latest.value = shallowReactive({
     view,
@@ -110,7 +112,7 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
     criteria,
     saved,
     counts,
-    tab: criteria.text ? tab : 'mail',
+    tab: criteria.text && tab !== movedTo ? tab : 'mail',
   })
   openView(view)
   const started = latest.value
@@ -123,10 +125,10 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
   })
 }
 
-/** Nobody looks for files behind a list without mail. */
+/** Nobody looks for files behind a list without mail, or for mail behind one without files. */
 function showWhatWasFound(search: StartedSearch): void {
-  const { mail, contact, attachment } = search.counts
-  if (search.tab !== 'mail' || mail !== 0 || !search.criteria.text) return
-  if (contact) search.tab = 'contact'
-  else if (attachment) search.tab = 'attachment'
+  const { counts, criteria, tab } = search
+  if (counts.mail === undefined || counts[tab] !== 0 || !criteria.text) return
+  const found = (['mail', 'contact', 'attachment'] as const).find(kind => counts[kind])
+  if (found) search.tab = search.movedTo = found
 }
