@@ -18,7 +18,8 @@ import { testMigrationAccounts } from './accountTests.ts'
 import { detectAllClients } from './detection/ClientDetector.ts'
 import { checkFdaResumeAfterRestart, fullDiskAccessRequests } from './fullDiskAccess.ts'
 import { importRule } from './importers/RuleImport.ts'
-import type { ParsedRule } from './importModel.ts'
+import { importTag } from './importers/TagImport.ts'
+import { NO_COLOR, type ParsedRule } from './importModel.ts'
 import { importRequests } from './importRequests.ts'
 import { executeMigration } from './MigrationManager.ts'
 import { mapRule } from './mapping/RuleMapper.ts'
@@ -258,6 +259,15 @@ condition="AND (subject,contains,newsletter)"`)
     { name: 'Offers', enabled: true },
     { name: 'Newsletters', enabled: false },
   ])
+})
+
+test('a rule finds its tag also by a name that no mail could carry as a keyword', async () => {
+  const origin = { sourceClient: 'claws-mail', id: '', name: 'To Do' } as const
+  const { createdTagId } = await importTag({ ...origin, color: NO_COLOR, rawData: { colorUnknown: true } })
+  const conditions = [{ field: 'subject', operator: 'contains', value: 'please' }]
+  const actions = [{ type: 'add_tag', value: 'To Do' }]
+  importRule({ ...origin, enabled: true, matchMode: 'all', conditions, actions }, false, [])
+  assert.partialDeepStrictEqual(listAutomationRules().at(-1), { actions: [{ value: createdTagId }] })
 })
 
 test('programs are found at the places of each system', () => {

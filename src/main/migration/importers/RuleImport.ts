@@ -12,7 +12,7 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
-import { tagIdForKeyword } from '#main/tags/keywords/TagKeywordStore.ts'
+import { tagIdForKeyword, tagIdForName } from '#main/tags/keywords/TagKeywordStore.ts'
 import { resolveOrAdoptKeyword } from '#main/tags/keywords/tagAdoption.ts'
 import { mainTagNamer } from '#main/tags/MainTagNamer.ts'
 import { announceTagsUpdated } from '#main/tags/TagsUpdatedBroadcast.ts'
@@ -141,7 +141,10 @@ function mapWithDatabase(source: ParsedRule, lacksGuard: boolean) {
   })
 }
 
-/** The value is the keyword on the other program's mails, also when its tag was not chosen for the import. */
+/**
+ * The value is the keyword on the other program's mails, also when its tag was not chosen for the import. Programs
+ * that keep their tags to themselves write the tag's name, which need not be one.
+ */
 function tagIdForImportedKey(value: string): number | undefined {
   const keyword = value.trim()
   if (!keyword) return undefined
@@ -149,5 +152,5 @@ function tagIdForImportedKey(value: string): number | undefined {
   if (known) return known
   const adopted = resolveOrAdoptKeyword(db, keyword, mainTagNamer)
   if (adopted?.created) announceTagsUpdated()
-  return adopted?.tagId
+  return adopted?.tagId ?? tagIdForName(db, keyword) ?? undefined
 }
