@@ -33,3 +33,27 @@ test('a rule for any of several conditions goes on where no other account could 
   assert.equal(ruleWith(true).conditions.length, 2)
   assert.equal(ruleWith(false).enabled, false)
 })
+
+test('a condition that would compare its text otherwise here is adapted or reported', () => {
+  const cases: [string, string | undefined][] = [
+    ['from contains Ann Lee <ann@example.test>', 'from equals ann@example.test'],
+    ['cc not_contains "Lee, Ann" <ann@example.test>', 'cc not_equals ann@example.test'],
+    ['to not_contains Ann <ann@example.test>, Bob <bob@example.test>', undefined],
+    ['subject contains a < b', 'subject contains a < b'],
+    ['cc not_contains ', undefined],
+    ['subject not_equals ', 'subject not_equals '],
+    ['subject matches (?i)offer', undefined],
+  ]
+  for (const [written, expected] of cases) {
+    const [, field, operator, value] = /^(\S+) (\S+) (.*)$/.exec(written)!
+    const source = {
+      conditions: [{ field, operator, value }],
+      actions: [{ type: 'delete' }],
+      matchMode: 'all',
+    }
+    const { rule, warnings } = mapRule(source as ParsedRule)
+    const [condition] = rule.conditions
+    assert.equal(condition && `${condition.field} ${condition.operator} ${condition.value}`, expected)
+    assert.equal(warnings.length > 0, !expected, written)
+  }
+})

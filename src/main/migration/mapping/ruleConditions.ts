@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { normalizeFlagColorCondition } from '#main/foundation/flags/flagColors.ts'
 import { normalizeDateInput } from '#main/foundation/format/calendarDays.ts'
-import { isValidOperatorForField, operatorsForField } from '#main/search/shared/conditionValidation.ts'
+import {
+  isValidOperatorForField,
+  operatorsForField,
+  regexPatternProblem,
+} from '#main/search/shared/conditionValidation.ts'
 import type { RuleCondition } from '#main/search/shared/ruleTypes.ts'
 import type { ParsedCondition, ParsedRule } from '../importModel.ts'
 import type { ImportNotes } from './ImportNotes.ts'
@@ -23,6 +27,8 @@ const MONTH_ABBREVIATIONS = [
 ]
 const KILOBYTES_IN: Record<string, number> = { b: 1 / 1024, k: 1, m: 1024, g: 1024 * 1024 }
 const UNSUPPORTED = 'Condition not supported:'
+const ADDRESS_FIELDS = ['from', 'to', 'cc', 'bcc', 'recipient', 'reply_to']
+const NAME_AND_ADDRESS = /^[^<>]*<([^\s<>@]+@[^\s<>@]+)>$/
 
 /** Without a resolver, the value stays as the other program wrote it. */
 export interface ValueResolvers {
@@ -58,7 +64,7 @@ export function mapCondition(
 ): RuleCondition | undefined {
   const field = mappedField(source.field)
   if (!field) return undefined
-  const text = String(source.value ?? '')
+  let text = String(source.value ?? '')
   const id = randomUUID()
   if (field === 'has_attachments')
     return {
@@ -78,6 +84,14 @@ export function mapCondition(
       `${UNSUPPORTED} unknown operator "${source.operator}" for field "${field}"`,
       params,
     )
+  }
+  if (operator === 'matches' && regexPatternProblem(text)) return undefined
+  if (ADDRESS_FIELDS.includes(field) && /[<>]/.test(text)) {
+    // Here a name and its address are compared apart: no mail would contain both in one text, and each mail not.
+    const address = NAME_AND_ADDRESS.exec(text.trim())?.[1]
+    if (!address) return undefined
+    operator = isNegative(operator) ? 'not_equals' : 'equals'
+    text = address
   }
   const value = mapValue(field, operator, text, notes, resolvers)
   if (value == null) return undefined
@@ -123,7 +137,9 @@ function mapValue(
       resolveAccount(value) ??
       notes.add('condition-no-account', `${UNSUPPORTED} no account for "${value}"`, { value })
     )
-  return value
+  // Here "CC does not contain" and no text holds for every mail without a CC.
+  const isEmpty = !value.trim() && !(field === 'subject' && operator === 'not_equals')
+  return isEmpty ? undefined : value
 }
 
 /** Thunderbird writes "14-Nov-2026". */

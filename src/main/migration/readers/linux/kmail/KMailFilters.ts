@@ -93,7 +93,8 @@ function readConditions(filter: Group): ParsedCondition[] {
 function readKMailCondition(field: string, func: string, contents: string): ParsedCondition {
   if (/^has-(no-)?attachment$/.test(func))
     return condition('has_attachments', 'equals', func === 'has-attachment')
-  const number = Number(contents)
+  // An empty text must not become 0: "larger than 0" would match every mail.
+  const number = contents.trim() ? Number(contents) : Number.NaN
   const comparison = Number.isFinite(number) && lookUp(NUMBER_OPERATORS, func)
   const named = (name: string) => condition(name, func, contents)
   switch (field.toLowerCase()) {

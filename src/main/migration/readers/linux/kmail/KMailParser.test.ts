@@ -77,6 +77,7 @@ test('a condition is carried over with its meaning or not at all', async t => {
     ['<date> less 2024-02-03', 'date|before|2024-02-03', true],
     ['<tag> not-regexp Bills', 'tag|not-regexp|Bills', false],
     ['<size> equals 100', 'Size in bytes|equals|100', false],
+    ['<size> greater', 'Size in bytes|greater|', false],
     ['<status> not-equal Read', 'Message is not Read|is|true', false],
     ['List-Id contains x', 'List-Id|contains|x', false],
     ['From is-in-addressbook', 'from|is-in-addressbook|', false],
