@@ -56,9 +56,14 @@ export function isPasswordStore(filePath: string): boolean {
 }
 
 /** The path to show when a signature file lies outside the profile that names it, also through a link. */
-export function fileOutside(profilePath: string, filePath: string): { outsideFile?: string } {
+function fileOutside(profilePath: string, filePath: string): { outsideFile?: string } {
   const target = realpathSync(filePath)
   return target.startsWith(realpathSync(profilePath) + sep) ? {} : { outsideFile: target }
+}
+
+/** The first of the files that a signature was made of to lie outside the profile. */
+export function firstOutside(profilePath: string, files: string[]): { outsideFile?: string } {
+  return files.map(file => fileOutside(profilePath, file)).find(({ outsideFile }) => outsideFile) ?? {}
 }
 
 export function fallbackSignatureName(n: number | string): string {

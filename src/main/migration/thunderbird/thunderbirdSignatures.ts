@@ -4,7 +4,7 @@ import { orElse, readBoundedText } from '../detection/fileProbes.ts'
 import type { ParsedSignature } from '../importModel.ts'
 import {
   fallbackSignatureName,
-  fileOutside,
+  firstOutside,
   isPasswordStore,
   plainTextSignatureToHtml,
   signatureFileKind,
@@ -63,9 +63,6 @@ export function parseSignatures(
   }
   return [...byContent.values()]
 }
-
-const firstOutside = (profilePath: string, files: string[]) =>
-  files.map(file => fileOutside(profilePath, file)).find(({ outsideFile }) => outsideFile)
 
 /** A profile that was moved keeps the whole path of the old place. */
 function signatureFileOf(profilePath: string, identity: PrefRecord): string {

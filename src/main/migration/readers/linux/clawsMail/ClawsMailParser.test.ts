@@ -84,6 +84,26 @@ test('reads accounts, the signature files that they name, and tags', async t => 
   )
 })
 
+test('an HTML signature brings its pictures along, and one from elsewhere is left to the user', async t => {
+  const png = Buffer.from('\x89PNG\r\n\x1a\n picture', 'latin1')
+  const home = folderWith(t, {
+    'mail/accountrc': accountrc.replaceAll('.signature', 'mail/sign.html'),
+    'mail/sign.html': '<img src="logo.png">',
+    'mail/logo.png': png,
+    'private.png': png,
+  })
+  process.env.HOME = home
+  const signature = async () => (await clawsMailParser.parseProfile(join(home, 'mail'))).signatures[0]!
+  const inside = `<img src="data:image/png;base64,${png.toString('base64')}">`
+  const { contentHtml, outsideFile } = await signature()
+  assert.deepEqual([contentHtml, outsideFile], [inside, undefined])
+  appendFileSync(join(home, 'mail/sign.html'), '<img src="../private.png">')
+  assert.partialDeepStrictEqual(await signature(), {
+    contentHtml: inside + inside,
+    outsideFile: join(home, 'private.png'),
+  })
+})
+
 test('the password store is not taken for a signature, under any name', async t => {
   const folder = folderWith(t, { accountrc, passwordstorerc: '[account:1]\nrecv SECRET' })
   symlinkSync('passwordstorerc', join(folder, 'signature'))

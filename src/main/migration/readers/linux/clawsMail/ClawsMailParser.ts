@@ -1,11 +1,11 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { NO_COLOR, type ParsedSignature, type ParsedTag, type ProfileReader } from '../../../importModel.ts'
-import { fallbackSignatureName, fileOutside } from '../../../SignatureText.ts'
+import { fallbackSignatureName, firstOutside } from '../../../SignatureText.ts'
 import { readText } from '../../profileFiles.ts'
 import { emptyScan, scanStep } from '../../scanSteps.ts'
 import { uniqueBy } from '../../values.ts'
-import { signatureFileHtml } from '../signatureFiles.ts'
+import { signatureOfFile } from '../signatureFiles.ts'
 import { readClawsRules } from './ClawsMailRules.ts'
 import { type ClawsAccount, readClawsAccounts } from './clawsAccounts.ts'
 
@@ -42,14 +42,14 @@ function readSignatures(
     resolve(homedir(), setting('signature_path').replace(/^~(?=\/|$)/, '.')),
   )
   return [...files].flatMap(([path, users], index) => {
-    const contentHtml = signatureFileHtml(path, warnings)
+    const { contentHtml, pictures } = signatureOfFile(path, warnings)
     if (!contentHtml) return []
     return {
       sourceClient: 'claws-mail',
       id: `claws-mail-signature-${index + 1}`,
       name: users.length === 1 ? users[0]!.account.email : fallbackSignatureName(index + 1),
       contentHtml,
-      ...fileOutside(profilePath, path),
+      ...firstOutside(profilePath, [path, ...pictures]),
       associatedAccounts: users.map(({ account, setting }) => ({
         email: account.email,
         useForNew: setting('auto_signature') === '1',

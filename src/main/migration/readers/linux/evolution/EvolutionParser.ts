@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ParsedSignature, ProfileReader } from '../../../importModel.ts'
-import { fallbackSignatureName } from '../../../SignatureText.ts'
+import { fallbackSignatureName, firstOutside } from '../../../SignatureText.ts'
 import { keyFileValue } from '../../formats/KeyFile.ts'
 import type { SimpleElement } from '../../formats/SimpleXml.ts'
 import { isPlainName, orWarning, readFileInside, readText } from '../../profileFiles.ts'
 import { emptyScan, scanStep } from '../../scanSteps.ts'
-import { defaultFor, MAX_SIGNATURE_TEXT_BYTES, signatureHtml } from '../signatureFiles.ts'
+import { defaultFor, MAX_SIGNATURE_TEXT_BYTES, signatureContent } from '../signatureFiles.ts'
 import { readEvolutionFilters, readEvolutionTags, ruleElements } from './EvolutionFilters.ts'
 import {
   type AccountsByUid,
@@ -51,13 +51,18 @@ function readSignatures(
     const content = orWarning(warnings, `signatures/${uid}`, () =>
       readFileInside(profilePath, path, MAX_SIGNATURE_TEXT_BYTES),
     )
-    const contentHtml = signatureHtml(content?.toString() ?? '', mimeType === 'text/html')
+    const { contentHtml, pictures } = signatureContent(
+      content?.toString() ?? '',
+      mimeType === 'text/html',
+      path,
+    )
     if (!contentHtml) return []
     return {
       sourceClient: 'evolution',
       id: `evolution-signature-${uid}`,
       name: name || fallbackSignatureName(index + 1),
       contentHtml,
+      ...firstOutside(profilePath, pictures),
       ...defaultFor(users.get(uid)?.map(([, account]) => account) ?? []),
     }
   })

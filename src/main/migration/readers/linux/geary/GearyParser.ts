@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { namesIn } from '../../../detection/fileProbes.ts'
 import type { ParsedAccount, ParsedSignature, ProfileReader, ServerSecurity } from '../../../importModel.ts'
+import { firstOutside } from '../../../SignatureText.ts'
 import { askingForMissingServers, outgoingServerAt, usualPort } from '../../accountParts.ts'
 import {
   type KeyFile,
@@ -18,7 +19,7 @@ import { PROVIDER_SERVERS, signInWith } from '../../providers.ts'
 import { emptyScan } from '../../scanSteps.ts'
 import { lookUp, port, uniqueByAddress } from '../../values.ts'
 import { numberedNames } from '../numberedNames.ts'
-import { signatureHtml } from '../signatureFiles.ts'
+import { signatureContent } from '../signatureFiles.ts'
 import { type GoaAccount, readGoaAccountsFrom } from './GnomeOnlineAccounts.ts'
 
 const GOA_PREFIX = 'goa_'
@@ -42,7 +43,7 @@ export const gearyParser: ProfileReader = {
         file && readGearyAccount(file, `geary-${folder}`, goaAccounts.get(gearyGoaId(file, folder)))
       if (!account) continue
       result.accounts.push(account)
-      const signature = readGearySignature(file, account)
+      const signature = readGearySignature(profilePath, file, account)
       if (signature) result.signatures.push(signature)
     }
     return result
@@ -114,9 +115,13 @@ function ownServers(file: KeyFile, email: string) {
   }
 }
 
-function readGearySignature(file: KeyFile, account: ParsedAccount): ParsedSignature | undefined {
+function readGearySignature(
+  profilePath: string,
+  file: KeyFile,
+  account: ParsedAccount,
+): ParsedSignature | undefined {
   const content = keyFileString(file.get('Account')?.get('signature'))
-  const contentHtml = signatureHtml(content, HTML_TAG.test(content))
+  const { contentHtml, pictures } = signatureContent(content, HTML_TAG.test(content))
   if (!contentHtml) return undefined
   const useForNew = keyFileBoolean(keyFileValue(file, 'Account', 'use_signature'))
   return {
@@ -124,6 +129,7 @@ function readGearySignature(file: KeyFile, account: ParsedAccount): ParsedSignat
     id: `geary-signature-${account.id}`,
     name: keyFileValue(file, 'Account', 'label') || account.email,
     contentHtml,
+    ...firstOutside(profilePath, pictures),
     associatedAccounts: [account, ...(account.aliases ?? [])].map(({ email }) => ({ email, useForNew })),
   }
 }

@@ -4,7 +4,7 @@ import { isAbsolute, join } from 'node:path'
 import type { ParsedRule, ParsedSignature, ProfileReader } from '../../../importModel.ts'
 import { fallbackSignatureName } from '../../../SignatureText.ts'
 import { emptyScan, scanStep } from '../../scanSteps.ts'
-import { defaultFor, signatureFileHtml, signatureHtml } from '../signatureFiles.ts'
+import { defaultFor, signatureContent, signatureOfFile } from '../signatureFiles.ts'
 import { kmailFolderLookup } from './akonadiFolders.ts'
 import { readKMailFilters } from './KMailFilters.ts'
 import { type Group, isTrue, kconfigString, readSettings, text } from './kconfig.ts'
@@ -57,12 +57,19 @@ function signatureOf(
   const type = text(identity, 'Signature Type').toLowerCase() || 'inline'
   if (type === 'inline') {
     const inline = kconfigString(identity?.get('Inline Signature'))
-    return { contentHtml: signatureHtml(inline, isTrue(identity, 'Inlined Html')) }
+    // Its pictures are files of this folder.
+    const folder = text(identity, 'Image Location')
+    const { contentHtml, pictures } = signatureContent(
+      inline,
+      isTrue(identity, 'Inlined Html'),
+      isAbsolute(folder) ? join(folder, 'signature.html') : undefined,
+    )
+    return { contentHtml, ...(pictures[0] && { outsideFile: pictures[0] }) }
   }
   const file = text(identity, 'Signature File')
   const path = file.startsWith('~/') ? join(homedir(), file.slice(2)) : file
   if (type !== 'file' || !isAbsolute(path)) return { contentHtml: '' }
-  return { contentHtml: signatureFileHtml(path, warnings), outsideFile: path }
+  return { contentHtml: signatureOfFile(path, warnings).contentHtml, outsideFile: path }
 }
 
 function readRules(profilePath: string, accounts: KMailAccount[]): ParsedRule[] {
