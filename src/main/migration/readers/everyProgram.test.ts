@@ -239,25 +239,28 @@ function install(t: TestContext, program: Program): string {
 const column = (sql: string) => db.prepare(sql).pluck().all()
 const ids = (items: { id: string }[]) => items.map(({ id }) => id)
 
+async function importEverything(client: ClientId, path: string): Promise<void> {
+  const scan = await scanProfile(client, path)
+  await executeMigration(client, path, {
+    importAccounts: true,
+    importRules: true,
+    importSignatures: true,
+    importTags: true,
+    selectedAccountIds: ids(scan.accounts),
+    selectedRuleIds: ids(scan.rules),
+    selectedSignatureIds: ids(scan.signatures),
+    selectedTagIds: ids(scan.tags),
+    skipOAuthAccounts: false,
+    skipIncompatibleRules: false,
+  })
+}
+
 for (const program of [...ON_MAC, ...ON_LINUX]) {
   const { client, files, has } = program
 
   test(`${client}: what is found arrives in the app`, async t => {
     t.after(openTestDatabase().close)
-    const path = install(t, program)
-    const scan = await scanProfile(client, path)
-    await executeMigration(client, path, {
-      importAccounts: true,
-      importRules: true,
-      importSignatures: true,
-      importTags: true,
-      selectedAccountIds: ids(scan.accounts),
-      selectedRuleIds: ids(scan.rules),
-      selectedSignatureIds: ids(scan.signatures),
-      selectedTagIds: ids(scan.tags),
-      skipOAuthAccounts: false,
-      skipIncompatibleRules: false,
-    })
+    await importEverything(client, install(t, program))
     assert.deepEqual(column('SELECT email_address FROM mail_accounts'), [EMAIL])
     assert.deepEqual(column('SELECT content_html FROM signatures'), [SIGNATURE])
     assert.deepEqual(column('SELECT name FROM tags'), has.includes('tag') ? ['Work'] : [])
@@ -287,5 +290,49 @@ for (const program of [...ON_MAC, ...ON_LINUX]) {
       rmSync(file)
       writeFileSync(file, content)
     }
+  })
+}
+
+/** A rule that only keeps the mails of friends from the next one, which deletes offers. */
+const GUARDED_RULES: Partial<Record<ClientId, [file: string, content: string | Buffer]>> = {
+  'apple-mail': [
+    'SyncedRules.plist',
+    plist([
+      { Criteria: [{ Header: 'From', Expression: 'friend' }], StopEvaluatingRules: true },
+      { Criteria: [{ Header: 'Subject', Expression: 'offer' }], Deletes: true },
+    ]),
+  ],
+  evolution: [
+    'mail/filters.xml',
+    `<filteroptions><ruleset>
+      <rule><partset><part name="sender"><value name="sender-type" value="contains"/>
+        <value name="sender" type="string"><string>friend</string></value></part></partset>
+        <actionset><part name="stop"/></actionset></rule>
+      <rule><partset><part name="subject"><value name="subject-type" value="contains"/>
+        <value name="subject" type="string"><string>offer</string></value></part></partset>
+        <actionset><part name="delete"/></actionset></rule>
+    </ruleset></filteroptions>`,
+  ],
+  'claws-mail': ['matcherrc', '[filtering]\nfrom match "friend" stop\nsubject match "offer" delete'],
+  kmail: [
+    'akonadi_mailfilter_agentrc',
+    `[Filter #0]\nfieldA=From\nfuncA=contains\ncontentsA=friend\nStopProcessingHere=true\nactions=0\nrules=1
+[Filter #1]\naction-name-0=delete\nactions=1\nfieldA=Subject\nfuncA=contains\ncontentsA=offer\nrules=1`,
+  ],
+}
+
+for (const program of [...ON_MAC, ...ON_LINUX]) {
+  const [file, content] = GUARDED_RULES[program.client] ?? []
+  if (!file || !content) continue
+
+  test(`${program.client}: a rule that only stops the later ones still keeps its mails from being deleted`, async t => {
+    t.after(openTestDatabase().close)
+    await importEverything(
+      program.client,
+      install(t, { ...program, files: { ...program.files, [file]: content } }),
+    )
+    assert.partialDeepStrictEqual(listAutomationRules(), [
+      { enabled: false, conditions: [{ value: 'offer' }] },
+    ])
   })
 }

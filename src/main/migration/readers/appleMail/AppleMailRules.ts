@@ -90,7 +90,10 @@ export function parseRules(mailData: string, scanned: ParsedAccount[], scan: App
   const activeState = plistAt(join(mailData, 'RulesActiveState.plist'), scan)
   const rules = entries.map(dictionary).flatMap((rule, index): ParsedRule | [] => {
     const actions = readAppleMailActions(rule, accountIn)
-    if (!actions.length || MAIL_OWN_RULE_KEYS.some(key => isYes(rule[key]))) return []
+    const stopProcessing = isYes(rule.StopEvaluatingRules)
+    // One that only keeps mails from later rules is passed on, so that none of those deletes them.
+    if (!actions.length && !stopProcessing) return []
+    if (MAIL_OWN_RULE_KEYS.some(key => isYes(rule[key]))) return []
     return {
       sourceClient: 'apple-mail',
       id: text(rule.RuleId) || `apple-mail-rule-${index}`,
@@ -101,7 +104,7 @@ export function parseRules(mailData: string, scanned: ParsedAccount[], scan: App
       ),
       actions,
       matchMode: isNo(rule.AllCriteriaMustBeSatisfied) ? 'any' : 'all',
-      stopProcessing: isYes(rule.StopEvaluatingRules),
+      stopProcessing,
     }
   })
   return uniqueBy(rules, ({ id }) => id)

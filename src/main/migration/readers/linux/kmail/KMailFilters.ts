@@ -48,9 +48,12 @@ const STATUS_SET = { R: 'mark_read', U: 'mark_unread', G: 'flag' }
 const STATUS_UNSET = { R: 'mark_unread', G: 'unflag' }
 
 export function readKMailFilters(file: KeyFile, context: Context): ParsedRule[] {
-  return numberedNames(file.keys(), /^Filter #(\d+)$/)
-    .map(({ name, number }) => readFilter(file.get(name), number + 1, context))
-    .filter(({ actions }) => actions.length > 0)
+  return (
+    numberedNames(file.keys(), /^Filter #(\d+)$/)
+      .map(({ name, number }) => readFilter(file.get(name), number + 1, context))
+      // One that only keeps mails from later filters is passed on, so that none of those deletes them.
+      .filter(({ actions, stopProcessing }) => actions.length > 0 || stopProcessing)
+  )
 }
 
 function readFilter(filter: Group, number: number, context: Context): ParsedRule {
