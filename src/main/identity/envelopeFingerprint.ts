@@ -39,10 +39,17 @@ export function sameSubject(a: string | null | undefined, b: string | null | und
   return one === other || agreesWhereRead(one, other) || agreesWhereRead(other, one)
 }
 
-/** Of a subject in another charset, some readings keep only what stands before its first such character. */
+/** Of a subject in another charset, some readings keep only the plain characters, with others in between. */
 function agreesWhereRead(misread: string, subject: string): boolean {
-  const lost = misread.search(/[\ufffd\x1b]/)
-  return lost >= 0 && subject.startsWith(misread.slice(0, lost)) && /[^\0-\x7f]/.test(subject[lost] ?? '')
+  const [start, ...runs] = subject.split(/[^\0-\x7f]+/) as [string, ...string[]]
+  if (runs.length === 0 || !/[\ufffd\x1b]/.test(misread) || !misread.startsWith(start)) return false
+  let end = start.length
+  for (const run of runs) {
+    const at = misread.indexOf(run, end + 1)
+    if (at < 0) return false
+    end = at + run.length
+  }
+  return misread.endsWith(runs.at(-1)!)
 }
 
 /** A Message-ID alone is no proof: whoever takes another mail for the stored copy deletes the only one that there is. */

@@ -5,6 +5,7 @@ import { after, test } from 'node:test'
 import iconv from 'iconv-lite'
 import { importMailsFromFile } from '#main/backup/mailImport/mailFileImport.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { sameSubject } from '#main/identity/envelopeFingerprint.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
 
@@ -101,4 +102,27 @@ test('subjects and names in the bytes of an old charset are read by every way, a
     .prepare<[number], { mailbox_id: string }>('SELECT mailbox_id FROM mails WHERE mail_account_id = ?')
     .get(local.accountId)!
   assert.deepEqual(shown(rowsOf.all(mailbox_id)), WANTED)
+})
+
+test('mails of one id whose subjects differ behind an old character keep their rows when the folder is renumbered', async () => {
+  const account = await world.addAccount()
+  const imap = await account.other()
+  const receivedAt = new Date('2001-02-03T04:05:06Z')
+  const headers = { 'Message-ID': '<scan@x>', 'Content-Type': 'text/plain; charset=iso-8859-1' }
+  const fill = async (numbers: string) => {
+    await imap.mailboxCreate('Scans')
+    for (const number of numbers) {
+      const mail = testMail({ subject: `Pr\xfcfung ${number}`, headers })
+      await account.append('Scans', Buffer.from(mail, 'latin1'), [], receivedAt)
+    }
+    await account.sync()
+  }
+  const rows = () => account.rows('Scans').map(({ pid, subject }) => `${pid} ${subject}`)
+  await fill('123')
+  const before = rows()
+  await imap.mailboxClose()
+  await imap.mailboxDelete('Scans')
+  await fill('312')
+  assert.deepEqual(rows().sort(), before)
+  assert.equal(sameSubject('Pr\ufffdfung 1', 'Prüfung 2'), false)
 })

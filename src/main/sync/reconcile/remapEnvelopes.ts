@@ -2,6 +2,7 @@ import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { isImapConnectionGone, isTransientFetchFailure } from '#main/connections/imapErrors.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
+import type { MessageEnvelope } from '#main/foundation/mails/messageIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { traitsOf } from '#main/identity/compareMails.ts'
 import { identitiesOfEnvelope } from '#main/identity/envelopeIdentity.ts'
@@ -9,6 +10,7 @@ import { namesakeIdOf } from '#main/identity/namesakes.ts'
 import { fetchMessagesInBatches } from '#main/intake/fetchInBatches.ts'
 
 const REMAP_FETCH_QUERY = { uid: true, envelope: true, size: true }
+const WITH_CHARSET = { ...REMAP_FETCH_QUERY, bodyStructure: true }
 const REMAP_BATCH_SIZE = 500
 const REMAP_RETRY_GROUP_SIZE = 25
 const REMAP_SINGLE_FETCH_LIMIT = 200
@@ -42,13 +44,20 @@ export async function fetchFolderIdentities(query: EnvelopeQuery): Promise<Folde
   const keyOf = (uid: number) => `${query.mailboxId}:${query.uidValidity}:${uid}`
   const uidsByIdentity = new Map<string, number[]>()
   const identified = new Set<number>()
+  const misread = new Set<number>()
   const sizes = new Map<number, number>()
   const note = (message: FetchMessageObject) => {
-    const { uid, envelope } = message
+    const { uid, bodyStructure } = message
+    const envelope = message.envelope as MessageEnvelope | undefined
     if (!envelope || identified.has(uid)) return
+    const { subjectAsUtf8 } = envelope
+    // The names of mails that share a Message-ID hold their subjects, as they are read with the text's charset.
+    if (subjectAsUtf8 !== undefined && !bodyStructure && !misread.has(uid)) return void misread.add(uid)
     identified.add(uid)
     sizes.set(uid, message.size ?? 0)
-    for (const id of new Set([...identitiesOfEnvelope(envelope), namesakeIdOf(traitsOf(message))]))
+    const traits = traitsOf(message)
+    const names = [traits, { ...traits, subject: subjectAsUtf8 ?? traits.subject }].map(namesakeIdOf)
+    for (const id of new Set([...identitiesOfEnvelope(envelope), ...names]))
       uidsByIdentity.set(id, [...(uidsByIdentity.get(id) ?? []), uid])
   }
   const open = () => serverUids.filter(uid => !identified.has(uid) && !remapRefusedUids.has(keyOf(uid)))
@@ -58,13 +67,15 @@ export async function fetchFolderIdentities(query: EnvelopeQuery): Promise<Folde
 
   let mayAskAgain = true
   try {
-    await fetchMessagesInBatches(client, open(), REMAP_FETCH_QUERY, note, {
+    const options = {
       batchSize: REMAP_BATCH_SIZE,
       oldestFirst: true,
       afterChunk: stopIfTold,
       isGmail,
       rethrowErrors: true,
-    })
+    }
+    await fetchMessagesInBatches(client, open(), REMAP_FETCH_QUERY, note, options)
+    await fetchMessagesInBatches(client, [...misread], WITH_CHARSET, note, options)
   } catch (error) {
     console.warn('[uid-remap] envelope fetch incomplete for', maskName(mailboxPath), errorMessage(error))
     mayAskAgain = !isTransientFetchFailure(client, error)
