@@ -3,6 +3,9 @@ export function formatMailboxId(path: string, accountId: number): string {
   return `${accountId}-${path}`
 }
 
+/** Where the mails lie that the app writes itself. It belongs to no account, and has no row among the folders. */
+export const APP_MAILBOX_ID = 'SYSTEM'
+
 /** Where a mail lies, also one whose folder has no row, as Gmail's All Mail. Takes the SQL of a mailbox id. */
 export function mailboxPathSql(id: string): string {
   return `substr(${id}, instr(${id}, '-') + 1)`

@@ -39,6 +39,7 @@ export function moveToRole(target: CommandTarget, role: MoveRole): Promise<void>
   }[role]
   const history = newHistory()
   if (role === 'trash') playDeleteSound()
+  const hasTrash = target.leads.some(mail => findAccount(mail.mail_account_id))
   return takeOut(target, {
     takes: mail => roleOf(mail) !== role,
     batchOf: mail => mail.mail_account_id,
@@ -46,7 +47,7 @@ export function moveToRole(target: CommandTarget, role: MoveRole): Promise<void>
       const { pids, uids, messageIds, accountIds, paths } = columnsOf(mails)
       return request(pids, uids, messageIds, accountIds[0]!, paths, marksAsReadFirst(role), history)
     },
-    undoText: count => counted(`mailCommands.moved.${role}`, count),
+    undoText: hasTrash ? count => counted(`mailCommands.moved.${role}`, count) : undefined,
     isDeletion: role === 'trash',
   })
 }

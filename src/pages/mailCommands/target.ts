@@ -46,11 +46,14 @@ export function roleOf(mail: MailSummary): string {
 export const allLieIn = (role: string, { leads }: CommandTarget): boolean =>
   leads.length > 0 && leads.every(mail => roleOf(mail) === role)
 
-/** Local Folders have no inbox, and as a rule neither an archive nor a junk folder. */
+/** Local Folders have no inbox, and as a rule neither an archive nor a junk folder; the app's own mails have no account. */
 export const hasFolderFor = (role: string, { leads }: CommandTarget): boolean =>
   leads.some(mail => {
     const account = findAccount(mail.mail_account_id)
-    return account?.account_type !== 'local' || account.mailboxes.some(folder => folderRole(folder) === role)
+    return (
+      account !== undefined &&
+      (account.account_type !== 'local' || account.mailboxes.some(folder => folderRole(folder) === role))
+    )
   })
 
 /** The parallel lists by which requests name mails. */

@@ -5,6 +5,7 @@ import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, moveItemsOf, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { deleteMessagesFromMailbox } from '../delete/deleteMails.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
 import { actionSettings } from '../settings.ts'
@@ -55,11 +56,20 @@ interface Role {
   junkFlagMode?: JunkFlagMode
 }
 
-export const moveMessagesToTrashMailbox = roleMove({
+const moveToTrash = roleMove({
   label: 'moveMessagesToTrashMailbox',
   actionType: 'move_to_trash',
   resolveTarget: accountId => ensureRoleFolder(accountId, 'trash'),
 })
+
+/** The mails that the app writes itself belong to no account with a trash, so they go for good. */
+export const moveMessagesToTrashMailbox: RoleMove = async (...args) => {
+  const [pids, uids, , accountId, , options] = args
+  if (accountId !== 0) return moveToTrash(...args)
+  const isDeleted = await deleteMessagesFromMailbox(pids, uids, accountId, '')
+  if (!isDeleted && options?.report) options.report.failedPids = options.report.failedPids.concat(pids)
+  return isDeleted
+}
 
 export const moveMessagesToArchiveMailbox = roleMove({
   label: 'moveMessagesToArchiveMailbox',

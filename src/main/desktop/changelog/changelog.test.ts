@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { moveMessagesToTrashMailbox } from '#main/actions/move/roleMoves.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { findByVirtualMailboxPaged } from '#main/search/lists/listPages.ts'
+import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
+import { searchMailsPaged } from '#main/search/query/mailSearch.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { changelogTextRuns } from '../shared/changelogText.ts'
 import { parseChangelog } from './ChangelogParser.ts'
@@ -60,4 +64,21 @@ test('an update writes one mail; a first run, the same version and a downgrade w
     .all()
   assert.equal(bodies.length, 1)
   assert.match(bodies[0]!, /v0\.0\.10 is here.*<strong>All your mail/s)
+})
+
+test('the mail about an update is in the combined inbox and in searches, until the user deletes it', async t => {
+  const database = openTestDatabase()
+  t.after(() => database.close())
+  settings().set('appSettings.hasCompletedFirstRun', true)
+  settings().set('lastSeenChangelogVersion', '0.0.8')
+  checkAndInsertChangelogMail('0.0.9')
+  // Each start looks for mails whose folder is gone.
+  assert.deepEqual(await cleanupOrphanedRecordsAsync(), { mails: 0, threads: 0, mailboxStates: 0 })
+
+  const [mail] = await findByVirtualMailboxPaged('inbox')
+  assert.match(mail!.subject!, /v0\.0\.9 - What's New/)
+  assert.equal((await searchMailsPaged({})).length, 1)
+  assert.equal(await moveMessagesToTrashMailbox([mail!.pid], [0], [null], 0, ['']), true)
+  assert.deepEqual(await findByVirtualMailboxPaged('inbox'), [])
+  assert.equal(db.prepare('SELECT count(*) FROM mailboxes').pluck().get(), 0)
 })

@@ -1,5 +1,6 @@
 import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { APP_MAILBOX_ID } from '#main/foundation/mailboxIds.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
@@ -20,7 +21,7 @@ const INSERT_MAIL = `
     mail_replyto, flags, mail_body, body_search_text, mail_preview, thread_id, mailbox_id, mail_account_id,
     is_system_message, is_contact_synced)
   VALUES (@messageId, @messageId, 0, @subject, @now, @from, @sender, '[]', '[]', '[]',
-    '[]', '[]', @body, @searchText, @preview, @threadId, 'SYSTEM', 0, 1, 1)`
+    '[]', '[]', @body, @searchText, @preview, @threadId, '${APP_MAILBOX_ID}', 0, 1, 1)`
 const INSERT_THREAD = `
   INSERT INTO threads (thread_id, root_uid, number_of_mails, created_at, updated_at, mail_account_id)
   SELECT @threadId, 0, 1, @now, @now, 0 WHERE NOT EXISTS (SELECT 1 FROM threads WHERE thread_id = @threadId)`

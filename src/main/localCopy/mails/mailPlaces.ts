@@ -108,7 +108,7 @@ export function locateMails(items: readonly MoveItem[], label: string): LocatedM
     const place = places.get(pid)
     if (place?.accountId !== item.mail_account_id) located.stalePids.push(pid)
     else if (queued.has(pid) && place.uid > 0) located.behind.push(place)
-    else if (leftBehind.get(place.mailboxId)!.has(place.uid)) located.stalePids.push(pid)
+    else if (leftBehind.get(mailboxIdOf(place))!.has(place.uid)) located.stalePids.push(pid)
     else if (place.path === item.current_mailbox_path) located.settled.push(place)
     else located.stalePids.push(pid)
   }

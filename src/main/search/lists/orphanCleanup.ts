@@ -1,7 +1,7 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
+import { APP_MAILBOX_ID, mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { deleteMailsWithTracesSql } from '#main/localCopy/mails/deletions.ts'
 import { announceThreadCounts, settleThreads } from '#main/localCopy/mails/ThreadSettle.ts'
@@ -21,7 +21,8 @@ const hasLostFolder = (mailboxId: string, path: string) => `
   NOT EXISTS (SELECT 1 FROM mailboxes WHERE mailboxes.id = ${mailboxId})
   AND (${HAS_NO_ACCOUNT} OR NOT ${needsNoFolderRowSql(path)})`
 
-const IS_ORPHANED = hasLostFolder('mails.mailbox_id', mailboxPathSql('mails.mailbox_id'))
+const IS_ORPHANED = `${hasLostFolder('mails.mailbox_id', mailboxPathSql('mails.mailbox_id'))}
+  AND mails.mailbox_id IS NOT '${APP_MAILBOX_ID}'`
 
 const DELETE_ORPHANED_STATES = `
   DELETE FROM mailbox_state WHERE ${hasLostFolder('mailbox_state.id', 'mailbox_path')}`
@@ -68,7 +69,8 @@ async function deleteOrphanedMails(): Promise<number> {
 }
 
 async function deleteOrphanedThreads(): Promise<number> {
-  const orphaned = `SELECT thread_id FROM threads WHERE ${HAS_NO_ACCOUNT}`
+  const orphaned = `SELECT thread_id FROM threads WHERE ${HAS_NO_ACCOUNT}
+    AND thread_id NOT IN (SELECT thread_id FROM mails WHERE mailbox_id = '${APP_MAILBOX_ID}')`
   const found = await dbAsync.get<{ count: number }>(`SELECT count(*) AS count FROM (${orphaned})`)
   if (!found?.count) return 0
   await dbAsync.batch(

@@ -1,4 +1,5 @@
 import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
+import { APP_MAILBOX_ID } from '#main/foundation/mailboxIds.ts'
 import { HAS_FOLLOW_UP_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
 import { HAS_ANY_TAG_SQL, HAS_TAG_ID_SQL, HAS_TAG_NAMED_SQL } from '#main/localCopy/columns/MailTagSql.ts'
 import { HAS_NOTE_SQL } from '#main/localCopy/columns/NoteSql.ts'
@@ -19,8 +20,11 @@ interface VirtualMailboxWhere {
   mailboxScoped: boolean
 }
 
-/** Takes the parameter `role`. */
+/** Takes the parameter `role`. The app's own mails count as an inbox, as long as there are any. */
 export const GROUPED_ROLE_MAILBOXES_SQL = `
+  SELECT '${APP_MAILBOX_ID}' AS id, 0 AS mail_account_id, '' AS path
+  WHERE lower(@role) = 'inbox' AND EXISTS (SELECT 1 FROM mails WHERE mailbox_id = '${APP_MAILBOX_ID}')
+  UNION ALL
   SELECT mb.id, mb.mail_account_id, mb.path
   FROM mailboxes mb JOIN mail_accounts ma ON ma.id = mb.mail_account_id
   WHERE mb.special_use = lower(@role) AND ifnull(ma.exclude_from_grouped_mailboxes, 0) = 0`

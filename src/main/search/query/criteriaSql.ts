@@ -2,7 +2,7 @@ import { textContainsSql, textEqualsSql } from '#main/database/textMatching.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { foldCase } from '#main/foundation/foldCase.ts'
 import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
-import { mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
+import { APP_MAILBOX_ID, mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { HAS_TAG_NAMED_SQL } from '#main/localCopy/columns/MailTagSql.ts'
@@ -113,7 +113,7 @@ function folderRoleNamed(name: string): string | null {
 const FILTER_FIELDS = Object.keys(FILTERS) as FilterField[]
 
 const hasFolderSql = (id: string) =>
-  `(+${id} IN (SELECT id FROM mailboxes) OR ${needsNoFolderRowSql(mailboxPathSql(id))})`
+  `(+${id} IN (SELECT id FROM mailboxes) OR +${id} = '${APP_MAILBOX_ID}' OR ${needsNoFolderRowSql(mailboxPathSql(id))})`
 const HAS_FOLDER = hasFolderSql('m.mailbox_id')
 
 /**
