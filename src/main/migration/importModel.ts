@@ -80,6 +80,8 @@ export interface ParsedRule extends Scanned {
   matchMode: 'all' | 'any'
   stopProcessing?: boolean
   runsOnNewMail?: false
+  /** An earlier rule, which the reader had to leave out, kept mails from this one. */
+  lacksGuard?: boolean
   account?: RuleAccountRef
 }
 

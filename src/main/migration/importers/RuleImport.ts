@@ -38,9 +38,11 @@ export function importRule(
   skipIncompatible: boolean,
   lostGuards: ParsedRule[],
 ): RuleImportResult {
-  const lacksGuard = lostGuards.some(
-    ({ account }) => !account || !source.account || isDeepStrictEqual(account, source.account),
-  )
+  const lacksGuard =
+    source.lacksGuard ||
+    lostGuards.some(
+      ({ account }) => !account || !source.account || isDeepStrictEqual(account, source.account),
+    )
   const result = importMapped(source, skipIncompatible, lacksGuard)
   const isReduced = result.notes.some(({ code }) => /^(condition|action-folder)-/.test(code))
   const isInForce = !isReduced && getAutomationRuleById(result.createdRuleId)?.enabled

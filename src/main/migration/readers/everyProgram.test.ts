@@ -228,7 +228,7 @@ function install(t: TestContext, program: Program): string {
     Object.fromEntries(Object.entries(files).map(([name, content]) => [join(folder, name), content])),
   )
   Object.assign(process.env, { HOME: home, XDG_CONFIG_HOME: '', XDG_DATA_HOME: '' })
-  if (ON_MAC.includes(program)) t.mock.property(process, 'platform', 'darwin')
+  if (ON_MAC.some(onMac => onMac.client === client)) t.mock.property(process, 'platform', 'darwin')
   // Apple Mail is only looked for where the program itself is installed.
   if (client === 'apple-mail') return join(home, folder)
   const [profile] = detectClient(client).profiles
@@ -302,6 +302,15 @@ const GUARDED_RULES: Partial<Record<ClientId, [file: string, content: string | B
       { Criteria: [{ Header: 'Subject', Expression: 'offer' }], Deletes: true },
     ]),
   ],
+  'em-client': [
+    'rules.dat',
+    sqliteFile({
+      'Rules (code)': [
+        ['if header :contains "from" "friend" { stop; } else { keep; }'],
+        ['if header :contains "subject" "offer" { discard; }'],
+      ],
+    }),
+  ],
   evolution: [
     'mail/filters.xml',
     `<filteroptions><ruleset>
@@ -313,7 +322,7 @@ const GUARDED_RULES: Partial<Record<ClientId, [file: string, content: string | B
         <actionset><part name="delete"/></actionset></rule>
     </ruleset></filteroptions>`,
   ],
-  'claws-mail': ['matcherrc', '[filtering]\nfrom match "friend" stop\nsubject match "offer" delete'],
+  'claws-mail': ['matcherrc', '[filtering]\nfrom alike "friend" stop\nsubject match "offer" delete'],
   kmail: [
     'akonadi_mailfilter_agentrc',
     `[Filter #0]\nfieldA=From\nfuncA=contains\ncontentsA=friend\nStopProcessingHere=true\nactions=0\nrules=1

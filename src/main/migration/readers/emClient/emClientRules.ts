@@ -44,11 +44,17 @@ const ACTIONS = {
 export function parseRulesFromDb(db: ForeignDatabase, addresses: Map<string, string>) {
   const rules: ParsedRule[] = []
   const leftOut: string[] = []
+  let lacksGuard = false
   for (const [position, row] of ruleRows(db).entries()) {
     const isSieve = typeof row.code === 'string'
     const rule = isSieve ? parseSieveRuleRow(row, position, addresses) : parseRuleRow(row, position)
-    if (rule) rules.push(rule)
-    else if (isSieve) leftOut.push(text(row.name) || `#${position + 1}`)
+    if (rule) rules.push(lacksGuard ? { ...rule, lacksGuard } : rule)
+    else if (isSieve) {
+      leftOut.push(text(row.name) || `#${position + 1}`)
+      const account = guid(row.boundAccount)
+      const hasMailHere = !account || addresses.has(account)
+      lacksGuard ||= hasMailHere && isActive(row) && /\bstop\s*;/.test(verbatim(row.code))
+    }
   }
   return { rules, leftOut }
 }
@@ -64,6 +70,8 @@ function ruleRows(db: ForeignDatabase): Dictionary[] {
   const rows = allRows(db, `SELECT * FROM ${quoteSqlIdentifier(table)}`)
   return rows.sort((a, b) => (Number(a.order) || 0) - (Number(b.order) || 0))
 }
+
+const isActive = (row: Dictionary) => Number(row.active ?? 1) !== 0
 
 function parseSieveRuleRow(
   row: Dictionary,
@@ -84,7 +92,7 @@ function parseSieveRuleRow(
     sourceClient: 'em-client',
     id: `emclient-rule-${row.id ?? position}`,
     name: text(row.name) || t('migrationImport.ruleFallbackName'),
-    enabled: Number(row.active ?? 1) !== 0,
+    enabled: isActive(row),
     conditions,
     actions,
     matchMode,

@@ -42,11 +42,14 @@ export function readClawsRules(
   warnings: string[],
 ): ParsedRule[] {
   const leftOut: string[] = []
+  let lacksGuard = false
   const rules = clawsMatcherSection(matcherrc, 'filtering').flatMap((line, index) => {
     try {
-      return readClawsRule(new RuleWords(line), index + 1, accounts)
+      const rule = readClawsRule(new RuleWords(line), index + 1, accounts)
+      return lacksGuard ? { ...rule, lacksGuard } : rule
     } catch (error) {
       if (!(error instanceof UnreadableRule)) throw error
+      lacksGuard ||= /\s(move|delete|stop)(\s|$)/.test(line) && !line.startsWith('disabled')
       leftOut.push(/rulename "([^"]{1,100})"/.exec(line)?.[1] ?? `#${index + 1}`)
       return []
     }
