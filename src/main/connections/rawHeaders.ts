@@ -16,7 +16,9 @@ const RAW_TEXT = /[\0-\x7f\u{10fe00}-\u{10feff}]+/gu
 const ENVELOPE = 'ENVELOPE ('
 /** No subject or name is as long; what is longer is text. */
 const MAX_BYTES = 64 * 1024
-const [QUOTE, OPEN, CLOSE, BRACE, LF] = [0x22, 0x28, 0x29, 0x7b, 0x0a]
+/** Among the fields of an envelope. Those behind the lists of people are ids, which stay as they are. */
+const SUBJECT = 1
+const [BLANK, QUOTE, OPEN, CLOSE, BRACE, LF] = [0x20, 0x22, 0x28, 0x29, 0x7b, 0x0a]
 
 /** Shows subjects and names of fetched envelopes as their senders saw them. */
 export function readRawHeaders(client: ImapFlow): void {
@@ -41,22 +43,26 @@ function markRawBytes(response: Response): Response {
   let keptUpTo = 0
   let literal = 0
   let depth = 0
+  let field = 0
+  const isShown = () => depth > 1 || (depth === 1 && field === SUBJECT)
   for (let at = 0; at < payload.length; at++) {
     const byte = payload[at]
     if (byte === QUOTE) {
       const end = endOfString(payload, at)
       const text = payload.subarray(at, end)
-      if (depth > 0 && mayNeedMarks(text)) {
+      if (isShown() && mayNeedMarks(text)) {
         kept.push(payload.subarray(keptUpTo, at), marked(text))
         keptUpTo = end
       }
       at = end
     } else if (byte === BRACE) {
       const text = literals[literal]
-      if (depth > 0 && text && mayNeedMarks(text)) literals[literal] = marked(text)
+      if (text && isShown() && mayNeedMarks(text)) literals[literal] = marked(text)
       literal++
       at = payload.indexOf(LF, at)
       if (at < 0) break
+    } else if (byte === BLANK && depth === 1) {
+      field++
     } else if (at > start && byte === OPEN) {
       depth++
     } else if (byte === CLOSE && depth > 0) {
