@@ -296,7 +296,7 @@ test('undoing a later time for a snooze or a follow-up brings the earlier one ba
   await page.sees('dialog', 'Snooze until when?')
   await page.press('Enter')
   await page.call('snooze:schedule-many')
-  await page.misses('dialog', 'Snooze until when?')
+  await page.sees('button', 'Undo')
   await page.press('Control+z')
   assert.partialDeepStrictEqual(await page.call('snooze:schedule'), [
     { mailPid: 1, wake_at: 5e12, note: 'Call' },
@@ -306,8 +306,7 @@ test('undoing a later time for a snooze or a follow-up brings the earlier one ba
   await page.click('button', 'More')
   await page.click('menuitem', 'Follow up…')
   await page.click('button', 'Remind me')
-  await page.misses('button', 'Remind me')
-  await page.call('followup:schedule')
+  await page.until(`document.body.innerText.includes('Follow-up set for')`)
   await page.press('Control+z')
   const calls = () => page.callsOf('followup:schedule')
   await eventually(() => calls().length === 2, 'the earlier follow-up')
