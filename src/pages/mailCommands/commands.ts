@@ -74,7 +74,7 @@ import {
   moveToRole,
 } from './moveMails.ts'
 import { readAgain } from './readAgain.ts'
-import { allLieIn, allMailsOf, type CommandTarget, columnsOf, hasFolderFor } from './target.ts'
+import { allLieIn, allMailsOf, type CommandTarget, columnsOf, hasFolderFor, haveAccount } from './target.ts'
 import { rememberMarks } from './undoMarks.ts'
 import { canUndo, undoLatest } from './undoSteps.ts'
 import { runOnWholeView } from './wholeViewJob.ts'
@@ -204,7 +204,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     icon: FolderInput,
     key: 'Mod+Shift+M',
     place: 'file',
-    isEnabled: anySelection,
+    isEnabled: haveAccount,
     run: askAndMove,
   },
   {
@@ -247,7 +247,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     key: 'Mod+Shift+S',
     place: 'mark',
     isOffered: () => useSetting(triageSettings.snoozeEnabled).value,
-    isEnabled: target => someRows(target) && !allLieIn('drafts', target),
+    isEnabled: target => someRows(target) && haveAccount(target) && !allLieIn('drafts', target),
     run: askAndSnooze,
     choices: target => [
       ...offeredSnoozePresets().map(({ preset, at }) => ({

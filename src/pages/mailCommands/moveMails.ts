@@ -12,7 +12,15 @@ import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { markLeaving, settleLeaving } from './leavingMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
-import { allMailsOf, type CommandTarget, columnsOf, pathOf, roleOf, selectionItemOf } from './target.ts'
+import {
+  allMailsOf,
+  type CommandTarget,
+  columnsOf,
+  haveAccount,
+  pathOf,
+  roleOf,
+  selectionItemOf,
+} from './target.ts'
 import { handOverUndo, offerUndo } from './undoMove.ts'
 import { forgetUndoSteps } from './undoSteps.ts'
 
@@ -39,7 +47,6 @@ export function moveToRole(target: CommandTarget, role: MoveRole): Promise<void>
   }[role]
   const history = newHistory()
   if (role === 'trash') playDeleteSound()
-  const hasTrash = target.leads.some(mail => findAccount(mail.mail_account_id))
   return takeOut(target, {
     takes: mail => roleOf(mail) !== role,
     batchOf: mail => mail.mail_account_id,
@@ -47,7 +54,7 @@ export function moveToRole(target: CommandTarget, role: MoveRole): Promise<void>
       const { pids, uids, messageIds, accountIds, paths } = columnsOf(mails)
       return request(pids, uids, messageIds, accountIds[0]!, paths, marksAsReadFirst(role), history)
     },
-    undoText: hasTrash ? count => counted(`mailCommands.moved.${role}`, count) : undefined,
+    undoText: haveAccount(target) ? count => counted(`mailCommands.moved.${role}`, count) : undefined,
     isDeletion: role === 'trash',
   })
 }

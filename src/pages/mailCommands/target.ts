@@ -46,7 +46,11 @@ export function roleOf(mail: MailSummary): string {
 export const allLieIn = (role: string, { leads }: CommandTarget): boolean =>
   leads.length > 0 && leads.every(mail => roleOf(mail) === role)
 
-/** Local Folders have no inbox, and as a rule neither an archive nor a junk folder; the app's own mails have no account. */
+/** False for the mails that the app writes itself: they can only be read, marked and deleted. */
+export const haveAccount = ({ leads }: CommandTarget): boolean =>
+  leads.some(mail => findAccount(mail.mail_account_id))
+
+/** Local Folders have no inbox, and as a rule neither an archive nor a junk folder. */
 export const hasFolderFor = (role: string, { leads }: CommandTarget): boolean =>
   leads.some(mail => {
     const account = findAccount(mail.mail_account_id)
