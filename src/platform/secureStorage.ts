@@ -56,12 +56,12 @@ export const secureStorage: SecureStorage = {
 /** Asks the keyring once; that may open its own dialog and waits for it. */
 function getKey(): Buffer {
   if (key) return key
-  if (refusal && Date.now() - refusal.at < ASK_AGAIN_AFTER_MS) throw refusal.error
+  if (refusal && performance.now() - refusal.at < ASK_AGAIN_AFTER_MS) throw refusal.error
   try {
     key = readOrCreateKey()
     return key
   } catch (error) {
-    refusal = { at: Date.now(), error }
+    refusal = { at: performance.now(), error }
     throw error
   }
 }
