@@ -1,7 +1,7 @@
 import { microsoftProviderForEmail } from '#main/accounts/shared/microsoftMailProviders.ts'
 import { isSameCompany } from '#main/foundation/addresses/organization.ts'
 import type { ServerTestResult } from '#main/migration/channels.ts'
-import type { ParsedAccount, ParsedServer } from '#main/migration/importModel.ts'
+import type { ParsedAccount, ParsedOutgoingServer, ParsedServer } from '#main/migration/importModel.ts'
 import type { MigrationOptions, OAuthTokens } from '#main/migration/importResults.ts'
 import {
   type ConnectionFailure,
@@ -25,11 +25,18 @@ export interface AccountForm extends Record<Side, ServerFields> {
 }
 
 export function formOf(account: ParsedAccount): AccountForm {
-  const fieldsOf = ({ hostname, port, security, username }: ParsedServer): ServerFields => ({
+  const fieldsOf = ({
+    hostname,
+    port,
+    security,
+    username,
+    authMethod,
+  }: ParsedOutgoingServer): ServerFields => ({
     host: hostname,
     port: String(port),
     security: security === 'ssl' ? 'tls' : security,
-    username: username || account.email,
+    // A server that takes mail without a sign-in has no business with the mailbox's password.
+    username: authMethod === 'none' ? '' : username || account.email,
     password: '',
   })
   return {

@@ -22,7 +22,8 @@ const users = Object.fromEntries(
   ]),
 )
 const imap = await startDovecot({ certificate, users: { ...users, [NEW]: 'another' } })
-const smtp = await startSmtpServer({ certificate, users })
+// Claws Mail is set up to send without a sign-in.
+const smtp = await startSmtpServer({ certificate, users: { ...users, 'claws@example.test': 'none' } })
 const app = await startApp({ built: true, env: mailProviderEnv(authority, imap, smtp) })
 after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
 writeThunderbirdProfile(app.env.HOME!)

@@ -82,4 +82,12 @@ test('entered servers count only when both hold up', () => {
     { username: ' ' },
   ]
   for (const fault of faults) assert.equal(enter(fault), scanned, JSON.stringify(fault))
+
+  const outgoingServer = { ...scanned.outgoingServer, username: '', authMethod: 'none' } as const
+  const entered = { incoming: server, outgoing: { ...server, username: '' } }
+  const { username, port } = applyEnteredServerSettings(
+    { ...scanned, outgoingServer },
+    entered,
+  ).outgoingServer
+  assert.deepEqual([username, port], ['', 465], 'a server without a sign-in can be corrected too')
 })

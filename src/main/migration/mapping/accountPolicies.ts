@@ -69,7 +69,7 @@ function normalizeServerHost(value: unknown): string {
   return /[\s/\\?#@:[\]]/.test(text) ? '' : (URL.parse(`https://${text}`)?.hostname.replace(/\.$/, '') ?? '')
 }
 
-function normalizeServer(raw: unknown): ParsedServer | undefined {
+function normalizeServer(raw: unknown, needsLogin: boolean): ParsedServer | undefined {
   const { hostname, port, security, username } = Object(raw)
   const server = {
     hostname: normalizeServerHost(hostname),
@@ -77,15 +77,13 @@ function normalizeServer(raw: unknown): ParsedServer | undefined {
     security,
     username: typeof username === 'string' ? username.trim() : '',
   }
-  return isUsableServer(server) && server.username ? server : undefined
+  return isUsableServer(server) && (server.username || !needsLogin) ? server : undefined
 }
 
 /** Ignored unless both servers hold up. A provider's token only ever goes to the provider's servers. */
 export function applyEnteredServerSettings(account: ParsedAccount, entered: unknown): ParsedAccount {
-  const [incoming, outgoing] = [
-    normalizeServer(Object(entered).incoming),
-    normalizeServer(Object(entered).outgoing),
-  ]
+  const incoming = normalizeServer(Object(entered).incoming, true)
+  const outgoing = normalizeServer(Object(entered).outgoing, account.outgoingServer.authMethod !== 'none')
   if (!incoming || !outgoing || (account.isOAuth && !account.requiresServerConfig)) return account
   return {
     ...account,
