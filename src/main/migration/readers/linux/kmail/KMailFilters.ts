@@ -79,9 +79,7 @@ function readFilter(filter: Group, number: number, context: Context): ParsedRule
 
 function readConditions(filter: Group): ParsedCondition[] {
   const count = text(filter, 'rules')
-  // The count is the last line of a filter. In a cut file, the rule would seem to be one for all mail.
-  if (!/^\d+$/.test(count)) return [unreadableCondition()]
-  return LETTERS.slice(0, Number(count)).flatMap(letter => {
+  const conditions = LETTERS.slice(0, Number(count)).flatMap(letter => {
     const field = text(filter, `field${letter}`)
     return field
       ? readKMailCondition(
@@ -91,6 +89,8 @@ function readConditions(filter: Group): ParsedCondition[] {
         )
       : []
   })
+  // Without conditions, a filter is one for all mail. A damaged one lacks them too, or the count behind them.
+  return conditions.length > 0 || count === '0' ? conditions : [unreadableCondition()]
 }
 
 function readKMailCondition(field: string, func: string, contents: string): ParsedCondition {

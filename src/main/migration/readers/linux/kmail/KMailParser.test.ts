@@ -99,6 +99,7 @@ test('a filter acts on no more accounts and occasions than it did', async t => {
     `rules=0\n${chosen}`,
     `rules=0\n${chosen},other`,
     chosen,
+    `rules=1\n${chosen}`,
     `rules=0\n${DELETE}\nApplicability=1`,
     `rules=0\n${DELETE}\napply-on=`,
     'rules=0',
@@ -113,6 +114,7 @@ test('a filter acts on no more accounts and occasions than it did', async t => {
     [
       ['account|equals|ada@example.org', undefined, undefined],
       [undefined, [], undefined],
+      ['Unreadable condition||', ['address', 'server'], undefined],
       ['Unreadable condition||', ['address', 'server'], undefined],
       [undefined, undefined, false],
       [undefined, undefined, false],
