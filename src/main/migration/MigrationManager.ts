@@ -2,7 +2,7 @@ import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { detectAllClients } from './detection/ClientDetector.ts'
 import { importAccount, importAliases } from './importers/AccountImport.ts'
 import { importMailFolders } from './importers/MailFolderImport.ts'
-import { importRule } from './importers/RuleImport.ts'
+import { importRule, isGuard } from './importers/RuleImport.ts'
 import { importSignature } from './importers/SignatureImport.ts'
 import { importTag } from './importers/TagImport.ts'
 import type { ParsedRule, ProfileScanResult } from './importModel.ts'
@@ -89,7 +89,8 @@ export async function executeMigration(
 ): Promise<MigrationSessionResult> {
   const timestamp = Date.now()
   emitProgress('importing', 'Starting migration...', 0, 'Preparing to import accounts and rules')
-  const chosen = selectionOf(await scanProfile(client, profilePath), options)
+  const scan = await scanProfile(client, profilePath)
+  const chosen = selectionOf(scan, options)
   const total = chosen.accounts.length + chosen.tags.length + chosen.rules.length + chosen.signatures.length
   let begun = 0
   async function each<Item extends { name: string } | { email: string }, Result>(
@@ -115,9 +116,14 @@ export async function executeMigration(
   for (const account of accounts) importAliases(account)
   const tags = await each('tag', chosen.tags, importTag)
   const lostGuards: ParsedRule[] = []
-  const rules = await each('rule', chosen.rules, rule =>
-    importRule(rule, options.skipIncompatibleRules, lostGuards),
-  )
+  let rulesPassed = 0
+  const rules = await each('rule', chosen.rules, rule => {
+    const place = scan.rules.indexOf(rule)
+    const leftOutByUser = scan.rules.slice(rulesPassed, place)
+    for (const guard of leftOutByUser.filter(isGuard)) lostGuards.push(guard)
+    rulesPassed = place + 1
+    return importRule(rule, options.skipIncompatibleRules, lostGuards)
+  })
   const signatures = await each('signature', chosen.signatures, signature =>
     importSignature(signature, accounts),
   )

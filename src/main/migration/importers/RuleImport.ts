@@ -50,7 +50,8 @@ export function importRule(
   return result
 }
 
-function isGuard({ enabled, stopProcessing, runsOnNewMail, actions }: ParsedRule): boolean {
+/** Whether it kept mails from later rules, other than by deleting them. */
+export function isGuard({ enabled, stopProcessing, runsOnNewMail, actions }: ParsedRule): boolean {
   const deletes = actions.some(({ type }) => mappedAction(type) === 'move_to_trash')
   return enabled && stopProcessing === true && runsOnNewMail !== false && !deletes
 }

@@ -239,7 +239,7 @@ function install(t: TestContext, program: Program): string {
 const column = (sql: string) => db.prepare(sql).pluck().all()
 const ids = (items: { id: string }[]) => items.map(({ id }) => id)
 
-async function importEverything(client: ClientId, path: string): Promise<void> {
+async function importEverything(client: ClientId, path: string, exceptRule?: string): Promise<void> {
   const scan = await scanProfile(client, path)
   await executeMigration(client, path, {
     importAccounts: true,
@@ -247,7 +247,7 @@ async function importEverything(client: ClientId, path: string): Promise<void> {
     importSignatures: true,
     importTags: true,
     selectedAccountIds: ids(scan.accounts),
-    selectedRuleIds: ids(scan.rules),
+    selectedRuleIds: ids(scan.rules.filter(({ name }) => name !== exceptRule)),
     selectedSignatureIds: ids(scan.signatures),
     selectedTagIds: ids(scan.tags),
     skipOAuthAccounts: false,
@@ -345,3 +345,13 @@ for (const program of [...ON_MAC, ...ON_LINUX]) {
     ])
   })
 }
+
+test('a rule that the user leaves out no longer keeps its mails from a later one, which comes in switched off', async t => {
+  t.after(openTestDatabase().close)
+  const program = ON_LINUX.find(({ client }) => client === 'claws-mail')!
+  const matcherrc =
+    '[filtering]\nrulename "Friends" from match "friend" mark_as_read stop\nsubject match "offer" delete'
+  const path = install(t, { ...program, files: { ...program.files, matcherrc } })
+  await importEverything('claws-mail', path, 'Friends')
+  assert.partialDeepStrictEqual(listAutomationRules(), [{ enabled: false, conditions: [{ value: 'offer' }] }])
+})
