@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { countBlockedSenderMails, scheduleBlockedSenderMove } from '#main/contacts/blockedSenderMoves.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { checkAndInsertChangelogMail } from '#main/desktop/changelog/changelogMail.ts'
 import type { BulkScope, BulkScopeRequest } from '#main/triage/channels.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { whileOffline } from '#test/tagging.ts'
@@ -79,6 +80,17 @@ test('mails that are in Trash already are deleted only when the request says so'
     deleted: 2,
   })
   assert.deepEqual(await counts('INBOX', 'Trash'), [1, 0])
+})
+
+test("everything in the combined inbox includes the app's own mail about an update, which can't be archived", async () => {
+  await accountWith({ INBOX: [[]] })
+  world.database.settings.set('appSettings.hasCompletedFirstRun', true)
+  world.database.settings.set('lastSeenChangelogVersion', '0.0.8')
+  checkAndInsertChangelogMail('0.0.9')
+  const scope: BulkScope = { kind: 'virtual', specialUse: 'inbox' }
+  for (const action of ['seen', 'archive', 'trash'] as const)
+    assert.partialDeepStrictEqual(await run({ scope, action }), { failed: 0 }, action)
+  assert.equal(await countScopeMails(scope), 0)
 })
 
 test('a row of a grouped list stands for its whole conversation', async () => {

@@ -1,3 +1,4 @@
+import { APP_MAILBOX_ID } from '#main/foundation/mailboxIds.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import type { BulkAction, BulkOrigin, BulkTarget } from '#main/triage/channels.ts'
 import { deleteMessagesFromMailbox } from '../delete/deleteMails.ts'
@@ -58,7 +59,10 @@ export async function mailsToChange(
     action === 'move'
       ? ref.mail_account_id === target?.toMailAccountId && ref.mailbox_path === target.toMailboxPath
       : refFolderRole(ref) === action && !(action === 'trash' && deleteInTrash)
-  const refs = collected.filter(ref => !isThereAlready(ref))
+  // The mails that the app writes itself have no folder to go to.
+  const staysAnyway = (ref: ScopeMailRef) =>
+    ref.mailbox_id === APP_MAILBOX_ID && (action === 'archive' || action === 'junk' || action === 'move')
+  const refs = collected.filter(ref => !isThereAlready(ref) && !staysAnyway(ref))
   if (action !== 'archive') return { refs, keptInPlace: 0 }
 
   const kept = new Set<ScopeMailRef>()

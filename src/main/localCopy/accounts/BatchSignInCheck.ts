@@ -35,6 +35,8 @@ export function unavailableAccount(accountId: number, cause: LeaseFailureReason)
 async function probeAccountSignIn(
   accountId: number,
 ): Promise<{ ok: true } | { ok: false; reason: AccountSkipReason; accountName: string }> {
+  // The mails that the app writes itself.
+  if (accountId === 0) return { ok: true }
   const account = findAccount(accountId)
   if (!account) return { ok: false, reason: 'missing', accountName: '' }
   if (account.isLocal) return { ok: true }
