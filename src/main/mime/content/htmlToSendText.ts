@@ -1,5 +1,5 @@
 import { decodeHTMLStrict } from 'entities'
-import { cutOut, withoutInvisibleElements } from '../text/mailSearchText.ts'
+import { cutOut, withoutInvisibleElements, withoutWordTags } from '../text/mailSearchText.ts'
 
 // A converted quote waits under such a mark, which has no tag and no white space for the other rules to change.
 const QUOTE_MARK = /\0Q(\d+)\0/g
@@ -7,6 +7,9 @@ const QUOTE_MARK = /\0Q(\d+)\0/g
 const INDENT = '\0I'
 /** A line ends here unless one begins anyway. */
 const LIST_END = '\0E'
+/** A line begins here unless the one before it is still empty, or holds nothing but its bullet. */
+const BLOCK_START = '\0B'
+const BLOCK_STARTS = /<(?:div|p|h[1-6]|pre|table|hr)\b[^<>]*>/gi
 const MOST_INDENTS = 20
 
 /** The text/plain alternative of an HTML body; '' when it has no text, and the caller then sends none. */
@@ -40,12 +43,15 @@ function quoteLine(line: string): string {
 
 function htmlFragmentToText(html: string): string {
   const text = withListMarks(withLinkTargets(html.replace(/<img\b[^<>]*>/gi, pictureText)))
-    .replace(/<br\b[^<>]*>|<\/(?:div|tr|table)>/gi, '\n')
+    .replace(/<br\b[^<>]*>|<\/(?:div|pre|tr|table)>/gi, '\n')
     .replace(/<\/(?:p|h[1-6])>/gi, '\n\n')
+    .replace(BLOCK_STARTS, BLOCK_START)
   return decodeHTMLStrict(withoutTags(text))
     .replace(/\r\n?/g, '\n')
     .replace(/[ \t]+/g, ' ')
     .replace(/ ?\n ?/g, '\n')
+    .replace(/(?<=(?:^|\n)(?:(?:\0I)*- )?) ?(?:\0B ?)+/g, '')
+    .replace(/ ?(?:\0B ?)+/g, '\n')
     .replace(/\0E(?=\s*(?:\n|\0E|$))/g, '')
     .replaceAll(LIST_END, '\n')
     .replace(/\n{3,}/g, '\n\n')
@@ -67,7 +73,8 @@ function withListMarks(html: string): string {
 
 function withoutTags(html: string): string {
   const end = html.lastIndexOf('>') + 1
-  return (html.slice(0, end).replace(/<[^>]+>/g, ' ') + html.slice(end)).replace(/&nbsp;/gi, ' ')
+  const tagged = withoutWordTags(html.slice(0, end)).replace(/<[^>]+>/g, ' ')
+  return (tagged + html.slice(end)).replace(/&nbsp;/gi, ' ')
 }
 
 function pictureText(tag: string): string {

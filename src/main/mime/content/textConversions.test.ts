@@ -41,6 +41,8 @@ test('the text alternative keeps links, lists and quoted history', () => {
       'Yes\n> one\n>\n> two\n>\n>> old\nend',
     '&amp;lt; &#8364;&nbsp;caf&eacute;': '&lt; € café',
     '<blockquote>never closed': 'never closed',
+    'Hi Wil<b>liam</b>,<div>one<ul><li><p>two</p></li></ul><div><div><i>three</i>.</div></div>four<pre>five</pre>six</div>':
+      'Hi William,\none\n- two\n\nthree.\n\nfour\nfive\nsix',
   }
   for (const [html, text] of Object.entries(cases)) assert.equal(htmlToSendPlainText(html), text)
 })

@@ -16,6 +16,7 @@ test('the text of a body', () => {
     ['a<br>b<BR/>c', 'a\nb\nc'],
     ['<head><title>T</title></head><style>p{color:red}</style >Text<!-- no <b> -->', 'Text'],
     ['<header>Title</header>', 'Title'],
+    ['<td>Wel<b>come</b>,<td><span lang="en">B</span>ob', 'Welcome, Bob'],
     ["<img src=x alt='Company logo'>Hi<img src=y>", 'Company logo Hi'],
     ['<img alt="a > b"> <img alt=Logo> <img alt="never closed>', 'a > b Logo "never'],
     ['Fish&shy;ing a&#8203;b x &amp;lt; y&nbsp;z', 'Fishing a b x &lt; y z'],
@@ -41,6 +42,7 @@ test('no body takes longer than its length deserves', () => {
     '<!--',
     '</p ',
     '<a ',
+    '<b ',
     '-----BEGIN PGP MESSAGE-----',
     '  ',
   ]

@@ -66,12 +66,19 @@ export function withoutInvisibleElements(html: string, gap = ' '): string {
   return kept + html.slice(position)
 }
 
+/** Takes out what may change the looks in the middle of a word: "Wel<b>come</b>." is "Welcome.". */
+export function withoutWordTags(html: string): string {
+  return html.replace(
+    /<\/?(?:abbr|b|big|cite|code|del|em|font|i|ins|kbd|mark|s|small|span|strike|strong|sub|sup|tt|u|wbr)(?:\s[^>]*)?\/?>/gi,
+    '',
+  )
+}
+
 /** Line breaks stay; a "<" that begins no tag is text. */
 function withoutTags(html: string): string {
   // Behind the last ">" no tag can end.
   const end = html.lastIndexOf('>') + 1
-  const tagged = html
-    .slice(0, end)
+  const tagged = withoutWordTags(html.slice(0, end))
     .replace(/<br\b[^>]*>/gi, '\n')
     .replace(/<\/(?:p|h[1-6])\s*>/gi, '\n\n')
     .replace(/<\/(?:div|li|tr|table|ul|ol|blockquote|pre)\s*>/gi, '\n')
