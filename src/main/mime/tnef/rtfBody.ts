@@ -7,7 +7,7 @@ import { decompressRtfStream } from './compressedRtf.ts'
 export type RtfBody = { html: string; text?: undefined } | { text: string; html?: undefined }
 
 /** A byte escape, a control word with its parameter, a control symbol, a brace, or a run of text. */
-const TOKEN = /\\'([0-9a-fA-F]{2})?|\\([a-zA-Z]+)(-?\d+)? ?|\\([\\{}*]?)|([{}])|([^\\{}]+)/y
+const TOKEN = /\\'([0-9a-fA-F]{2})?|\\([a-zA-Z]+)(-?\d+)? ?|\\([\\{}*~_-]?)|([{}])|([^\\{}]+)/y
 /** What stands behind a Unicode character for readers that do not know it. */
 const FALLBACK_CHARACTER = /\\'[0-9a-fA-F]{2}|\?/y
 
@@ -21,12 +21,28 @@ const SKIPPED_GROUPS = [
   'generator',
   'pict',
 ]
-const WHITE_SPACE_WORDS = new Map([
-  ['par', '\n'],
-  ['line', '\n'],
-  ['sect', '\n'],
-  ['tab', '\t'],
-])
+/** Outlook writes every apostrophe and dash of a text like this. */
+const CHARACTERS = new Map(
+  Object.entries({
+    par: '\n',
+    line: '\n',
+    sect: '\n',
+    row: '\n',
+    tab: '\t',
+    cell: '\t',
+    lquote: '‘',
+    rquote: '’',
+    ldblquote: '“',
+    rdblquote: '”',
+    endash: '–',
+    emdash: '—',
+    bullet: '•',
+    '~': '\u00a0',
+    _: '\u2011',
+    // Shown only where a word is parted.
+    '-': '',
+  }),
+)
 
 /** By the number that a font names its characters with (`\\fcharset`). All others use the page of the document. */
 const FONT_CODE_PAGES: Record<number, number> = {
@@ -105,8 +121,13 @@ function extractText(rtf: string, mode: 'html' | 'plain'): string {
   for (let token = TOKEN.exec(rtf); token; token = TOKEN.exec(rtf)) {
     const [, hex, word, digits, symbol, brace, text] = token
     const parameter = Number(digits)
+    const character = CHARACTERS.get(symbol || word || '')
     if (text) {
-      write(text)
+      // The source may be wrapped anywhere, also in a word. In HTML that shows as a blank at most.
+      write(mode === 'plain' ? text.replace(/[\r\n]+/g, '') : text)
+    } else if (character !== undefined) {
+      flush()
+      if (isShown()) output += character
     } else if (hex) {
       write(String.fromCharCode(Number.parseInt(hex, 16)))
     } else if (symbol && symbol !== '*') {
@@ -138,8 +159,6 @@ function extractText(rtf: string, mode: 'html' | 'plain'): string {
       isRtfOnly = mode === 'html' && Number(digits ?? 1) !== 0
     } else if (word && SKIPPED_GROUPS.includes(word)) {
       skippedDepth ??= outer.length
-    } else if (word) {
-      write(WHITE_SPACE_WORDS.get(word) ?? '')
     }
   }
   flush()

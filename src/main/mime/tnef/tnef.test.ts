@@ -53,6 +53,10 @@ test('an RTF body gives the HTML it wraps, or its text', () => {
       String.raw`{\rtf1\ansicpg1252{\fonttbl{\f0\fcharset0 Arial;}{\f1\fcharset204 Arial;}{\f2\fcharset134 SimSun;}}\f0 \'fc{\f1 \'ff}\'fc\f2 \'d6\'d0}`,
       { text: 'üяü中' },
     ],
+    [
+      '{\\rtf1 I\\rquote m \\endash  Dr.\\~No, co\\-op\\par\r\nNa\r\nme\\cell 5\\cell\\row end}',
+      { text: 'I’m – Dr.\u00a0No, coop\nName\t5\t\nend' },
+    ],
   ]
   for (const [rtf, body] of cases) assert.deepEqual(extractBodyFromRtf(storedRtf(rtf)), body)
 })
