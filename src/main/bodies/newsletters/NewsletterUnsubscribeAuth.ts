@@ -29,6 +29,10 @@ interface UnsubscribeMail {
   body: string
 }
 
+export function hasUnsubscribeHeader(block: Buffer): boolean {
+  return dkimFieldValues(readDkimMessage(block), 'list-unsubscribe').length > 0
+}
+
 /**
  * Null unless the block has exactly one List-Unsubscribe and is from `expectedSender` alone:
  * a signature covers only the lowest field of a name, so a second one could be anybody's.

@@ -8,7 +8,7 @@ import {
   listUnsubscribeCandidates,
   type UnsubscribeCandidate,
 } from './NewsletterDAO.ts'
-import { readUnsubscribeHeaders } from './NewsletterUnsubscribeAuth.ts'
+import { hasUnsubscribeHeader, readUnsubscribeHeaders } from './NewsletterUnsubscribeAuth.ts'
 import { verifyHeaderBlock } from './signedHeaders.ts'
 
 const MAX_CANDIDATES = 3
@@ -22,8 +22,8 @@ interface VerifiedUnsubscribe {
 
 interface UnsubscribeSource {
   verified: VerifiedUnsubscribe | null
-  /** Why nothing was verified. */
-  reason: 'offline' | 'no_candidate' | 'timeout' | 'unverified' | null
+  /** Why nothing was verified. "no_target": the mails name no way to unsubscribe. */
+  reason: 'offline' | 'no_candidate' | 'no_target' | 'timeout' | 'unverified' | null
   /** A page that the user may be shown. Not necessarily signed, so nothing is ever sent to it. */
   browserUrl: string | null
 }
@@ -74,12 +74,14 @@ export function resolveUnsubscribeSource(
 
     const deadline = performance.now() + deadlineMs
     let wasJudged = false
+    let withoutTarget = 0
     let listId: string | undefined
     for (const { uid, mailboxPath } of candidates) {
       const remaining = Math.floor(deadline - performance.now())
       if (remaining <= 0) return unverified('timeout')
       const fetched = await fetchRawHeadersBuffer(uid, accountId, mailboxPath, { deadlineMs: remaining })
       if (!fetched.success) continue
+      if (!hasUnsubscribeHeader(fetched.source)) withoutTarget++
       const headers = readUnsubscribeHeaders(fetched.source, sender)
       if (!headers) continue
       // A sender may write for several lists, and only the first one read is meant.
@@ -96,6 +98,7 @@ export function resolveUnsubscribeSource(
       return { verified: { oneClickUrl, mailto: headers.mailto }, reason: null, browserUrl }
     }
     if (performance.now() >= deadline) return unverified('timeout')
+    if (withoutTarget > 0 && withoutTarget === candidates.length) return unverified('no_target')
     return unverified(wasJudged ? 'unverified' : 'no_candidate')
   }
   return guarded('[NewsletterUnsubscribeSource] resolve failed:', resolve, unverified('no_candidate'))

@@ -25,10 +25,13 @@ function unsubscribe(...args: Parameters<typeof performUnsubscribe>): Promise<Un
   })
 }
 
+/** The copies of a message in several folders count once. */
 const PRESENT_MAILS = `
-  SELECT mail_account_id, sender_email, count(*) AS email_count, sum(is_seen) AS read_count FROM mails
-  WHERE is_newsletter = 1
-    AND mailbox_id NOT IN (SELECT id FROM mailboxes WHERE special_use IN ('trash', 'junk'))
+  SELECT mail_account_id, sender_email, count(*) AS email_count, sum(is_seen) AS read_count FROM (
+    SELECT mail_account_id, sender_email, max(is_seen) AS is_seen FROM mails
+    WHERE is_newsletter = 1
+      AND mailbox_id NOT IN (SELECT id FROM mailboxes WHERE special_use IN ('trash', 'junk'))
+    GROUP BY mail_account_id, sender_email, ifnull(mail_identity, pid))
   GROUP BY mail_account_id, sender_email`
 
 async function countPresentMails(newsletters: Newsletter[]): Promise<ListedNewsletter[]> {

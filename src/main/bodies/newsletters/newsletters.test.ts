@@ -217,6 +217,13 @@ test('a sender whose key cannot be asked for is not blamed', async t => {
   assert.partialDeepStrictEqual(outcome, { success: false, reason: 'failed' })
 })
 
+test('a newsletter without a way to unsubscribe says so, and not that it may work later', async () => {
+  const { newsletter } = await subscribe(testMail({ headers: { From: SENDER, Precedence: 'bulk' } }))
+  assert.partialDeepStrictEqual(await requests['newsletters:unsubscribe'](event, newsletter.id), {
+    reason: 'not_found',
+  })
+})
+
 test('an unverified target gets no request: only a click may show it, and never a private one', async t => {
   const opened = t.mock.method(opener, 'openExternal', async (_url: string) => {})
   const local = await subscribe(issue())
@@ -295,6 +302,9 @@ test('a regeneration counts again, and prunes only after it read everything', as
   account.proxy.onCommand(/FETCH.*HEADER/, { cut: 'before' }, 1)
   assert.deepEqual(await regenerate(), ['gone@x.test', 'left@x.test', SENDER])
   assert.equal(regenerationStatus().errors.length, 1)
+  await (await account.other('INBOX')).messageCopy('2', 'Archive')
+  await account.sync()
+  assert.equal(account.rows('Archive').length, 1)
   assert.deepEqual(await regenerate(), ['left@x.test', SENDER])
   assert.equal(getNewsletter(newsletter.id)?.email_count, 2)
 

@@ -59,6 +59,8 @@ interface AccountScan {
   aliases: readonly SenderAlias[]
   /** How many of its mails are in the status already. */
   processed: number
+  /** The messages that were counted, which may have copies in other folders. */
+  counted: Set<string>
   hasFailures: boolean
 }
 
@@ -142,7 +144,14 @@ async function scanAccount(account: MailAccount): Promise<number> {
     await client.connect()
     await resetDetectionCounters(account.id)
     const aliases = listByAccount(account.id)
-    const scan: AccountScan = { client, account, aliases, processed: 0, hasFailures: false }
+    const scan: AccountScan = {
+      client,
+      account,
+      aliases,
+      processed: 0,
+      counted: new Set(),
+      hasFailures: false,
+    }
     const folders = db
       .prepare('SELECT id, path FROM mailboxes WHERE mail_account_id = @id')
       .all({ id: account.id })
@@ -178,7 +187,10 @@ async function scanFolder(scan: AccountScan, folder: string, mails: StoredMail[]
   }
 }
 
-async function scanSlice({ client, account, aliases }: AccountScan, mails: StoredMail[]): Promise<void> {
+async function scanSlice(
+  { client, account, aliases, counted }: AccountScan,
+  mails: StoredMail[],
+): Promise<void> {
   const answers = await client.fetchAll(
     mails.map(mail => mail.uid).join(','),
     { envelope: true, headers: true },
@@ -188,7 +200,7 @@ async function scanSlice({ client, account, aliases }: AccountScan, mails: Store
   const byUid = new Map(answers.map(answer => [answer.uid, answer]))
 
   const ownAddresses = getAllOwnAddresses()
-  const found = new Map<number, NewsletterEntry>()
+  const found = new Map<StoredMail, NewsletterEntry>()
   for (const mail of mails) {
     if (mail.is_report || ownAddresses.has(normalizeAddress(mail.sender_email) ?? '')) continue
     const answer = byUid.get(mail.uid)
@@ -199,10 +211,13 @@ async function scanSlice({ client, account, aliases }: AccountScan, mails: Store
     if (!newsletter) continue
     const from = [{ address: mail.sender_email, name: answer.envelope?.from?.[0]?.name }]
     const facts = { from, date: mail.date, isSeen: mail.is_seen === 1 }
-    found.set(mail.pid, newsletterEntryOf({ newsletter, headers }, facts, account, aliases))
+    found.set(mail, newsletterEntryOf({ newsletter, headers }, facts, account, aliases))
   }
   db.transaction(() => {
-    for (const [pid, entry] of found) recordNewsletterMail(pid, entry)
+    for (const [{ pid, mail_identity }, entry] of found) {
+      const message = mail_identity ?? String(pid)
+      if (recordNewsletterMail(pid, entry, { isCounted: counted.has(message) })) counted.add(message)
+    }
   })()
 }
 

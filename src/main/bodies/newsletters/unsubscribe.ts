@@ -68,6 +68,8 @@ async function runUnsubscribe(
   }
   if (wasBlocked)
     return { success: false, reason: 'blocked_target', error: 'Unsubscribe target is in a private network' }
+  if (reason === 'no_target')
+    return { success: false, reason: 'not_found', error: 'The mails name no way to unsubscribe' }
   if (reason === 'unverified')
     return { success: false, reason: 'unverified', error: 'No verified unsubscribe source' }
   return { success: false, reason: 'failed', error: `No unsubscribe method succeeded (${reason})` }
