@@ -3,7 +3,11 @@ import { after, test } from 'node:test'
 import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailTextClick } from '#main/desktop/channels.ts'
-import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import {
+  bodyStateOf,
+  METADATA_BODY_PLACEHOLDER,
+  UNAVAILABLE_MAIL_BODY,
+} from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { getMailForMailPid, getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
@@ -388,6 +392,25 @@ test('offline, a text and a file that never came say so, and come when the line 
   await page.push('network:status-changed', { isOnline })
   await frameShows(page, 'The text')
   await page.until(`document.querySelector('.stage').textContent === 'The file'`)
+})
+
+test('a text is fetched anew when the line comes back during an attempt without one', async () => {
+  const attempts: (() => void)[] = []
+  const page = await openFolder([UNAVAILABLE_MAIL_BODY], {
+    'network:status': () => ({ isOnline: false, lastCheck: 0 }),
+    async 'fetch-mail-body-on-demand'(pid) {
+      await new Promise<void>(resolve => attempts.push(resolve))
+      return attempts.length > 1 && arrive('The text') ? getMailForMailPid(pid)! : null
+    },
+  })
+  await openRow(page)
+  await page.until(`/not available/.test(document.querySelector('.missing')?.textContent)`)
+  await page.push('network:status-changed', { isOnline: true })
+  await page.until(`/Loading/.test(document.querySelector('.missing').textContent)`)
+  attempts[0]!()
+  await eventually(() => attempts.length === 2, 'another attempt')
+  attempts[1]!()
+  await frameShows(page, 'The text')
 })
 
 test('rows in sight get their missing texts without being opened', async () => {

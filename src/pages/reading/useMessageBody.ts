@@ -57,10 +57,17 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
     } finally {
       isFetching.value = false
     }
+    if (cameBackOnline) fetchMissing()
   }
-  watch(isOnline, () => !isLeftOut.value && bodyNeedsFetch(state.value) && fetchBody(), {
-    immediate: true,
-  })
+  /** During an attempt, which may take long to fail without a line. */
+  let cameBackOnline = false
+  const isMissing = computed(() => !isLeftOut.value && bodyNeedsFetch(state.value))
+  function fetchMissing(): void {
+    cameBackOnline = isFetching.value && isOnline.value
+    if (!isFetching.value && isMissing.value) void fetchBody()
+  }
+  // A sync may put off the text of a mail that it reads anew.
+  watch([isOnline, isMissing], fetchMissing, { immediate: true })
 
   const inlinePictures = shallowRef<Record<string, string>>({})
   useQuery(

@@ -3,6 +3,7 @@ import { ref } from 'vue'
 import type { UnsubscribeOutcome } from '#main/bodies/channels.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import { useToast } from '#pages/composables/useToast.ts'
+import { findAccount } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
 import type { NoticeSource } from './notice.ts'
 
@@ -55,7 +56,9 @@ export const unsubscribeNotice: NoticeSource = ({ mail }) => {
   }
 
   return () => {
-    if (isDone.value || !mail.value.is_newsletter) return null
+    // Whether the sender really signed the way out is read from the mail on its server.
+    const isLocal = findAccount(mail.value.mail_account_id)?.account_type === 'local'
+    if (isDone.value || isLocal || !mail.value.is_newsletter) return null
     return {
       icon: MailMinus,
       label: t('reading.unsubscribe.label'),
