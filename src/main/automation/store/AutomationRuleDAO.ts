@@ -3,6 +3,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { withBareAddress } from '#main/search/shared/conditionValidation.ts'
 import {
   type AutomationRule,
   MATCH_MODES,
@@ -32,7 +33,9 @@ export function sanitizeAutomationRule(given: unknown): AutomationRule {
     enabled: raw.enabled !== false && raw.enabled !== 0,
     matchMode: MATCH_MODES.find(known => known === mode) ?? 'ALL',
     stopProcessing: raw.stopProcessing === true || raw.stop_processing === 1,
-    conditions: listOf<RuleCondition>(raw.conditions, raw.conditions_json).map(normalizeSenderCondition),
+    conditions: listOf<RuleCondition>(raw.conditions, raw.conditions_json)
+      .map(withBareAddress)
+      .map(normalizeSenderCondition),
     actions: listOf<RuleAction>(raw.actions, raw.actions_json),
     createdAt: timeOf(raw.createdAt ?? raw.created_at),
     updatedAt: timeOf(raw.updatedAt ?? raw.updated_at),

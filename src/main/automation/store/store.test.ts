@@ -20,15 +20,15 @@ test('rules are normalised, keep their order, and survive a failed replacement',
       name: '[1]',
       matchMode: 'any',
       createdAt: future,
-      conditions: [{ field: 'from', value: 'x@y' }],
+      conditions: [{ field: 'from', operator: 'not_contains', value: 'X <x@y>' }],
     },
   ])
   const added = insertAutomationRule({ id: 'a', enabled: 0 })
   assert.throws(() => replaceAutomationRules([{ id: 'b' }, { id: 'b' }]))
   const [first, second] = listAutomationRules()
   assert.deepEqual(
-    [first!.name, first!.matchMode, first!.conditions[0]!.field],
-    ['[1]', 'ANY', 'from_address'],
+    [first!.name, first!.matchMode, first!.conditions],
+    ['[1]', 'ANY', [{ field: 'from_address', operator: 'not_contains', value: 'x@y' }]],
   )
   assert.deepEqual(second, { ...added, name: 'Automation rule', enabled: false })
 })

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { normalizeFlagColorCondition } from '#main/foundation/flags/flagColors.ts'
 import { normalizeDateInput } from '#main/foundation/format/calendarDays.ts'
 import {
+  ADDRESS_FIELDS,
+  addressBehindName,
   isValidOperatorForField,
   operatorsForField,
   regexPatternProblem,
@@ -27,8 +29,6 @@ const MONTH_ABBREVIATIONS = [
 ]
 const KILOBYTES_IN: Record<string, number> = { b: 1 / 1024, k: 1, m: 1024, g: 1024 * 1024 }
 const UNSUPPORTED = 'Condition not supported:'
-const ADDRESS_FIELDS = ['from', 'to', 'cc', 'bcc', 'recipient', 'reply_to']
-const NAME_AND_ADDRESS = /^[^<>]*<([^\s<>@]+@[^\s<>@]+)>$/
 
 /** Without a resolver, the value stays as the other program wrote it. */
 export interface ValueResolvers {
@@ -88,7 +88,7 @@ export function mapCondition(
   if (operator === 'matches' && regexPatternProblem(text)) return undefined
   if (ADDRESS_FIELDS.includes(field) && /[<>]/.test(text)) {
     // Here a name and its address are compared apart: no mail would contain both in one text, and each mail not.
-    const address = NAME_AND_ADDRESS.exec(text.trim())?.[1]
+    const address = addressBehindName(text)
     if (!address) return undefined
     operator = isNegative(operator) ? 'not_equals' : 'equals'
     text = address

@@ -1,4 +1,5 @@
 import { type ConditionField, conditionDefinitionOf } from './catalogue.ts'
+import type { RuleCondition } from './ruleTypes.ts'
 
 export const INVALID_CONDITION_ERROR_PREFIX = 'ZV_INVALID_CONDITION:'
 
@@ -60,4 +61,18 @@ export function regexPatternProblem(pattern: string): 'too_long' | 'invalid' | n
   } catch {
     return 'invalid'
   }
+}
+
+export const ADDRESS_FIELDS = ['from', 'from_address', 'to', 'cc', 'bcc', 'recipient', 'reply_to']
+
+/** The address of "Ann <ann@example.org>". */
+export const addressBehindName = (text: string): string | undefined =>
+  /^[^<>]*<([^\s<>@]+@[^\s<>@]+)>$/.exec(text.trim())?.[1]
+
+/** Names and addresses are compared apart: no mail would contain "Ann <ann@example.org>", and each would not contain it. */
+export function withBareAddress<Condition extends Partial<RuleCondition>>(condition: Condition): Condition {
+  const { field = '', operator, value } = Object(condition) as Partial<RuleCondition>
+  const isAddress = ADDRESS_FIELDS.includes(field) && operator !== 'matches' && typeof value === 'string'
+  const address = isAddress && addressBehindName(value)
+  return address ? { ...condition, value: address } : condition
 }

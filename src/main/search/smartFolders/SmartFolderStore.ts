@@ -15,6 +15,7 @@ import {
   INVALID_CONDITION_ERROR_PREFIX,
   isEvaluableOperatorForField,
   operatorsForField,
+  withBareAddress,
 } from '../shared/conditionValidation.ts'
 import { MATCH_MODES, type RuleCondition } from '../shared/ruleTypes.ts'
 
@@ -89,12 +90,12 @@ function smartFolderColorHex(raw: unknown): string | undefined {
 
 function sanitizeCondition(raw: unknown): RuleCondition {
   const { id, field, operator, value, secondaryValue, options } = Object(raw) as RuleCondition
-  return {
+  return withBareAddress({
     id: String(id || randomUUID()),
     field: field || 'subject',
     operator: operator || 'contains',
     value,
     secondaryValue,
     options,
-  }
+  })
 }
