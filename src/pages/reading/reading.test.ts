@@ -64,7 +64,8 @@ async function open(subject: string, text: string): Promise<void> {
 }
 
 test('a reply opens with its quote folded, and its conversation counts as read on the server', async () => {
-  await open('Re: Plan', 'Agreed')
+  // Which of the two the list names is chance: they may arrive in the same second.
+  await open('Plan', 'Agreed')
   await frameShows('The quoted idea', false)
   // The button moves while the frames above it find their heights.
   await main.evaluate(`document.querySelector('.unfold').focus()`)
