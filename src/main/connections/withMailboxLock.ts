@@ -1,4 +1,5 @@
 import type { ImapFlow, MailboxLockOptions } from 'imapflow'
+import { ImapCommandRejectedError } from './imapStoreErrors.ts'
 
 /**
  * Runs `body` with the folder selected and the connection's other users kept out. The lock is not
@@ -13,6 +14,11 @@ export async function withMailboxLock<T>(
   const lock = await client.getMailboxLock(path, options)
   try {
     return await body()
+  } catch (error) {
+    // So some servers answer about a folder that another device has deleted or replaced, for as long as it is selected.
+    const isInternal = error instanceof ImapCommandRejectedError && error.serverReason?.code === 'SERVERBUG'
+    if (isInternal) await client.mailboxOpen(path).catch(() => {})
+    throw error
   } finally {
     try {
       lock.release()
