@@ -1,5 +1,5 @@
 import type { ImapFlow, MailboxLockOptions } from 'imapflow'
-import { ImapCommandRejectedError } from './imapStoreErrors.ts'
+import { refusalMark, refusalSince } from './imapCommandRefusals.ts'
 
 /**
  * Runs `body` with the folder selected and the connection's other users kept out. The lock is not
@@ -12,14 +12,12 @@ export async function withMailboxLock<T>(
   options?: MailboxLockOptions,
 ): Promise<T> {
   const lock = await client.getMailboxLock(path, options)
+  const mark = refusalMark()
   try {
     return await body()
-  } catch (error) {
-    // So some servers answer about a folder that another device has deleted or replaced, for as long as it is selected.
-    const isInternal = error instanceof ImapCommandRejectedError && error.serverReason?.code === 'SERVERBUG'
-    if (isInternal) await client.mailboxOpen(path).catch(() => {})
-    throw error
   } finally {
+    // So some servers answer about a folder that another device has deleted or replaced, for as long as it is selected.
+    if (refusalSince(client, mark)?.code === 'SERVERBUG') await client.mailboxOpen(path).catch(() => {})
     try {
       lock.release()
     } catch {

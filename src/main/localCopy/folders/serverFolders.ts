@@ -5,6 +5,7 @@ import { mayExpungeSelected } from '#main/connections/folderRights.ts'
 import { targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
 import { leaseOnDemandImapClient, releaseOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { CHANGE_PATIENCE_MS, leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -35,14 +36,12 @@ export async function inFolder<T>(
   work: () => Promise<T>,
   lockOptions?: MailboxLockOptions,
 ): Promise<T> {
-  const lock = await client.getMailboxLock(path, lockOptions)
-  try {
+  const inView = async () => {
     await ensureUidsInView(client, uidsOf(mails))
     assertUidGeneration(client, path, mails)
-    return await work()
-  } finally {
-    lock.release()
+    return work()
   }
+  return withMailboxLock(client, path, inView, lockOptions)
 }
 
 /**
