@@ -16,6 +16,8 @@ import { fetchRawHeadersForPid, fetchRawSourceForPid } from '#main/localCopy/mai
 import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
+import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import type { StoredMail } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
@@ -61,6 +63,9 @@ test('a rename takes along the folders below, their mails and all that names the
     [{ field: 'mailbox', value: [id('Bürostuhl'), id('Büro')] }],
     [{ type: 'move_to_mailbox', value: id('Büro/2026') }],
   )
+  const search = savedSearchRequests['saved-searches:create'](NOBODY, {
+    criteria: { folderName: 'büro', exclude: [{ field: 'folderName', value: 'Büro/2026' }] },
+  })
   world.database.settings.set('appSettings.startingMailboxId', id('Büro/2026'))
   world.database.settings.set('appSettings.sidebar.collapsedFolders', [id('Büro')])
 
@@ -83,6 +88,10 @@ test('a rename takes along the folders below, their mails and all that names the
     readRules().flatMap(rule => foldersNamedBy(rule.conditions, rule.actions)),
     ['Bürostuhl', '仕事', '仕事/2026'].map(id),
   )
+  assert.deepEqual(savedSearchRequests['saved-searches:get'](NOBODY, search.id)?.criteria, {
+    folderName: '仕事',
+    exclude: [{ field: 'folderName', value: '仕事/2026' }],
+  })
   assert.equal(world.database.settings.get('appSettings.startingMailboxId'), id('仕事/2026'))
   assert.deepEqual(world.database.settings.get('appSettings.sidebar.collapsedFolders'), [id('仕事')])
 })

@@ -1,11 +1,13 @@
 import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { RENAME_ORIGIN_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { renameInSearches } from '#main/search/saved/savedSearches.ts'
 import type { FolderContext } from './folderContext.ts'
 import { rekeySettings } from './MailboxSettingsRefs.ts'
 import { foldersNamedBy, readRules, readSmartFolders, withMovedFolders } from './storedReferences.ts'
@@ -59,10 +61,22 @@ export async function applyFolderRekeys(
     ...folderReferenceStatements(idMap),
   ])
   guarded('[folder-ops] moving the folder ids in the settings failed:', () => rekeySettings(idMap))
+  guarded('[folder-ops] renaming the folder in the saved searches failed:', () => {
+    followInSearches(context.row.name, newName)
+    for (const { fromPath, toPath } of rekeys) followInSearches(fromPath, toPath)
+  })
   const renamed = rekeys.map(({ fromId, toId }) => ({ from: fromId, to: toId }))
   guarded('[folder-ops] telling the windows about the moved rules failed:', announceRulesChanged)
   broadcast('mailbox-folders-changed', { accountId: context.accountId, renamed, removed: [] })
   broadcast('refresh-all-mail-data-from-db')
+}
+
+/** They name folders as the user would; where another folder has the old name too, they go on with that. */
+function followInSearches(from: string, to: string): void {
+  const isTaken = db.prepare(
+    'SELECT 1 FROM mailboxes WHERE zv_lower(@from) IN (zv_lower(name), zv_lower(path))',
+  )
+  if (!isTaken.get({ from })) renameInSearches('folderName', from, to)
 }
 
 function folderRekeyStatements(

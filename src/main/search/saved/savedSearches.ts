@@ -50,16 +50,16 @@ export const savedSearchRequests = {
   'saved-searches:delete-all': () => deleteAllViews(SAVED_SEARCHES),
 } satisfies Handlers
 
-/** A search knows a tag by its name alone. */
-export function renameTagInSearches(from: string, to: string): void {
+/** A search knows a tag or a folder by its name alone. */
+export function renameInSearches(kind: 'tagName' | 'folderName', from: string, to: string): void {
   const isRenamed = (name: unknown) => typeof name === 'string' && foldCase(name) === foldCase(from)
   for (const search of listViews(SAVED_SEARCHES)) {
-    const { tagName, exclude = [] } = search.criteria
-    const excludesIt = exclude.map(({ field, value }) => field === 'tagName' && isRenamed(value))
-    if (!isRenamed(tagName) && !excludesIt.includes(true)) continue
+    const { [kind]: name, exclude = [] } = search.criteria
+    const excludesIt = exclude.map(({ field, value }) => field === kind && isRenamed(value))
+    if (!isRenamed(name) && !excludesIt.includes(true)) continue
     const criteria = {
       ...search.criteria,
-      ...(isRenamed(tagName) && { tagName: to }),
+      ...(isRenamed(name) && { [kind]: to }),
       exclude: exclude.map((entry, at) => (excludesIt[at] ? { ...entry, value: to } : entry)),
     }
     updateView(SAVED_SEARCHES, { ...search, criteria })

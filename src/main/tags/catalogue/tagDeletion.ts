@@ -5,7 +5,7 @@ import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { asOneChange, type BegunChanges } from '#main/queue/begunChanges.ts'
-import { renameTagInSearches } from '#main/search/saved/savedSearches.ts'
+import { renameInSearches } from '#main/search/saved/savedSearches.ts'
 import { applyTagChanges, QUIETLY } from '../changes/applyTagChanges.ts'
 import { writeTagAssignments } from '../changes/localTagWrite.ts'
 import type { ApplyTagResult } from '../changes/tagChangeResult.ts'
@@ -128,7 +128,7 @@ export function deleteTagRow(tagId: number, heirId?: number): void {
   const name = tagNameOf(db, tagId) ?? ''
   if (heirId) {
     followTag(tagId, heirId)
-    renameTagInSearches(name, tagNameOf(db, heirId)!)
+    renameInSearches('tagName', name, tagNameOf(db, heirId)!)
   } else switchOffRulesSparingTag({ id: tagId, name })
   db.prepare('DELETE FROM tags WHERE id = ?').run(tagId)
   invalidateTagKeywords()

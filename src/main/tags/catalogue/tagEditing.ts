@@ -2,7 +2,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { renameTagInSearches } from '#main/search/saved/savedSearches.ts'
+import { renameInSearches } from '#main/search/saved/savedSearches.ts'
 import type { CreateTagResult, EditTagResult, SetTagsColorResult, TagRefusal, TagRow } from '../channels.ts'
 import { renameTagLabels } from '../gmail/GmailLabelSync.ts'
 import { registerNewTag, tagIdForName } from '../keywords/TagKeywordStore.ts'
@@ -75,7 +75,7 @@ export function setTagsColor(tagIds: unknown, rawColor: unknown): SetTagsColorRe
 
 export function writeTag(tag: TagRow): void {
   const oldName = readTag(tag.id)?.name
-  if (oldName && oldName !== tag.name) renameTagInSearches(oldName, tag.name)
+  if (oldName && oldName !== tag.name) renameInSearches('tagName', oldName, tag.name)
   db.prepare('UPDATE tags SET name = @name, color_hex = @color_hex WHERE id = @id').run(tag)
   invalidateTagKeywords()
 }
