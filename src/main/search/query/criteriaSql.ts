@@ -8,10 +8,11 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { HAS_TAG_NAMED_SQL } from '#main/localCopy/columns/MailTagSql.ts'
 import { HAS_NOTE_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import { IS_PINNED_SQL } from '#main/localCopy/columns/PinSql.ts'
-import { IS_SNOOZED_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
+import { IS_SNOOZED_SQL, SNOOZED_FOLDER_IDS_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import { IS_FLAGGED_SQL } from '../lists/virtualMailboxes.ts'
 import { searchSettings } from '../settings.ts'
+import { addressBehindName } from '../shared/conditionValidation.ts'
 import {
   EXCLUDABLE_FIELDS,
   type ExclusionField,
@@ -98,7 +99,8 @@ const FILTERS: Record<FilterField, Filter> = {
   folderName(value, bind) {
     const role = bind(folderRoleNamed(value))
     return `m.mailbox_id IN (SELECT id FROM mailboxes folder
-      WHERE ${namedBy(['folder.name', 'folder.path'], bind(value))} OR folder.special_use = ${role})`
+      WHERE ${namedBy(['folder.name', 'folder.path'], bind(value))} OR folder.special_use = ${role}
+        OR (${role} = 'snoozed' AND folder.id IN (${SNOOZED_FOLDER_IDS_SQL})))`
   },
 }
 
@@ -107,6 +109,7 @@ function folderRoleNamed(name: string): string | null {
   const wanted = foldCase(name)
   const isWanted = (role: (typeof FOLDER_ROLES)[number]) =>
     [role, foldCase(t(`settings.search.specialUseLabels.${role}`))].includes(wanted)
+  if (wanted === foldCase(t('mailList.marks.snoozed'))) return 'snoozed'
   return FOLDER_ROLES.find(isWanted) ?? (wanted === 'spam' ? 'junk' : null)
 }
 
@@ -192,11 +195,12 @@ function inPidSet(condition: string): string {
 }
 
 function addressFilter(...lists: AddressList[]): Filter {
-  return trimmed((value, bind, options) =>
-    isValidEmail(value)
+  return trimmed((typed, bind, options) => {
+    const value = addressBehindName(typed) ?? typed
+    return isValidEmail(value)
       ? `m.pid IN (${wholeAddressSql(value, lists, bind, options)})`
-      : `m.pid IN (${addressPieceSql(value, lists, bind)})`,
-  )
+      : `m.pid IN (${addressPieceSql(value, lists, bind)})`
+  })
 }
 
 function contactFilter({ contactEmail, direction }: SearchCriteria, bind: Bind, options: FilterOptions) {

@@ -4,9 +4,9 @@
 export const MAX_SEARCH_TEXT_LENGTH = 500
 
 const QUERY_SYNTAX = /["^*()[\]{}\\]/g
-/** Scripts that put no blanks between words: one character may be a word. */
+/** Scripts that put no blanks between words, and emoji, which the index leaves out: one character may be a word. */
 const UNSEGMENTED =
-  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}\p{Emoji_Presentation}]|\p{Extended_Pictographic}\ufe0f/u
 const UMLAUTS: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue' }
 const MAX_VARIED_I = 3
 
