@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
+import { paced } from '#pages/composables/paced.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
@@ -23,6 +24,7 @@ import {
 
 const MAX_GROUP_MEMBERS = 50_000
 const MAX_SELECTED_ROWS = 5000
+const RECOUNT_GAP_MS = 500
 
 /** Rows are known by their group keys, which outlast every reload. */
 export const selectedKeys = shallowRef<ReadonlySet<string>>(new Set())
@@ -172,6 +174,7 @@ export function mayTakeUnloaded(count: number): Promise<boolean> {
 
 /** Keeps the selection on its mails while the list changes, for as long as the main window lives. */
 export function followSelection(): void {
+  const recount = paced(recountWholeView, RECOUNT_GAP_MS)
   watch([groupedList, shownQuery], ([now, query], [before, queryBefore]) => {
     if (query?.view.id !== queryBefore?.view.id || query?.tab !== queryBefore?.tab) {
       cursorKey.value = anchorKey = null
@@ -179,8 +182,18 @@ export function followSelection(): void {
     }
     const isLost = (key: string | null) => key !== null && placeOfKey(now, key) < 0
     if (isLost(cursorKey.value) || [...selectedKeys.value].some(isLost)) findRowsAgain(now, before)
-    if (wholeView.value) selectedKeys.value = new Set(now.groups.map(group => group.key))
+    if (!wholeView.value) return
+    selectedKeys.value = new Set(now.groups.map(group => group.key))
+    recount()
   })
+}
+
+/** Mail that arrives is selected too, and the question before a command names all that it will take. */
+async function recountWholeView(): Promise<void> {
+  const whole = wholeView.value
+  if (!whole) return
+  const count = await window.emailAPI.bulkScopeCount(whole.scope, whole.filterTab, whole.grouping)
+  if (wholeView.value === whole && count !== whole.count) wholeView.value = { ...whole, count }
 }
 
 /** A mail gets another key when its conversation is built or the grouping changes. */
