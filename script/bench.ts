@@ -15,7 +15,9 @@ const display = await startVirtualDisplay()
 try {
   for (const file of await findFiles('.bench.ts', paths)) {
     console.log(`\n${file}`)
-    const [code] = await once(spawn(process.execPath, [file], { stdio: 'inherit' }), 'close')
+    // Its young generation is bounded as the app's is, see `script/start`.
+    const command = ['--max-semi-space-size=16', file]
+    const [code] = await once(spawn(process.execPath, command, { stdio: 'inherit' }), 'close')
     if (code !== 0) process.exitCode = 1
   }
 } finally {

@@ -88,7 +88,8 @@ export async function startApp(options: AppOptions = {}) {
     ...options.env,
   }
   const command = built
-    ? [join(folder, 'dist/main.js')]
+    ? // As `script/start` does.
+      ['--max-semi-space-size=16', join(folder, 'dist/main.js')]
     : [
         '--import',
         join(import.meta.dirname, 'app/fromSource.ts'),
