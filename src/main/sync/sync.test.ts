@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { after, describe, test } from 'node:test'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -315,4 +316,36 @@ test('a refused password is reported as such and not tried again', async () => {
     failures.map(({ stage, isAuthFailure, nextRetryMs }) => [stage, isAuthFailure, nextRetryMs]),
     [['account-failed', true, 0]],
   )
+})
+
+test('flags that change elsewhere arrive although the server keeps its MODSEQ', async () => {
+  const account = await world.addAccount()
+  account.proxy.onAnswer(/HIGHESTMODSEQ/, {
+    edit: line => line.replace(/HIGHESTMODSEQ \d+/, 'HIGHESTMODSEQ 7'),
+  })
+  for (const path of ['INBOX', 'Archive']) await fill(account, path, ['One', 'Two'])
+  await account.sync()
+  for (const flag of ['\\Seen', '\\Flagged']) {
+    for (const path of ['INBOX', 'Archive']) await (await account.other(path)).messageFlagsAdd('1', [flag])
+    await account.sync({})
+    for (const path of ['INBOX', 'Archive']) await assertSameAsServer(account, path)
+  }
+})
+
+test('new mail in a mailbox that was restored from a backup does not show as mail that is gone', async () => {
+  const account = await world.addAccount()
+  const server = await world.server()
+  const home = (await server.doveadm('user', '-f', 'home', account.user)).trim()
+  await fill(account, 'INBOX', ['Old'])
+  execFileSync('cp', ['-a', home, `${home}.backup`])
+  await fill(account, 'INBOX', ['Lost', 'Lost too'])
+  await account.sync()
+  ;(await account.other()).close()
+  await server.kick(account.user)
+  execFileSync('rm', ['-r', home])
+  execFileSync('mv', [`${home}.backup`, home])
+  await fill(account, 'INBOX', ['New', 'Newer', 'Newest'])
+  await account.sync()
+  assert.deepEqual(subjects(account, 'INBOX'), ['Old', 'New', 'Newer', 'Newest'])
+  await assertSameAsServer(account, 'INBOX')
 })

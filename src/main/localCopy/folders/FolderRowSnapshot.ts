@@ -43,3 +43,9 @@ export async function countFolderRows(mailboxId: string): Promise<number> {
   )
   return row!.count
 }
+
+/** To compare with the unread mails that the server counts. */
+export async function countUnreadRows(mailboxId: string): Promise<number> {
+  const sql = 'SELECT count(*) AS count FROM mails WHERE mailbox_id = ? AND is_seen = 0'
+  return (await dbAsync.get<{ count: number }>(sql, [mailboxId]))!.count
+}

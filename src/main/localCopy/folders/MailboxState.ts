@@ -19,7 +19,10 @@ export interface MailboxState {
    */
   complete_uid: number
   uid_validity: number | null
-  /** Up to it, the flags of all rows are the server's. */
+  /**
+   * Up to it, the flags of all rows are the server's. Below 0 it has stood still while the folder changed, and proves
+   * nothing until it moves.
+   */
   highest_modseq: string | null
 }
 
@@ -103,6 +106,13 @@ export function forgetModseqs(accountId: number): void {
 /** The same for one folder. */
 export function forgetModseq(mailboxId: string): void {
   prepared(db, 'UPDATE mailbox_state SET highest_modseq = NULL WHERE id = ?').run(mailboxId)
+}
+
+/** For a server that hands out new mail under its old MODSEQ: none of the account's folders may be passed over for it. */
+export function distrustModseqs(accountId: number): void {
+  const sql =
+    'UPDATE mailbox_state SET highest_modseq = -highest_modseq WHERE mail_account_id = ? AND highest_modseq > 0'
+  prepared(db, sql).run(accountId)
 }
 
 function run(name: string, sql: string, write: CursorWrite): boolean {

@@ -8,13 +8,14 @@ import {
   refreshFlagsForUids,
 } from '#main/intake/flags/flagSync.ts'
 import { readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
-import type { FolderPass } from './folderPass.ts'
+import { distrustModseqs } from '#main/localCopy/folders/MailboxState.ts'
+import type { Comparison, FolderPass } from './folderPass.ts'
 
-/**
- * Takes over the flags that changed on the server. `earlierUids` are the mails that the pass has not
- * just fetched, where it knows them. False when the server's MODSEQ must not be stored.
- */
-export async function syncFolderFlags(pass: FolderPass, earlierUids: number[] | null): Promise<boolean> {
+/** Takes over the flags that changed on the server. False when the server's MODSEQ must not be stored. */
+export async function syncFolderFlags(
+  pass: FolderPass,
+  { earlierUids, highestUid }: Pick<Comparison, 'earlierUids' | 'highestUid'>,
+): Promise<boolean> {
   const { attempt, client, mailbox, uidValidity } = pass
   const { mailAccount, isGmail, pendingFlagPids, profiler, accountTag } = attempt
   const folder = {
@@ -26,21 +27,20 @@ export async function syncFolderFlags(pass: FolderPass, earlierUids: number[] | 
     isGmail,
     pendingFlagPids,
   }
-  const changedSince = pass.needsRemap ? null : (pass.state?.highest_modseq ?? null)
-  const hasModseq = isCondstoreActive(client) && pass.serverModseq !== null
+  const modseq = isCondstoreActive(client) && pass.serverModseq !== null ? BigInt(pass.serverModseq) : null
+  const known = pass.needsRemap || modseq === null ? null : (pass.state?.highest_modseq ?? null)
+  const changedSince = known === null ? null : BigInt(known.replace('-', ''))
   let isComplete = true
   try {
-    if (hasModseq && changedSince !== null && BigInt(changedSince) <= BigInt(pass.serverModseq!)) {
-      if (changedSince !== pass.serverModseq) {
-        const { deferredUids } = await applyCondstoreFlagChanges({
-          ...folder,
-          changedSince,
-          afterChunk: flagProgress(pass),
-        })
-        // What the offline queue kept from being applied is asked for again next time.
-        isComplete = deferredUids.length === 0
-      }
-    } else if (hasModseq || pass.needsRemap) {
+    if (changedSince !== null && changedSince < modseq!) {
+      const { deferredUids } = await applyCondstoreFlagChanges({
+        ...folder,
+        changedSince,
+        afterChunk: flagProgress(pass),
+      })
+      // What the offline queue kept from being applied is asked for again next time.
+      isComplete = deferredUids.length === 0
+    } else if (changedSince !== modseq || pass.needsRemap) {
       // Without a MODSEQ to start from, every flag is read once.
       const uids = earlierUids ?? (await readFolderRowsAsync(mailbox.id)).map(({ uid }) => uid)
       const { changed } = await refreshFlagsForUids({ ...folder, uids })
@@ -53,6 +53,7 @@ export async function syncFolderFlags(pass: FolderPass, earlierUids: number[] | 
         accountTag,
       })
       pass.changedRows ||= Boolean(window?.changed)
+      if (modseq !== null) noteStandingModseq(pass, highestUid, Boolean(window?.changed))
     }
     await recheckHeldBackTagChanges(folder)
     return isComplete && !isImapConnectionGone(client)
@@ -63,6 +64,15 @@ export async function syncFolderFlags(pass: FolderPass, earlierUids: number[] | 
     )
     return false
   }
+}
+
+/** The MODSEQ is that of the last pass. A server that keeps it while the folder changes must not be believed again. */
+function noteStandingModseq(pass: FolderPass, highestUid: number, flagsChanged: boolean): void {
+  const { mailbox, selected, state } = pass
+  const hasNewMail = Math.min(highestUid, selected.uidNext - 1) > (state?.last_uid ?? highestUid)
+  if (hasNewMail) distrustModseqs(mailbox.mail_account_id)
+  if (hasNewMail || flagsChanged || state?.highest_modseq?.startsWith('-'))
+    pass.serverModseq = `-${pass.serverModseq}`
 }
 
 function flagProgress(pass: FolderPass): (changed: number) => void {

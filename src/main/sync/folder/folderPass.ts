@@ -76,7 +76,7 @@ export interface FolderPass {
 }
 
 /** What the comparison with the server came to. */
-interface Comparison {
+export interface Comparison {
   highestUid: number
   /** Each of the server's mails has its row now, except those that the user has deleted here. */
   isComplete: boolean
@@ -140,7 +140,7 @@ export async function runFolderPass(pass: FolderPass): Promise<boolean> {
   }
   if (!comparison || attempt.shouldStop()) return false
 
-  const flagsComplete = await syncFolderFlags(pass, comparison.earlierUids)
+  const flagsComplete = await syncFolderFlags(pass, comparison)
   const { newestUid } = await resolveNewestUid(client, pass.selected, { mailboxPath: mailbox.path })
   const lastUid = Math.max(newestUid, comparison.highestUid)
   return (await commitPass(pass, comparison, lastUid, flagsComplete)) && !pass.wasCutShort

@@ -10,21 +10,28 @@ import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { fullTurn } from '#main/foundation/timeBasedYielder.ts'
 import { enqueueBackgroundHydration } from '#main/intake/hydration/backgroundHydration.ts'
 import { readWaitingMails } from '#main/intake/hydration/placeholderQueries.ts'
-import { countFolderRows } from '#main/localCopy/folders/FolderRowSnapshot.ts'
+import { countFolderRows, countUnreadRows } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { findById, updateMailboxUidValidity } from '#main/localCopy/folders/MailboxDAO.ts'
 import { evaluateMailboxStatusSkip, readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
-import { isUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
+import { isUidRemapPending, markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { hiddenFlaggedDeletionCount } from '#main/localCopy/queue/FlaggedDeletions.ts'
 import { hasDueForMailbox } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import type { Attempt } from '../cycle/Attempt.ts'
 import { debugSync } from '../debugSync.ts'
+import { newestKnownMail, reusesUids } from '../reconcile/reusedUids.ts'
 import { createFolderPass, type FolderPass, type FolderPosition, runFolderPass } from './folderPass.ts'
 
 /** From this many missing mails on, a pass takes too long to keep the shared connection from the user. */
 const OWN_CONNECTION_FROM_MAILS = 500
-const STATUS_ITEMS = { messages: true, uidNext: true, uidValidity: true, highestModseq: true }
+const STATUS_ITEMS = {
+  messages: true,
+  unseen: true,
+  uidNext: true,
+  uidValidity: true,
+  highestModseq: true,
+}
 
 /** "refused": the server lists the folder but will not open it, which says nothing about the account. */
 export type VisitOutcome = 'synced' | 'refused' | 'failed'
@@ -58,13 +65,23 @@ export async function visitFolder(
   }
 }
 
-async function lookAtFolder({ client }: Attempt, { id, path, mail_account_id: accountId }: Mailbox) {
-  const [status, localCount] = await Promise.all([statusOf(client, path), countFolderRows(id)])
+async function lookAtFolder(attempt: Attempt, { id, path, mail_account_id: accountId }: Mailbox) {
+  const [status, localCount, unread] = await Promise.all([
+    statusOf(attempt.client, path),
+    countFolderRows(id),
+    countUnreadRows(id),
+  ])
   const hidden = hiddenFlaggedDeletionCount(db, accountId, path, uidValidityOf(status?.uidValidity), id)
   const verdict = evaluateMailboxStatusSkip(status, readMailboxState(id), localCount, hidden)
   debugSync(`[sync] STATUS of ${maskName(path)}: ${verdict.reason}`)
+  // Some servers keep their MODSEQ whatever happens. What the queue owes them makes a difference, too.
+  const wasReadElsewhere =
+    status?.unseen !== undefined &&
+    status.unseen !== unread &&
+    hidden === 0 &&
+    attempt.pendingFlagPids().size === 0
   return {
-    isUnchanged: verdict.skip && !isUidRemapPending(id) && !hasDueForMailbox(id),
+    isUnchanged: verdict.skip && !wasReadElsewhere && !isUidRemapPending(id) && !hasDueForMailbox(id),
     missing: localCount < 0 ? 0 : (status?.messages ?? 0) - localCount,
   }
 }
@@ -75,7 +92,8 @@ async function statusOf(client: ImapFlow, path: string) {
     if (!isMailboxSelected(client, path)) return (await client.status(path, STATUS_ITEMS)) || null
     const { lock, selected } = await selectAgain(client, path)
     lock.release()
-    return { ...selected, messages: selected.exists }
+    const unread = await client.status(path, { unseen: true })
+    return { ...selected, messages: selected.exists, unseen: unread ? unread.unseen : undefined }
   } catch {
     return null
   }
@@ -100,6 +118,7 @@ async function passOverFolder(
   mailbox: Mailbox,
   position: FolderPosition,
 ): Promise<VisitOutcome> {
+  const newest = newestKnownMail(mailbox.id)
   const opened = await selectAgain(client, mailbox.path).catch(error => {
     if (isImapConnectionClosed(client) || isNetworkError(error)) throw error
     console.warn(`[sync] The server will not open ${maskName(mailbox.path)}:`, describeImapError(error))
@@ -107,7 +126,10 @@ async function passOverFolder(
   if (!opened) return 'refused'
   let pass: FolderPass | undefined
   try {
-    pass = createFolderPass(attempt, client, mailbox, opened.selected, position)
+    // The client's own record goes on with what the server reports, while the flags behind that are not here yet.
+    const selected = { ...opened.selected }
+    if (await reusesUids(client, selected, newest)) markUidRemapPending([mailbox.id])
+    pass = createFolderPass(attempt, client, mailbox, selected, position)
     updateMailboxUidValidity(mailbox.id, opened.selected.uidValidity)
     return (await runFolderPass(pass)) ? 'synced' : 'failed'
   } finally {
