@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { resolveArchiveTarget } from '#main/actions/move/roleTargets.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import {
   forgetAllMailPath,
@@ -52,6 +53,14 @@ test('labels arrive as tags, and follow what is changed on the web', async () =>
   assert.equal(knownAllMailPath(db, account.id), ALL_MAIL)
   const byCopy = (target: string) => movesOutOfAllMailByCopy(db, account.id, ALL_MAIL, target, true)
   assert.deepEqual([byCopy('INBOX'), byCopy('[Gmail]/Trash')], [true, false])
+})
+
+test('a label that is called "Archive" is no archive folder, which would give it to every archived mail', async () => {
+  const account = await world.addAccount({ own: gmail.login })
+  await (await account.other()).mailboxCreate('Projects/Archive')
+  await account.sync()
+  assert.deepEqual(account.rows('Projects/Archive'), [])
+  assert.deepEqual(await resolveArchiveTarget(account.id), { path: ALL_MAIL, gmailAllMail: true })
 })
 
 test('with CONDSTORE the poll asks only for what changed since its cursor', async () => {

@@ -19,13 +19,26 @@ const loggedMoves = new Set<string>()
 /** The one way to list a server's folders, so that everybody sees the same roles. Selects no folder. */
 export async function listMailboxes(client: ImapFlow, options?: ListOptions): Promise<ListResponse[]> {
   const entries = await client.list(options)
-  if (client.capabilities.has('X-GM-EXT-1')) return entries
+  if (client.capabilities.has('X-GM-EXT-1')) return withoutGuessedArchive(entries)
   for (const { role, from, to } of preferShallowestNamedRoles(entries)) {
     const key = JSON.stringify([role, from, to])
     if (!loggedMoves.has(key))
       console.info(`[sync] folder role ${role} goes to ${maskName(to)} instead of ${maskName(from)}`)
     loggedMoves.add(key)
   }
+  return entries
+}
+
+/**
+ * Gmail archives into All Mail. A label of the user that is called "Archive", at whatever depth, is no archive folder,
+ * or every archived mail would get it. Changes the entries in place.
+ */
+function withoutGuessedArchive(entries: ListResponse[]): ListResponse[] {
+  const guessed = entries.find(
+    ({ specialUse, specialUseSource }) => specialUse === '\\Archive' && specialUseSource === 'name',
+  )
+  delete guessed?.specialUse
+  delete guessed?.specialUseSource
   return entries
 }
 
