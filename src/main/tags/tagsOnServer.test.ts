@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { after, test } from 'node:test'
+import { after, mock, test } from 'node:test'
 import { rulesNeedingAttentionNow } from '#main/automation/store/AutomationRuleAttentionDAO.ts'
 import { readAutomationRules, replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -17,6 +17,7 @@ import { applyTagChanges, applyTagToMailItems } from './changes/applyTagChanges.
 import { resolveTagTargetsForPids } from './changes/tagTargets.ts'
 import { applyTagsToMails } from './changes/userTagChanges.ts'
 import { listHiddenTags } from './keywords/hiddenTags.ts'
+import { RECENT_TAG_WRITE_MS } from './keywords/RecentTagWrites.ts'
 import { tagIdForKeyword, tagNameOf } from './keywords/TagKeywordStore.ts'
 import { markMdnSentKeywordOnServer, markRedirectedKeywordOnServer } from './marks/markKeywords.ts'
 
@@ -120,6 +121,19 @@ test('where the server takes no keywords the tag stays on this device, and the u
   assert.equal(await markRedirectedKeywordOnServer(pid), 'not-permitted')
   await account.sync()
   assert.deepEqual([await keywordsOnServer(account), tagsOf(pid)], [['', ''], ['Here']])
+})
+
+test('a tag that the server refuses stays here, also when another device reads the mail', async () => {
+  const { account, synced } = await accountWithMail()
+  const pid = await synced()
+  account.proxy.onCommand(/STORE.*Surplus/, { refuse: 'NO Too many user flags in mailbox' })
+  await setTag(newTag('Surplus'), true, pid)
+  const now = Date.now()
+  const later = mock.method(Date, 'now', () => now + 2 * RECENT_TAG_WRITE_MS)
+  await (await account.other('INBOX')).messageFlagsAdd('1', ['\\Seen'])
+  await account.sync()
+  later.mock.restore()
+  assert.deepEqual([account.rows('INBOX')[0]!.flags.has('seen'), tagsOf(pid)], [true, ['Surplus']])
 })
 
 test('in a folder that was renumbered, nothing is written under its old UIDs; the tag follows its mail', async () => {

@@ -291,8 +291,10 @@ async function withdrawOvertakenRows(
 async function storeOnServers(change: Change, writes: TagWrite[], options: ApplyTagOptions): Promise<void> {
   const outcomes = await writeTagToServers(change.tag, writes, options)
   const unsent: TagWrite[] = []
+  const refused: TagWrite[] = []
   for (const write of writes) {
     const state = outcomes.get(write)?.state ?? 'network-error'
+    if (state === 'failed' && write.add) refused.push(write)
     if (state === 'network-error' || state === 'missing') {
       unsent.push(write)
       // The queue looks where the mail is now.
@@ -311,6 +313,14 @@ async function storeOnServers(change: Change, writes: TagWrite[], options: Apply
   await writeInPortions(unsent, portion => {
     const queued = guarded('applyTagChanges: enqueue failed', () => enqueuePortion(portion), [])
     for (const write of queued) setState(change, write, 'queued')
+  })
+  // A keyword in the stored flags that the server never had looks as if another program had taken the tag off.
+  const forgetKeywords = db.transaction(writeTagAssignments)
+  await writeInPortions(refused, portion => {
+    forgetKeywords(
+      change.tag,
+      portion.map(({ pid }) => ({ add: false, pid })),
+    )
   })
 }
 
