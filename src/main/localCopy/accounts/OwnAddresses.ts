@@ -1,10 +1,10 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 
-/** The user's own addresses, those of accounts and of aliases, as `own_addresses(addr)`. */
+/** The user's own addresses, those of accounts and of aliases, as `own_addresses(addr)`. Local Folders have none. */
 export const OWN_ADDRESSES_CTE = `own_addresses AS (
-  SELECT LOWER(email_address) AS addr FROM mail_accounts WHERE email_address IS NOT NULL
+  SELECT LOWER(email_address) AS addr FROM mail_accounts WHERE email_address != ''
   UNION
-  SELECT LOWER(email_address) FROM mail_account_aliases WHERE email_address IS NOT NULL
+  SELECT LOWER(email_address) FROM mail_account_aliases WHERE email_address != ''
 )`
 
 /** The roles of the folders whose mails do not count as the user's traffic. */

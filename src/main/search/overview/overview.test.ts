@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeSetting } from '#main/foundation/settings.ts'
+import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { setupMailTraffic } from '#main/schema/tables/mailTraffic.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
@@ -34,6 +35,8 @@ const verdicts = (dmarc: string | null) => ({
 storeAccount(1)
 storeAccount(2)
 insert('mail_account_aliases', { mail_account_id: 1, email_address: 'alias@example.org' })
+// Its account has no address, and most mails name somebody without a name.
+createLocalMailbox('Kept')
 storeMail(1, {
   ...from('anna@a.org', march(28, 23, 30)),
   flags: ['seen'],
@@ -203,8 +206,8 @@ test('the dashboard agrees with a count by hand', async t => {
   assert.deepEqual(
     [column(accounts, 'name'), column(accounts, 'unread_count')],
     [
-      ['Account 1', 'Home'],
-      [1, 1],
+      ['Account 1', 'Home', 'Local Folders'],
+      [1, 1, 0],
     ],
   )
   assert.deepEqual(await dashboard['dashboard:auth-stats'](), {
