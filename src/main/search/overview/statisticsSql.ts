@@ -44,7 +44,9 @@ export function buildOverviewSql(
   { isTrafficFilled }: { isTrafficFilled: boolean },
 ): string {
   const local = localTimeSql(startMs, endMs)
-  const localDay = `date(${local} / 1000, 'unixepoch')`
+  /** Of a group of mails of one day. */
+  const localDay = `date(min(${local}) / 1000, 'unixepoch')`
+  const byDay = `GROUP BY ${local} / ${DAY_MS} ORDER BY day`
   // A year has many mails, so none of this reads their rows: indexes hold the rest, and `mail_traffic` is short.
   const isInCountedFolder = `+m.mailbox_id IN (
     SELECT id FROM mailboxes WHERE ifnull(special_use, '') NOT IN ${UNCOUNTED_SPECIAL_USE_SQL})`
@@ -52,48 +54,60 @@ export function buildOverviewSql(
   const isCounted = `${isOfUser} AND ${isInCountedFolder}`
   const ofAccount = '(@accountId IS NULL OR +m.mail_account_id = @accountId)'
   const [t, traffic] = isTrafficFilled ? ['t', 'CROSS JOIN mail_traffic t ON t.pid = m.pid'] : ['m', '']
-  const summed = `m.mail_account_id, ifnull(m.message_id, 'pid:' || m.pid) AS message_key,
-      lower(ifnull(${t}.sender_email, '')) AS sender, ${t}.size,
-      +m.pid NOT IN (SELECT pid FROM mails WHERE is_seen = 0) AS is_seen,
-      +m.pid IN (SELECT pid FROM mails WHERE amount_attachments > 0) AS has_files`
-  const all = `${summed}, m.date, lower(ifnull(${t}.first_recipient_email, '')) AS recipient,
-      CASE WHEN @wantsRecipients THEN lower(ifnull(${t}.mail_to, '') || ' ' || ifnull(${t}.mail_cc, '')) END AS to_and_cc,
-      ${t}.in_reply_to,
-      CASE WHEN instr(${t}.sender_email, '@') > 0 THEN substr(${t}.sender_email, instr(${t}.sender_email, '@') + 1) END AS sender_domain`
-  const read = (columns: string, condition: string) =>
-    `SELECT ${columns} FROM mails m ${traffic} WHERE ${condition} AND ${isCounted}`
+  const sender = `lower(ifnull(${t}.sender_email, ''))`
+  /** The copies of a message in several folders of an account count once. */
+  const messages = (columns: string, condition: string) => `
+    SELECT *, sender IN own_addresses AS is_sent FROM (
+      SELECT m.mail_account_id, ifnull(m.message_id, 'pid:' || m.pid) AS message_key, min(${sender}) AS sender,
+        max(+m.pid NOT IN unread) AS is_seen, max(${t}.size) AS size, max(+m.pid IN with_files) AS has_files ${columns}
+      FROM mails m ${traffic} WHERE ${condition} AND ${isCounted} GROUP BY m.mail_account_id, message_key)`
+  const all = `, min(m.date) AS date, min(lower(ifnull(${t}.first_recipient_email, ''))) AS recipient,
+      min(CASE WHEN @wantsRecipients THEN lower(ifnull(${t}.mail_to, '') || ' ' || ifnull(${t}.mail_cc, '')) END) AS to_and_cc,
+      min(${t}.in_reply_to) AS in_reply_to,
+      min(CASE WHEN instr(${t}.sender_email, '@') > 0 THEN substr(${t}.sender_email, instr(${t}.sender_email, '@') + 1) END) AS sender_domain`
 
   return `
     WITH ${OWN_ADDRESSES_CTE},
-    copies AS MATERIALIZED (${read(all, `(@wantsCurrent OR @wantsFirstContacts) AND ${between('@startMs', '@endMs')} AND ${ofAccount}`)}),
-    this_period AS MATERIALIZED (${messages('copies', '@wantsCurrent')}),
-    last_copies AS (${read(summed, `@wantsPrevious AND ${between('@previousStart', '@startMs')} AND ${ofAccount}`)}),
-    last_period AS (
-      SELECT *, sender IN own_addresses AS is_sent FROM (
-        SELECT min(sender) AS sender, max(is_seen) AS is_seen, max(size) AS size, max(has_files) AS has_files
-        FROM last_copies GROUP BY mail_account_id, message_key)),
+    -- Most mails of a short period have high pids, and sets of all others would take longer than the period.
+    first_read AS MATERIALIZED (
+      SELECT min(pid) AS pid FROM mails WHERE ${between('iif(@wantsPrevious, @previousStart, @startMs)', '@endMs')}),
+    unread AS MATERIALIZED (SELECT pid FROM mails WHERE is_seen = 0 AND pid >= (SELECT pid FROM first_read)),
+    with_files AS MATERIALIZED (SELECT pid FROM mails WHERE amount_attachments > 0 AND +pid >= (SELECT pid FROM first_read)),
+    this_period AS MATERIALIZED (${messages(all, `@wantsCurrent AND ${between('@startMs', '@endMs')} AND ${ofAccount}`)}),
+    last_period AS (${messages('', `@wantsPrevious AND ${between('@previousStart', '@startMs')} AND ${ofAccount}`)}),
     calendar AS (
       SELECT min(date) AS date FROM mails m
       WHERE @wantsCalendar AND ${between('@calendarStart', '@calendarEnd')} AND ${isOfUser} AND ${isInCountedFolder} AND ${ofAccount}
       GROUP BY mail_account_id, ifnull(message_id, 'pid:' || pid)),
-    all_copies AS (${read(all, `@wantsAccounts AND @accountId IS NOT NULL AND ${between('@startMs', '@endMs')}`)}),
     compared AS (
       SELECT mail_account_id, is_sent FROM this_period WHERE @accountId IS NULL
-      UNION ALL SELECT mail_account_id, is_sent FROM (${messages('all_copies', '1')})),
+      UNION ALL SELECT mail_account_id, is_sent FROM (
+        ${messages('', `@wantsAccounts AND @accountId IS NOT NULL AND ${between('@startMs', '@endMs')}`)})),
+    of_accounts AS MATERIALIZED (
+      SELECT mail_account_id, sum(NOT is_sent) AS received, sum(is_sent) AS sent FROM compared GROUP BY mail_account_id),
+    hours AS MATERIALIZED (
+      SELECT min(date) AS date, sum(NOT is_sent) AS received, sum(is_sent) AS sent FROM this_period
+      GROUP BY ${local} / ${HOUR_MS}),
     incoming AS MATERIALIZED (
-      SELECT *, message_key IN (SELECT in_reply_to FROM this_period WHERE is_sent AND in_reply_to != '') AS is_answered
+      SELECT sender, sender_domain, to_and_cc,
+        message_key IN (SELECT in_reply_to FROM this_period WHERE is_sent AND in_reply_to != '') AS is_answered
       FROM this_period WHERE NOT is_sent),
     first_in_period AS (
-      SELECT sender, min(date) AS date FROM copies
-      WHERE @wantsFirstContacts AND sender != '' AND sender NOT IN own_addresses
-      GROUP BY sender)
+      SELECT ${sender} AS sender, min(m.date) AS date FROM mails m ${traffic}
+      WHERE @wantsFirstContacts AND ${between('@startMs', '@endMs')} AND ${ofAccount} AND ${isCounted}
+        AND ${sender} != '' AND ${sender} NOT IN own_addresses
+      GROUP BY ${sender})
     SELECT ${summary('this_period')} AS current, ${summary('last_period')} AS previous,
       @wantsPrevious AND EXISTS (
         SELECT 1 FROM mails m WHERE m.date < @previousStart AND ${isCounted} AND ${ofAccount}) AS covered,
-      ${list({ day: localDay, received: 'sum(NOT is_sent)', sent: 'sum(is_sent)' }, 'this_period GROUP BY day ORDER BY day')} AS volume,
+      ${list({ day: localDay, received: 'sum(received)', sent: 'sum(sent)' }, `hours ${byDay}`)} AS volume,
       ${list(
-        { weekday: `(${local} / ${DAY_MS} + 4) % 7`, hour: `${local} / ${HOUR_MS} % 24`, count: 'count(*)' },
-        'incoming GROUP BY weekday, hour ORDER BY weekday, hour',
+        {
+          weekday: `(${local} / ${DAY_MS} + 4) % 7`,
+          hour: `${local} / ${HOUR_MS} % 24`,
+          count: 'sum(received)',
+        },
+        'hours WHERE received > 0 GROUP BY weekday, hour ORDER BY weekday, hour',
       )} AS heatmap,
       ${list(
         { sender_email: 'sender', received: 'count(*)', answered: 'sum(is_answered)' },
@@ -112,37 +126,22 @@ export function buildOverviewSql(
         `own_addresses JOIN incoming ON instr(to_and_cc, '"' || addr || '"') GROUP BY addr ORDER BY count DESC, addr`,
       )} AS ownAddresses,
       ${list(
-        {
-          mail_account_id: 'a.id',
-          name: ACCOUNT_NAME,
-          received: 'sum(NOT is_sent)',
-          sent: 'sum(is_sent)',
-        },
-        'compared JOIN mail_accounts a ON a.id = compared.mail_account_id GROUP BY a.id ORDER BY count(*) DESC, a.id',
+        { mail_account_id: 'a.id', name: ACCOUNT_NAME, received: 'received', sent: 'sent' },
+        'of_accounts JOIN mail_accounts a ON a.id = mail_account_id ORDER BY received + sent DESC, a.id',
       )} AS accounts,
       (SELECT count(*) FROM incoming WHERE is_answered) AS answered,
-      ${list({ day: localDay, count: 'count(*)' }, 'calendar GROUP BY day ORDER BY day')} AS calendar,
+      ${list({ day: localDay, count: 'count(*)' }, `calendar ${byDay}`)} AS calendar,
       ${list(
         { day: localDay, count: 'count(*)' },
         `first_in_period WHERE NOT EXISTS (
           SELECT 1 FROM mails earlier CROSS JOIN mails m INDEXED BY idx_mails_search_scope ON m.pid = earlier.pid
           WHERE earlier.sender_email = sender AND earlier.date < @startMs AND ${isCounted} AND ${ofAccount}
-        ) GROUP BY day ORDER BY day`,
+        ) ${byDay}`,
       )} AS firstContacts`
 }
 
 const between = (start: string, end: string) => `date >= ${start} AND date < ${end}`
 const mostFrequent = (column: string) => `GROUP BY ${column} ORDER BY count(*) DESC, ${column} LIMIT ${TOP}`
-
-/** The copies of a message in several folders of an account count once. */
-function messages(copies: string, condition: string): string {
-  return `
-    SELECT *, sender IN own_addresses AS is_sent FROM (
-      SELECT mail_account_id, message_key, min(date) AS date, min(sender) AS sender, min(recipient) AS recipient,
-        min(to_and_cc) AS to_and_cc, min(in_reply_to) AS in_reply_to, min(sender_domain) AS sender_domain,
-        max(is_seen) AS is_seen, max(size) AS size, max(has_files) AS has_files
-      FROM ${copies} WHERE ${condition} GROUP BY mail_account_id, message_key)`
-}
 
 function summary(period: string): string {
   return `(SELECT json_object(
