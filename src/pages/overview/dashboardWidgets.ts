@@ -7,6 +7,7 @@ import { t } from '#pages/i18n.ts'
 import { eventLine } from '#pages/reading/history/eventText.ts'
 import { shortTime } from '#pages/times.ts'
 import { textOfNote } from '#pages/triage/noteMarkup.ts'
+import { accountName } from './accountName.ts'
 import type { Widget } from './WidgetGrid.vue'
 
 const DAY_MS = 86_400_000
@@ -58,7 +59,7 @@ export async function loadDashboard(): Promise<Widget[]> {
   return [
     {
       title: t('dashboard.unread'),
-      bars: accounts.map(({ name, unread_count }) => ({ label: name, value: unread_count })),
+      bars: accounts.map(row => ({ label: accountName(row), value: row.unread_count })),
     },
     {
       title: t('dashboard.volume'),

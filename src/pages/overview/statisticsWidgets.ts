@@ -1,8 +1,10 @@
 import { formatLocaleDateTime, getNumberFormat } from '#main/foundation/format/localeFormats.ts'
 import type { Series, StatisticsPart, StatisticsParts, Summary } from '#main/search/overview/channels.ts'
 import { dateOfKey, dayKey, daysLater, getCalendarWindow } from '#main/search/shared/statisticsRollup.ts'
+import { turn } from '#pages/composables/turns.ts'
 import { formatCount, formatDay, formatLocale, formatSize } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
+import { accountName } from './accountName.ts'
 import type { Columns } from './charts/ColumnChart.vue'
 import type { Figure } from './charts/Figures.vue'
 import type { Heat } from './charts/HeatGrid.vue'
@@ -41,9 +43,13 @@ export async function loadStatistics(
     const request = { startMs, endMs: now.getTime(), accountId, parts, calendar: year }
     return window.channelAPI.invoke('statistics:overview', request) as Promise<StatisticsParts>
   }
-  const [first, second, last] = [ask(FIRST_PARTS), ask(['calendar']), ask(['firstContacts'])]
-  // Awaited only after the first, which may fail, too.
-  for (const later of [second, last]) later.catch(() => {})
+  const answers = [ask(FIRST_PARTS), ask(['calendar']), ask(['firstContacts'])] as const
+  // Each is awaited only after the one before, which may fail, too.
+  for (const answer of answers) answer.catch(() => {})
+  const [first, second, last] = answers
+  // Hundreds of texts, made while the main process counts.
+  await turn()
+  const [hours, dates] = [hoursOfWeek(), datesOfYear(year)]
   const parts = await first
   const { summary, senders, recipients, replyRate } = parts
   const hasMail = summary.current.received + summary.current.sent > 0
@@ -67,7 +73,7 @@ export async function loadStatistics(
       title: t('statistics.recipients'),
       bars: recipients.recipients.map(row => ({ label: row.recipient_email, value: row.count })),
     },
-    { title: t('statistics.heatmap'), isWide: true, heat: weekOf(parts.heatmap) },
+    { title: t('statistics.heatmap'), isWide: true, heat: weekOf(parts.heatmap, hours) },
     {
       title: t('statistics.replyRate'),
       figures: [
@@ -90,7 +96,7 @@ export async function loadStatistics(
     {
       title: t('statistics.accounts'),
       bars: parts.accounts.map(row => ({
-        label: row.name,
+        label: accountName(row),
         value: row.received + row.sent,
         text: t('statistics.receivedAndSent', {
           received: formatCount(row.received),
@@ -102,7 +108,7 @@ export async function loadStatistics(
   if (hasMail) show(widgets)
   const { calendar } = await second
   if (!hasMail && calendar.max === 0) return []
-  const withYear = [...widgets, { title: t('statistics.year'), isWide: true, heat: yearOf(calendar, year) }]
+  const withYear = [...widgets, { title: t('statistics.year'), isWide: true, heat: yearOf(calendar, dates) }]
   show(withYear)
   const { firstContacts } = await last
   return [
@@ -150,43 +156,58 @@ function chartOf<Name extends string>(
   }
 }
 
-function weekOf({ cells, max }: StatisticsParts['heatmap']): Heat {
+/** The names of rows, columns and cells, and by what key each cell finds its count. */
+interface Grid {
+  columns: string[]
+  rows: { label: string; cells: { key: string; label: string }[] }[]
+}
+
+const weekdayName = (at: number) => dateText(daysLater(A_MONDAY, at), { weekday: 'short' })
+
+function hoursOfWeek(): Grid {
   const hours = range(24).map(hour => dateText(new Date(2024, 0, 1, hour), { hour: 'numeric' }))
   return {
-    max,
     columns: hours.map((label, hour) => (hour % 3 === 0 ? label : '')),
     rows: range(7).map(at => {
       const day = daysLater(A_MONDAY, at)
-      const countAt = (hour: number) =>
-        cells.find(cell => cell.weekday === day.getDay() && cell.hour === hour)?.count ?? 0
+      const name = dateText(day, { weekday: 'long' })
       return {
-        label: dateText(day, { weekday: 'short' }),
-        cells: hours.map((label, hour) => ({
-          label: `${dateText(day, { weekday: 'long' })}, ${label}`,
-          count: countAt(hour),
-        })),
+        label: weekdayName(at),
+        cells: hours.map((label, hour) => ({ key: `${day.getDay()} ${hour}`, label: `${name}, ${label}` })),
       }
     }),
   }
 }
 
-function yearOf(
-  { days, max }: StatisticsParts['calendar'],
-  { startMs, endMs }: { startMs: number; endMs: number },
-): Heat {
-  const counts = new Map(days.map(({ day, count }) => [day, count]))
+function datesOfYear({ startMs, endMs }: { startMs: number; endMs: number }): Grid {
   const mondays = range(53).map(week => daysLater(new Date(startMs), 7 * week))
   return {
-    max,
     columns: mondays.map((monday, week) =>
       monday.getDate() <= 7 && week < 52 ? dateText(monday, { month: 'short' }) : '',
     ),
     rows: range(7).map(at => ({
-      label: dateText(daysLater(A_MONDAY, at), { weekday: 'short' }),
+      label: weekdayName(at),
       cells: mondays
         .map(monday => daysLater(monday, at))
         .filter(day => day.getTime() <= endMs)
-        .map(day => ({ label: formatDay(day), count: counts.get(dayKey(day)) ?? 0 })),
+        .map(day => ({ key: dayKey(day), label: formatDay(day) })),
+    })),
+  }
+}
+
+const weekOf = ({ cells, max }: StatisticsParts['heatmap'], hours: Grid): Heat =>
+  heatOf(hours, max, new Map(cells.map(({ weekday, hour, count }) => [`${weekday} ${hour}`, count])))
+
+const yearOf = ({ days, max }: StatisticsParts['calendar'], dates: Grid): Heat =>
+  heatOf(dates, max, new Map(days.map(({ day, count }) => [day, count])))
+
+function heatOf({ columns, rows }: Grid, max: number, counts: ReadonlyMap<string, number>): Heat {
+  return {
+    max,
+    columns,
+    rows: rows.map(({ label, cells }) => ({
+      label,
+      cells: cells.map(cell => ({ label: cell.label, count: counts.get(cell.key) ?? 0 })),
     })),
   }
 }
