@@ -80,10 +80,11 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   },
   { run: sealStoredFiles, ifItFails: '[startup] sealing the stored files failed:' },
   { run: purgeRewrittenTextCacheOnce, ifItFails: '[AttachmentCache] purge of converted text copies failed:' },
-  { run: runMigrations, ifItFails: '[startup] migrations failed:' },
+  { run: runMigrations },
   { run: moveMailBodyToEndIfNeeded, ifItFails: '[startup] runMailBodyLayoutMove failed:' },
   { run: optimizeMailsIndexIfWorthIt, ifItFails: '[startup] runFtsOptimize failed:' },
   { run: vacuumIfWorthIt, ifItFails: '[startup] runMaintenanceVacuum failed:' },
+  { run: leaveCommitsToCheckpoints },
   { run: endStartupDbWindow },
 ]
 
@@ -110,12 +111,15 @@ async function openDatabase(): Promise<void> {
     try {
       return openDatabaseAndFinishRestore()
     } catch (error) {
-      const code = String((error as { code?: unknown } | null)?.code)
-      if (!/^SQLITE_(CORRUPT|NOTADB)/.test(code)) throw error
+      if (!/^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error))) throw error
       console.error('[startup] the database is damaged:', error)
       if (!(await handleOrphanedDatabase())) return app.quit()
     }
   }
+}
+
+function codeOf(error: unknown): string {
+  return String((error as { code?: unknown } | null)?.code)
 }
 
 /**
@@ -163,7 +167,13 @@ async function runMigrations(): Promise<void> {
       // An earlier one may have done its work too, or made it due.
       if (isDue(db)) await run(db, splashProgress(splash))
     } catch (error) {
-      if (!isLeaving()) console.error(`[startup] ${run.name} failed:`, error)
+      if (isLeaving()) return
+      console.error(`[startup] ${run.name} failed:`, error)
+      // Some mails are still in the old table: they would not show, and nothing may judge by those that are there.
+      if (/^SQLITE_(FULL|IOERR)/.test(codeOf(error)) && tableExists(db, 'mails_old')) {
+        splash.close()
+        throw error
+      }
     }
   }
   // The schema's set-up left out whatever needs every mail; opening the database again makes up for it.
@@ -172,6 +182,11 @@ async function runMigrations(): Promise<void> {
     initDB()
   }
   splash.close()
+}
+
+/** From here on windows wait for them. */
+function leaveCommitsToCheckpoints(): void {
+  db.pragma('wal_autocheckpoint = 0')
 }
 
 /** Bodies that stand in front of small columns make every list page read past them. */

@@ -48,6 +48,15 @@ test('a start that may not write says so, and where', t => {
   assert.ok(text.includes(profile.folder))
 })
 
+test('a disk that was full is named, also when the failed work has given its room back', t => {
+  const profile = createTestProfile()
+  t.after(() => profile.remove())
+  const box = mock.method(dialogs, 'showErrorBox', () => {})
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  showStartupErrorDialog(full, 'appStartup', 'application startup')
+  assert.match(String(box.mock.calls[0]!.arguments[1]), /no free space left/)
+})
+
 test('the tool that shows who holds the database', () => {
   const toolOf = (platform: NodeJS.Platform, env = {}) => dbLockedDialogPlatform(platform, env).toolPath
   assert.equal(toolOf('win32'), 'C:\\Windows\\System32\\Taskmgr.exe')

@@ -170,7 +170,7 @@ export function showStartupErrorDialog(error: unknown, step: StartupStep, logCon
   logger.error(`[STARTUP ERROR] ${logContext}:`, error)
   try {
     const key: MessageKey = `dialog.startupError.step.${step}`
-    const known = isDiskFull()
+    const known = isDiskFull(error)
       ? t('dialog.startupError.diskFull')
       : isRefusedWrite(error) && `${t('dialog.startupError.readOnly')}\n\n${app.getPath('userData')}`
     const text =
@@ -182,11 +182,16 @@ export function showStartupErrorDialog(error: unknown, step: StartupStep, logCon
 }
 
 function isRefusedWrite(error: unknown): boolean {
-  return /^(SQLITE_READONLY|EROFS|EACCES|EPERM)/.test(String((error as { code?: unknown } | null)?.code))
+  return /^(SQLITE_READONLY|EROFS|EACCES|EPERM)/.test(codeOf(error))
 }
 
-/** The error itself often speaks of something else, such as a file that could not be opened. */
-function isDiskFull(): boolean {
+function codeOf(error: unknown): string {
+  return String((error as { code?: unknown } | null)?.code)
+}
+
+/** The error often speaks of something else, such as a file that could not be opened, or has given the room back. */
+function isDiskFull(error: unknown): boolean {
+  if (/^(SQLITE_FULL|ENOSPC)$/.test(codeOf(error))) return true
   const { bavail, bsize } = statfsSync(app.getPath('userData'))
   return bavail * bsize < FULL_BELOW_BYTES
 }

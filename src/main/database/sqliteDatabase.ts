@@ -12,6 +12,7 @@ import { readPlaintextEnvelope } from './encryption/SecureStorage.ts'
 import { isLockTimingEnabled, noteMainLockWait } from './lockTiming.ts'
 import { shapeStatements } from './shapedStatements.ts'
 import { useImmediateTransactions } from './sqliteTransactions.ts'
+import { isStartupDbWindowOpen } from './startupWindow.ts'
 import { killBackgroundIntegrityCheck, scheduleBackgroundIntegrityCheck } from './upkeep/integrityCheck.ts'
 import { schedulePageCacheWarmup } from './upkeep/pageCacheWarmup.ts'
 import {
@@ -20,6 +21,9 @@ import {
   startWalCheckpoints,
   stopWalCheckpoints,
 } from './upkeep/walCheckpoints.ts'
+
+/** 64 MB. */
+const STARTUP_CHECKPOINT_PAGES = 16_000
 
 const CLOSED = null as unknown as Connection
 
@@ -72,7 +76,8 @@ function openMainConnection(key: string | null): void {
   try {
     useImmediateTransactions(db, isLockTimingEnabled() ? noteMainLockWait : undefined)
     configureConnection(db)
-    db.pragma('wal_autocheckpoint = 0')
+    // Nobody waits for a commit of the start, and without checkpoints its migrations need several times the room.
+    db.pragma(`wal_autocheckpoint = ${isStartupDbWindowOpen() ? STARTUP_CHECKPOINT_PAGES : 0}`)
     startWalCheckpoints(db)
   } catch (error) {
     closeMainConnection()

@@ -139,6 +139,10 @@ function makeOldDatabase(file: string): void {
       (71, 1, 'dee@example.test', 1, 1, 62), (72, 1, ' SALES@example.test', 1, 1, 62),
       (73, 1, 'old@example.test', 1, 1, 62);
 
+    CREATE TABLE snippets (id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT NOT NULL, content_html TEXT DEFAULT '',
+      order_number INTEGER DEFAULT 0, is_favorite INTEGER DEFAULT 0, created_at INTEGER, updated_at INTEGER);
+    INSERT INTO snippets (id, name) VALUES (81, 'Thanks');
+
     CREATE TABLE integration_configs (id TEXT PRIMARY KEY, enabled INTEGER NOT NULL DEFAULT 0,
       settings_json TEXT DEFAULT '{}', created_at INTEGER, updated_at INTEGER);
     INSERT INTO integration_configs (id, settings_json) VALUES
@@ -243,6 +247,7 @@ test('a database of the earliest shape comes up to date with every row', async (
   )
   assert.deepEqual(rows('SELECT id FROM autocrypt_peers'), [[71], [73]])
   assert.deepEqual(rows('SELECT default_signature_id FROM mail_account_aliases'), [[null]])
+  assert.deepEqual(rows('SELECT name, trigger_keyword FROM snippets'), [['Thanks', null]])
 
   const sealed = JSON.parse(
     rows("SELECT settings_json FROM integration_configs WHERE id = 'webhooks'")[0]![0] as string,

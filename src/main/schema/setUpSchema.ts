@@ -149,7 +149,7 @@ function setUpOtherTables(db: Connection, { encrypted }: { encrypted: boolean })
   setupImapFlaggedDeletionsTable(db, log)
   setupCaldavPendingWritesTable(db, log)
 
-  createComposeTables(db)
+  createComposeTables(db, log)
   createNewsletters(db)
   addNewsletterRecipientIdentityColumn(db, log)
   setupIntegrationTables(db, log, { encrypted })

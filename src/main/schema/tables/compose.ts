@@ -1,8 +1,10 @@
 import type { Connection } from '#main/database/connection.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
+import type { MigrationLog } from '#main/schema/migrationLog.ts'
 
 /** Signatures, snippets and templates. Times are epoch ms. */
-export function createComposeTables(db: Connection): void {
+export function createComposeTables(db: Connection, log?: MigrationLog): void {
   db.exec(`
     CREATE TABLE IF NOT EXISTS signatures (
       id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -33,6 +35,7 @@ export function createComposeTables(db: Connection): void {
     );
     CREATE INDEX IF NOT EXISTS idx_templates_order ON templates (order_number);
   `)
+  addColumnsIfMissing(db, 'snippets', [{ name: 'trigger_keyword', def: 'TEXT' }], log)
   guarded('[DB] Error creating idx_snippets_trigger_keyword:', () =>
     db.exec(`
       CREATE INDEX IF NOT EXISTS idx_snippets_trigger_keyword ON snippets (trigger_keyword)
