@@ -1,7 +1,12 @@
 import type { ImapFlow } from 'imapflow'
-import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import {
+  imapConnectionGoneError,
+  isImapConnectionClosed,
+  isImapConnectionGone,
+} from '#main/connections/imapErrors.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { labelTagAccountIds } from '#main/localCopy/accounts/GmailAccount.ts'
 import { deleteTagRow } from '../catalogue/tagDeletion.ts'
 import { writeTag } from '../catalogue/tagEditing.ts'
@@ -40,6 +45,7 @@ const NEW_LABELS_READ = 25
 const SEEN_WITH_LABEL = `
   ${TAGGED_MAILS_SQL} WHERE tmd.tag_id = @tagId AND tmd.mail_account_id = @accountId AND tmd.label_seen = 1`
 const CARRIERS = `SELECT DISTINCT m.server_id FROM ${SEEN_WITH_LABEL} AND m.server_id <> '' LIMIT ${CARRIERS_MATCHED}`
+const SOME_SEEN_WITH_LABEL = `SELECT m.pid FROM ${SEEN_WITH_LABEL} AND m.uid > 0 LIMIT ${CARRIERS_MATCHED}`
 const ANY_ASSIGNMENT = 'SELECT 1 FROM mail_tag_metadata WHERE tag_id = @tagId'
 
 const PIDS_WITH_ONE_TAG_ONLY = `
@@ -71,14 +77,20 @@ export async function reconcileGmailLabelList(
     return
   }
 
-  const facts = vanished.flatMap(label => factsOf(accountId, label) ?? [])
+  const found = vanished.flatMap(label => factsOf(accountId, label) ?? [])
+  const onMails = new Map<VanishedLabel, boolean | null>()
+  for (const fact of found) onMails.set(fact, await isStillOnMails(client, accountId, fact))
+  // The user has only taken it out of the folders that mail programs see.
+  const facts = found.filter(fact => !onMails.get(fact))
   const toRead = facts.some(fact => fact.carriers.length > 0) ? appeared : []
   const mailsOf = toRead.length > NEW_LABELS_READ ? undefined : await mailsOnLabels(client, toRead)
   const verdicts = matchVanishedLabels({ facts, vanished, appeared, mailsOf, ownerOf: lastingOwnerOf })
-  for (const { label, tagId } of facts) {
+  for (const fact of facts) {
+    const { label, tagId, carriers } = fact
     const verdict = verdicts.get(label)!
+    const isSurelyGone = carriers.length === 0 || onMails.get(fact) === false
     if (verdict.kind === 'renamed') applyRename(accountId, label, verdict.to)
-    else if (verdict.kind === 'deleted') applyDeletion(accountId, label, tagId, now)
+    else if (verdict.kind === 'deleted' && isSurelyGone) applyDeletion(accountId, label, tagId, now)
     else continue
     announceTagsUpdated()
   }
@@ -93,6 +105,31 @@ function factsOf(accountId: number, label: string): VanishedLabel | null {
     .prepare(`${ANY_ASSIGNMENT} AND mail_account_id = @accountId`)
     .get({ accountId, tagId })
   return { label, tagId, carriers, onAccount: assignment !== undefined }
+}
+
+/** What Gmail says of mails that were seen with the label; null when none of them could be read. */
+async function isStillOnMails(
+  client: ImapFlow,
+  accountId: number,
+  { label, tagId, carriers }: VanishedLabel,
+): Promise<boolean | null> {
+  const pids = db.prepare<object, number>(SOME_SEEN_WITH_LABEL).pluck().all({ accountId, tagId })
+  const answers: boolean[] = []
+  for (const [path, mails] of Map.groupBy(resolveTagTargetsForPids(pids), mail => mail.mailboxPath)) {
+    const uids = mails.map(mail => mail.uid)
+    const read = () => client.fetchAll(uids, { uid: true, labels: true }, { uid: true })
+    const messages = await guarded(
+      '[gmail-labels] could not read the labels of mails:',
+      () => withMailboxLock(client, path, read),
+      [],
+    )
+    if (isImapConnectionClosed(client)) throw imapConnectionGoneError()
+    for (const { emailId, labels } of messages) {
+      // A row may have the UID that another mail has by now.
+      if (labels && carriers.includes(String(emailId))) answers.push(labels.has(label))
+    }
+  }
+  return answers.length === 0 ? null : answers.includes(true)
 }
 
 async function mailsOnLabels(client: ImapFlow, labels: string[]): Promise<Map<string, Set<string>>> {

@@ -132,6 +132,14 @@ test('a label renamed or deleted in Gmail reaches its tag', async () => {
   assert.deepEqual([tagNameOf(db, deleted), tagsOf(pid)], [null, ['New']])
 })
 
+test('a label that the user hides from mail programs stays on its mails, and so does its tag', async () => {
+  const { pid, onGmail } = await deliver(['Private'])
+  account.proxy.onAnswer(/^\* LIST .*Private/, { edit: () => '* OK Hidden' })
+  await account.sync()
+  account.proxy.clear()
+  assert.deepEqual([await onGmail(), tagsOf(pid)], [['Private', ''], ['Private']])
+})
+
 test('tags set while labels were off get their labels when they are switched on', async () => {
   const { pid, onGmail } = await deliver()
   setGmailTagLabelsEnabled(db, account.id, false)
