@@ -11,6 +11,12 @@ export const EMBEDDED_CIDS_MARKER = 'zvcids'
 /** With the name that earlier versions gave it. */
 const MARKER_NAMES = new RegExp(`${EMBEDDED_CIDS_MARKER}|pendravell-embedded-cids`, 'i')
 
+/** The pages cannot draw these, or do not: a drawing can keep the browser busy for long. They are files of their mail. */
+export const UNDRAWABLE_TYPES = [
+  ...['image/heic', 'image/heif', 'image/tiff', 'image/tif', 'image/jp2', 'image/svg+xml', 'image/svg'],
+  ...['image/emf', 'image/x-emf', 'image/wmf', 'image/x-wmf', 'image/x-icon', 'image/vnd.microsoft.icon'],
+]
+
 /** Of picture tags alone: the reading pane takes a background only as a part, and not from the markup. */
 const CID_REFERENCE = /(?<=\ssrc\s*=\s*["']?)cid:(<[^'"\s<>]{1,256}>|[^'"\s<>]{1,256})/gi
 /** Of the data URLs together: the longer a body is, the longer takes every write of its row. The others stay `cid:` ones. */
@@ -80,7 +86,9 @@ export function embedCidImages(
   const pictures = new Map<string, PicturePart>()
   for (const part of parts) {
     const key = cidKey(part.cid)
-    if (key && !pictures.has(key) && /^image\/\w+$/i.test(part.contentType)) pictures.set(key, part)
+    const type = part.contentType.toLowerCase()
+    if (key && !pictures.has(key) && /^image\/\w+$/.test(type) && !UNDRAWABLE_TYPES.includes(type))
+      pictures.set(key, part)
   }
   if (pictures.size === 0) return html
 

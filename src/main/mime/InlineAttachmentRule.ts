@@ -1,5 +1,10 @@
 import { BODY_PLACEHOLDERS_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { EMBEDDED_CIDS_META, OWN_INLINE_CID_SUFFIX, TOKEN_ESCAPES } from '#main/mime/EmbeddedCidImages.ts'
+import {
+  EMBEDDED_CIDS_META,
+  OWN_INLINE_CID_SUFFIX,
+  TOKEN_ESCAPES,
+  UNDRAWABLE_TYPES,
+} from '#main/mime/EmbeddedCidImages.ts'
 
 // Whether an attachment part is a picture shown inside the text or a file of the mail, as SQL, so that the
 // triggers of `attachments` decide it for every writer alike.
@@ -22,11 +27,6 @@ const MAX_PLACE_CHARS = 300
 
 /** The reading pane shows no larger picture in the text. */
 export const MAX_INLINE_IMAGE_BYTES = 5 * 1024 * 1024
-/** The pages cannot draw these, or do not: a drawing can keep the browser busy for long. */
-const UNDRAWABLE_TYPES = [
-  ...['image/heic', 'image/heif', 'image/tiff', 'image/tif', 'image/jp2', 'image/svg+xml', 'image/svg'],
-  ...['image/emf', 'image/x-emf', 'image/wmf', 'image/x-wmf', 'image/x-icon', 'image/vnd.microsoft.icon'],
-]
 
 interface PartColumns {
   cid: string

@@ -20,6 +20,7 @@ import {
 import { mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { cidKey, findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
+import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { loadInlinePictures } from '#pages/reading/frame/inlinePictures.ts'
@@ -266,7 +267,10 @@ const textOf = async (coming: ReturnType<typeof withText>) => {
   return hasText(source) ? html : null
 }
 
-/** The mail with its text, fetched if need be, and the pictures of the text as data: addresses. */
+/**
+ * The mail with its text, fetched if need be, and the pictures of the text as data: addresses. Those that the pages do not
+ * draw, such as TIFF, are left to the mail's files.
+ */
 async function withText(stored: Mail) {
   const { pid } = stored
   const fetched = hasText(stored)
@@ -278,11 +282,16 @@ async function withText(stored: Mail) {
   const pictures: Record<string, string> =
     cids.length > 0 ? await loadInlinePictures(pid).catch(() => ({})) : {}
   const byKey = new Map(Object.entries(pictures).map(([cid, url]) => [cidKey(cid), url]))
-  const { html, unresolved } = replaceCidImages(body, key => byKey.get(key), 'remove')
+  const hasRoomFor = pictureRoom()
+  const drawn = (key: string) => {
+    const address = byKey.get(key)
+    return address && hasRoomFor(address) ? address : null
+  }
+  const { html, unresolved } = replaceCidImages(body, drawn, 'remove')
   return {
     source,
     html,
     embeddedCids: cids.filter(cid => !unresolved.includes(cid)),
-    isComplete: hasText(source) && unresolved.length === 0,
+    isComplete: hasText(source) && unresolved.every(cid => byKey.has(cid)),
   }
 }

@@ -31,13 +31,19 @@ Content-Type: multipart/related; boundary=r
 Content-Type: text/html; charset=utf-8
 
 <style>td.price { color: rgb(200, 0, 0) }</style>
-<table width="400"><tr><td width="300"><img src="cid:logo"></td><td class="price">912 mm</td></tr></table>${HOSTILE}
+<table width="400"><tr><td width="300"><img src="cid:logo"></td><td class="price">912 mm</td></tr></table><img src="cid:screen">${HOSTILE}
 --r
 Content-Type: image/png
 Content-ID: <logo>
 Content-Transfer-Encoding: base64
 
 ${PIXEL}
+--r
+Content-Type: image/tiff; name="Screen.tiff"
+Content-ID: <screen>
+Content-Transfer-Encoding: base64
+
+SUkqAA==
 --r--
 --m
 Content-Type: text/plain
@@ -173,7 +179,7 @@ test('a forward carries the files, and a refused recipient is named', async () =
   assert.deepEqual([headers.subject, headers.bcc, envelope], ['Fwd: Stairs', undefined, ['zoe@example.org']])
   assert.deepEqual(
     parts.filter(({ disposition }) => disposition === 'attachment').map(({ filename }) => filename),
-    ['Maße.txt'],
+    ['Maße.txt', 'Screen.tiff'],
   )
   await shows('refused these recipients: nobody@example.org')
 })

@@ -11,6 +11,7 @@ import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { getAppTempDir } from '../AppTempDir.ts'
 import type { AttachmentExport, SaveResult } from '../channels.ts'
 import { applyQuarantineFlag } from '../FileQuarantine.ts'
+import { pictureRowsOf } from '../pictures/inlineImageRows.ts'
 import { type AttachmentBytes, readAttachmentBytes, readEach } from '../reading/attachmentBytes.ts'
 import {
   type AttachmentReadRow,
@@ -118,9 +119,12 @@ export async function exportMailAttachmentsToTemp(mailPid: number): Promise<Atta
     removeDirIfEmpty(dir)
     return { status: 'failed', files: [], expected, saved }
   }
+  // Some programs give all parts one Content-ID: only the picture that the text shows by it may be left out.
+  const pictures = new Set(pictureRowsOf(mailPid).map(({ id }) => id))
   const files = rows.flatMap(({ id, filename, cid }) => {
     const filePath = savedPaths.get(id)
-    return filePath ? [{ filename, filePath, size: fs.statSync(filePath).size, cid: cid || null }] : []
+    if (!filePath) return []
+    return [{ filename, filePath, size: fs.statSync(filePath).size, cid: pictures.has(id) ? cid : null }]
   })
   return { status: saved < expected ? 'partial' : 'ok', files, expected, saved }
 }

@@ -33,7 +33,7 @@ const comparedPids = new Set<number>()
 const comparisons = new Map<number, Promise<RowsState>>()
 
 /** Of several pictures under one Content-ID the first, as other programs show it. */
-function pictureRowsOf(mailPid: number): AttachmentReadRow[] {
+export function pictureRowsOf(mailPid: number): AttachmentReadRow[] {
   const pictures = readRowsOfMail(mailPid).filter(
     ({ cid, mime_type, size }) => cid && isPicture(mime_type) && size <= MAX_INLINE_IMAGE_BYTES,
   )
@@ -120,10 +120,10 @@ async function compareWithServer(mailPid: number): Promise<RowsState> {
   if (!place) return 'checked'
   if (!networkMonitor.isOnline) return 'unavailable'
 
-  await visitOnServer([place], '[InlineImageRows]', async (_, mail) => {
+  await visitOnServer([place], '[InlineImageRows]', async ({ mailbox_path }, mail) => {
     const added = addMissingInlineImageRows(mailPid, mail.structure, missing)
     comparedPids.add(mailPid)
-    if (added > 0) await prefetchInlineCidImages(mailPid, mail, place.mailbox_path!, missing)
+    if (added > 0) await prefetchInlineCidImages(mailPid, mail, mailbox_path!, missing)
   })
   if (!comparedPids.has(mailPid)) return 'unavailable'
   return inlineImageCidsWithoutRow(mailPid, stored?.mail_body).size === 0 ? 'complete' : 'checked'

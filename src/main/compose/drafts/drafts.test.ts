@@ -503,15 +503,20 @@ for (const wasUpBefore of [false, true]) {
   }
 }
 
-test('a draft from another program opens only with all its files and pictures', async () => {
+test('a draft from another program opens only with all its files and pictures, and with what the editor cannot draw as files', async () => {
   const account = await world.addAccount()
   const picture = Buffer.from(PICTURE.split(',')[1]!, 'base64')
   const foreign = mimeMail([
-    { type: 'text/html', content: '<p>From the phone</p><img src="cid:logo@phone">' },
+    { type: 'text/html', content: '<p>From the phone</p><img src="cid:logo@phone"><img src="cid:screen">' },
     {
       type: 'image/png',
       content: picture,
       headers: ['Content-ID: <logo@phone>', 'Content-Disposition: inline; filename=logo.png'],
+    },
+    {
+      type: 'image/tiff',
+      content: 'the screen',
+      headers: ['Content-ID: <screen>', 'Content-Disposition: inline; filename=screen.tiff'],
     },
     filePart('report.pdf', 'the report'),
   ])
@@ -529,10 +534,17 @@ test('a draft from another program opens only with all its files and pictures', 
     true,
     false,
   ])
-  const [file, ...others] = getDraftAttachmentsForPrefill(pid)
-  assert.deepEqual([file?.filename, others], ['report.pdf', []])
-  assert.equal((await readStoredFile(file!.filepath)).toString(), 'the report')
-  assert.ok(account.rows('Drafts')[0]!.mail_body.includes(PICTURE))
+  const files = getDraftAttachmentsForPrefill(pid)
+  assert.deepEqual(
+    await Promise.all(
+      files.map(async ({ filename, filepath }) => [filename, String(await readStoredFile(filepath))]),
+    ),
+    [
+      ['screen.tiff', 'the screen'],
+      ['report.pdf', 'the report'],
+    ],
+  )
+  assert.ok(account.rows('Drafts')[0]!.mail_body.endsWith(`<img src="${PICTURE}">`))
 })
 
 test('a signed draft from elsewhere keeps what the user writes before its signature is checked', async () => {

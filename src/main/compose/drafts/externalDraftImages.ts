@@ -1,8 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { ensureInlineImageRows } from '#main/attachments/pictures/inlineImageRows.ts'
+import { mimeTypeOnly } from '#main/attachments/rows/partClassification.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { UNDRAWABLE_TYPES } from '#main/mime/EmbeddedCidImages.ts'
 import { cidKey, findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
 import { type DraftPartRow, draftPartRows, withPartFiles } from './externalDraftParts.ts'
 
@@ -26,6 +28,20 @@ const EXTENSION_TYPES: Record<string, string> = {
 }
 
 /**
+ * The parts that the text shows, by the key of their Content-ID: of several under one the first. What the editor cannot
+ * draw, such as the TIFF of a pasted screenshot, is no picture of the text: it would be lost with the first save.
+ */
+export function picturesOfText(rows: readonly DraftPartRow[], body: string): Map<string, DraftPartRow> {
+  const shown = new Set(findCidImageRefs(body))
+  const drawn = rows.filter(({ cid, mime_type }) => {
+    const type = mimeTypeOnly(mime_type)
+    const canBePicture = /^image\/|^(?:application\/octet-stream)?$/.test(type)
+    return cid && shown.has(cidKey(cid)) && canBePicture && !UNDRAWABLE_TYPES.includes(type)
+  })
+  return new Map(drawn.toReversed().map(row => [cidKey(row.cid), row]))
+}
+
+/**
  * Writes the pictures that a draft from elsewhere names by Content-ID into its text, where this
  * app's drafts keep theirs; all or none. Returns the names of those that cannot be had, and
  * throws when the draft changed meanwhile.
@@ -34,26 +50,26 @@ export async function inlineExternalDraftImages(pid: number, body: string): Prom
   const keys = findCidImageRefs(body)
   if (keys.length === 0) return []
   const state = await ensureInlineImageRows(pid)
-  const rows = draftPartRows(pid).filter(row => !row.draft_local && row.cid && keys.includes(cidKey(row.cid)))
-  const byKey = Map.groupBy(rows, row => cidKey(row.cid!))
+  const byKey = picturesOfText(
+    draftPartRows(pid).filter(row => !row.draft_local),
+    body,
+  )
+  const rows = [...byKey.values()]
   // Once the server has said that it lacks a picture too, refusing would lock the draft for good.
   const unknown = state === 'unavailable' ? keys.filter(key => !byKey.has(key)) : []
   if (unknown.length > 0 || rows.length === 0) return unknown
 
-  return withPartFiles(
-    [...byKey.values()].map(([first]) => first!),
-    files => {
-      const uris = new Map(files.map(file => [cidKey(file.cid!), dataUriOf(file)]))
-      const failed = files.filter(file => !uris.get(cidKey(file.cid!)))
-      if (failed.length === 0)
-        replaceBody(pid, body, replaceCidImages(body, key => uris.get(key), 'keep').html, rows)
-      return failed.map(({ filename }) => filename)
-    },
-  )
+  return withPartFiles(rows, files => {
+    const uris = new Map(files.map(file => [cidKey(file.cid!), dataUriOf(file)]))
+    const failed = files.filter(file => !uris.get(cidKey(file.cid!)))
+    if (failed.length === 0)
+      replaceBody(pid, body, replaceCidImages(body, key => uris.get(key), 'keep').html, rows)
+    return failed.map(({ filename }) => filename)
+  })
 }
 
 /** The rows go with the references: one that the text no longer names would count as a file next time. */
-function replaceBody(pid: number, before: string, mail_body: string, pictures: DraftPartRow[]): void {
+export function replaceBody(pid: number, before: string, mail_body: string, pictures: DraftPartRow[]): void {
   db.transaction(() => {
     const isUnchanged = db
       .prepare('SELECT 1 FROM mails WHERE pid = @pid AND mail_body = @before')

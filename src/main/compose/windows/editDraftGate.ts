@@ -60,9 +60,13 @@ async function loadEverything(pid: number): Promise<string | null> {
   }
   const body = await loadDraftBody(pid)
   if (body === null) return t('compose.editDraft.textUnavailableMessage')
+  const missingFiles = await adoptExternalDraftAttachments(pid, body)
   return (
-    missing('attachmentsUnavailableMessage', await adoptExternalDraftAttachments(pid, body)) ??
-    missing('imagesUnavailableMessage', await inlineExternalDraftImages(pid, body))
+    missing('attachmentsUnavailableMessage', missingFiles) ??
+    missing(
+      'imagesUnavailableMessage',
+      await inlineExternalDraftImages(pid, (await loadDraftBody(pid)) ?? ''),
+    )
   )
 }
 
