@@ -5,14 +5,18 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { after, beforeEach, mock, test } from 'node:test'
+import { fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { attachmentDiskName } from '#main/foundation/fileNames.ts'
 import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { writeSetting } from '#main/foundation/settings.ts'
+import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { fetchSourceForUnlock, loadStoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
 import { app } from '#platform/app.ts'
 import { opener } from '#platform/opener.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { filePart, mimeMail, type TestPart } from '#test/mail/mimeMail.ts'
+import { ask, goOffline, selection } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { attachmentRequests } from './attachmentRequests.ts'
 import type { OpenQuestion, SaveMode } from './channels.ts'
@@ -146,6 +150,21 @@ test('nothing cut off, too large or of another mail is handed out or cached', as
   assert.equal(await kindOf(ids[0]), 'unavailable')
 })
 
+test('a mail whose move still waits gives its files, and not those of the mail with its number in the new folder', async t => {
+  const { account, pid, ids } = await receive([filePart('a.txt', 'moved', 'text/plain')])
+  await account.append('Archive', testMail({ headers: { 'Message-ID': '' }, body: 'Another' }))
+  const goOnline = goOffline(t)
+  await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'))
+  goOnline()
+  assert.deepEqual(pidsOf(account.rows('Archive')), [pid])
+  assert.equal((await requests['get-attachment-text'](event, ids[0]))?.text, 'moved')
+
+  db.prepare('UPDATE mails SET mail_body = ? WHERE pid = ?').run('__ZV_METADATA__', pid)
+  assert.match((await fetchMailBodyOnDemand(pid))?.mail_body ?? '', /Hello/)
+  const stored = await fetchSourceForUnlock(loadStoredMailRow(pid)!)
+  assert.match(String(stored.ok && stored.fetched?.source), /filename="a.txt"/)
+})
+
 test('a mail that is nothing but a file gives that file', async () => {
   const account = await world.addAccount()
   const headers = { 'Content-Type': 'application/pdf; name="a.pdf"', 'Content-Transfer-Encoding': 'base64' }
@@ -170,6 +189,33 @@ test('pictures and invitations are found on the server when they have no row', a
     next: null,
   })
   assert.equal(await readMailInvitationIcsText(pid), 'BEGIN:VCALENDAR')
+})
+
+test('of the files with one Content-ID, a forward leaves out only the picture that the text shows', async () => {
+  const withId = (type: string, name: string) => ({
+    type,
+    content: name,
+    headers: ['Content-ID: <same>', `Content-Disposition: attachment; filename=${name}`],
+  })
+  const { pid } = await receive(
+    [
+      withId('application/pdf', 'a.pdf'),
+      withId('image/png', 'b.png'),
+      withId('image/png', 'c.png'),
+      withId('image/tiff', 'd.tiff'),
+    ],
+    '<img src="cid:same">',
+  )
+  const { files } = await requests['export-mail-attachments-to-temp'](event, pid)
+  assert.deepEqual(
+    files.map(({ filename, cid }) => [filename, cid]),
+    [
+      ['a.pdf', null],
+      ['b.png', 'same'],
+      ['c.png', null],
+      ['d.tiff', null],
+    ],
+  )
 })
 
 test('a risky file opens only after a yes to its own question', async t => {

@@ -1,7 +1,7 @@
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { fetchRawSourceBuffer } from '#main/localCopy/mails/MailRawSourceDAO.ts'
+import { fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { loadStoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
@@ -75,13 +75,9 @@ async function rederiveMail(pid: number): Promise<Map<number, Buffer> | null> {
   const mail = loadStoredMailRow(pid)
   if (!mail?.uid || !mail.mailbox_path || !mail.mail_account_id) return null
   if (mail.account_type === 'local' || !networkMonitor.isOnline) return null
-  const fetched = await fetchRawSourceBuffer(mail.uid, mail.mail_account_id, mail.mailbox_path)
+  const fetched = await fetchRawSourceForPid(pid)
   if (!fetched.success) {
     console.warn(`[TNEF] mail ${pid}: source not fetched (${fetched.error})`)
-    return null
-  }
-  if (mail.uid_validity && fetched.uidValidity && mail.uid_validity !== fetched.uidValidity) {
-    console.warn(`[TNEF] mail ${pid}: UIDVALIDITY changed, files not taken out`)
     return null
   }
 

@@ -1,9 +1,12 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { mailboxPathSql, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { startsOfMovesUnderWay } from '#main/localCopy/queue/PendingMoveActions.ts'
 
 /** Where the server keeps a mail. */
 export interface ServerPlace {
+  pid: number
   uid: number
   uid_validity: number | null
   mail_identity: string | null
@@ -27,7 +30,7 @@ export interface AttachmentReadRow extends ServerPlace {
   sender_email: string | null
 }
 
-const PLACE_COLUMNS = `m.uid, m.uid_validity, m.mail_identity, m.mail_account_id, m.mailbox_id,
+const PLACE_COLUMNS = `m.pid, m.uid, m.uid_validity, m.mail_identity, m.mail_account_id, m.mailbox_id,
   ${mailboxPathSql('m.mailbox_id')} AS mailbox_path`
 
 function readRows(condition: string, params: object): AttachmentReadRow[] {
@@ -61,6 +64,26 @@ export function serverPlaceOfMail(mailPid: number): ServerPlace | null {
     | ServerPlace
     | undefined
   return place && isOnServer(place) ? place : null
+}
+
+/**
+ * The rows with where the server has their mails now. The row of a queued move, which may wait long, lies in the new folder
+ * already, where its uid names another mail.
+ */
+export function asOnServer<Row extends ServerPlace>(rows: readonly Row[]): Row[] {
+  const starts = startsOfMovesUnderWay(rows.map(({ pid }) => pid))
+  return rows.map(row => {
+    const start = starts.get(row.pid)
+    if (!start) return row
+    return {
+      ...row,
+      uid: start.uid,
+      uid_validity: start.uidValidity || null,
+      mail_account_id: start.accountId,
+      mailbox_id: mailboxIdOf({ accountId: start.accountId, path: start.mailboxPath }),
+      mailbox_path: start.mailboxPath,
+    }
+  })
 }
 
 export function isOnServer(place: ServerPlace): boolean {

@@ -6,7 +6,7 @@ import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import type { StructureNode } from '#main/mime/content/EmbeddedMessageFilter.ts'
-import { isOnServer, resolveAccountId, type ServerPlace } from './readRows.ts'
+import { asOnServer, isOnServer, resolveAccountId, type ServerPlace } from './readRows.ts'
 
 /** A mail on its server, while its folder is selected and locked. */
 export interface OpenMail {
@@ -24,7 +24,7 @@ export async function visitOnServer<Row extends ServerPlace>(
   caller: string,
   work: (row: Row, mail: OpenMail) => Promise<void>,
 ): Promise<void> {
-  for (const [accountId, ofAccount] of Map.groupBy(rows.filter(isOnServer), resolveAccountId)) {
+  for (const [accountId, ofAccount] of Map.groupBy(asOnServer(rows).filter(isOnServer), resolveAccountId)) {
     await guarded(`${caller}: connection failed for account ${accountId}:`, async () => {
       const connected = await useImapflow().createDedicatedClientResult(accountId)
       if (!connected.client) {

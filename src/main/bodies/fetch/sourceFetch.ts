@@ -1,4 +1,4 @@
-import { resolveAccountId } from '#main/attachments/reading/readRows.ts'
+import { asOnServer, resolveAccountId } from '#main/attachments/reading/readRows.ts'
 import { isStoredMail } from '#main/attachments/reading/serverVisit.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import {
@@ -21,7 +21,8 @@ const TAG = '[fetchMailBodyOnDemand]'
 export const SELECTIVE_FIRST_BYTES = 256 * 1024
 
 /** Downloads a whole message and stores its body. False, with the row unchanged, when that did not work. */
-export async function fetchBodyFromSource(row: BodyRow): Promise<boolean> {
+export async function fetchBodyFromSource(stored: BodyRow): Promise<boolean> {
+  const [row] = asOnServer([stored]) as [BodyRow]
   const { pid, mailbox_path: folder } = row
   const accountId = resolveAccountId(row)
   report(accountId, 'on-demand-fetch-start')

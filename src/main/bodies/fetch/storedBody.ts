@@ -25,7 +25,6 @@ const MARK_MISSING_BODY = `UPDATE mails SET mail_body = @marker, body_search_tex
 
 /** A mail with what a fetch of its body must know. */
 export interface BodyRow extends ServerPlace {
-  pid: number
   size: number | null
   state: BodyState
   account_type: string | null

@@ -1,5 +1,5 @@
 import type { FetchMessageObject } from 'imapflow'
-import { resolveAccountId } from '#main/attachments/reading/readRows.ts'
+import { asOnServer, resolveAccountId } from '#main/attachments/reading/readRows.ts'
 import { isStoredMail } from '#main/attachments/reading/serverVisit.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import {
@@ -34,7 +34,7 @@ export async function fetchBodiesFromTextParts(
   priorityPid?: number | null,
 ): Promise<Unassembled[]> {
   const isPriority = (row: BodyRow) => Number(row.pid === priorityPid)
-  const ordered = rows.toSorted((a, b) => isPriority(b) - isPriority(a))
+  const ordered = asOnServer(rows).toSorted((a, b) => isPriority(b) - isPriority(a))
   const accounts = [...Map.groupBy(ordered, resolveAccountId)].map(([accountId, ofAccount]) =>
     guarded(`${TAG} Error for account ${accountId}:`, () => fetchOfAccount(accountId, ofAccount), []),
   )

@@ -10,6 +10,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import { resolveMailIdentity } from '#main/identity/storedId.ts'
 import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWalk.ts'
+import { startsOfMovesUnderWay } from '../queue/PendingMoveActions.ts'
 import { readRawForPid } from './LocalMailStore.ts'
 
 // A row keeps only body and preview. Whoever needs the whole message again gets it here, on a connection of its
@@ -51,24 +52,31 @@ export async function fetchSourceForUnlock(
   { bodyStructure = false } = {},
 ): Promise<StoredMessageResult> {
   if (row.account_type === 'local') return readLocalMessage(row, bodyStructure)
-  const client = await useImapflow().getClientForMailaccountAsync(Number(row.mail_account_id))
+  // The row of a queued move lies in the new folder already, under the uid of the old one.
+  const start = startsOfMovesUnderWay([row.pid]).get(row.pid)
+  const { accountId, mailboxPath, uid, uidValidity } = start ?? {
+    accountId: Number(row.mail_account_id),
+    mailboxPath: row.mailbox_path ?? '',
+    uid: row.uid,
+    uidValidity: row.uid_validity,
+  }
+  const client = await useImapflow().getClientForMailaccountAsync(accountId)
   if (!client) return { ok: false, error: 'Mail account not connected.' }
   logClientErrors(client, 'fetchSourceForUnlock')
   try {
     await client.connect()
-    const { uidValidity } = await client.mailboxOpen(row.mailbox_path ?? '', { readOnly: true })
+    const folder = await client.mailboxOpen(mailboxPath, { readOnly: true })
     const identity = resolveMailIdentity(row)?.value
     const fetch = async (uid: number | null | undefined) => {
       const items = { source: true, envelope: true, bodyStructure }
       const message = uid && (await client.fetchOne(String(uid), items, { uid: true }))
-      // A row that a queued move put into the folder still has the uid of its source folder.
       return message && checkEnvelopeIdentity(identity, message.envelope) !== 'mismatch' ? message : null
     }
     // In another generation of the folder the uid names another mail.
-    const uidHolds = !row.uid_validity || row.uid_validity === Number(uidValidity)
+    const uidHolds = !uidValidity || uidValidity === Number(folder.uidValidity)
     return {
       ok: true,
-      fetched: (await fetch(uidHolds ? row.uid : null)) ?? (await fetch(await searchUid(client, identity))),
+      fetched: (await fetch(uidHolds ? uid : null)) ?? (await fetch(await searchUid(client, identity))),
     }
   } finally {
     await closeWithGrace(client)

@@ -1,12 +1,13 @@
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { QUEUED_MOVE_TYPES, type QueuedAction, sqlListOf } from './actionTypes.ts'
 import { flaggedDeletionUids } from './FlaggedDeletions.ts'
-import { allPidsWithUnfinishedMoves } from './movingMails.ts'
+import { allPidsWithUnfinishedMoves, pidsWithUnfinishedMoves } from './movingMails.ts'
 import { crossAccountTargetOf, listIn } from './payloads.ts'
 import { readActions, readActionsFor } from './queueRows.ts'
 import { queuedSourceCopyUids } from './SourceCopyDeletes.ts'
@@ -98,6 +99,12 @@ export function startsOfQueuedMoves(db: Connection, pids?: Iterable<number>): Ma
     }
   }
   return starts
+}
+
+/** The same for a few mails, most of which are not being moved. */
+export function startsOfMovesUnderWay(pids: Iterable<number>): Map<number, UidTransition> {
+  const moving = pidsWithUnfinishedMoves(db, pids)
+  return moving.size > 0 ? startsOfQueuedMoves(db, moving) : new Map()
 }
 
 /** The uids that a queued move is still to take out of a folder; fetched, they would show twice. */
