@@ -14,6 +14,7 @@ import {
 } from './batchWrite.ts'
 import { runPostWriteWorkSingle } from './postWriteWork.ts'
 import type { PreparedMailItem } from './prepareMailWrite.ts'
+import { tellWhyUnstored } from './unstoredMail.ts'
 
 // The queue between the many prepare steps of a folder pass and its one consumer. A producer waits while the
 // queue is full, so memory stays bounded while fetching and writing overlap.
@@ -174,6 +175,7 @@ export class MailBatchWriter {
         await this.#writeBatch(batch)
       } catch (error) {
         this.stats.failed += batch.length
+        tellWhyUnstored(error)
         console.error(
           `[MailBatchWriter] unexpected batch failure in ${maskName(this.#options.mailboxId)}:`,
           error,

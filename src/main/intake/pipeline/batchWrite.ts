@@ -35,6 +35,7 @@ import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/localCopy/qu
 import type { ProfilerScope } from '../SyncProfiler.ts'
 import { type FetchedFrom, newerHere } from './newerHere.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
+import { tellWhyUnstored } from './unstoredMail.ts'
 import {
   buildUpdatePayloadForExisting,
   namesAnotherCopy,
@@ -112,8 +113,12 @@ export async function writeBatchRows(
     if ('existing' in single && !isCurrent(single)) continue
     const { item } = single
     const result = await guarded(
-      `[MailBatchWriter] single-row fallback failed for uid=${item.uid} in ${target.mailboxId}:`,
-      () => withTransactionLock(() => writePreparedMail(item, target, fetchedFrom(target))),
+      `[MailBatchWriter] single-row fallback failed for uid=${item.uid} in ${maskName(target.mailboxId)}:`,
+      () =>
+        withTransactionLock(() => writePreparedMail(item, target, fetchedFrom(target))).catch(error => {
+          tellWhyUnstored(error)
+          throw error
+        }),
     )
     if (!result || result.awaitsMove) {
       outcome.failed++

@@ -27,6 +27,7 @@ import {
   type PrepareOptions,
   prepareMailWrite,
 } from '#main/intake/pipeline/prepareMailWrite.ts'
+import { tellWhyUnstored } from '#main/intake/pipeline/unstoredMail.ts'
 import { folderCarriesFlagColors, writePreparedMail } from '#main/intake/pipeline/writePreparedMail.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { readFolderRowsAbove } from '#main/localCopy/folders/FolderRowSnapshot.ts'
@@ -146,6 +147,7 @@ async function processLiveSyncMessage(
   } catch (error) {
     const where = { uid: message.uid, path: maskName(watch.path) }
     insert.lockedOut ||= isSqliteBusyError(error)
+    tellWhyUnstored(error)
     if (isSqliteBusyError(error))
       console.warn('[live] the database lock kept a mail out, its range is fetched again', where)
     else console.error('[live] storing a mail failed:', where, error)
