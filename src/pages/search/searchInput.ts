@@ -60,7 +60,11 @@ function canonical(kind: 'date' | 'size', typed: string): string | null {
   return size.ok ? size.canonical : null
 }
 
-export const quotedIfNeeded = (value: string): string => (/\s/.test(value) ? `"${value}"` : value)
+/** A quote in the name of a tag or folder is left out, which the search overlooks. */
+export function quotedIfNeeded(value: string): string {
+  const plain = value.replaceAll('"', '')
+  return /\s/.test(plain) ? `"${plain}"` : plain
+}
 
 /** What the user would have typed for the criteria. */
 export function formatSearchInput(criteria: SearchCriteria): string {

@@ -11,15 +11,17 @@ export const TAGS_SELECT_SQL = `(
 ) AS tags`
 
 /** Binds `@tagName`; case is ignored beyond ASCII too. */
-export const HAS_TAG_NAMED_SQL = assignedSql(
-  'm',
-  'tmd.tag_id IN (SELECT t.id FROM tags t WHERE zv_lower(t.name) = zv_lower(@tagName))',
-)
+export const HAS_TAG_NAMED_SQL = hasTagSql(name => `zv_lower(${name}) = zv_lower(@tagName)`)
 
 /** Binds `@tagId`. */
 export const HAS_TAG_ID_SQL = assignedSql('m', 'tmd.tag_id = @tagId')
 
 export const HAS_ANY_TAG_SQL = assignedSql('m', '1')
+
+/** The mail has a tag whose name passes the test. */
+export function hasTagSql(isNamed: (name: string) => string): string {
+  return assignedSql('m', `tmd.tag_id IN (SELECT t.id FROM tags t WHERE ${isNamed('t.name')})`)
+}
 
 /** `placeholderList` holds the caller's own named parameters, separated by commas. */
 export function hasAnyOfTagIdsSql(placeholderList: string): string {

@@ -1,11 +1,11 @@
-import { textContainsSql, textEqualsSql } from '#main/database/textMatching.ts'
+import { textContainsSql } from '#main/database/textMatching.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { foldCase } from '#main/foundation/foldCase.ts'
 import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
 import { APP_MAILBOX_ID, mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { HAS_TAG_NAMED_SQL } from '#main/localCopy/columns/MailTagSql.ts'
+import { hasTagSql } from '#main/localCopy/columns/MailTagSql.ts'
 import { HAS_NOTE_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import { IS_PINNED_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { IS_SNOOZED_SQL, SNOOZED_FOLDER_IDS_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
@@ -78,7 +78,7 @@ const FILTERS: Record<FilterField, Filter> = {
     return day ? `m.date <= ${bind(day.end)}` : ignore('dateTo', value)
   },
   hasAttachments: () => inPidSet('m.amount_attachments > 0'),
-  tagName: (value, bind) => inPidSet(HAS_TAG_NAMED_SQL.replace('@tagName', bind(value))),
+  tagName: (value, bind) => inPidSet(hasTagSql(isNamed(bind(value)))),
   isSnoozed: () => inPidSet(IS_SNOOZED_SQL),
   hasNote: () => inPidSet(HAS_NOTE_SQL),
   largerThan: sizeFilter('>'),
@@ -223,7 +223,13 @@ function trimmed(filter: Filter): Filter {
 }
 
 function namedBy(columns: string[], reference: string): string {
-  return columns.map(column => textEqualsSql(column, reference)).join(' OR ')
+  return columns.map(isNamed(reference)).join(' OR ')
+}
+
+/** Whatever quotes the name holds: the search field has none inside a value. */
+function isNamed(reference: string): (column: string) => string {
+  const plain = (text: string) => `zv_lower(replace(${text}, '"', ''))`
+  return column => `${plain(column)} = (SELECT ${plain(reference)})`
 }
 
 function ignore(filter: string, value: string): null {

@@ -54,7 +54,7 @@ const MAILS: Record<string, unknown>[] = [
 storeAccount(1)
 storeAccount(2)
 for (const [at, columns] of MAILS.entries()) storeMail(at + 1, columns)
-insert('tags', { id: 900, name: 'Übung', color_hex: '000000' })
+insert('tags', { id: 900, name: 'Übung 5"', color_hex: '000000' })
 insert('mail_tag_metadata', { mail_account_id: 1, identity: '2@x', tag_id: 900 })
 insert('mail_note_metadata', { mail_account_id: 1, identity: '1@x', note: 'Ask' })
 insert('attachments', { mail_pid: 3, filename: '年度税务 lease.pdf', size: 1, mime_type: 'application/pdf' })
@@ -126,7 +126,7 @@ test('a search finds what a reader of the mails would find, and counts the same'
     [without('largerThan', 'big'), [1, 2, 3, 4]],
     [{ text: 'plan', largerThan: '1,5 MB' }, [3]],
     [{ text: 'plan', isUnread: true, ...without('hasNote') }, [3]],
-    [{ tagName: 'übung', isRead: true }, [2]],
+    [{ tagName: 'übung 5', isRead: true }, [2]],
     [{ attachmentType: 'image', isFlagged: true }, [4]],
     [{ isPinned: true, isSnoozed: true, hasAttachments: true }, []],
     [{ folderName: 'Spam', accountName: 'ME2@example.org' }, [4]],

@@ -52,7 +52,8 @@ export const savedSearchRequests = {
 
 /** A search knows a tag or a folder by its name alone. */
 export function renameInSearches(kind: 'tagName' | 'folderName', from: string, to: string): void {
-  const isRenamed = (name: unknown) => typeof name === 'string' && foldCase(name) === foldCase(from)
+  const plain = (name: string) => foldCase(name.replaceAll('"', ''))
+  const isRenamed = (name: unknown) => typeof name === 'string' && plain(name) === plain(from)
   for (const search of listViews(SAVED_SEARCHES)) {
     const { [kind]: name, exclude = [] } = search.criteria
     const excludesIt = exclude.map(({ field, value }) => field === kind && isRenamed(value))
