@@ -68,6 +68,7 @@ import {
   canMoveTo,
   copyToFolder,
   deleteForGood,
+  isLocal,
   type MoveRole,
   moveToFolder,
   moveToInbox,
@@ -471,8 +472,10 @@ export async function attempt(work: () => unknown): Promise<void> {
   }
 }
 
-export function moveTargetTo(target: CommandTarget, folder: FolderRecord): Promise<void> {
-  if (target.wholeView) return runOnWholeView(target.wholeView, 'move', folder)
+export async function moveTargetTo(selected: CommandTarget, folder: FolderRecord): Promise<void> {
+  const { wholeView } = selected
+  if (wholeView && !isLocal(folder.mail_account_id)) return runOnWholeView(wholeView, 'move', folder)
+  const target = wholeView ? await wholeView.loadRows() : selected
   // Into the account's own trash, a move is the deletion that the key would be; so with junk and the archive.
   const role = folderRole(folder)
   const isOwn = target.mails.every(mail => mail.mail_account_id === folder.mail_account_id)

@@ -72,13 +72,15 @@ export function moveToInbox(target: CommandTarget): Promise<void> {
   })
 }
 
-const isLocal = (accountId: number) => findAccount(accountId)?.account_type === 'local'
+export const isLocal = (accountId: number) => findAccount(accountId)?.account_type === 'local'
 
 /** Mail of Local Folders cannot go to a server, and nothing would wake a mail that was only moved to Snoozed. */
-export function canMoveTo({ leads, wholeView }: CommandTarget, folder: FolderRecord): boolean {
+export function canMoveTo({ leads }: CommandTarget, folder: FolderRecord): boolean {
   if (folderRole(folder) === 'snoozed') return false
-  if (isLocal(folder.mail_account_id)) return !wholeView && leads.some(mail => mail.mailbox_id !== folder.id)
-  return leads.some(mail => mail.mailbox_id !== folder.id && !isLocal(mail.mail_account_id))
+  const isLocalFolder = isLocal(folder.mail_account_id)
+  return leads.some(
+    mail => mail.mailbox_id !== folder.id && (isLocalFolder || !isLocal(mail.mail_account_id)),
+  )
 }
 
 export async function moveToFolder(target: CommandTarget, folder: FolderRecord): Promise<void> {

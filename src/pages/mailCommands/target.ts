@@ -26,6 +26,8 @@ export interface WholeView {
   grouping?: BulkScopeGrouping
   /** Counts rows, which are conversations in a grouped list. */
   count: number
+  /** For what cannot be done as one job; of a very large view these are the first. */
+  loadRows(): Promise<CommandTarget>
 }
 
 /** Every mail of the target; none when the user has called the command off. */

@@ -386,6 +386,19 @@ test('everything in a view goes as one job', async t => {
   await page.until('document.body.innerText.includes("300 of 300 emails done")')
 })
 
+test('of a view with few mails each is selected by itself, for every command and with a way back', async t => {
+  const page = await openWith(t, mailsUpTo(130), {
+    'bulk-scope-action:count': () => 130,
+    'move-messages-to-trash-mailbox': () => ({ ok: true }),
+  })
+  await page.press('Control+a')
+  await page.sees('heading', '130 conversations selected')
+  await page.press('Delete')
+  const [pids] = await page.call('move-messages-to-trash-mailbox')
+  assert.equal((pids as number[]).length, 130)
+  await page.sees('button', 'Undo')
+})
+
 test('everything that a search has found can be selected, deleted and brought back', async t => {
   const mails = mailsUpTo(300)
   const moveAllTo = (name: string) => {

@@ -24,6 +24,8 @@ import {
 
 const MAX_GROUP_MEMBERS = 50_000
 const MAX_SELECTED_ROWS = 5000
+/** So few are selected one by one: that can be undone, and every command takes them. */
+const FEW_ROWS = 250
 const RECOUNT_GAP_MS = 500
 
 /** Rows are known by their group keys, which outlast every reload. */
@@ -105,7 +107,7 @@ export const canSelectWholeView = computed(
   () => shownQuery.value?.view.scope !== undefined && hasMoreRows.value && !wholeView.value,
 )
 
-/** For search results, of which only the page knows: they are loaded to be selected. */
+/** The rows are loaded to be selected. Of search results, for one, only the page knows. */
 export async function selectWhatIsFound(): Promise<void> {
   selectLoadedRows()
   const keys = selectedKeys.value
@@ -125,8 +127,17 @@ export async function selectWholeView(): Promise<void> {
   const keys = selectedKeys.value
   const count = await window.emailAPI.bulkScopeCount(scope, query.tab, grouping)
   if (keys !== selectedKeys.value) return
-  selectLoadedRows()
-  wholeView.value = { scope, filterTab: query.tab, grouping, count }
+  if (count > FEW_ROWS) selectLoadedRows()
+  else {
+    await selectWhatIsFound()
+    if (!hasMoreRows.value || selectedKeys.value.size < groupedList.value.groups.length) return
+  }
+  wholeView.value = { scope, filterTab: query.tab, grouping, count, loadRows }
+}
+
+async function loadRows(): Promise<CommandTarget> {
+  await loadRowsUpTo(MAX_SELECTED_ROWS)
+  return targetOf(groupedList.value.groups)
 }
 
 export function targetOf(groups: readonly MailGroup[]): CommandTarget {
