@@ -63,6 +63,21 @@ test('a label that is called "Archive" is no archive folder, which would give it
   assert.deepEqual(await resolveArchiveTarget(account.id), { path: ALL_MAIL, gmailAllMail: true })
 })
 
+test('archived mails follow All Mail, which Gmail renames with the language of the account', async () => {
+  const account = await world.addAccount({ own: gmail.login })
+  await account.sync()
+  const [{ pid } = { pid: 0 }] = account.rows('INBOX')
+  const old = '[Google Mail]/Alle Nachrichten'
+  db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = ?').run(account.mailboxId(old), pid)
+  db.prepare('INSERT INTO mailbox_state (id, mail_account_id, mailbox_path) VALUES (?, ?, ?)').run(
+    account.mailboxId(old),
+    account.id,
+    old,
+  )
+  await account.sync()
+  assert.deepEqual([account.rows(ALL_MAIL)[0]?.pid, account.rows(old)], [pid, []])
+})
+
 test('with CONDSTORE the poll asks only for what changed since its cursor', async () => {
   const account = await world.addAccount()
   const mail = testMail()

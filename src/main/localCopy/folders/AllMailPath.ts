@@ -1,5 +1,8 @@
 import type { Connection } from '#main/database/connection.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 
 /**
  * Gmail's All Mail has a name in the account's language and no folder row here. Its path comes from
@@ -39,6 +42,30 @@ export function rememberAllMailPathFromList(accountId: number, list: readonly Li
   else paths.delete(accountId)
 }
 
+// The queue names folders by their path.
+const FOLLOW_ALL_MAIL = [
+  'UPDATE OR IGNORE mails SET mailbox_id = @toId WHERE mailbox_id = @fromId',
+  'UPDATE OR REPLACE mailbox_state SET id = @toId, mailbox_path = @path WHERE id = @fromId',
+  `UPDATE pending_actions SET payload = replace(payload, @fromText, @toText)
+   WHERE mail_account_id = @accountId AND status <> 'processing'`,
+]
+
+/**
+ * Once the language of the account has changed, the mails that were archived here would lie in a folder that is no
+ * longer there. For the list that the path was last remembered from.
+ */
+export async function followRenamedAllMail(accountId: number, list: readonly ListedFolder[]): Promise<void> {
+  const path = cachedAllMailPath(accountId)
+  const left = statesWithoutFolder(db, accountId).filter(old => !list.some(folder => folder.path === old))
+  if (!path || left.length === 0) return
+  const statements = left.flatMap(old => {
+    const ids = { fromId: formatMailboxId(old, accountId), toId: formatMailboxId(path, accountId) }
+    const params = [{ ...ids, path, accountId, fromText: JSON.stringify(old), toText: JSON.stringify(path) }]
+    return FOLLOW_ALL_MAIL.map(sql => ({ sql, params }))
+  })
+  await dbAsync.batch(statements)
+}
+
 function cachedAllMailPath(accountId: number): string | null {
   return paths.get(accountId) ?? null
 }
@@ -47,16 +74,23 @@ export function forgetAllMailPath(accountId: number): void {
   paths.delete(accountId)
 }
 
+/** Gmail's own folders that the sync keeps no row of. */
+function statesWithoutFolder(db: Connection, accountId: number): string[] {
+  return db
+    .prepare<[number], string>(`
+      SELECT mailbox_path FROM mailbox_state
+      WHERE mail_account_id = ? AND id NOT IN (SELECT id FROM mailboxes)`)
+    .pluck()
+    .all(accountId)
+    .filter(path => GMAIL_SYSTEM_PREFIXES.some(prefix => path.startsWith(prefix)))
+}
+
 function storedAllMailPath(db: Connection, accountId: number): string | null {
   const pathsOf = (sql: string) => db.prepare<[number], string>(sql).pluck().all(accountId)
   const only = (found: string[]) => (found.length === 1 ? found[0] : undefined)
   const withRole = pathsOf(`
     SELECT path FROM mailboxes WHERE mail_account_id = ? AND special_use = 'all'`)
-  const withoutRow = pathsOf(`
-    SELECT mailbox_path FROM mailbox_state
-    WHERE mail_account_id = ? AND id NOT IN (SELECT id FROM mailboxes)`).filter(path =>
-    GMAIL_SYSTEM_PREFIXES.some(prefix => path.startsWith(prefix)),
-  )
+  const withoutRow = statesWithoutFolder(db, accountId)
   return only(withRole) ?? only(withoutRow) ?? only(withoutRow.filter(looksLikeAllMail)) ?? null
 }
 

@@ -12,7 +12,11 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { applyLabelsAsTags } from '#main/intake/pipeline/gmailLabels.ts'
 import { labelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
-import { isAllSpecialUse, rememberAllMailPathFromList } from '#main/localCopy/folders/AllMailPath.ts'
+import {
+  followRenamedAllMail,
+  isAllSpecialUse,
+  rememberAllMailPathFromList,
+} from '#main/localCopy/folders/AllMailPath.ts'
 import type { FolderRecord } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
   createOrUpdateMailbox_New,
@@ -61,6 +65,7 @@ export async function listAccountFolders(attempt: Attempt): Promise<FolderListin
   if (!remembered) {
     setCachedMailboxList(mailAccount.id, all)
     rememberAllMailPathFromList(mailAccount.id, all)
+    await followRenamedAllMail(mailAccount.id, all)
     settleImportedRuleFoldersAfterList(mailAccount.id)
     if (hasLabels) await followGmailLabels(attempt, all)
   }
