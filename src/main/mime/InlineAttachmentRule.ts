@@ -118,6 +118,12 @@ function isPlacedSql(bare: string): string {
     WHERE ${inTag} OR ${behind} OR (${inStyle} AND key NOT GLOB '*[^a-z0-9_.@%$+=&~!# -]*'))`
 }
 
+/** Some programs give all pictures one Content-ID. The pane shows the first of them. */
+function firstPicturesSql(mailPid: string): string {
+  return `(SELECT ',' || group_concat(id) || ',' FROM (
+    SELECT min(id) AS id FROM attachments WHERE mail_pid = ${mailPid} AND mime_type LIKE 'image/%' GROUP BY lower(cid)))`
+}
+
 /** The rule for a stored row of `attachments`, over the body of its mail. */
 export function inlineRuleForRowSql(table: string): string {
   return `CASE WHEN ifnull(${table}.cid, '') = '' THEN 0 ELSE (
@@ -135,8 +141,11 @@ export function decideRowsSql(
   condition: string,
   body = `(SELECT mail_body FROM mails WHERE pid = ${mailPid})`,
 ): string {
-  return `UPDATE attachments SET is_inline = ${inlineRuleSql(columnsOf('attachments'))}
-    FROM (SELECT ${bodyFactsSql('text')} FROM (SELECT ${body} AS text LIMIT 1) LIMIT 1) AS body
+  return `UPDATE attachments
+    SET is_inline = ${inlineRuleSql(columnsOf('attachments'))}
+      AND (ifnull(mime_type, '') NOT LIKE 'image/%' OR instr(body.first_pictures, ',' || id || ',') > 0)
+    FROM (SELECT ${bodyFactsSql('text')}, ${firstPicturesSql(mailPid)} AS first_pictures
+      FROM (SELECT ${body} AS text LIMIT 1) LIMIT 1) AS body
     WHERE mail_pid = ${mailPid} AND ${condition}`
 }
 

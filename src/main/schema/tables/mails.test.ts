@@ -73,6 +73,16 @@ test('which parts are pictures of the text', () => {
     const id = insert.pluck().get({ ...part, pid: addMail({ mail_body: body }) })
     assert.equal(isInline.get(id), expected, `${JSON.stringify(part)} in ${body}`)
   }
+
+  // Of several pictures under one Content-ID the pane shows the first.
+  const pid = addMail({ mail_body: '__ZV_METADATA__' })
+  const file = insert.pluck().get({ ...image, mime: 'application/pdf', pid })
+  const pictures = [1, 2, 3].map(() => insert.pluck().get({ ...image, pid }))
+  db.prepare('UPDATE mails SET mail_body = ? WHERE pid = ?').run('<img src="cid:logo.part1">', pid)
+  assert.deepEqual(
+    [file, ...pictures].map(id => isInline.get(id)),
+    [0, 1, 0, 0],
+  )
 })
 
 test('the number of files follows every change', () => {
