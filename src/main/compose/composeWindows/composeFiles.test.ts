@@ -3,8 +3,10 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { test } from 'node:test'
 import sharp from 'sharp'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { cascadePosition } from '#main/runtime/windowCascade.ts'
 import { openTestDatabase } from '#test/database.ts'
+import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
 import { cleanupComposeTempFiles, resizeComposeImages } from './composeFiles.ts'
 
 test('pictures are resized into temporary files, and only those are ever cleaned up', async t => {
@@ -23,6 +25,13 @@ test('pictures are resized into temporary files, and only those are ever cleaned
   const { width, height } = await sharp(small!.filePath).metadata()
   assert.deepEqual([small!.filename, width, height, more], ['photo_S.jpg', 800, 200, []])
   assert.match(small!.filePath, /forward-sealed/)
+
+  // As saved for a forward, and for a draft.
+  storeAccount(1)
+  storeMail(1)
+  insert('attachments', { mail_pid: 1, filename: 'a', filepath: small!.filePath, size: 1, draft_local: 1 })
+  assert.deepEqual(await cleanupComposeTempFiles([small!.filePath]), { deleted: 0 })
+  db.exec('UPDATE attachments SET draft_local = 0')
 
   const outside = `${path.dirname(small!.filePath)}/${path.relative(path.dirname(small!.filePath), photo)}`
   assert.deepEqual(await cleanupComposeTempFiles([outside, small!.filePath]), { deleted: 1 })

@@ -71,10 +71,9 @@ export async function cleanupComposeTempFiles(filePaths: readonly string[]): Pro
 }
 
 function isComposeTempFileReferenced(file: string): boolean {
-  return (
-    db.prepare('SELECT 1 FROM attachments WHERE filepath IN (?, ?) LIMIT 1').get(file, path.resolve(file)) !==
-    undefined
-  )
+  // The rows of a mail that was forwarded name the copies of its files too.
+  const draft = db.prepare('SELECT 1 FROM attachments WHERE draft_local = 1 AND filepath IN (?, ?) LIMIT 1')
+  return draft.get(file, path.resolve(file)) !== undefined
 }
 
 function liesIn(root: string | null, file: string): boolean {
