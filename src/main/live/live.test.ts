@@ -7,6 +7,8 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { setMailboxNotificationsEnabled } from '#main/localCopy/folders/MailboxDAO.ts'
 import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
+import { createEvent } from '#main/threads/ThreadEventDAO.ts'
+import { getThreadEvents } from '#main/threads/timeline.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { getAccountConnectionStatuses } from './monitors/connectionStatus.ts'
 import { executeFlagOperationViaLiveSync } from './monitors/flagOperation.ts'
@@ -77,6 +79,20 @@ for (const withoutExtensions of [false, true]) {
     })
   })
 }
+
+test('a mail that another device moves keeps its history', async () => {
+  const account = await liveAccount(['One'])
+  const [before] = account.rows('INBOX')
+  createEvent({ thread_id: before!.thread_id, mail_pid: before!.pid, event_type: 'tag_added' })
+  await (await account.other('INBOX')).messageMove('1', 'Archive')
+  await until(() => account.rows('INBOX').length === 0)
+  await account.sync({})
+  const events = getThreadEvents(account.rows('Archive')[0]!.thread_id!)
+  assert.deepEqual(
+    events.map(({ event_type }) => event_type),
+    ['tag_added'],
+  )
+})
 
 test('a flood of new mail is handed to the batch sync', async () => {
   const account = await liveAccount([])

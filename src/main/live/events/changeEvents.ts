@@ -90,7 +90,8 @@ async function deleteRows(watch: Watch, targets: FolderRow[]): Promise<void> {
   if (targets.length === 0 || !mayTrustUids(watch)) return
   const { accountId: mailAccountId, path: mailboxPath } = watch
   const mailboxId = formatMailboxId(mailboxPath, mailAccountId)
-  const { deleted } = await deleteMissingMessagesAsync({ mailAccountId, mailboxId, mailboxPath, targets })
+  const place = { mailAccountId, mailboxId, mailboxPath }
+  const { deleted } = await deleteMissingMessagesAsync({ ...place, targets, mayHaveMoved: true })
   if (deleted.length === 0) return
   void emitMailboxCounterUpdatesForMailbox(mailboxId)
   broadcast('refresh-all-mail-data-from-db')

@@ -9,13 +9,20 @@ export function deleteMailsSql(pids: string): string {
   return `DELETE FROM mails WHERE pid IN (${pids})`
 }
 
-/** With what hangs off their rows, in this order. */
-export function deleteMailsWithTracesSql(pids: string, snoozes: 'go' | 'stay'): string[] {
+/**
+ * With what hangs off their rows, in this order. History that stays is that of the conversation from now on; the row that
+ * a mail gets in another place brings its reaction itself.
+ */
+export function deleteMailsWithTracesSql(
+  pids: string,
+  snoozes: 'go' | 'stay',
+  history: 'go' | 'stay' = 'go',
+): string[] {
   const isOfMails = `mail_pid IN (${pids})`
   return [
     `DELETE FROM attachments WHERE ${isOfMails}`,
     `DELETE FROM thread_messages WHERE ${isOfMails}`,
-    `DELETE FROM thread_events WHERE ${isOfMails}`,
+    `DELETE FROM thread_events WHERE ${isOfMails}${history === 'stay' ? " AND event_type = 'reaction'" : ''}`,
     ...leaveSnoozedMailsSql(pids, snoozes),
     deleteMailsSql(pids),
   ]

@@ -157,6 +157,7 @@ async function visitFolders(
 
 /** What fails here stays recorded, and the next attempt starts with it. */
 async function runDeferredDeletions({
+  ask,
   deferredDeletions,
   changedFolders,
   shouldStop,
@@ -164,7 +165,8 @@ async function runDeferredDeletions({
   for (const order of deferredDeletions) {
     if (shouldStop()) return
     await guarded('[sync] deleting the mails that left the server failed:', async () => {
-      const { deleted } = await deleteMissingMessagesAsync(order)
+      const mayHaveMoved = Boolean(ask.folders?.length)
+      const { deleted } = await deleteMissingMessagesAsync({ ...order, mayHaveMoved })
       clearPendingMailDeletions(order.targets.map(({ pid }) => pid))
       if (deleted.length === 0) return
       changedFolders.add(order.mailboxId)

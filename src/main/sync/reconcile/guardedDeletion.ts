@@ -33,6 +33,8 @@ const DELETE_BATCH_SIZE = 200
 export interface DeletionOrder extends Place {
   mailboxPath: string
   targets: readonly DeletionTarget[]
+  /** The other folders have not been looked at: mails that another program has moved are still to turn up there. */
+  mayHaveMoved?: boolean
 }
 
 /** Pids; one that exists nowhere any more is in no list. */
@@ -67,7 +69,8 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
     // Asked for each chunk and right before its write: the user goes on moving mails meanwhile.
     const free = withoutRowsInUse(chunk, result)
     if (free.length === 0) continue
-    const { existing, removed } = await deleteChunk({ mailAccountId, mailboxId }, free, pairs)
+    const history = order.mayHaveMoved ? 'stay' : 'go'
+    const { existing, removed } = await deleteChunk({ mailAccountId, mailboxId }, free, pairs, history)
     for (const { pid, thread_id } of removed) {
       result.deleted.push(pid)
       if (thread_id) threadIds.add(thread_id)
@@ -120,7 +123,12 @@ async function findSurvivors(
   return [...Map.groupBy(usable, ({ ghost }) => ghost).values()].map(([best]) => best!)
 }
 
-async function deleteChunk(place: Place, targets: DeletionTarget[], pairs: MigrationPair[]) {
+async function deleteChunk(
+  place: Place,
+  targets: DeletionTarget[],
+  pairs: MigrationPair[],
+  history: 'go' | 'stay',
+) {
   const { sql, params } = eligibleRowsSql(place, targets)
   const eligible = `${sql} AND NOT ${IS_ONLY_HERE}
     AND NOT EXISTS (SELECT 1 FROM mail_accounts WHERE id = @mailAccountId AND account_type = 'local')`
@@ -147,7 +155,7 @@ async function deleteChunk(place: Place, targets: DeletionTarget[], pairs: Migra
   const deletes = [
     // Another program may have moved them, and they turn up elsewhere.
     noteLeavingMailsSql(eligible),
-    ...deleteMailsWithTracesSql(eligible, 'stay'),
+    ...deleteMailsWithTracesSql(eligible, 'stay', history),
   ].map(text => statement(text))
 
   type Results = [{ pid: number }[], { pid: number; thread_id: string | null }[]]
@@ -181,6 +189,7 @@ export async function replayPendingMailDeletions(accountId?: number): Promise<nu
           mailboxId: formatMailboxId(mailboxPath, mailAccountId),
           mailboxPath,
           targets,
+          mayHaveMoved: true,
         }),
       shouldAbort: isShuttingDown,
     },
