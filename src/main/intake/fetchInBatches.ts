@@ -10,6 +10,8 @@ export const GMAIL_FETCH_BATCH_SIZE = 50
 
 const DEFAULT_CHUNK_TIMEOUT_MS = 90_000
 const GMAIL_CHUNK_TIMEOUT_MS = 180_000
+/** What has to come within that time for a patient fetch to go on waiting. */
+const LEAST_PROGRESS_BYTES = 64 * 1024
 const GMAIL_BATCH_DELAY_MS = 1_000
 const USABILITY_PROBE_MESSAGES = 50
 
@@ -24,6 +26,8 @@ interface ChunkedFetchOptions {
   afterChunk?: () => unknown
   /** A longer time-out for each chunk, and a pause between two. */
   isGmail?: boolean
+  /** The time-out only counts while nothing comes: a large mail takes minutes on a slow line. */
+  isPatient?: boolean
   /** Handlers that run at once. */
   parallelBatchSize?: number
   profiler?: ProfilerScope | null
@@ -115,10 +119,18 @@ async function fetchChunkInTime(
   const limitMs = options.isGmail ? GMAIL_CHUNK_TIMEOUT_MS : DEFAULT_CHUNK_TIMEOUT_MS
   const late = Promise.withResolvers<never>()
   let abandoned = false
-  const timer = setTimeout(() => {
+  let received = client.stats().received
+  const giveUp = () => {
+    const before = received
+    received = client.stats().received
+    if (options.isPatient && received - before >= LEAST_PROGRESS_BYTES) {
+      timer = setTimeout(giveUp, limitMs)
+      return
+    }
     abandoned = true
     late.reject(new Error(`Chunk fetch timeout after ${limitMs}ms for ${uids.length} UIDs`))
-  }, limitMs)
+  }
+  let timer = setTimeout(giveUp, limitMs)
   // What still comes of an abandoned chunk is read and dropped: the caller has gone on.
   const handle: FetchHandler = message => (abandoned ? undefined : handler(message))
   try {

@@ -65,6 +65,7 @@ export async function hydrateBatchSelective(params: HydrationBatchParams): Promi
     fetchMessagesInBatches(client, uids, items, handler, {
       batchSize: BACKGROUND_HYDRATION_BATCH_SIZE,
       isGmail,
+      isPatient: batch.length === 1,
       profiler,
       rethrowErrors: true,
     })
