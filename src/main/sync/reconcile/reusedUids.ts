@@ -1,26 +1,25 @@
 import type { ImapFlow, MailboxObject } from 'imapflow'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { isFallbackMessageId, messageIdOf, plainMessageId } from '#main/identity/storedId.ts'
+import { TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
+import { isFallbackMessageId } from '#main/identity/storedId.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 
 // A provider that restores a mailbox from its backup gives UIDs to new mail that other mails had meanwhile, and often
 // keeps the UIDVALIDITY. Their rows would then stand for the wrong mails.
 
-interface KnownMail {
+interface KnownMail extends TraitRow {
   pid: number
   uid: number
-  uid_validity: number | null
-  message_id: string
 }
 
 /** What only the batch sync has seen: a live connection may have stored mail since the restore. */
 const NEWEST = `
-  SELECT pid, uid, uid_validity, message_id FROM mails
-  WHERE mailbox_id = @mailboxId AND uid > 0 AND uid <= ifnull(
+  SELECT ${TRAIT_COLUMNS}, m.pid FROM mails AS m
+  WHERE m.mailbox_id = @mailboxId AND m.uid > 0 AND m.uid <= ifnull(
     (SELECT nullif(last_metadata_uid, 0) FROM mailbox_state WHERE id = @mailboxId), ${Number.MAX_SAFE_INTEGER})
-  ORDER BY uid DESC LIMIT 1`
+  ORDER BY m.uid DESC LIMIT 1`
 
 /** To be read before the folder is selected, so that the server must know the UID. */
 export function newestKnownMail(mailboxId: string): KnownMail | undefined {
@@ -35,12 +34,13 @@ export async function reusesUids(
   known: KnownMail | undefined,
 ): Promise<boolean> {
   if (!known || exists === 0 || known.uid_validity !== uidValidityOf(uidValidity)) return false
-  const mail = await client
-    .fetchOne(String(known.uid), { uid: true, envelope: true }, { uid: true })
-    .catch(() => null)
+  const items = { uid: true, envelope: true, internalDate: true }
+  const mail = await client.fetchOne(String(known.uid), items, { uid: true }).catch(() => null)
   if (mail === null) return false
   // The UIDNEXT of some servers is nonsense.
   if (!mail) return uidNext > exists && uidNext <= known.uid
-  const ids = [messageIdOf(mail.envelope), plainMessageId(known.message_id)]
-  return ids.every(id => id && !isFallbackMessageId(id)) && ids[0] !== ids[1]
+  // Some servers write a Message-ID of their own into what they store.
+  const [there, here] = [traitsOf(mail), traitsOf(known)]
+  const areNamed = ![there, here].some(({ messageId }) => isFallbackMessageId(messageId))
+  return areNamed && there.messageId !== here.messageId && there.receivedAt !== here.receivedAt
 }
