@@ -108,6 +108,7 @@ test('what is no secret stays readable', () => {
     'connect ECONNREFUSED 127.0.0.1:993 (code=5)',
     'https://example.org:8443/path?page=2#top',
     'Bearer missing',
+    'getStoredCredentialsForMailAccount: no credentials found for account 1',
   ]) {
     assert.equal(write(text), text)
   }

@@ -95,6 +95,8 @@ const NAME_AND_SEPARATOR = /(?<![\w-])([\w-]+)(?:\\*["'`])?\]?\s*(?:=>|[:=]|%3[A
 const OPENING_QUOTE = /\\*["'`]/y
 /** A backslash ends it only in front of a quote: there, JSON stands inside JSON. */
 const UNQUOTED_VALUE = /(?:\\(?!\\*["'])|[^\s&"',;})\]\\])+/y
+/** As in "findCredentials: no password found", which would else say the opposite. */
+const IS_MESSAGE = /^(?:no|error|found|failed)$/i
 const REST_OF_LINE = /[^\r\n]+/y
 const SCHEME_WORD = /[a-z][\w-]* +(?=\S)/iy
 
@@ -127,7 +129,7 @@ function findValue(text: string, from: number, name: string): Span | null {
   if (quote) return { start, end: endOfQuoted(text, start, quote) }
   const isHeaderLine = /^(?:proxy-)?authorization$|^(?:set-)?cookie$/i.test(name)
   const value = matchAt(isHeaderLine ? REST_OF_LINE : UNQUOTED_VALUE, text, start)
-  return value ? { start, end: start + value.length } : null
+  return value && !IS_MESSAGE.test(value) ? { start, end: start + value.length } : null
 }
 
 /**
