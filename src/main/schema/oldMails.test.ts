@@ -139,6 +139,24 @@ test('an upgraded database has the schema of a new one', async () => {
   assert.deepEqual(old, now)
 })
 
+test('two mails that an old table kept under one uid both stay', async () => {
+  const file = join(folder, 'one-uid')
+  const db = new Database(file)
+  db.exec(`
+    CREATE TABLE mails (pid INTEGER PRIMARY KEY AUTOINCREMENT, id TEXT, uid INTEGER, message_id TEXT, mailbox_id TEXT,
+      mail_account_id INTEGER, date INTEGER, flags TEXT, mail_body TEXT, UNIQUE (message_id, mail_account_id));
+    INSERT INTO mails (id, uid, message_id, mailbox_id, mail_account_id)
+      VALUES ('a', 1, 'one@x', '1-INBOX', 1), ('a', 1, 'two@x', '1-INBOX', 1);
+  `)
+  db.close()
+  await startOnce(file)
+  assert.deepEqual(
+    (contentOf(file).mails as { message_id: string }[]).map(mail => mail.message_id),
+    ['one@x', 'two@x'],
+  )
+  assert.equal(isHalfMoved(file), false)
+})
+
 /** Whether the process was killed while the mails lay in two tables. Leaves the write-ahead log folded. */
 function isHalfMoved(file: string): boolean {
   const db = new Database(file)

@@ -143,12 +143,22 @@ async function copy(db: Connection, oldRows: number, newRows: number, onProgress
     copied => onProgress(Math.min(copied, total), total, 'copyingEmails'),
   )
   onProgress(total, total, 'copyingEmails')
+  if (countRows(db, 'mails') < oldRows) copyClashingRows(db, columns)
   const rows = countRows(db, 'mails')
   if (rows !== oldRows) {
     throw new Error(
       `mails constraint migration verification failed: mails has ${rows} rows, mails_old has ${oldRows} — keeping mails_old for retry`,
     )
   }
+}
+
+/** Some tables let two mails have one id and uid in a folder. Both stay; the next sync knows which is still there. */
+function copyClashingRows(db: Connection, columns: string[]): void {
+  const values = valuesOf(columns).map(value => (value === '"id"' ? `id || '-' || pid` : value))
+  db.exec(`
+    INSERT OR IGNORE INTO mails (${columns}) SELECT ${values} FROM mails_old old
+    WHERE NOT EXISTS (SELECT 1 FROM mails WHERE mails.pid = old.pid)
+  `)
 }
 
 async function merge(
