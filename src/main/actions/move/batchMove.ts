@@ -38,6 +38,7 @@ import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { newestPid } from '#main/queue/copiedSources.ts'
 import type { GhostRow } from '#main/queue/MovedRowPlacement.ts'
 import {
   dropMovedGhostRows,
@@ -47,6 +48,7 @@ import {
 } from '#main/queue/MovedRowPlacement.ts'
 import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
+import { emitDeletedFrom } from '#main/search/lists/MailBroadcastDAO.ts'
 import type { MovedMail } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
@@ -61,6 +63,8 @@ interface BatchMoveResult {
   failed: { mail: MailPlace; error?: unknown }[]
   /** Moved on the server, and the row could not be stored in the target. */
   dbFailed: MailPlace[]
+  /** Moved on the server, and another row of the target stands for them. */
+  merged: MailPlace[]
   /** Not tried, or cut off without an answer: the caller queues them, and the replay looks before it copies. */
   offline: MailPlace[]
   connectionLost: boolean
@@ -79,7 +83,11 @@ interface Batch extends BatchMoveResult {
   unlocated: Unlocated[]
   /** Their source copies are still there, by design or until a queued delete has run. */
   keptInSource: Set<number>
-  /** Rows whose new uid the sync has stored first, in a row of its own. */
+  /** The newest row when it began. */
+  newestBefore: number
+  /** Rows that a sync has made for mails of this batch before those were placed. */
+  earlyCopies: number[]
+  /** Rows whose new uid another row holds, which stands for the mail from now on. */
   displaced: GhostRow[]
 }
 
@@ -96,21 +104,37 @@ export async function batchMoveMessagesWithSingleConnection(
   whenPlaced?: (mail: MailPlace) => void,
 ): Promise<BatchMoveResult> {
   const { accountId } = order.target
-  const result: BatchMoveResult = { moved: [], failed: [], dbFailed: [], offline: [], connectionLost: false }
+  const result: BatchMoveResult = {
+    moved: [],
+    failed: [],
+    dbFailed: [],
+    merged: [],
+    offline: [],
+    connectionLost: false,
+  }
   if (mails.length === 0) return result
   if (!networkMonitor.isOnline) return { ...result, offline: [...mails] }
   return withImapClient(
     accountId,
     async (client, closeAfterwards): Promise<BatchMoveResult> => {
-      const batch: Batch = { ...result, client, order, unlocated: [], keptInSource: new Set(), displaced: [] }
+      const batch: Batch = {
+        ...result,
+        client,
+        order,
+        unlocated: [],
+        keptInSource: new Set(),
+        newestBefore: newestPid(),
+        earlyCopies: [],
+        displaced: [],
+      }
       for (const group of byFolder(mails)) await moveFolder(batch, group.folder, group.mails)
       const ghosts = batch.connectionLost ? [] : await confirmGhosts(batch)
       await placeRows(batch, whenPlaced)
       await dropGhosts(accountId, [...ghosts, ...batch.displaced])
       if (batch.connectionLost) closeAfterwards()
       if (batch.unlocated.length > 0 || batch.dbFailed.length > 0) rowsStaleAfterServerChange(accountId)
-      const { moved, failed, dbFailed, offline, connectionLost } = batch
-      return { moved, failed, dbFailed, offline, connectionLost }
+      const { moved, failed, dbFailed, merged, offline, connectionLost } = batch
+      return { moved, failed, dbFailed, merged, offline, connectionLost }
     },
     ({ cause }) => {
       console.warn(
@@ -229,9 +253,16 @@ async function locateInTarget(batch: Batch, mails: MailPlace[]): Promise<void> {
     await client.mailboxOpen(target.path)
     const uidValidity = selectedValidityIfPath(client, target.path)
     for (const mail of mails) {
-      const holderOf = (uid: number) =>
-        pidOfUid.get(uid) ??
-        rowHoldingUid(db, target.accountId, mailboxIdOf(target), { uid, uidValidity }, mail.pid)
+      const holderOf = (uid: number) => {
+        const rowPid = rowHoldingUid(
+          db,
+          target.accountId,
+          mailboxIdOf(target),
+          { uid, uidValidity },
+          mail.pid,
+        )
+        return pidOfUid.get(uid) ?? (rowPid && rowPid <= batch.newestBefore ? rowPid : undefined)
+      }
       const header = { 'message-id': getFullMessageId(mail.messageId) }
       const found = (mail.messageId && (await client.search({ header }, { uid: true }))) || []
       const newUid = pickMovedUid(found, uid => Boolean(holderOf(uid)))
@@ -299,9 +330,13 @@ async function placeRows(batch: Batch, whenPlaced?: (mail: MailPlace) => void): 
   batch.moved = []
   await writeInPortions(moved, portion => {
     const [stored, notStored] = placePortion(batch, portion, whenPlaced)
+    const displaced = new Set(pidsOf(batch.displaced))
+    const [merged, dbFailed] = partition(notStored, mail => displaced.has(mail.pid))
     batch.moved.push(...stored)
-    batch.dbFailed.push(...notStored)
+    batch.merged.push(...merged)
+    batch.dbFailed.push(...dbFailed)
   })
+  if (batch.earlyCopies.length > 0) emitDeletedFrom(batch.order.target, batch.earlyCopies)
 }
 
 /** One transaction, in which a row that fails does not take the others with it. Returns those that are stored, and the others. */
@@ -312,20 +347,25 @@ function placePortion(
 ): [MovedMail[], MovedMail[]] {
   const { target } = batch.order
   const placeRow = (mail: MovedMail) => {
-    const placed = placeMovedRow(db, {
-      pid: mail.pid,
-      mailboxId: mailboxIdOf(target),
-      mailboxPath: target.path,
-      uid: mail.newUid,
-      uidValidity: mail.newUidValidity,
-    })
+    const place = () =>
+      placeMovedRow(db, {
+        pid: mail.pid,
+        mailboxId: mailboxIdOf(target),
+        mailboxPath: target.path,
+        uid: mail.newUid,
+        uidValidity: mail.newUidValidity,
+      })
+    let placed = place()
+    const taken = { uid: mail.newUid, uidValidity: mail.newUidValidity }
+    const holderPid = placed.ok
+      ? undefined
+      : rowHoldingUid(db, target.accountId, mailboxIdOf(target), taken, mail.pid)
+    if (holderPid && dropEarlyCopy(batch, mail, holderPid)) placed = place()
     if (placed.ok) {
       whenPlaced?.(mail)
       return true
     }
     console.warn(`${LABEL}: pid ${mail.pid} not stored under uid ${mail.newUid}: ${placed.reason}`)
-    const taken = { uid: mail.newUid, uidValidity: mail.newUidValidity }
-    const holderPid = rowHoldingUid(db, target.accountId, mailboxIdOf(target), taken, mail.pid)
     if (holderPid && !batch.keptInSource.has(mail.pid)) {
       batch.displaced.push({ pid: mail.pid, mailboxId: mail.mailboxId, uid: mail.uid, holderPid })
     }
@@ -341,4 +381,18 @@ function placePortion(
   return (
     guarded(`${LABEL}: DB transaction failed, its rows rolled back:`, () => placeAll()) ?? [[], [...moved]]
   )
+}
+
+/**
+ * The live connection hears of a mail at once, while the answer to its move may take seconds. The mail's own row stays:
+ * the user's undo, its snooze and its history name that one.
+ */
+function dropEarlyCopy(batch: Batch, { pid, newUid: uid }: MovedMail, copyPid: number): boolean {
+  const { target } = batch.order
+  if (copyPid <= batch.newestBefore) return false
+  const copy = { pid: copyPid, mailboxId: mailboxIdOf(target), uid, holderPid: pid }
+  const drop = db.transaction(() => dropMovedGhostRows(db, target.accountId, [copy]))
+  if (drop().length === 0) return false
+  batch.earlyCopies.push(copyPid)
+  return true
 }

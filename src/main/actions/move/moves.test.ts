@@ -105,6 +105,19 @@ test('without COPYUID, two mails of one Message-ID get two uids, and one without
   await assertFolder(account, 'Archive', 'bare x x')
 })
 
+test('a mail that a sync meets in the target before the move is answered keeps its row', async () => {
+  const account = await world.addAccount()
+  for (const subject of ['a', 'b']) await account.append('Archive', testMail({ subject }))
+  await account.sync()
+  await account.goLive()
+  const mails = selection(account, 'Archive')
+  account.proxy.onAnswer(/COPYUID/, { delay: 2_000 }, 1)
+  const moving = moveTo(mails, account.id, 'INBOX')
+  await until(() => account.rows('INBOX').length === 2)
+  assert.equal(await moving, true)
+  assert.deepEqual([pidsOf(account.rows('INBOX')), account.rows('Archive')], [mails[0], []])
+})
+
 test('a row that cannot be stored takes no other with it', async t => {
   const account = await accountWithMails(world, 'a b c')
   db.exec(`CREATE TEMP TRIGGER refuse AFTER UPDATE OF mailbox_id ON mails WHEN new.subject = 'b'

@@ -113,10 +113,11 @@ async function takeRoads(
   )
   for (const { mail, error } of result.failed)
     outcomes.set(mail.pid, failure(isWorthAnotherTry(error) ? 'transient' : 'permanent'))
-  const [offline, dbFailed] = [new Set(pidsOf(result.offline)), new Set(pidsOf(result.dbFailed))]
+  const offline = new Set(pidsOf(result.offline))
+  const movedWithoutRow = new Set(pidsOf([...result.dbFailed, ...result.merged]))
   for (const mail of synced) {
     if (outcomes.has(mail.pid)) continue
-    if (offline.has(mail.pid) || (result.connectionLost && !dbFailed.has(mail.pid))) await queue(mail)
+    if (offline.has(mail.pid) || (result.connectionLost && !movedWithoutRow.has(mail.pid))) await queue(mail)
     else outcomes.set(mail.pid, failure('moved-not-locatable'))
   }
 }
