@@ -28,16 +28,19 @@ async function accountWithFolders(paths: string[], subjects = '') {
 }
 
 test('what another program deletes stays here while this device needs it, with its folder', async () => {
-  const account = await accountWithFolders(['Old'], 'moving gone')
+  const account = await accountWithFolders(['Old', 'New'], 'moving gone')
   const [moving] = account.rows('Old')
-  const folders = [{ id: account.mailboxId('Old'), path: 'Old' }]
-  await (await account.other()).mailboxDelete('Old')
-  const endMove = noteRunningMove([moving!.pid])
+  const folders = ['Old', 'New'].map(path => ({ id: account.mailboxId(path), path }))
+  for (const { path } of folders) await (await account.other()).mailboxDelete(path)
+  const endMove = noteRunningMove([moving!.pid], { accountId: account.id, path: 'New' })
   assert.equal(await removeLocalMailboxes(account.id, folders, ''), 0)
   assert.equal(subjectsOf(account.rows('Old')), 'moving')
   endMove()
   await account.sync()
-  assert.deepEqual([account.rows('Old'), findById(account.mailboxId('Old'))], [[], undefined])
+  assert.deepEqual(
+    [account.rows('Old'), ...folders.map(({ id }) => findById(id))],
+    [[], undefined, undefined],
+  )
 })
 
 test('an account is removed only with the user’s word for what is lost with it', async t => {

@@ -73,8 +73,12 @@ export function mailsInUse(pids: readonly number[], removal: 'mail' | 'merged' =
   return new Set(pids).intersection(new Set(needed))
 }
 
-/** False while the folder has mails: rows that must stay, or that arrived a moment ago. */
+/**
+ * False while the folder has mails: rows that must stay, or that arrived a moment ago. Or while mails are being moved
+ * into it: the server gets it anew for them.
+ */
 export function deleteEmptyFolder(id: string): boolean {
+  if (debtsOf({ mailboxIds: [id] }, ['runningMove']).length > 0) return false
   return db.transaction(() => {
     const ifEmpty = 'SELECT @id WHERE NOT EXISTS (SELECT 1 FROM mails WHERE mailbox_id = @id)'
     const { changes } = db.prepare(deleteFoldersSql(ifEmpty)).run({ id })

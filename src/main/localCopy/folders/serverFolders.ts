@@ -111,9 +111,11 @@ export function rowsStaleAfterServerChange(accountId: number): void {
 }
 
 /** A move or a copy created its missing target on the server. */
-export function onTargetMailboxCreated({ accountId, path }: Folder): void {
-  invalidateMailboxListCache(accountId)
-  markMailboxServerConfirmed(accountId, path)
+export function onTargetMailboxCreated(target: Folder): void {
+  invalidateMailboxListCache(target.accountId)
+  if (findById(mailboxIdOf(target))) markMailboxServerConfirmed(target.accountId, target.path)
+  // Another device had deleted it, and a sync its row. Without one nobody sees its mails.
+  else requestAccountSync(target.accountId)
 }
 
 /** The target was deleted on the server, and the caller does not want it back. */

@@ -11,6 +11,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { type EnvelopeFingerprint, fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
+import { onTargetMailboxCreated } from '#main/localCopy/folders/serverFolders.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { dropDeletedMarkFromRows, withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { listIn } from '#main/localCopy/queue/payloads.ts'
@@ -43,7 +44,7 @@ import {
   pendingAppendsOf,
 } from '../PendingAppends.ts'
 import { describeMails, locateMovedInTarget, type MoveTarget, uidsOfOtherMails } from './findCopies.ts'
-import { markAsRead, noteFolderCreated } from './moveWithinAccount.ts'
+import { markAsRead } from './moveWithinAccount.ts'
 import { assertSelectedIsWritable, withReplayLock, withReplayUids } from './replayConnection.ts'
 import type { Landed, MoveStep } from './replayResult.ts'
 
@@ -149,7 +150,7 @@ async function copyIntoTarget(transfer: Transfer, message: Message): Promise<Lan
   } catch (error) {
     if (!isMissingMailboxError(error)) throw error
     await targetClient.mailboxCreate(target.path)
-    noteFolderCreated(target.accountId, target.path)
+    onTargetMailboxCreated(target)
     return attempt()
   }
 }

@@ -14,9 +14,7 @@ import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
 import { movesOutOfAllMailByCopy } from '#main/localCopy/folders/AllMailPath.ts'
-import { markMailboxServerConfirmed } from '#main/localCopy/folders/MailboxDAO.ts'
-import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
-import { assertSameFolder } from '#main/localCopy/folders/serverFolders.ts'
+import { assertSameFolder, onTargetMailboxCreated } from '#main/localCopy/folders/serverFolders.ts'
 import { UidGenerationChangedError, uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
@@ -107,7 +105,7 @@ async function sendMove(
     })
   try {
     return await moveOrThrowCreatingTarget(client, path, detail, attempt, () =>
-      noteFolderCreated(accountId, path),
+      onTargetMailboxCreated({ accountId, path }),
     )
   } catch (error) {
     if (error instanceof ImapCommandRejectedError && error.operation === 'move')
@@ -142,9 +140,4 @@ async function takeForeignDeletedMarksOff(client: ImapFlow, mails: ReplayTarget[
     db,
     cleared.map(uid => pidOfUid.get(uid)!),
   )
-}
-
-export function noteFolderCreated(accountId: number, path: string): void {
-  invalidateMailboxListCache(accountId)
-  markMailboxServerConfirmed(accountId, path)
 }
