@@ -11,6 +11,7 @@ interface Wishes {
   withoutExtensions?: boolean
   dottedPaths?: boolean
   withRights?: boolean
+  connections?: number
 }
 
 const BASIC_CAPABILITIES = 'IMAP4rev1 LITERAL+ SASL-IR ID ENABLE IDLE NAMESPACE SPECIAL-USE'
@@ -27,6 +28,7 @@ function filesUpTo23({
   quota = '100M',
   withoutExtensions,
   withRights,
+  connections = 100,
   ...wishes
 }: Wishes): Record<string, string> {
   return {
@@ -60,7 +62,7 @@ mail_location = maildir:~/Maildir:LAYOUT=fs
 mail_plugins = quota zlib ${withRights ? 'acl' : ''}
 protocol imap {
   mail_plugins = quota imap_quota zlib imap_zlib ${withRights ? 'acl imap_acl' : ''}
-  mail_max_userip_connections = 100
+  mail_max_userip_connections = ${connections}
   ${withoutExtensions ? `imap_capability = ${BASIC_CAPABILITIES}` : ''}
 }
 plugin {
@@ -78,6 +80,7 @@ function filesFrom24({
   quota = '100M',
   withoutExtensions,
   withRights,
+  connections = 100,
   ...wishes
 }: Wishes): Record<string, string> {
   return {
@@ -130,7 +133,7 @@ protocol imap {
     imap_quota = yes
     ${withRights ? 'imap_acl = yes' : ''}
   }
-  mail_max_userip_connections = 100
+  mail_max_userip_connections = ${connections}
   ${withoutExtensions ? `imap_capability = ${BASIC_CAPABILITIES}` : ''}
 }
 quota user {

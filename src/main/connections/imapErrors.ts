@@ -103,6 +103,11 @@ export function isConnectionLimitHangUp(error: unknown): boolean {
   return CONNECTION_LIMIT_TEXT.test(textOf(fieldsOf(error).reason).toUpperCase())
 }
 
+/** The account has as many connections as its server allows. */
+export function isConnectionLimitReached(error: unknown): boolean {
+  return CONNECTION_LIMIT_TEXT.test(errorText(error)) || isConnectionLimitHangUp(error)
+}
+
 /** A connect that may succeed once fewer connections are open. */
 export function isConnectionRefusedForNow(error: unknown): boolean {
   return isTemporaryLoginRefusal(error) || isConnectionLimitHangUp(error)

@@ -61,6 +61,13 @@ export async function closeOnDemandImapClient(accountId: number): Promise<void> 
   await closeWithGrace(entry.client)
 }
 
+/** Only while nobody uses it. */
+export async function endIdleOnDemandClient(accountId: number): Promise<boolean> {
+  if (entries.get(accountId)?.refs !== 0) return false
+  await closeOnDemandImapClient(accountId)
+  return true
+}
+
 function connectOnce(accountId: number): Promise<Entry | null> {
   const attempt = connecting.get(accountId) ?? connect(accountId).finally(() => connecting.delete(accountId))
   connecting.set(accountId, attempt)

@@ -4,14 +4,16 @@ import { pullSignInRetriesBack } from './AccountSignInGate.ts'
 import type { ConnectionRequests } from './channels.ts'
 import { quotaRequests } from './ImapQuota.ts'
 import { isImapConnectionClosed } from './imapErrors.ts'
+import { endIdleOnDemandClient } from './onDemandConnection.ts'
 import { startSignInPauseBroadcast } from './SignInPauseBroadcast.ts'
-import { startImapPool } from './useImapflow.ts'
+import { provideWaitingConnections, startImapPool } from './useImapflow.ts'
 
 export const connectionsSubsystem: Subsystem<ConnectionRequests> = {
   requests: quotaRequests,
   join() {
     provideConnectionClosedTest(isImapConnectionClosed)
     startImapPool()
+    provideWaitingConnections(endIdleOnDemandClient)
     startSignInPauseBroadcast()
   },
   onClockStepBack: pullSignInRetriesBack,

@@ -11,6 +11,7 @@ import {
 import {
   isAuthenticationFailedError,
   isConnectionLimitHangUp,
+  isConnectionLimitReached,
   isConnectionRefusedForNow,
   isImapConnectionClosed,
 } from './imapErrors.ts'
@@ -82,6 +83,22 @@ export function useImapflow() {
   }
 }
 
+/** Ends a connection of the account that only waits for something, and returns false when there is none. */
+type EndWaitingConnection = (accountId: number) => Promise<boolean>
+
+const waitingConnections: EndWaitingConnection[] = []
+
+/** For whoever keeps connections outside the pool: where the server allows no further one, they make room. */
+export function provideWaitingConnections(end: EndWaitingConnection): void {
+  waitingConnections.push(end)
+}
+
+async function makeRoom(accountId: number, refusal: unknown): Promise<boolean> {
+  if (!isConnectionLimitReached(refusal)) return false
+  for (const end of waitingConnections) if (await end(accountId)) return true
+  return false
+}
+
 /** Keeps a pooled client from outliving the settings it was built with. */
 export function startImapPool(): void {
   onConnectionSettingsChanged(({ accountId }) => retireStaleImapClients(accountId))
@@ -99,6 +116,7 @@ async function leaseImapClientResult(accountId: number): Promise<LeaseResult> {
     try {
       return await leaseImapClientInternalWithReason(accountId)
     } catch (error) {
+      if (await makeRoom(accountId, error)) continue
       if (attempt < attempts && isRetryableError(error)) {
         const delay = delayMs * attempt
         console.warn(
@@ -311,16 +329,25 @@ export async function cleanupAllImapConnections(): Promise<void> {
 
 /**
  * A connected client of the caller's own, which the caller logs out. Where the server allows no further connection,
- * the pooled one makes room while nobody uses it.
+ * the pooled one makes room while nobody uses it, and then those that only wait for something.
  */
 async function createDedicatedClientResult(accountId: number): Promise<LeaseResult> {
-  const result = await connectDedicatedClient(accountId)
-  if (result.client || !isConnectionRefusedForNow(result.original)) return result
-  const idle = clientPool.get(accountId)
-  if (idle?.refs !== 0) return result
-  forgetPoolEntry(accountId, idle)
-  await closeWithGrace(idle.client)
-  return connectDedicatedClient(accountId)
+  for (;;) {
+    const result = await connectDedicatedClient(accountId)
+    if (result.client) return result
+    const idle = clientPool.get(accountId)
+    if (isConnectionRefusedForNow(result.original) && idle?.refs === 0) {
+      forgetPoolEntry(accountId, idle)
+      await closeWithGrace(idle.client)
+    } else if (!(await makeRoom(accountId, result.original))) {
+      return result
+    }
+  }
+}
+
+/** Whether the account has a connection that its work shares. */
+export function hasPooledClient(accountId: number): boolean {
+  return clientPool.get(accountId)?.client.usable === true
 }
 
 async function connectDedicatedClient(accountId: number): Promise<LeaseResult> {

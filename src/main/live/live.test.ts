@@ -3,12 +3,15 @@ import { after, describe, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
+import { withDraftClient } from '#main/compose/upload/draftConnection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { setMailboxNotificationsEnabled } from '#main/localCopy/folders/MailboxDAO.ts'
 import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { getThreadEvents } from '#main/threads/timeline.ts'
+import { moveTo, selection } from '#test/mailWorldActions.ts'
+import { startDovecot } from '#test/servers/dovecot.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { getAccountConnectionStatuses } from './monitors/connectionStatus.ts'
 import { executeFlagOperationViaLiveSync } from './monitors/flagOperation.ts'
@@ -148,6 +151,21 @@ test('a dropped line costs a look at the INBOX alone', async () => {
   await (await account.other('INBOX')).messageDelete('1')
   await until(() => account.rows('INBOX').length === 0)
   assert.ok(!account.proxy.commands.some(line => /(STATUS|SELECT) "?(Sent|Trash)/.test(line)))
+})
+
+test('where the server allows a single connection, work takes it from the live one, and new mail still comes', async t => {
+  const server = await startDovecot({ users: { 'one@example.test': 'secret' }, connections: 1 })
+  t.after(server.stop)
+  const login = { port: server.port, user: 'one@example.test', password: 'secret' }
+  const account = await world.addAccount({ own: login })
+  await server.deliver(login.user, testMail({ subject: 'First' }))
+  await account.goLive()
+  assert.equal(await account.sync(), true)
+  assert.equal(await moveTo(selection(account, 'INBOX'), account.id, 'Archive'), true)
+  assert.equal(await withDraftClient(account.id, async client => client.usable), true)
+  await server.deliver(login.user, testMail({ subject: 'Second' }))
+  await until(() => subjects(account) === 'Second')
+  assert.deepEqual([account.rows('Archive').length, statusOf(account)?.status], [1, 'connected'])
 })
 
 test('a refused password pauses the account until it is corrected', async () => {

@@ -1,6 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
-import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
+import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
@@ -137,11 +137,10 @@ async function runNewsletterRegeneration(): Promise<void> {
 
 /** Returns how many mails it has reported. */
 async function scanAccount(account: MailAccount): Promise<number> {
-  const client = await useImapflow().getClientForMailaccountAsync(account.id)
-  if (!client) throw new Error('no IMAP client (missing credentials or OAuth token)')
-  logClientErrors(client, 'Newsletter Regeneration')
+  const connected = await useImapflow().createDedicatedClientResult(account.id)
+  if (!connected.client) throw connected.original ?? new Error(`no IMAP client (${connected.cause})`)
+  const { client } = connected
   try {
-    await client.connect()
     await resetDetectionCounters(account.id)
     const aliases = listByAccount(account.id)
     const scan: AccountScan = {

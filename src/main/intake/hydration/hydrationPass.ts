@@ -1,5 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { isConnectionLimitReached } from '#main/connections/imapErrors.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
@@ -23,14 +23,6 @@ const FIRST_FOLDERS = ['INBOX', 'Sent', 'Drafts']
 /** They limit connections tightly. */
 const SINGLE_CONNECTION_PROVIDERS = ['gmail', 'google', 'microsoft365', 'outlook', 'icloud', 'protonmail']
 const SECOND_CONNECTION_MIN_PENDING = 500
-
-const CONNECTION_LIMIT_TEXT =
-  /too many.*connections|maximum number of connections|connection limit|simultaneous connections|too many concurrent/is
-
-function isConnectionLimitError(error: unknown): boolean {
-  const { message, responseText, serverResponseCode } = fieldsOf(error)
-  return CONNECTION_LIMIT_TEXT.test([message, responseText, serverResponseCode].map(textOf).join(' '))
-}
 
 /** The two connections never share a folder. */
 function shouldAttemptSecondConnection({ accountId, queue }: HydrationPass, provider: string): boolean {
@@ -112,7 +104,7 @@ async function runExtraWorker(
       async reacquire() {
         extra.client = null
       },
-      isFatal: isConnectionLimitError,
+      isFatal: isConnectionLimitReached,
     }
     while (hasWork()) {
       const entry = folders.shift()!

@@ -9,6 +9,7 @@ import {
 import { describeImapError } from '#main/connections/imapErrors.ts'
 import { clearGmailDetectionCache, isGmailAccount } from '#main/connections/providerProfile.ts'
 import { isAccountDeleted } from '#main/connections/SyncState.ts'
+import { provideWaitingConnections } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
@@ -43,8 +44,9 @@ let isStarted = false
 let isShutDown = false
 let recovery: Promise<RecoveryResult> | null = null
 
-/** Subscribes to what restarts the monitors; once, as the app loads. */
+/** Subscribes to what restarts or ends the monitors' connections; once, as the app loads. */
 export function followAccountChanges(): void {
+  provideWaitingConnections(async accountId => (await running.get(accountId)?.inbox.giveWay()) ?? false)
   onConnectionSettingsChanged(({ accountId }) => {
     invalidateMailboxListCache(accountId)
     forgetCaches(accountId)

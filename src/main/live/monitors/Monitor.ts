@@ -77,6 +77,13 @@ export class Monitor {
     return withTimeout(answered, limitMs, () => false)
   }
 
+  /** Ends the connection for one that the server does not allow beside it. False when none stands. */
+  async giveWay(): Promise<boolean> {
+    const { client } = this
+    if (client) await closeWithGrace(client)
+    return client !== null
+  }
+
   /** For good. Waits for the LOGOUT, up to two seconds; give a dead connection 0 ms. */
   async stop(graceMs?: number): Promise<void> {
     this.#stopped.abort()

@@ -1,7 +1,9 @@
 import { noteFolderHead } from '#main/arrivals/appearance.ts'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
+import { isConnectionLimitReached } from '#main/connections/imapErrors.ts'
 import { logConnectionFailure } from '#main/connections/networkErrors.ts'
 import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
+import { hasPooledClient } from '#main/connections/useImapflow.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
@@ -21,6 +23,10 @@ export function startInboxMonitor(
   onSignInRefused: MonitorRole['onSignInRefused'],
 ): Monitor {
   let hasStoodBefore = false
+  const lookAtInbox = () => {
+    forgetFolderSynced(formatMailboxId('INBOX', accountId))
+    requestAccountSync(accountId, { folders: ['INBOX'] })
+  }
   return new Monitor(accountId, {
     label: 'INBOX',
     findPath: async () => 'INBOX',
@@ -40,14 +46,17 @@ export function startInboxMonitor(
       const gap = lastUid === null ? 0 : newestUid - lastUid
       if (gap > 0 && gap <= LIVE_RANGE_MAX_UIDS) noteNewMail()
       // Nobody reports what was deleted or flagged while the line was down. The first connect is followed by a sync anyway.
-      if (hasStoodBefore) {
-        forgetFolderSynced(formatMailboxId(path, accountId))
-        requestAccountSync(accountId, { folders: [path] })
-      }
+      if (hasStoodBefore) lookAtInbox()
       hasStoodBefore = true
     },
 
     onFailure(error) {
+      // The server allows no connection beside the one that the account's work shares. News come over that, as often as
+      // this one is tried.
+      if (isConnectionLimitReached(error) && hasPooledClient(accountId)) {
+        updateConnectionStatus({ accountId, status: 'connected' })
+        return lookAtInbox()
+      }
       if (error === undefined) console.error('[live] Failed to create IMAP client for account', accountId)
       else logConnectionFailure('Live sync connect/open failed:', error)
       updateConnectionStatus({

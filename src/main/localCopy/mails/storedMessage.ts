@@ -1,6 +1,6 @@
 import type { FetchMessageObject, ImapFlow, MessageAddressObject } from 'imapflow'
 import { fieldsOf } from '#main/connections/errorFields.ts'
-import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
+import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
@@ -60,11 +60,13 @@ export async function fetchSourceForUnlock(
     uid: row.uid,
     uidValidity: row.uid_validity,
   }
-  const client = await useImapflow().getClientForMailaccountAsync(accountId)
-  if (!client) return { ok: false, error: 'Mail account not connected.' }
-  logClientErrors(client, 'fetchSourceForUnlock')
+  const connected = await useImapflow().createDedicatedClientResult(accountId)
+  if (!connected.client) {
+    if (connected.original) throw connected.original
+    return { ok: false, error: 'Mail account not connected.' }
+  }
+  const { client } = connected
   try {
-    await client.connect()
     const folder = await client.mailboxOpen(mailboxPath, { readOnly: true })
     const identity = resolveMailIdentity(row)?.value
     const fetch = async (uid: number | null | undefined) => {
