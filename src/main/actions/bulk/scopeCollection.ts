@@ -54,7 +54,7 @@ export async function collectScopeMailRefs(
       ${fromWhere(view, [], GROUP_KEY_THREADS_JOIN)}
     ), ranked AS (
       SELECT *, first_value(is_shown) OVER conversation AS has_shown, row_number() OVER conversation = 1 AS is_rep
-      FROM in_view WINDOW conversation AS (PARTITION BY group_key ORDER BY is_shown DESC, date DESC, pid)
+      FROM in_view WINDOW conversation AS (PARTITION BY group_key ORDER BY is_shown DESC, date DESC, pid DESC)
     )
     SELECT ${REF_COLUMNS_SQL}, m.group_key, m.is_rep FROM ranked m WHERE ${allOf(['m.has_shown', ...toChange])}`
   return enrichScopeMailRefs(await dbAsync.all<ScopeMailRow>(sql, [groupedParams(view, grouping)]))

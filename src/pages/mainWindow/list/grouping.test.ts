@@ -36,6 +36,8 @@ test('each mode folds the rows, in the order of the list', () => {
   assert.equal(shape(groupMails(rows, by('sender'))), '1+4 2+3')
   assert.equal(shape(groupMails(rows, by('hybrid'))), '1 2+3 4')
   assert.equal(shape(groupMails(rows.toReversed(), by('thread'))), '4 1+3 2')
+  const ofOneSecond = [1, 2, 3].map(pid => mail(pid, 'a', 'ann@x', { date: 0 }))
+  assert.equal(shape(groupMails(ofOneSecond, by('thread'))), '3+2+1')
   const pinned = [mail(5, 'a', 'ann@x', { pinned_at: 9 }), mail(6, 'd', 'ann@x', { pinned_at: 1 })]
   assert.equal(shape(groupMails([...pinned, ...rows], by('thread'))), '6 1+3+5 2 4')
 })

@@ -179,8 +179,9 @@ function setMembers<M extends MailSummary>(
   else pinnedIds.delete(id)
 }
 
+/** Mails that a server received in one second, as from a queue, count in the order in which they came. */
 const newestFirst = <M extends MailSummary>(mails: readonly M[]) =>
-  mails.toSorted((a, b) => b.date.getTime() - a.date.getTime())
+  mails.toSorted((a, b) => b.date.getTime() - a.date.getTime() || b.pid - a.pid)
 
 function firstOccurrences(ids: readonly number[], idCount: number): number[] {
   const counts = new Uint32Array(idCount)
