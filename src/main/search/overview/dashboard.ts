@@ -136,7 +136,7 @@ export const dashboardRequests = {
   ...listWidget('dashboard:outbox-overview', OUTBOX_OVERVIEW),
   ...widget(
     'dashboard:priority-mails',
-    async () => readRows((await isMailTrafficFilled()) ? PRIORITY_MAILS : PRIORITY_MAILS_BY_ROW),
+    async () => readRows(isMailTrafficFilled() ? PRIORITY_MAILS : PRIORITY_MAILS_BY_ROW),
     [],
   ),
   ...widget('dashboard:attachment-stats', () => readRow(attachmentStats()), {

@@ -1,5 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { fillMailTrafficSql, PENDING_MAIL_TRAFFIC } from '#main/schema/tables/mailTraffic.ts'
 
@@ -8,8 +10,8 @@ const MAILS_AT_ONCE = 250
 const PAUSE_MS = 20
 
 /** Until this is through, statistics and dashboard read the mails themselves. */
-export async function isMailTrafficFilled(): Promise<boolean> {
-  return (await dbAsync.get(PENDING_MAIL_TRAFFIC, [], { lane: 'search' })) === undefined
+export function isMailTrafficFilled(): boolean {
+  return prepared(db, PENDING_MAIL_TRAFFIC).get() === undefined
 }
 
 /** Once after an update, the newest mails first. A quit ends it, and the next start goes on. */

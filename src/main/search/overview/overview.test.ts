@@ -259,5 +259,5 @@ test('after an update the figures are the same before, while and after the traff
   assert.deepEqual(await figures(), expected)
   await fillMailTraffic()
   assert.deepEqual([stored(), await figures()], [rows, expected])
-  assert.equal(await isMailTrafficFilled(), true)
+  assert.equal(isMailTrafficFilled(), true)
 })

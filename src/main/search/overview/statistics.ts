@@ -50,6 +50,16 @@ type OverviewRow = StatisticsParts['recipients'] & {
 
 type Params = ReturnType<typeof normalizeOverviewParams>
 
+/** Its mails are counted so quickly that a list can wait for them. */
+const SHORT_PERIOD_MS = 45 * 86_400_000
+const ONLY_PREVIOUS = {
+  wantsCurrent: 0,
+  wantsCalendar: 0,
+  wantsAccounts: 0,
+  wantsRecipients: 0,
+  wantsFirstContacts: 0,
+}
+
 /** Never fails: with statistics switched off, or after a failure, the parts that were asked for are empty. */
 export async function getStatisticsOverview(raw: StatisticsRequest): Promise<StatisticsOverview> {
   const params = normalizeOverviewParams(raw)
@@ -83,12 +93,20 @@ async function readParts(params: Params): Promise<StatisticsParts> {
   // A year's calendar takes one index alone. Asked for by itself, it is read beside the rest.
   const isCalendar = parts.every(part => part === 'calendar')
   const sql = buildOverviewSql(Math.min(startMs, calendar.startMs), Math.max(endMs, calendar.endMs), {
-    isTrafficFilled: isCalendar || (await isMailTrafficFilled()),
+    isTrafficFilled: isCalendar || isMailTrafficFilled(),
   })
-  const lane = isCalendar ? 'ui' : 'search'
-  const stored = (await dbAsync.get<object>(sql, [boundValues(params)], { lane }))!
+  const values = boundValues(params)
+  const read = async (wanted: object, lane: 'ui' | 'search') =>
+    (await dbAsync.get<object>(sql, [{ ...values, ...wanted }], { lane })) as Record<string, unknown>
+  // So is the period before.
+  const isApart = values.wantsPrevious > 0 && endMs - startMs <= SHORT_PERIOD_MS
+  const [before, stored] = await Promise.all([
+    isApart ? read(ONLY_PREVIOUS, 'ui') : null,
+    read(isApart ? { wantsPrevious: 0 } : {}, isCalendar ? 'ui' : 'search'),
+  ])
+  const { previous, covered } = before ?? stored
   const row = Object.fromEntries(
-    Object.entries(stored).map(([part, value]) => [
+    Object.entries({ ...stored, previous, covered }).map(([part, value]) => [
       part,
       typeof value === 'string' ? JSON.parse(value) : value,
     ]),
@@ -110,7 +128,7 @@ async function readParts(params: Params): Promise<StatisticsParts> {
   }
 }
 
-function boundValues({ startMs, endMs, accountId, parts, calendar }: Params): object {
+function boundValues({ startMs, endMs, accountId, parts, calendar }: Params) {
   const wants = (part: StatisticsPart) => Number(parts.includes(part))
   const wantsCurrent = Number(parts.some(part => part !== 'calendar' && part !== 'firstContacts'))
   const wantsPrevious = startMs > 0 ? wants('summary') : 0

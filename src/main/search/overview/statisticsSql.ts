@@ -60,7 +60,7 @@ export function buildOverviewSql(
     SELECT *, sender IN own_addresses AS is_sent FROM (
       SELECT m.mail_account_id, ifnull(m.message_id, 'pid:' || m.pid) AS message_key, min(${sender}) AS sender,
         max(+m.pid NOT IN unread) AS is_seen, max(${t}.size) AS size, max(+m.pid IN with_files) AS has_files ${columns}
-      FROM mails m ${traffic} WHERE ${condition} AND ${isCounted} GROUP BY m.mail_account_id, message_key)`
+      FROM mails m ${traffic} WHERE ${condition} AND ${isCounted} GROUP BY message_key, m.mail_account_id)`
   const all = `, min(m.date) AS date, min(lower(ifnull(${t}.first_recipient_email, ''))) AS recipient,
       min(CASE WHEN @wantsRecipients THEN lower(ifnull(${t}.mail_to, '') || ' ' || ifnull(${t}.mail_cc, '')) END) AS to_and_cc,
       min(${t}.in_reply_to) AS in_reply_to,
@@ -78,7 +78,7 @@ export function buildOverviewSql(
     calendar AS (
       SELECT min(date) AS date FROM mails m
       WHERE @wantsCalendar AND ${between('@calendarStart', '@calendarEnd')} AND ${isOfUser} AND ${isInCountedFolder} AND ${ofAccount}
-      GROUP BY mail_account_id, ifnull(message_id, 'pid:' || pid)),
+      GROUP BY ifnull(message_id, pid), mail_account_id),
     compared AS (
       SELECT mail_account_id, is_sent FROM this_period WHERE @accountId IS NULL
       UNION ALL SELECT mail_account_id, is_sent FROM (
