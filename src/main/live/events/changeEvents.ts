@@ -37,13 +37,6 @@ export function listenForChanges(watch: Watch): void {
   const { client, accountId, path, signal } = watch
   const vanishedUids = new Set<number>()
   let reconcileTimer: NodeJS.Timeout | undefined
-  // In the folder's lock, so that no mail is deleted before it is written.
-  const deleteInTurn = (findGone: () => FolderRow[] | Promise<FolderRow[]>) =>
-    guarded('[live] expunge reconcile error:', () =>
-      withMailboxLock(folderKey(accountId, path), async () => {
-        if (!signal.aborted) await deleteRows(watch, await findGone())
-      }),
-    )
   const takeVanished = () => {
     const uids = JSON.stringify([...vanishedUids])
     vanishedUids.clear()
@@ -58,17 +51,31 @@ export function listenForChanges(watch: Watch): void {
     if (signal.aborted) return
     if (uid) {
       // Those of one burst go together.
-      if (vanishedUids.size === 0) void deleteInTurn(takeVanished)
+      if (vanishedUids.size === 0) void deleteInTurn(watch, takeVanished)
       vanishedUids.add(uid)
       return
     }
     // A sequence number names no row.
     clearTimeout(reconcileTimer)
-    reconcileTimer = setTimeout(deleteInTurn, EXPUNGE_RECONCILE_DEBOUNCE_MS, () => findRowsOfGoneMails(watch))
+    reconcileTimer = setTimeout(followMissedDeletions, EXPUNGE_RECONCILE_DEBOUNCE_MS, watch)
   })
   const takeFlags = collectFlagReports(watch)
   client.on('flags', takeFlags)
   signal.addEventListener('abort', () => clearTimeout(reconcileTimer))
+}
+
+/** Finds what is gone by comparing the whole folder. */
+export function followMissedDeletions(watch: Watch): Promise<void> {
+  return deleteInTurn(watch, () => findRowsOfGoneMails(watch))
+}
+
+/** In the folder's lock, so that no mail is deleted before it is written. */
+function deleteInTurn(watch: Watch, findGone: () => FolderRow[] | Promise<FolderRow[]>): Promise<void> {
+  return guarded('[live] expunge reconcile error:', () =>
+    withMailboxLock(folderKey(watch.accountId, watch.path), async () => {
+      if (!watch.signal.aborted) await deleteRows(watch, await findGone())
+    }),
+  )
 }
 
 async function findRowsOfGoneMails({ client, accountId, path }: Watch): Promise<FolderRow[]> {

@@ -9,7 +9,7 @@ import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { debugSync } from '#main/sync/debugSync.ts'
 import { resolveNewestUid } from '#main/sync/folder/NewestUid.ts'
-import { listenForChanges } from '../events/changeEvents.ts'
+import { followMissedDeletions, listenForChanges } from '../events/changeEvents.ts'
 import { ensureState } from '../events/folderGeneration.ts'
 import { Monitor, type MonitorRole, pause, type Watch } from '../monitors/Monitor.ts'
 import { runAllMailPollPass } from './AllMailPoll.ts'
@@ -46,6 +46,8 @@ export function startAllMailMonitor(
       // The cursor is what tells the folder's path while the app is offline.
       ensureState(watch, uidValidityOf(selected.uidValidity), newestUid)
       listenForChanges(watch)
+      // No sync compares this folder, where mails that were archived here have their rows.
+      void followMissedDeletions(watch)
       void pollUntilClosed(watch, highestModseq)
     },
 

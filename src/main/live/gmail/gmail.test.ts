@@ -78,6 +78,18 @@ test('archived mails follow All Mail, which Gmail renames with the language of t
   assert.deepEqual([account.rows(ALL_MAIL)[0]?.pid, account.rows(old)], [pid, []])
 })
 
+test('an archived mail that was deleted elsewhere while nobody watched goes here, too', async () => {
+  const account = await world.addAccount({ own: gmail.login })
+  await account.sync()
+  const [gone, kept] = account.rows('INBOX')
+  const archive = db.prepare('UPDATE mails SET mailbox_id = ?, uid = ? WHERE pid = ?')
+  archive.run(account.mailboxId(ALL_MAIL), 999, gone!.pid)
+  archive.run(account.mailboxId(ALL_MAIL), 1, kept!.pid)
+  await account.goLive()
+  await until(() => account.rows(ALL_MAIL).length === 1)
+  assert.equal(account.rows(ALL_MAIL)[0]!.pid, kept!.pid)
+})
+
 test('with CONDSTORE the poll asks only for what changed since its cursor', async () => {
   const account = await world.addAccount()
   const mail = testMail()
