@@ -51,6 +51,11 @@ export function isSqliteBusyError(error: unknown): boolean {
   return /SQLITE_BUSY/.test(`${code} ${message}`) || /database is locked/.test(String(message))
 }
 
+/** Whether a write found no room. It goes through once there is some. */
+export function isDiskFullError(error: unknown): boolean {
+  return /database or disk is full/.test(String(Object(error).message))
+}
+
 interface Waiter {
   take: () => void
   timer: NodeJS.Timeout

@@ -1,3 +1,4 @@
+import { isDiskFullError } from '#main/database/sqliteTransactions.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -13,7 +14,7 @@ let toldAt = 0
  * mend. Errors of the worker lanes keep only their message.
  */
 export function tellWhyUnstored(error: unknown): void {
-  const isFull = /database or disk is full/.test(errorMessage(error))
+  const isFull = isDiskFullError(error)
   const isDamaged = /database disk image is malformed/.test(errorMessage(error))
   if (!(isFull || isDamaged) || wallAgeMs(toldAt) < TOLD_AGAIN_AFTER_MS) return
   toldAt = Date.now()

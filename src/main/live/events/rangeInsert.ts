@@ -2,7 +2,7 @@ import type { FetchMessageObject } from 'imapflow'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { isDiskFullError, isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -48,15 +48,15 @@ interface Insert {
   folder: FolderContext
   uidValidity: number
   written: number
-  /** The database lock kept a mail out. */
-  lockedOut: boolean
+  /** The database lock or a full disk kept a mail out. */
+  keptOut: boolean
   /** The UIDs of the rows that wait for their body. */
   bodyless: number[]
 }
 
 /**
  * Fetches and stores the mails of a UID range, newest first. False when it is worth another try: a
- * FETCH failed or the database was locked. A mail that cannot be stored for another reason is left to
+ * FETCH failed, the database was locked or the disk full. A mail that cannot be stored for another reason is left to
  * the batch sync. Never rejects.
  */
 export async function insertNewRange(
@@ -70,7 +70,7 @@ export async function insertNewRange(
   if (!mailAccount) return false
   const mailboxId = formatMailboxId(path, accountId)
   const folder = { mailAccount, mailbox: { path }, mailboxId }
-  const insert: Insert = { watch, folder, uidValidity, written: 0, lockedOut: false, bodyless: [] }
+  const insert: Insert = { watch, folder, uidValidity, written: 0, keptOut: false, bodyless: [] }
   const fetched = await guarded(
     '[live] insertNewRange failed:',
     () => fetchRange(insert, firstUid, lastUid),
@@ -85,7 +85,7 @@ export async function insertNewRange(
     if (readSetting(triageSettings.followUpEnabled)) await checkForReplies()
   }
   // On a lost connection a FETCH may answer with nothing instead of failing.
-  return fetched && !insert.lockedOut && !isImapConnectionGone(client) && mayTrustUids(watch)
+  return fetched && !insert.keptOut && !isImapConnectionGone(client) && mayTrustUids(watch)
 }
 
 async function fetchRange(insert: Insert, firstUid: number, lastUid: number): Promise<boolean> {
@@ -146,7 +146,7 @@ async function processLiveSyncMessage(
       reconcileTagsForPidFromLabels(result.pid, message.labels, message.flags)
   } catch (error) {
     const where = { uid: message.uid, path: maskName(watch.path) }
-    insert.lockedOut ||= isSqliteBusyError(error)
+    insert.keptOut ||= isSqliteBusyError(error) || isDiskFullError(error)
     tellWhyUnstored(error)
     if (isSqliteBusyError(error))
       console.warn('[live] the database lock kept a mail out, its range is fetched again', where)
