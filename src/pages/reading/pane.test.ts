@@ -341,6 +341,28 @@ test('hundreds of pictures that may not load are not asked for, but copied with 
   assert.deepEqual(page.errors, [])
 })
 
+test('a short mail whose styles make much of it opens like any other', async () => {
+  const words = 'words go on '.repeat(500)
+  const styled = '<style>h1 { font-size: 2.5em; } li::before { content: "→ "; }</style>'
+  const bodies = [
+    `<style>i::before, i::after { content: "${words}" }</style>${'<i></i>'.repeat(1_200)}`,
+    `<style>q { quotes: "${words}" "" }</style>${'<q></q>'.repeat(900)}`,
+    `<p style="font-size: 9000px; letter-spacing: 9000px">${words}</p>`,
+    `${'<big>'.repeat(90)}${words}${'</big>'.repeat(90)}`,
+    `${styled}<h1>Title</h1><ul><li>One</li></ul>`,
+  ]
+  for (const body of bodies) {
+    const page = await openFolder([`${body}<p>The end</p>`])
+    await openRow(page)
+    await frameShows(page, 'The end')
+    await page.until(`${FRAMES}[0].offsetHeight > 0`)
+    assert.ok((await page.evaluate<number>(`${FRAMES}[0].offsetHeight`)) < 200_000)
+    if (body.startsWith(styled))
+      assert.equal(await page.evaluate(`${FRAMES}[0].contentDocument.head.lastChild.outerHTML`), styled)
+    await page.close()
+  }
+})
+
 test('who else has read a mail of the user shows as soon as the second receipt comes', async () => {
   const readers = ['Ann']
   const page = await openFolder(['To both of you'], {

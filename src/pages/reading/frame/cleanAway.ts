@@ -12,6 +12,8 @@ import { type NodeRecord, nodeBuilder } from './nodeRecords.ts'
 
 /** What the window cleans itself without a noticeable wait. */
 const SHORT = 20_000
+/** Short ones can stand close together. */
+const FEW_TAGS = 1_500
 const MAX_MS = 30_000
 const KEPT_MS = 600_000
 const SIGHT_MS = 2_000
@@ -28,7 +30,8 @@ let frame: ReturnType<typeof openFrame> | null = null
 let removal = 0
 let last: Promise<unknown> = Promise.resolve()
 
-export const isLongToClean = (html: string): boolean => html.length > SHORT
+export const isLongToClean = (html: string): boolean =>
+  html.length > SHORT || html.split('<').length > FEW_TAGS
 
 /**
  * As `cleanMail`, while the window goes on answering. One mail comes after the other; a `signal` takes back one that

@@ -2,6 +2,7 @@ import DOMPurify from 'dompurify'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import { fontRoom } from './boundedFonts.ts'
 import { boundedHtml } from './boundedHtml.ts'
+import { boundEnlarged, enlargement } from './boundedSizes.ts'
 import { boundedStyles, withoutCostly } from './boundedStyles.ts'
 import { boundTables } from './boundedTables.ts'
 import { holdInlinePictures } from './inlinePictures.ts'
@@ -84,7 +85,10 @@ export function cleanMail(html: string): CleanMail {
   holdInlinePictures(root)
   boundTables(root)
   const hasRoomForFonts = fontRoom()
-  const boundStyles = boundedStyles(root, hasRoomForFonts)
+  const enlarged = new Map<Element, number>()
+  const noteEnlarged = (element: Element, factor: number) =>
+    enlarged.set(element, Math.max(factor, enlarged.get(element) ?? 1))
+  const boundStyles = boundedStyles(root, hasRoomForFonts, noteEnlarged)
   const pictures = new Set<string>()
   let hasOwnLook = root.querySelector(LOOKS_OF_ELEMENTS) !== null
 
@@ -106,10 +110,13 @@ export function cleanMail(html: string): CleanMail {
   for (const element of root.querySelectorAll<HTMLElement>('[style]')) {
     hasOwnLook ||= OWN_LOOK.test(element.getAttribute('style')!)
     withoutCostly(element.style, hasRoomForFonts)
+    const factor = enlargement(element.style)
+    if (factor > 1) noteEnlarged(element, factor)
     const css = element.getAttribute('style')!
     const bounded = readCss(css)
     if (bounded !== css) element.setAttribute('style', bounded)
   }
+  boundEnlarged(root, enlarged)
   for (const font of root.querySelectorAll('font[face]'))
     if (!hasRoomForFonts(font.getAttribute('face')!)) font.removeAttribute('face')
   const hasRoomFor = pictureRoom()
