@@ -12,9 +12,12 @@ import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { writeSetting } from '#main/foundation/settings.ts'
 import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { fetchSourceForUnlock, loadStoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
+import { lockApp, unlockApp } from '#main/security/AppLockMain.ts'
+import { masterPasswordRequests } from '#main/security/masterPassword/masterPasswordRequests.ts'
 import { app } from '#platform/app.ts'
 import { opener } from '#platform/opener.ts'
 import type { RequestEvent } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
 import { filePart, mimeMail, type TestPart } from '#test/mail/mimeMail.ts'
 import { ask, goOffline, selection } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
@@ -251,6 +254,19 @@ test('a risky file opens only after a yes to its own question', async t => {
   writeSetting(attachmentSettings.confirmRiskyOpen, false)
   opened.mock.mockImplementation(async () => 'No program for it was found')
   assert.deepEqual(await open(), { status: 'error' })
+})
+
+test('a file that comes after the app was locked is not shown', async t => {
+  t.mock.method(windows, 'all', () => [])
+  const opened = t.mock.method(opener, 'openPath', async () => '')
+  const { ids } = await receive([filePart('a.txt', 'private', 'text/plain')])
+  await masterPasswordRequests()['security:master-password-set'](event, { password: 'correct horse' })
+  const open = requests['open-attachment-with-default-app'](event, ids[0])
+  assert.ok(lockApp('test'))
+  assert.deepEqual(await open, { status: 'canceled' })
+  unlockApp()
+  assert.equal((await requests['open-attachment-with-default-app'](event, ids[0])).status, 'ok')
+  assert.equal(opened.mock.callCount(), 1)
 })
 
 test('a picture of the text is saved under the format of its bytes', async () => {

@@ -1,5 +1,6 @@
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
+import { isAppLocked } from '#main/security/AppLockMain.ts'
 import { clipboard } from '#platform/clipboard.ts'
 import { opener } from '#platform/opener.ts'
 import type { Page } from '#platform/types.ts'
@@ -20,6 +21,8 @@ async function handOverFile(id: number, caller: string): Promise<HandOver> {
   const read = await readAttachmentBytes(id, { caller })
   if (read.kind === 'not-found') return { status: 'error', missingIds: [id] }
   if (read.kind !== 'bytes') return { status: 'error' }
+  // A download may take long, and whoever sits there after a lock would see the file.
+  if (isAppLocked()) return { status: 'canceled' }
   const sealed = read.source === 'encrypted'
   const filePath = await writePreviewFile({
     sealed,

@@ -19,11 +19,16 @@ for (const [where, parse] of Object.entries(parsers)) {
     const picture = (type: string, cid: string) =>
       entity([`Content-Type: ${type}`, `Content-ID: <${cid}>`], 'ABC')
     const html =
-      '<meta name="zvcids" content=" file "><img src="cid:A@x"><img src="cid:a%40x"><img src="cid:svg"><hr background="cid:A@x">'
+      '<meta name="zvcids" content=" file "><img src="cid:A@x"><img src="cid:a%40x"><img src="cid:svg"><img src="cid:tiff"><hr background="cid:A@x">'
     const parsed = await parse(
       multipart(
         'related',
-        [textPart(html, 'html'), picture('image/png', 'A@x'), picture('image/svg+xml', 'svg')],
+        [
+          textPart(html, 'html'),
+          picture('image/png', 'A@x'),
+          picture('image/svg+xml', 'svg'),
+          picture('image/tiff', 'tiff'),
+        ],
         [
           'Subject: =?utf-8?B?R3LDvMOfZQ==?=',
           'List-Id: <l.x>',
@@ -38,7 +43,7 @@ for (const [where, parse] of Object.entries(parsers)) {
     const url = '<img src="data:image/png;base64,QUJD">'
     assert.equal(
       parsed.html,
-      `${url}${url}<img src="cid:svg"><hr background="cid:A@x"><meta name="zvcids" content=" a@x ">`,
+      `${url}${url}<img src="cid:svg"><img src="cid:tiff"><hr background="cid:A@x"><meta name="zvcids" content=" a@x ">`,
     )
     assert.deepEqual([...embeddedCidKeys(parsed.html)], ['a@x'])
     assert.deepEqual(
