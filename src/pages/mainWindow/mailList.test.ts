@@ -393,6 +393,7 @@ test('of a view with few mails each is selected by itself, for every command and
   })
   await page.press('Control+a')
   await page.sees('heading', '130 conversations selected')
+  await page.until(`!document.body.innerText.includes('Everything in')`)
   await page.press('Delete')
   const [pids] = await page.call('move-messages-to-trash-mailbox')
   assert.equal((pids as number[]).length, 130)

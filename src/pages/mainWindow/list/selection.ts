@@ -107,7 +107,7 @@ export const canSelectWholeView = computed(
   () => shownQuery.value?.view.scope !== undefined && hasMoreRows.value && !wholeView.value,
 )
 
-/** The rows are loaded to be selected. Of search results, for one, only the page knows. */
+/** For search results, of which only the page knows: they are loaded to be selected. */
 export async function selectWhatIsFound(): Promise<void> {
   selectLoadedRows()
   const keys = selectedKeys.value
@@ -127,12 +127,13 @@ export async function selectWholeView(): Promise<void> {
   const keys = selectedKeys.value
   const count = await window.emailAPI.bulkScopeCount(scope, query.tab, grouping)
   if (keys !== selectedKeys.value) return
-  if (count > FEW_ROWS) selectLoadedRows()
-  else {
-    await selectWhatIsFound()
-    if (!hasMoreRows.value || selectedKeys.value.size < groupedList.value.groups.length) return
-  }
-  wholeView.value = { scope, filterTab: query.tab, grouping, count, loadRows }
+  selectLoadedRows()
+  // At once, so that a command that comes before the rows are loaded takes all of them.
+  const whole = { scope, filterTab: query.tab, grouping, count, loadRows }
+  wholeView.value = whole
+  if (count > FEW_ROWS) return
+  await loadRowsUpTo(MAX_SELECTED_ROWS)
+  if (wholeView.value === whole && !hasMoreRows.value) selectLoadedRows()
 }
 
 async function loadRows(): Promise<CommandTarget> {
