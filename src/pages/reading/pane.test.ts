@@ -363,6 +363,34 @@ test('a short mail whose styles make much of it opens like any other', async () 
   }
 })
 
+test('all of the many people and files of a mail can be seen', async () => {
+  const files = Array.from({ length: 230 }, (_, n) => ({
+    id: n + 1,
+    mail_pid: 1,
+    filename: `${n}.txt`,
+    size: 5,
+    mime_type: 'text/plain',
+  }))
+  const page = await openFolder(['To all'], { 'get-attachments-for-mailpid': () => files as never })
+  const people = Array.from({ length: 450 }, (_, n) => ({ address: `${n}@example.org` }))
+  db.prepare('UPDATE mails SET mail_to = ?, mail_cc = ?').run(
+    JSON.stringify(people),
+    JSON.stringify(people.slice(0, 5)),
+  )
+  await openRow(page)
+  await frameShows(page, 'To all')
+  const count = (selector: string) => `document.querySelectorAll('.open-message ${selector}').length`
+  for (let round = 0; round < 2; round++) {
+    await page.evaluate(`document.querySelector('.summary').click()`)
+    await page.until(`${count('dd p')} === 455`)
+    await page.evaluate(`document.querySelector('.summary').click()`)
+    await page.until(`${count('dd p')} === 0`)
+  }
+  await page.click('button', '206 more')
+  await page.until(`${count('.file')} === 230`)
+  assert.deepEqual(page.errors, [])
+})
+
 test('who else has read a mail of the user shows as soon as the second receipt comes', async () => {
   const readers = ['Ann']
   const page = await openFolder(['To both of you'], {
