@@ -162,10 +162,11 @@ test('where the server allows a single connection, work takes it from the live o
   await account.goLive()
   assert.equal(await account.sync(), true)
   assert.equal(await moveTo(selection(account, 'INBOX'), account.id, 'Archive'), true)
-  assert.equal(await withDraftClient(account.id, async client => client.usable), true)
   await server.deliver(login.user, testMail({ subject: 'Second' }))
   await until(() => subjects(account) === 'Second')
   assert.deepEqual([account.rows('Archive').length, statusOf(account)?.status], [1, 'connected'])
+  // A sync may have the connection for a moment.
+  await until(() => withDraftClient(account.id, async client => client.usable))
 })
 
 test('a refused password pauses the account until it is corrected', async () => {
