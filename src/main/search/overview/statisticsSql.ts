@@ -34,7 +34,7 @@ function localTimeSql(startMs: number, endMs: number): string {
 }
 
 /**
- * The whole statistics page as one row, with a JSON column for each part, from one read of `mails`.
+ * The whole statistics page as one row, with a JSON column for each part.
  * A window whose flag is 0 stays empty; `@accountId` is NULL for all accounts. No mail outside of the given time is
  * shown with its day.
  */
