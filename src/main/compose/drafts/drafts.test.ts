@@ -69,6 +69,16 @@ async function drainQueue(account: TestAccount): Promise<void> {
   })
 }
 
+test('a draft that went up late keeps its row on a server that writes Message-IDs of its own', async () => {
+  const { account, pid, save } = await startDraft()
+  db.prepare('UPDATE mails SET date = date - 60000 WHERE pid = ?').run(pid)
+  account.proxy.onAnswer(/ENVELOPE/, { edit: line => line.replace(/<[^<>]+@/, '<own@') })
+  await account.append('Drafts', testMail())
+  await account.sync()
+  assert.equal(save({ subject: 'Second' }).ok, true)
+  await idle(pid)
+})
+
 test('a text that was fetched before the user wrote on is not stored over the new one', async () => {
   const { pid, save } = await startDraft({ mail_body: 'Fetched' })
   for (const mail_body of ['New', '']) {

@@ -12,19 +12,24 @@ import { queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.
 interface KnownMail extends TraitRow {
   pid: number
   uid: number
+  /** None for what this device has uploaded. */
+  id: string | null
 }
 
 /** What only the batch sync has seen: a live connection may have stored mail since the restore. */
 const NEWEST = `
-  SELECT ${TRAIT_COLUMNS}, m.pid FROM mails AS m
+  SELECT ${TRAIT_COLUMNS}, m.pid, m.id FROM mails AS m
   WHERE m.mailbox_id = @mailboxId AND m.uid > 0 AND m.uid <= ifnull(
     (SELECT nullif(last_metadata_uid, 0) FROM mailbox_state WHERE id = @mailboxId), ${Number.MAX_SAFE_INTEGER})
   ORDER BY m.uid DESC LIMIT 1`
 
-/** To be read before the folder is selected, so that the server must know the UID. */
+/**
+ * To be read before the folder is selected, so that the server must know the UID. A draft that this device has uploaded
+ * proves nothing: some servers write a Message-ID of their own into it, and its row has the time at which the user wrote.
+ */
 export function newestKnownMail(mailboxId: string): KnownMail | undefined {
   const mail = prepared<KnownMail>(db, NEWEST).get({ mailboxId })
-  return mail && queuedMovePidsForSync(db).has(mail.pid) ? undefined : mail
+  return mail?.id && !queuedMovePidsForSync(db).has(mail.pid) ? mail : undefined
 }
 
 /** Whether the UIDs that are known name other mails now, although the selected folder has its old UIDVALIDITY. */
