@@ -357,6 +357,31 @@ test('a mail whose copy did not land is not moved away, and a run can be cancell
   assert.deepEqual(await subjectsIn(account, 'INBOX'), ['One', 'Two'])
 })
 
+test('a webhook that does not answer holds up no other mail, and what follows on it still comes in order', async t => {
+  const answers: (() => void)[] = []
+  const server = createServer((_request, response) => answers.push(() => response.end()))
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => server.close())
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  saveConfig('webhooks', true, { endpoints: [{ id: 'slow', name: 'Slow', url, enabled: true }] })
+  const account = await syncedAccount()
+  const toBills = ['move_to_mailbox', account.mailboxId('Bills')] as [string, string]
+  replaceAutomationRules([
+    testRule([['subject', 'equals', 'Slow']], [['send_webhook', 'slow'], toBills, ['send_webhook', 'slow']]),
+    testRule([['subject', 'equals', 'Quick']], [toBills]),
+  ])
+  for (const subject of ['Slow', 'Quick']) {
+    await account.append('INBOX', testMail({ subject }))
+    await account.sync()
+  }
+  await until(async () => (await subjectsIn(account, 'Bills')).includes('Quick'))
+  assert.deepEqual(await subjectsIn(account, 'INBOX'), ['Slow'])
+  answers[0]!()
+  await until(() => answers.length === 2)
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['Quick', 'Slow'])
+  answers[1]!()
+})
+
 test('a webhook is called for an arriving mail, and no more than five times in a row in vain over a folder', async t => {
   let calls = 0
   const server = createServer((_request, response) => response.writeHead(++calls === 1 ? 200 : 404).end())
@@ -372,8 +397,7 @@ test('a webhook is called for an arriving mail, and no more than five times in a
   ])
   await account.append('INBOX', testMail())
   await account.sync()
-  await settleArrivals()
-  assert.equal(calls, 1)
+  await until(() => calls === 1)
   const result = await requests['automation-rules:run-on-folder'](event, {
     jobId: 'job',
     ruleId: 'hook',

@@ -13,6 +13,9 @@ import { reportActionGivenUp } from './actionNotices.ts'
 
 // A batch sync holds mailbox locks on the account's pooled client while it waits for the rules. An action that
 // wanted the same client would wait forever, so it waits here instead until the sync has ended.
+//
+// A service or script may take minutes to answer, and whoever fetches new mail waits for its rules, too. So a mail that
+// is handed over, and what follows on that, always waits here, in passes that nobody else waits for.
 
 const DEFERRED_RETRY_DELAY_MS = 30_000
 const RETRY_TIMER_MARGIN_MS = 50
@@ -57,7 +60,7 @@ function keep(pid: number, items: DeferredAutomationItem[]): void {
   )
 }
 
-/** Runs what can run now, and queues what needs a server that a sync is using. */
+/** Runs what can run now, and queues what needs a server that a sync is using, or comes with or behind a hand-over. */
 export async function runOrDeferActions(
   actions: readonly ExecutableAction[],
   run: RuleRun,
@@ -65,7 +68,10 @@ export async function runOrDeferActions(
 ): Promise<void> {
   const pid = run.mailPid
   const mustWait = waitsForSync(actions, accountId) || queue.has(pid)
-  const deferred = mustWait ? actions.filter(shouldDeferAction) : []
+  const handOver = actions.findIndex(handsOver)
+  const deferred = mustWait
+    ? actions.filter(shouldDeferAction)
+    : actions.slice(handOver < 0 ? actions.length : handOver)
   const immediate = actions.filter(action => !deferred.includes(action))
 
   const { retryFrom = immediate.length } = await executeAutomationActions(immediate, run)
@@ -83,6 +89,8 @@ export async function runOrDeferActions(
   // The sync may have ended while the other actions ran.
   if (isRunnable(queue.get(pid)![0]!)) void processDeferredAutomationQueue()
 }
+
+const handsOver = ({ type }: RuleAction) => effectOf(type) === 'integration'
 
 /** Whether an action needs a server that a sync is using. */
 export function waitsForSync(actions: readonly RuleAction[], accountId: number): boolean {
@@ -117,19 +125,33 @@ function scheduleRetry(item: DeferredAutomationItem): boolean {
   return true
 }
 
-/** Runs all that can run. Never rejects. */
-export const processDeferredAutomationQueue = onePassPerAccount(
-  () => queue.values().map(([first]) => first!.accountId),
-  accountId => guarded('[automation] Failed to process deferred queue:', () => drain(accountId)),
-)
+/** Runs all that can run, without waiting for what is handed over. Never rejects. */
+export async function processDeferredAutomationQueue(accountId?: number): Promise<void> {
+  void handOvers()
+  await others(accountId)
+}
+
+const passes = (areHandOvers: boolean) =>
+  onePassPerAccount(
+    () => queue.values().map(([first]) => first!.accountId),
+    accountId =>
+      guarded('[automation] Failed to process deferred queue:', () => drain(accountId, areHandOvers)),
+  )
+const handOvers = passes(true)
+const others = passes(false)
 
 const firstOf = (pid: number) => queue.get(pid)?.[0]
 
-async function drain(accountId: number): Promise<void> {
+async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
   const counts = { processed: 0, failed: 0 }
   let tagsChanged = false
+  const isOfThisPass = ({ action }: DeferredAutomationItem) => handsOver(action) === areHandOvers
   for (const pid of queue.keys()) {
-    for (let item = firstOf(pid); item?.accountId === accountId && isRunnable(item); item = firstOf(pid)) {
+    for (
+      let item = firstOf(pid);
+      item?.accountId === accountId && isOfThisPass(item) && isRunnable(item);
+      item = firstOf(pid)
+    ) {
       // A copy or a webhook must not be there twice after a crash.
       if (!canRepeat(item.action)) keep(pid, queue.get(pid)!.slice(1))
       const { failed, retryFrom } = await executeAutomationActions([item.action], item.run, {
@@ -143,6 +165,8 @@ async function drain(accountId: number): Promise<void> {
       }
       counts[failed.length > 0 ? 'failed' : 'processed']++
       setWaiting(pid, queue.get(pid)!.slice(1))
+      const next = firstOf(pid)
+      if (next && !isOfThisPass(next)) void processDeferredAutomationQueue()
       await yieldToEventLoop()
     }
   }
