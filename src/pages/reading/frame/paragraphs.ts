@@ -7,9 +7,9 @@
 const WEIGHT_OF_ELEMENT = 40
 /** Of a line's end or a tab in the text. */
 const WEIGHT_OF_BREAK = 5
-/** Where text that runs to the left is followed by some that runs to the right. */
-const TURN = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc](?=\s?[^\s\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc])/g
-const WEIGHT_OF_TURN = 10
+/** Where a letter that runs to the left is followed by one that runs to the right, or by a number. */
+const TURN = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc](?=\s?[\da-z\u00c0-\u058f])/gi
+const WEIGHT_OF_TURN = 20
 /** A word with its reading above it is two elements, and people write many of them. */
 const WEIGHT_OF_RUBY = 30
 /** Of letters in vertical lines, which the browser measures anew each time, and of small capitals. */
