@@ -227,7 +227,7 @@ test('an older profile gives accounts and signatures, but no token and no file f
   const home = homeWith(t, {
     [`${MAIL_DATA}/Accounts.plist`]: plist({ MailAccounts }),
     [`${signatures}/AllSignatures.plist`]: plist(
-      ['../out', 'link', 'mine', 'plain'].map(SignatureUniqueId => ({ SignatureUniqueId })),
+      ['../out', 'link', 'mine', 'plain', 'logo'].map(SignatureUniqueId => ({ SignatureUniqueId })),
     ),
     [`${signatures}/AccountsMap.plist`]: plist({
       x: { AccountURL: 'imap://ann%20lee@IMAP.a.test/', Signatures: ['mine'] },
@@ -236,6 +236,12 @@ test('an older profile gives accounts and signatures, but no token and no file f
       'Content-Transfer-Encoding: Quoted-Printable\r\n\r\n<p id=3D"a">Gr=C3=\r\n=BC=C3=9Fe</p>=\n',
     [`${signatures}/plain.mailsignature`]:
       'Content-Type: text/plain;\n\tcharset=us-ascii;\n\tformat=flowed\n\nAnn Lee\nhttp://a.test <ann@a.test>\n',
+    [`${signatures}/logo.mailsignature`]: [
+      ...['Content-Transfer-Encoding: 7bit', 'Content-Type: multipart/related;\n\ttype="text/html";\n\tboundary=B'],
+      ...['', '', '--B', 'Content-Type: text/html;\n\tcharset=utf-8', '', '<p>Zoë <img src="cid:A@x"></p>'],
+      ...['--B', 'Content-Transfer-Encoding: base64', 'Content-Type: image/png', 'Content-Id: <A@x>'],
+      ...['', 'iVBORw0K', '--B--', ''],
+    ].join('\n'),
     [`${MAIL_DATA}/out.mailsignature`]: 'a\n\nSECRET',
   })
   symlinkSync('../out.mailsignature', join(home, signatures, 'link.mailsignature'))
@@ -254,6 +260,7 @@ test('an older profile gives accounts and signatures, but no token and no file f
     [
       ['Imported signature 3', '<p id="a">Grüße</p>', 'ann@a.test'],
       ['Imported signature 4', '<p>Ann Lee<br>http://a.test &lt;ann@a.test&gt;</p>', undefined],
+      ['Imported signature 5', '<p>Zoë <img src="data:image/png;base64,iVBORw0K"></p>', undefined],
     ],
   )
   assert.deepEqual(scan.warnings, ['Failed to read link.mailsignature: link out of the profile'])

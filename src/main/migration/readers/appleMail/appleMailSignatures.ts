@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
+import { embedCidImages, withoutCidsMarkers } from '#main/mime/EmbeddedCidImages.ts'
+import { allParts, entityBytes, fieldOf, partContent, splitSource } from '#main/mime/parts/splitSource.ts'
 import { decodeQuotedPrintable } from '#main/mime/raw/MimeRaw.ts'
 import type { ParsedAccount, ParsedSignature } from '../../importModel.ts'
 import { fallbackSignatureName, plainTextSignatureToHtml } from '../../SignatureText.ts'
@@ -50,8 +52,23 @@ function readSignature(folder: string, id: string, { warnings }: AppleMailScan):
   return content ? parseMailSignatureFile(content) : ''
 }
 
-/** The file is headers, a blank line and the text, which is HTML unless the headers say otherwise. */
-function parseMailSignatureFile(content: Buffer): string {
+/** A signature with pictures is a multipart. Here they are part of its text. */
+function parseMailSignatureFile(file: Buffer): string {
+  const parts = allParts(splitSource(file))
+  const text = ['text/html', 'text/plain'].flatMap(
+    type => parts.find(({ contentType }) => contentType.value === type) ?? [],
+  )[0]
+  if (parts.length === 1 || !text) return parseSignatureText(file)
+  const pictures = parts.map(part => ({
+    cid: fieldOf(part, 'content-id'),
+    contentType: part.contentType.value,
+    content: partContent(file, part),
+  }))
+  return withoutCidsMarkers(embedCidImages(parseSignatureText(entityBytes(file, text)), pictures) ?? '')
+}
+
+/** Headers, a blank line and the text, which is HTML unless the headers say otherwise. */
+function parseSignatureText(content: Buffer): string {
   const headersEnd = /\r?\n\r?\n/.exec(content.toString('latin1'))
   if (!headersEnd) return ''
   const headers = content.toString('latin1', 0, headersEnd.index)
