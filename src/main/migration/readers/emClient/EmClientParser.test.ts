@@ -113,6 +113,7 @@ test('rules keep their order and their account, and those left out are named', a
       [3, 'Orphan', 1, script, 'loop', 3, null],
       [4, '', 1, 'if {', null, 4, null],
       [5, null, null, null, null, 5, JSON.stringify({ TypeValue: structured })],
+      [6, null, null, null, null, 6, JSON.stringify({ ...structured, Actions: [], StopProcessing: 1 })],
     ],
   })
   const scan = await scanUntouched(
@@ -126,11 +127,13 @@ test('rules keep their order and their account, and those left out are named', a
       rule.account?.address,
       ...conditionLines(rule),
       ...actionLines(rule),
+      ...(rule.stopProcessing ? ['stop'] : []),
     ]),
     [
-      ['First', true, 'ada@example.org', 'any', 'subject|contains|bill', 'move Bills'],
-      ['Second', false, undefined, 'any', 'subject|contains|bill', 'move Bills'],
+      ['First', true, 'ada@example.org', 'any', 'subject|contains|bill', 'move Bills', 'stop'],
+      ['Second', false, undefined, 'any', 'subject|contains|bill', 'move Bills', 'stop'],
       ['Old', true, undefined, 'all', 'from|equals|x@y.z', 'Unreadable condition||', 'flag'],
+      ['Old', true, undefined, 'all', 'from|equals|x@y.z', 'Unreadable condition||', 'stop'],
     ],
   )
   assert.deepEqual(scan.warnings, ['eM Client rules that could not be read: Orphan, #4'])

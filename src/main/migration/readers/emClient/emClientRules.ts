@@ -10,6 +10,7 @@ import {
   firstOf,
   firstText,
   fromJson,
+  isSet,
   list,
   lookUp,
   scalar,
@@ -108,7 +109,10 @@ function parseRuleRow(row: Dictionary, position: number): ParsedRule | undefined
   const elements = (...keys: string[]) => list(fromJson(firstOf(data, ...keys))).map(dictionary)
   const conditions = elements('Conditions', 'conditions').map(parseCondition)
   const actions = elements('Actions', 'actions').flatMap(action => parseAction(action) ?? [])
-  if (!conditions.some(Boolean) || actions.length === 0) return undefined
+  // A column has 1 for true.
+  const stopProcessing = isSet(data.StopProcessing)
+  // One that only keeps mails from later rules is passed on, so that none of those deletes them.
+  if (!conditions.some(Boolean) || (actions.length === 0 && !stopProcessing)) return undefined
   return {
     sourceClient: 'em-client',
     id: scalar(row.key) || scalar(data.Id) || `emclient-rule-${position}`,
@@ -118,7 +122,7 @@ function parseRuleRow(row: Dictionary, position: number): ParsedRule | undefined
     conditions: conditions.map(condition => condition ?? unreadableCondition()),
     actions,
     matchMode: firstOf(data, 'MatchAny', 'matchAny') || data.MatchMode === 'any' ? 'any' : 'all',
-    stopProcessing: data.StopProcessing === true,
+    stopProcessing,
   }
 }
 

@@ -61,11 +61,22 @@ test('commands become actions', () => {
   const rule = ruleOf(
     'size :under 1',
     String.raw`fileinto "special://Spam"; fileinto :copy "special://sent"; fileinto "imap://host/A%20B/C"; keep; stop;
-      fileinto "imap://host/100%"; addflag "flags" "\\Seen Work"; removeflag "\\Flagged"; discard; vacation "away";`,
+      fileinto "imap://host/100%"; addflag "flags" "\\Seen Work"; removeflag "\\Flagged"; vacation "away";`,
   )
-  const expected = 'junk, copy Sent, move A B/C, move 100%, mark_read, add_tag Work, unflag, delete, vacation'
+  const expected = 'junk, copy Sent, move A B/C, move 100%, mark_read, add_tag Work, unflag, vacation'
   assert.equal(actionLines(rule).join(', '), expected)
   assert.equal(rule.stopProcessing, true)
+})
+
+test('a mail that the script keeps or files is not deleted', () => {
+  const cases = {
+    'discard; stop;': ['delete'],
+    'fileinto :copy "A"; discard;': ['copy A', 'delete'],
+    'discard; keep;': [],
+    'discard; fileinto "A";': ['move A'],
+  }
+  for (const [commands, expected] of Object.entries(cases))
+    assert.deepEqual(actionLines(ruleOf('size :over 1', commands)), expected, commands)
 })
 
 test('a script that would come in with another meaning is refused with its reason', () => {

@@ -29,7 +29,7 @@ export function sieveToRule(script: string): SieveResult {
     return {
       ok: true,
       ...flatten(tests[0]!),
-      actions: block.flatMap(readActions),
+      actions: block.filter(command => !isDiscardInVain(command, block)).flatMap(readActions),
       stopProcessing: block.some(({ name }) => name === 'stop'),
     }
   } catch (error) {
@@ -43,6 +43,12 @@ function theOneIf(script: SieveCall[]): SieveCall {
   if (commands.length === 1 && commands[0]!.name === 'if') return commands[0]!
   const hasElse = commands.some(({ name }) => name === 'elsif' || name === 'else')
   throw new Unreadable(hasElse ? 'elsif or else' : 'not one if with a test')
+}
+
+/** Sieve deletes only what no other command of the rule keeps or files. */
+function isDiscardInVain(command: SieveCall, block: SieveCall[]): boolean {
+  const keeps = ({ name, tags }: SieveCall) => name === 'keep' || (name === 'fileinto' && !tags.has('copy'))
+  return command.name === 'discard' && block.some(keeps)
 }
 
 function readActions({ name, lists, tags, block }: SieveCall): ParsedAction[] {
