@@ -237,7 +237,10 @@ test('an older profile gives accounts and signatures, but no token and no file f
     [`${signatures}/plain.mailsignature`]:
       'Content-Type: text/plain;\n\tcharset=us-ascii;\n\tformat=flowed\n\nAnn Lee\nhttp://a.test <ann@a.test>\n',
     [`${signatures}/logo.mailsignature`]: [
-      ...['Content-Transfer-Encoding: 7bit', 'Content-Type: multipart/related;\n\ttype="text/html";\n\tboundary=B'],
+      ...[
+        'Content-Transfer-Encoding: 7bit',
+        'Content-Type: multipart/related;\n\ttype="text/html";\n\tboundary=B',
+      ],
       ...['', '', '--B', 'Content-Type: text/html;\n\tcharset=utf-8', '', '<p>Zoë <img src="cid:A@x"></p>'],
       ...['--B', 'Content-Transfer-Encoding: base64', 'Content-Type: image/png', 'Content-Id: <A@x>'],
       ...['', 'iVBORw0K', '--B--', ''],
