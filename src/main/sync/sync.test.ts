@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { after, describe, test } from 'node:test'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
 
@@ -330,6 +331,20 @@ test('flags that change elsewhere arrive although the server keeps its MODSEQ', 
     await account.sync({})
     for (const path of ['INBOX', 'Archive']) await assertSameAsServer(account, path)
   }
+})
+
+test('after a folder was fetched anew, the others are still passed over while nothing changes in them', async () => {
+  const account = await world.addAccount()
+  for (const path of ['INBOX', 'Sent', 'Archive']) await account.append(path, testMail())
+  await account.sync()
+  await resetMailboxForResync(account.id, account.mailboxId('Sent'))
+  await account.sync({})
+  const { length } = account.proxy.commands
+  await account.sync({})
+  assert.deepEqual(
+    account.proxy.commands.slice(length).filter(line => / SELECT "?(INBOX|Archive)/.test(line)),
+    [],
+  )
 })
 
 test('new mail in a mailbox that was restored from a backup does not show as mail that is gone', async () => {

@@ -69,7 +69,8 @@ export async function syncFolderFlags(
 /** The MODSEQ is that of the last pass. A server that keeps it while the folder changes must not be believed again. */
 function noteStandingModseq(pass: FolderPass, highestUid: number, flagsChanged: boolean): void {
   const { mailbox, selected, state } = pass
-  const hasNewMail = Math.min(highestUid, selected.uidNext - 1) > (state?.last_uid ?? highestUid)
+  // A folder that the user has fetched anew begins at 0, and none of its mails is new.
+  const hasNewMail = Math.min(highestUid, selected.uidNext - 1) > (state?.last_uid || highestUid)
   if (hasNewMail) distrustModseqs(mailbox.mail_account_id)
   if (hasNewMail || flagsChanged || state?.highest_modseq?.startsWith('-'))
     pass.serverModseq = `-${pass.serverModseq}`
