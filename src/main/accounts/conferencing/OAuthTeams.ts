@@ -7,7 +7,7 @@ import {
   requestRefreshedTokens,
 } from '../oauth/MicrosoftOAuthShared.ts'
 import { microsoftCallback } from '../oauth/OAuthMicrosoft.ts'
-import { expiryOf, fetchProfile } from '../oauth/providerRequests.ts'
+import { expiryOf, fetchProfile, isSignInRefused } from '../oauth/providerRequests.ts'
 import { GRAPH_RESOURCE, signInUrl } from '../oauth/signInServers.ts'
 
 /** Microsoft accounts of work or school, for online meetings. Several sign-ins may run at a time. */
@@ -58,7 +58,7 @@ export interface RefreshedMeetingTokens {
   expires_at?: number
 }
 
-/** Null when it failed for whatever reason; the account must then be connected again. */
+/** Null when it was refused, and the account must be connected again. Throws when Microsoft could not be asked. */
 export async function refreshTeamsToken(
   tenant: string,
   clientId: string,
@@ -69,8 +69,9 @@ export async function refreshTeamsToken(
     const tokens = await requestRefreshedTokens('Teams', tenant, clientId, refreshToken, scopes)
     const { access_token, refresh_token } = tokens
     return { access_token, refresh_token, expires_at: expiryOf(tokens) }
-  } catch {
-    return null
+  } catch (error) {
+    if (isSignInRefused(error)) return null
+    throw error
   }
 }
 

@@ -5,7 +5,7 @@ import { appEnv } from '#main/security/AppEnvironment.ts'
 import { opener } from '#platform/opener.ts'
 import type { OAuthTokens } from '../channels.ts'
 import { generateOAuthState, isExpectedOAuthState } from '../oauth/OAuthState.ts'
-import { expiryOf, fetchProfile, requestTokens, TokenRefusal } from '../oauth/providerRequests.ts'
+import { expiryOf, fetchProfile, isSignInRefused, requestTokens, TokenRefusal } from '../oauth/providerRequests.ts'
 import { signInUrl } from '../oauth/signInServers.ts'
 import type { RefreshedMeetingTokens } from './OAuthTeams.ts'
 
@@ -116,7 +116,10 @@ async function postToZoomToken(
   }
 }
 
-/** Null when it failed. The old refresh token no longer works afterwards: the caller must store the new one. */
+/**
+ * The old refresh token no longer works afterwards: the caller must store the new one. Null when it was refused, and
+ * the account must be connected again. Throws when Zoom could not be asked.
+ */
 export async function refreshZoomToken(refreshToken: string): Promise<RefreshedMeetingTokens | null> {
   const credentials = getZoomCredentials()
   if (!credentials) return null
@@ -127,8 +130,9 @@ export async function refreshZoomToken(refreshToken: string): Promise<RefreshedM
     return access_token && refresh_token
       ? { access_token, refresh_token, expires_at: expiryOf(tokens) }
       : null
-  } catch {
-    return null
+  } catch (error) {
+    if (isSignInRefused(error)) return null
+    throw error
   }
 }
 

@@ -120,6 +120,13 @@ export function refreshFailureOf(status: number, oauthError: string) {
   return { ok: false, kind: 'transport', isRefused } as const
 }
 
+/** Whether a refresh failed for good, so that only a new sign-in helps; a server that was not reached has said nothing. */
+export function isSignInRefused(error: unknown): boolean {
+  if (!(error instanceof TokenRefusal)) return false
+  const failure = refreshFailureOf(error.statusCode, error.oauthError)
+  return failure.kind === 'invalid-grant' || failure.isRefused
+}
+
 /** The profile of a signed-in user; null when it cannot be read, for whatever reason. */
 export async function fetchProfile(url: URL, accessToken: string): Promise<Record<string, unknown> | null> {
   try {

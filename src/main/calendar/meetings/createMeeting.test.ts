@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { create, findById } from '#main/accounts/conferencing/IntegrationDAO.ts'
+import { create, findById, update } from '#main/accounts/conferencing/IntegrationDAO.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { startWebService } from '#test/servers/webService.ts'
@@ -17,7 +17,7 @@ const request = {
   attendees: ['bob@example.org', ''],
 }
 
-test('two Teams meetings at once share one refresh; a refusal asks for a new sign-in', async () => {
+test('two Teams meetings at once share one refresh; only a refusal asks for a new sign-in', async () => {
   settings().set('ms_oauth_client_id', 'client')
   const id = create({ provider: 'teams', display_name: 'Alice', oauth_refresh_token: 'kept' }).id!
   service.routes['POST /common/oauth2/v2.0/token'] = () => ({ access_token: 'fresh', expires_in: 3600 })
@@ -30,6 +30,11 @@ test('two Teams meetings at once share one refresh; a refusal asks for a new sig
     [1, 'kept'],
   )
 
+  update(id, { oauth_expiry: null })
+  service.routes['POST /common/oauth2/v2.0/token'] = () => 503
+  assert.partialDeepStrictEqual(await createMeeting(id, request), { ok: false, needsReconnect: false })
+
+  service.routes['POST /common/oauth2/v2.0/token'] = () => ({ access_token: 'fresh', expires_in: 3600 })
   service.routes['POST /v1.0/me/onlineMeetings'] = () => 401
   assert.partialDeepStrictEqual(await createMeeting(id, request), { ok: false, needsReconnect: true })
 })
