@@ -5,7 +5,13 @@ import { appEnv } from '#main/security/AppEnvironment.ts'
 import { opener } from '#platform/opener.ts'
 import type { OAuthTokens } from '../channels.ts'
 import { generateOAuthState, isExpectedOAuthState } from '../oauth/OAuthState.ts'
-import { expiryOf, fetchProfile, isSignInRefused, requestTokens, TokenRefusal } from '../oauth/providerRequests.ts'
+import {
+  expiryOf,
+  fetchProfile,
+  isSignInRefused,
+  requestTokens,
+  TokenRefusal,
+} from '../oauth/providerRequests.ts'
 import { signInUrl } from '../oauth/signInServers.ts'
 import type { RefreshedMeetingTokens } from './OAuthTeams.ts'
 
