@@ -77,6 +77,8 @@ async function deleteSubtree(
     }
     gone.add(path)
   }
+  // A server with an index of its folders may go on listing a deleted one until somebody asks for it.
+  if (gone.size > 0) await client.status([...gone].at(-1)!, { messages: true }).catch(() => {})
   invalidateMailboxListCache(accountId)
   const removed = subtree.filter(folder => gone.has(folder.path))
   if (removed.length > 0) await removeRows(accountId, removed)
