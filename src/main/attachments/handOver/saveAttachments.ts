@@ -7,7 +7,9 @@ import { guarded } from '#main/foundation/failures.ts'
 import { attachmentDiskName, namesDirectory } from '#main/foundation/fileNames.ts'
 import { writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
+import { EMBEDDED_CIDS_META, embeddedCidKeys } from '#main/mime/EmbeddedCidImages.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
+import { cidKey } from '#main/mime/shared/cidImages.ts'
 import { getAppTempDir } from '../AppTempDir.ts'
 import type { AttachmentExport, SaveResult } from '../channels.ts'
 import { applyQuarantineFlag } from '../FileQuarantine.ts'
@@ -21,6 +23,10 @@ import {
   readRowsOfMail,
 } from '../reading/readRows.ts'
 import { isInsideDir, removeDirIfEmpty } from '../stores/storeFiles.ts'
+
+const CIDS_MARKER = `
+  SELECT substr(mail_body, marker) FROM (
+    SELECT mail_body, instr(mail_body, '${EMBEDDED_CIDS_META}') AS marker FROM mails WHERE pid = ?) WHERE marker > 0`
 
 interface BulkSaveOutcome {
   savedCount: number
@@ -100,9 +106,13 @@ export async function saveAttachmentsToPathBulk(
   }
 }
 
-/** Writes all files of a mail into the temporary directory, for a forward to attach. */
+/** Writes the files of a mail into the temporary directory, for a forward to attach. Its stored text may hold pictures itself. */
 export async function exportMailAttachmentsToTemp(mailPid: number): Promise<AttachmentExport> {
-  const rows = sortByText(readRowsOfMail(mailPid), row => row.filename, getLocale())
+  // Some programs give all parts one Content-ID: only the picture that the text shows by it may be left out.
+  const pictures = new Set(pictureRowsOf(mailPid).map(({ id }) => id))
+  const inText = embeddedCidKeys(db.prepare<[number], string>(CIDS_MARKER).pluck().get(mailPid))
+  const files = readRowsOfMail(mailPid).filter(({ id, cid }) => !pictures.has(id) || !inText.has(cidKey(cid)))
+  const rows = sortByText(files, row => row.filename, getLocale())
   const expected = rows.length
   if (expected === 0) return { status: 'none', files: [], expected, saved: 0 }
 
@@ -119,12 +129,10 @@ export async function exportMailAttachmentsToTemp(mailPid: number): Promise<Atta
     removeDirIfEmpty(dir)
     return { status: 'failed', files: [], expected, saved }
   }
-  // Some programs give all parts one Content-ID: only the picture that the text shows by it may be left out.
-  const pictures = new Set(pictureRowsOf(mailPid).map(({ id }) => id))
-  const files = rows.flatMap(({ id, filename, cid }) => {
+  const exported = rows.flatMap(({ id, filename, cid }) => {
     const filePath = savedPaths.get(id)
     if (!filePath) return []
     return [{ filename, filePath, size: fs.statSync(filePath).size, cid: pictures.has(id) ? cid : null }]
   })
-  return { status: saved < expected ? 'partial' : 'ok', files, expected, saved }
+  return { status: saved < expected ? 'partial' : 'ok', files: exported, expected, saved }
 }
