@@ -27,6 +27,7 @@ import { localPathOf } from './sendChecks.ts'
 import { processSentCopies } from './sentCopies/processSentCopies.ts'
 import { attachLocalMailPid, enqueueSentCopy, withStoredCopy } from './sentCopies/SentCopyDAO.ts'
 import { holdSentCopySources } from './sentCopies/sourceHolds.ts'
+import { listUnfiledFiles } from './sentCopies/unfiledFiles.ts'
 import { allRecipientsRejectedMessage, rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
 import {
   deliverRawMessage,
@@ -278,7 +279,10 @@ async function saveLocallyAndNotify(
     reaction: mail.reaction,
     ...localSentCryptoStatus(mail.pgpOptions),
   })
-  if (row && jobId) attachLocalMailPid(jobId, row.pid)
+  if (row && jobId) {
+    attachLocalMailPid(jobId, row.pid)
+    if (mail.attachments?.length) await listUnfiledFiles(mail.mail_account_id, row.pid, message.raw)
+  }
   broadcast('refresh-all-mail-data-from-db')
   if (mail.reaction) {
     const parent_message_id = mail.reaction.parentMessageId

@@ -1,3 +1,4 @@
+import { provideUnfiledCopies } from '#main/localCopy/mails/unfiledCopies.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import type { SendingRequests } from './channels.ts'
 import { pullDelayedSendsBack } from './outbox/delayedSends.ts'
@@ -8,6 +9,7 @@ import { receiptRequests } from './receipts/receiptRequests.ts'
 import { sendRequests } from './sendRequests.ts'
 import { sentCopyRequests } from './sentCopies/processSentCopies.ts'
 import { pullSentCopyRetriesBack } from './sentCopies/SentCopyDAO.ts'
+import { readUnfiledSource } from './sentCopies/unfiledFiles.ts'
 import { smtpTestRequests } from './smtpConnectionTest.ts'
 
 export const sendingSubsystem: Subsystem<SendingRequests> = {
@@ -19,6 +21,9 @@ export const sendingSubsystem: Subsystem<SendingRequests> = {
     ...receiptRequests,
     ...redirectRequests,
     ...reactionRequests,
+  },
+  join() {
+    provideUnfiledCopies(readUnfiledSource)
   },
   onClockStepBack(stepMs) {
     pullDelayedSendsBack(stepMs)

@@ -102,7 +102,7 @@ async function readPart(
 
 export const partOfLocalMail = inThreadWhenLong(
   'partOfLocalMail',
-  (message: Buffer, row: AttachmentRow, maxBytes?: number) => {
+  (message: Buffer, row: Omit<AttachmentRow, 'position'> & { position?: number }, maxBytes?: number) => {
     const partId = matchAttachmentPart(readMimeParts(message), row, row.position)
     return partId ? extractMimePartWithCharset(message, partId, maxBytes) : null
   },

@@ -3,6 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { readEncryptedAttachment } from '#main/decryption/EncryptedAttachmentContent.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
+import { readUnfiledCopy } from '#main/localCopy/mails/unfiledCopies.ts'
 import { type Structure, structurePartFilename } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
@@ -10,7 +11,7 @@ import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
 import { cacheDownload, getCachedCharset } from '../stores/AttachmentCache.ts'
 import { readStoredFile } from '../stores/OutgoingStores.ts'
 import { downloadAttachmentPart } from './AttachmentPartDownload.ts'
-import { readLocalAttachment } from './LocalMailContent.ts'
+import { partOfLocalMail, readLocalAttachment } from './LocalMailContent.ts'
 import { type AttachmentReadRow, attachmentReadRow } from './readRows.ts'
 import { type OpenMail, visitOnServer } from './serverVisit.ts'
 import { cachedOrDerivedBuffer } from './TnefChildContent.ts'
@@ -113,6 +114,9 @@ async function readStoredAttachmentBytes(
     cachedOrDerivedBuffer(row.id),
   )
   if (cached) return found('cache', cached, getCachedCharset(row.id))
+  const unfiled = row.uid > 0 ? null : await readUnfiledCopy(row.mail_pid)
+  const part = unfiled && (await partOfLocalMail(unfiled, row))
+  if (part) return found('local', part.buf, part.charset)
   return isTNEFChildPartId(row.part_id) ? unavailable : null
 }
 

@@ -14,6 +14,7 @@ import { startsOfQueuedMoves } from '../queue/PendingMoveActions.ts'
 import { readRawForPid } from './LocalMailStore.ts'
 import type { Folder } from './mailPlaces.ts'
 import { pidsBehindQueuedMoves, readPlaces } from './mailPlaces.ts'
+import { readUnfiledCopy } from './unfiledCopies.ts'
 
 /** The error of a mail in Local Folders whose stored message is missing or does not read. */
 const LOCAL_SOURCE_UNAVAILABLE = 'local-source-unavailable'
@@ -74,6 +75,8 @@ async function readForPid(
   const [mail] = readPlaces([pid])
   if (!mail) return { success: false, error: 'Mail not found' }
   if (!isLocalMailAccount(mail.accountId)) {
+    const copy = mail.uid ? null : await readUnfiledCopy(pid)
+    if (copy) return { success: true, source: what === 'source' ? copy : headerBlockOf(copy), uidValidity: 0 }
     if (pidsBehindQueuedMoves([pid], 'fetchRawSourceForPid').size === 0)
       return fetchFromServer(mail, what, options)
     // The row of a queued move carries the uid of its old folder, which names another mail in the new one.

@@ -2,11 +2,13 @@ import assert from 'node:assert/strict'
 import fs from 'node:fs'
 import path from 'node:path'
 import { after, test } from 'node:test'
+import { exportMailAttachmentsToTemp } from '#main/attachments/handOver/saveAttachments.ts'
 import { sentPendingRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { provideUnfiledCopies } from '#main/localCopy/mails/unfiledCopies.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { THREAD_ENDED } from '#main/mime/parser/parserMessages.ts'
-import { addSendingAccount, sourcesOnServer, userFile } from '#test/sending.ts'
+import { addSendingAccount, PICTURE, sourcesOnServer, userFile } from '#test/sending.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { sendMailOrQueue } from '../sendMailOrQueue.ts'
 import { processSentCopies, sentCopyRequests } from './processSentCopies.ts'
@@ -17,6 +19,7 @@ import {
   withStoredCopy,
 } from './SentCopyDAO.ts'
 import { holdSentCopySources, removeFolderWhenReleased, whenSentCopySourcesReleased } from './sourceHolds.ts'
+import { readUnfiledSource } from './unfiledFiles.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -58,6 +61,24 @@ test('a sent mail shows as its copy in Sent, which is not fetched back', async t
   await account.sync()
   await assertSameAsServer(account, 'Sent')
   assert.deepEqual(account.rows('Sent'), [row])
+})
+
+test('a sent mail has its files while a full mailbox keeps its copy out, and a forward takes its pictures along once', async t => {
+  provideUnfiledCopies(readUnfiledSource)
+  const account = await addSendingAccount(world, t)
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
+  const attachments = [{ filename: 'plan.txt', filePath: userFile('plan.txt', 'the plan') }]
+  const mail_body = `<p>With a picture</p><img src="${PICTURE}">`
+  await sendMailOrQueue(account.mail({ attachments, mail_body }))
+  const forwarded = async () => {
+    const { files } = await exportMailAttachmentsToTemp(account.rows('Sent')[0]!.pid)
+    return files.map(({ filename, filePath }) => [filename, fs.readFileSync(filePath, 'utf8')])
+  }
+  await until(() => account.jobs()[0]?.status === 'failed')
+  assert.deepEqual(await forwarded(), [['plan.txt', 'the plan']])
+  reactivateFailedSentCopies()
+  await account.settled()
+  assert.deepEqual(await forwarded(), [['plan.txt', 'the plan']])
 })
 
 test('the copy of a mail is stored before the server gets it, so that no crash costs its files', async t => {
