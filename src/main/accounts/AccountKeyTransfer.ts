@@ -61,7 +61,7 @@ export function transferKeysOnRemoval(from: number, to: number): { pgp: number; 
     number,
   ]
   if (smime > 0) certificatesChanged()
-  if (movesOwnKeys) onDecryptionKeyAdded(to)
+  if (movesOwnKeys) onDecryptionKeyAdded()
   if (pgp + smime > 0) {
     console.info(
       `[accounts] ${pgp} PGP keys and ${smime} S/MIME certificates of account ${from} went to account ${to}`,

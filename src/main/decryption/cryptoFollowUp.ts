@@ -46,16 +46,13 @@ export function scheduleCryptoFollowUp(delayMs = DEFAULT_DELAY_MS): void {
   timer = setTimeout(runCryptoFollowUp, delayMs).unref()
 }
 
-/** Gives the mails that lacked a key or a passphrase another try, in one account or (null) in all. Never throws. */
-export function requeueEncryptedMails(accountId: number | null): void {
+/** Gives the mails that lacked a key or a passphrase another try, in all accounts: any own key may open them. Never throws. */
+export function requeueEncryptedMails(): void {
   attemptsByPid.clear()
   void guarded('[CryptoContent] requeue failed:', async () => {
-    // Local Folders are opened with the keys of every account.
     const requeue = `
-      UPDATE mails SET crypto_content_status = 'pending'
-      WHERE crypto_content_status IN ('key-missing', 'locked') AND (@accountId IS NULL OR mail_account_id IN (
-        SELECT id FROM mail_accounts WHERE id = @accountId OR account_type = 'local'))`
-    if ((await dbAsync.run(requeue, [{ accountId }])).changes > 0) scheduleCryptoFollowUp(AFTER_NEW_KEY_MS)
+      UPDATE mails SET crypto_content_status = 'pending' WHERE crypto_content_status IN ('key-missing', 'locked')`
+    if ((await dbAsync.run(requeue)).changes > 0) scheduleCryptoFollowUp(AFTER_NEW_KEY_MS)
   })
 }
 

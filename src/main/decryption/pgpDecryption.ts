@@ -8,7 +8,7 @@ import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { asBuffer } from '#main/mime/raw/MimeRaw.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
-import { listPrivateKeysForAccount } from '#main/openpgp/keys/PGPKeyDAO.ts'
+import { listDecryptionKeys } from '#main/openpgp/keys/PGPKeyDAO.ts'
 import { ensurePrivateKeyDecrypted, readArmoredPrivateKey } from '#main/openpgp/keys/PGPManager.ts'
 import { storedPassphrase } from '#main/openpgp/keys/sealedSecrets.ts'
 import { loadOpenPgp } from '#main/openpgp/library.ts'
@@ -82,7 +82,7 @@ async function decryptMessage(
     openMessage(located, keys, candidates, context, hasFilesBeside(located, parsed))
   const reopened = sessionKeys && (await open(sessionKeys).catch(() => null))
   if (reopened) return reopened
-  const { unlocked, isNamed, closed } = await unlockKeysFor(message, context.mailAccountId, passphrase)
+  const { unlocked, isNamed, closed } = await unlockKeysFor(message, passphrase)
   if (unlocked.length === 0) return closed
   try {
     const { decryptSessionKeys } = await loadOpenPgp()
@@ -105,8 +105,8 @@ interface DecryptionKeys {
   closed: StillClosed
 }
 
-const privateKeysOf = onMainThread('pgp: private keys', (accountId: number) =>
-  listPrivateKeysForAccount(accountId).map(row => ({
+const ownPrivateKeys = onMainThread('pgp: private keys', () =>
+  listDecryptionKeys().map(row => ({
     fingerprint: row.fingerprint,
     armored: openKeyForReading(row.encrypted_private_key),
     passphrase: storedPassphrase(row),
@@ -115,14 +115,13 @@ const privateKeysOf = onMainThread('pgp: private keys', (accountId: number) =>
 
 async function unlockKeysFor(
   message: Message<Uint8Array | string>,
-  accountId: number | null,
   typed: string | undefined,
 ): Promise<DecryptionKeys> {
   const recipients = message.getEncryptionKeyIDs()
   const unlocked: PrivateKey[] = []
   let isNamed = false
   let hasLockedKey = false
-  for (const { fingerprint, armored, passphrase } of await privateKeysOf(accountId ?? 0)) {
+  for (const { fingerprint, armored, passphrase } of await ownPrivateKeys()) {
     const key =
       armored &&
       (await guarded(`Failed to process private key ${fingerprint}`, () => readArmoredPrivateKey(armored)))

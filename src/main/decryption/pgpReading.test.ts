@@ -425,6 +425,30 @@ test('a locked mail waits for its passphrase, also beside another key that needs
   await until(() => rowOf(second.pid).mail_body.includes(TEXT))
 })
 
+test('a mail opens in an account that has no key, with the one of another account', async () => {
+  const { account: owner, fingerprint } = await accountWithKey()
+  const pki = createPki()
+  after(pki.remove)
+  const me = pki.person(owner.user)
+  const messages = [
+    gpg.encrypted(ENTITY, fingerprint),
+    pki.encrypt(ENTITY, me).replace(/^MIME-Version.*\r?\n/, ''),
+  ]
+  const elsewhere = await world.addAccount()
+  const waiting = await receive(elsewhere, mailFrom(BOB, messages[1]!))
+  assert.equal(waiting.crypto_content_status, 'key-missing')
+  await smimeSubsystem.requests['smime:import-pkcs12'](NOBODY, {
+    fileData: pki.pkcs12(me, 'x'),
+    password: 'x',
+    mail_account_id: owner.id,
+  })
+  await until(() => rowOf(waiting.pid).mail_body.includes(TEXT))
+  for (const message of messages) {
+    const row = await receive(elsewhere, mailFrom(BOB, message))
+    assert.deepEqual([row.mail_body.includes(TEXT), await filesOf(row.pid)], [true, { 'data.bin': FILE }])
+  }
+})
+
 test('a mail opens when its key arrives, and says so when it is damaged', async () => {
   const { account } = await accountWithKey()
   const me = gpg.createKey(account.user)
@@ -433,10 +457,8 @@ test('a mail opens when its key arrives, and says so when it is damaged', async 
     await receive(account, mailFrom(BOB, content)),
     await receive(account, mailFrom(BOB, gpg.encrypted(ENTITY, me, ['--throw-keyids']))),
   ]
-  assert.deepEqual(
-    waiting.map(row => row.crypto_content_status),
-    ['key-missing', 'key-missing'],
-  )
+  // The hidden recipient may be a locked key that another test has left.
+  assert.match(waiting.map(row => row.crypto_content_status).join(), /^key-missing,(?:key-missing|locked)$/)
   await importKey({ armored: gpg.privateKey(me), mail_account_id: account.id })
   await until(() => waiting.every(({ pid }) => rowOf(pid).mail_body.includes(TEXT)))
 

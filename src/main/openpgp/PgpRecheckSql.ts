@@ -1,8 +1,8 @@
 // Conditions and updates over rows of `mails`: which signature verdicts can be checked again without asking the user.
 
-/** The content is readable, or the account has a private key that opens it unasked. */
+/** The content is readable, or there is a private key that may open it unasked. */
 const PGP_RECHECKABLE_SQL = `(pgp_status = 'signed' OR pgp_status = 'decrypted' AND EXISTS (
-  SELECT 1 FROM pgp_keys key WHERE key.mail_account_id = mails.mail_account_id AND key.is_private = 1
+  SELECT 1 FROM pgp_keys key WHERE key.is_private = 1
     AND (ifnull(key.is_passphrase_protected, 0) = 0 OR key.passphrase_stored = 1)
 ))`
 

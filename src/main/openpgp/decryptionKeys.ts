@@ -2,10 +2,10 @@ import { requeueEncryptedMails } from '#main/decryption/cryptoFollowUp.ts'
 import { clearDecryptedContent, forgetRefusals } from '#main/security/DecryptedContentCache.ts'
 import { recheckUncheckedDecrypted } from './signatures/staleVerdicts.ts'
 
-/** A private key, a certificate or a stored passphrase came, for one account or (null) for any. Never throws. */
-export function onDecryptionKeyAdded(accountId: number | null): void {
+/** A private key, a certificate or a stored passphrase came. Never throws. */
+export function onDecryptionKeyAdded(): void {
   forgetRefusals()
-  requeueEncryptedMails(accountId)
+  requeueEncryptedMails()
   recheckUncheckedDecrypted()
 }
 

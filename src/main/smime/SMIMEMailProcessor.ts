@@ -20,7 +20,7 @@ import {
 import { trustedAnchors, validateChain } from './certificates/chain.ts'
 import {
   getByFingerprint,
-  listPrivateCertsForAccount,
+  listDecryptionCertificates,
   upsertRecipientCert,
 } from './certificates/SMIMECertificateDAO.ts'
 import { type CertificateFacts, factsOf } from './certificates/SmimeX509.ts'
@@ -118,8 +118,8 @@ async function processLayer(source: Buffer, context: Context): Promise<IncomingS
   return isSigned ? verifyOpaque(body, context) : decrypt(body, context)
 }
 
-const privateCertificatesOf = onMainThread('smime: private certificates', (accountId: number) =>
-  listPrivateCertsForAccount(accountId).map(certificate => ({
+const privateCertificates = onMainThread('smime: private certificates', () =>
+  listDecryptionCertificates().map(certificate => ({
     recipientCertPem: certificate.cert_pem,
     privateKeyPem: openKeyForReading(certificate.encrypted_private_key),
   })),
@@ -128,17 +128,20 @@ const privateCertificatesOf = onMainThread('smime: private certificates', (accou
 async function decrypt(p7mDer: Buffer, context: Context): Promise<IncomingSmimeResult> {
   if (context.layer >= MAX_ENCRYPTION_LAYERS)
     return { status: 'error', reason: 'Too many layers of encryption' }
-  const certificates = await privateCertificatesOf(context.accountId)
+  const certificates = await privateCertificates()
   if (certificates.length === 0)
     return {
       status: 'encrypted-key-missing',
       reason: 'No S/MIME private certificate configured for this account.',
     }
   let failure: string | undefined
+  let hasLockedKey = false
   for (const { recipientCertPem, privateKeyPem } of certificates) {
     if (!privateKeyPem) continue
-    if (/ENCRYPTED PRIVATE KEY|4,ENCRYPTED/.test(privateKeyPem))
-      return { status: 'encrypted-locked', reason: KEY_LOCKED }
+    if (/ENCRYPTED PRIVATE KEY|4,ENCRYPTED/.test(privateKeyPem)) {
+      hasLockedKey = true
+      continue
+    }
     let decrypted: Buffer | null = null
     try {
       decrypted = decryptEnveloped({ p7mDer, recipientCertPem, privateKeyPem })
@@ -147,6 +150,7 @@ async function decrypt(p7mDer: Buffer, context: Context): Promise<IncomingSmimeR
     }
     if (decrypted) return readDecrypted(decrypted, context)
   }
+  if (hasLockedKey) return { status: 'encrypted-locked', reason: KEY_LOCKED }
   // Not an error: the mail is tried again when the certificate that it was written for is imported.
   return failure === undefined
     ? { status: 'encrypted-key-missing', reason: OTHER_CERTIFICATE }

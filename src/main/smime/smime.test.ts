@@ -143,14 +143,8 @@ test('what openssl encrypts opens, with a signature inside, around it or without
     assert.deepEqual([result.status, 'text' in result && result.text?.trim()], [status, TEXT])
   }
   // As "error" the mail would not be tried again when the right certificate is imported.
-  for (const [message, accountId] of [
-    [pki.encrypt(ENTITY, bob), 1],
-    [cases[0]![0], 2],
-  ] as const)
-    assert.equal(
-      (await processIncomingSMIME(Buffer.from(message), accountId)).status,
-      'encrypted-key-missing',
-    )
+  const forBob = Buffer.from(pki.encrypt(ENTITY, bob))
+  assert.equal((await processIncomingSMIME(forBob, 1)).status, 'encrypted-key-missing')
 })
 
 test('of two signatures, the one next to the text counts', async () => {

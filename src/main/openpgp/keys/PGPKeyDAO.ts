@@ -87,12 +87,15 @@ export function list(filter: { mail_account_id?: number | null; is_private?: num
   )
 }
 
-/** A mail in Local Folders came from any of the accounts, so there every own key counts. */
+/** Of all accounts: a mail may have been moved from one to the other, and a key may serve several addresses. */
+export function listDecryptionKeys(): KeyRow[] {
+  return select(`WHERE is_private = 1 ${OWN_KEY_ORDER}`)
+}
+
+/** Local Folders have no address of their own, so there every own key counts. */
 export function listPrivateKeysForAccount(accountId: number): KeyRow[] {
   const own = select(`WHERE is_private = 1 AND mail_account_id = @accountId ${OWN_KEY_ORDER}`, { accountId })
-  return own.length === 0 && isLocalMailAccount(accountId)
-    ? select(`WHERE is_private = 1 ${OWN_KEY_ORDER}`)
-    : own
+  return own.length === 0 && isLocalMailAccount(accountId) ? listDecryptionKeys() : own
 }
 
 /** Never a mere public key under the sender's address: it may be what is left of a deleted key. */

@@ -64,7 +64,7 @@ async function importPrivateKey(key: KeyAnalysis, options: Options): Promise<Imp
     ...key.validation,
     ...secretColumns(key, options),
   })
-  onDecryptionKeyAdded(stored.mail_account_id)
+  onDecryptionKeyAdded()
   return { ...imported(stored.id), restored: true }
 }
 
@@ -77,7 +77,7 @@ async function renewOwnKey(id: number, armored: string | null, key: KeyAnalysis)
     encrypted_private_key: encryptForStorage(renewed.armor()),
     ...(await validateKey(renewed)),
   })
-  onDecryptionKeyAdded(keys.getById(id)?.mail_account_id ?? null)
+  onDecryptionKeyAdded()
   return true
 }
 
@@ -110,7 +110,7 @@ function addOwnKey(key: KeyAnalysis, options: Options): { id: number; twinId: nu
   })
   if (options.makePrimary && accountId) keys.setPrimary(id, accountId)
   const twinId = keys.ensureOwnPublicTwin({ id, fingerprint: key.fingerprint })
-  onDecryptionKeyAdded(accountId)
+  onDecryptionKeyAdded()
   return { id, twinId }
 }
 

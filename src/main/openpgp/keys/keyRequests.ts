@@ -80,7 +80,7 @@ export const keyRequests = {
       passphrase_stored: 1,
       passphrase_hint: passphraseHint ?? key.passphrase_hint,
     })
-    onDecryptionKeyAdded(key.mail_account_id)
+    onDecryptionKeyAdded()
     return { ok: true, key: keyForPage(id) }
   },
 

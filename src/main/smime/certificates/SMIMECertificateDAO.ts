@@ -185,12 +185,15 @@ function ownOfAccount(accountId: number, order: string): SmimeCertificate[] {
   return select(`is_private = 1 AND mail_account_id = @accountId ORDER BY ${order}`, { accountId })
 }
 
-/** A mail in Local Folders came from one of the accounts, so any own certificate may open it. */
+/** Of all accounts: a mail may have been moved from one to the other. */
+export function listDecryptionCertificates(): SmimeCertificate[] {
+  return select(`is_private = 1 ORDER BY ${FOR_SIGNING}`)
+}
+
+/** Local Folders have no address of their own, so there every own certificate counts. */
 export function listPrivateCertsForAccount(accountId: number): SmimeCertificate[] {
   const own = ownOfAccount(accountId, FOR_SIGNING)
-  return own.length === 0 && isLocalMailAccount(accountId)
-    ? select(`is_private = 1 ORDER BY ${FOR_SIGNING}`)
-    : own
+  return own.length === 0 && isLocalMailAccount(accountId) ? listDecryptionCertificates() : own
 }
 
 /** May be expired, revoked or for another address: the send then says so in its refusal. */

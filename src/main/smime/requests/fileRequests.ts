@@ -34,7 +34,7 @@ export const fileRequests = {
         throw new Error('A private S/MIME certificate with this fingerprint already exists.')
       // The row came with a backup from another device.
       certificates.update(stored.id, { ...material, cert_pem: cert.cert_pem })
-      onDecryptionKeyAdded(stored.mail_account_id)
+      onDecryptionKeyAdded()
       return { ...withCertificate(stored.id), warnings, restored: true }
     }
 
@@ -50,7 +50,7 @@ export const fileRequests = {
     if (accountId && request.makePrimarySigning) certificates.setPrimary('is_primary_signing', id, accountId)
     if (accountId && request.makePrimaryEncryption)
       certificates.setPrimary('is_primary_encryption', id, accountId)
-    onDecryptionKeyAdded(accountId)
+    onDecryptionKeyAdded()
     return { ...withCertificate(id), warnings }
   },
 
