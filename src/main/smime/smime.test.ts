@@ -380,6 +380,17 @@ test('nothing is encrypted to a certificate that is for signing only', async () 
   assert.equal(await recommendation('digitalSignature, keyEncipherment'), 'encrypt')
 })
 
+test('a mail is encrypted to the certificate that was issued last, also after an older mail was read', async () => {
+  const finn = 'finn@example.org'
+  const [replaced, current] = [1, 2].map(() => pki.person(finn, { by: root }))
+  for (const signer of [current!, replaced!]) await receive(pki.sign(ENTITY, signer), finn)
+  db.prepare('UPDATE smime_certificates SET not_before = not_before - 86400 WHERE fingerprint = ?').run(
+    fingerprintOf(replaced!),
+  )
+  const advice = await requests['smime:get-encryption-recommendation'](NOBODY, { recipient_emails: [finn] })
+  assert.equal(advice.recipients[0]!.fingerprint, fingerprintOf(current!))
+})
+
 test('an exported key is the owner’s alone, and brings back a row that was sealed on another device', async t => {
   const [own] = await requests['smime:list-certificates'](NOBODY, { scope: 'private' })
   const filePath = pki.file('')

@@ -223,7 +223,10 @@ function getOwnEncryptionCertForAddress(address: string): SmimeCertificate | und
   )
 }
 
-/** The recipient rows that name one of the addresses, best first, whatever their trust and validity. */
+/**
+ * The recipient rows that name one of the addresses, best first, whatever their trust and validity. Of equally trusted
+ * ones it is the one issued last: an old mail that is read now may bring one that was replaced since.
+ */
 function listCertificatesByEmails(addresses: readonly string[]): SmimeCertificate[] {
   return select(
     `is_private = 0 AND EXISTS (
@@ -231,7 +234,8 @@ function listCertificatesByEmails(addresses: readonly string[]): SmimeCertificat
       WHERE asked.value = email
         OR asked.value IN (SELECT lower(value) FROM json_each(iif(json_valid(emails_json), emails_json, '[]')))
     )
-    ORDER BY CASE trust_status WHEN 'trusted' THEN 0 WHEN 'auto-collected' THEN 1 ELSE 2 END, updated_at DESC`,
+    ORDER BY CASE trust_status WHEN 'trusted' THEN 0 WHEN 'auto-collected' THEN 1 ELSE 2 END,
+      not_before DESC, updated_at DESC`,
     { addresses: JSON.stringify(addresses.map(address => address.trim().toLowerCase()).filter(Boolean)) },
   )
 }
