@@ -53,6 +53,21 @@ test('a redirect sends the very bytes behind Resent fields, and only those of th
   assert.ok((await account.onServer('Sent'))[0]!.flags.has('$Redirected'))
 })
 
+test('a redirect whose answer was lost does not pass for unsent', async t => {
+  const account = await addSendingAccount(world, t)
+  await account.append('INBOX', testMail())
+  await account.sync()
+  account.line.onAnswer(/^250 .*queued/i, { cut: 'before' })
+  const result = await redirectMail({
+    selection: [account.rows('INBOX')[0]!],
+    to: [{ address: 'bob@example.org' }],
+    fromSelection: `acct:${account.id}`,
+  })
+  assert.ok(!result.ok && result.mayHaveLeft)
+  assert.match(result.error!, /may or may not have reached/)
+  assert.equal(account.smtp.received.length, 1)
+})
+
 test('a mail goes on whatever its Message-ID is made of', async t => {
   const account = await addSendingAccount(world, t)
   for (const id of ['<\xe9@x>', '<a@x__dup_uid1>', '<a@x> <b@x>', '<[1]>', null])

@@ -27,7 +27,12 @@ import { buildResentHeaderBlock, prependResentHeaders } from './ResentHeaders.ts
 import { processSentCopies } from './sentCopies/processSentCopies.ts'
 import { enqueueSentCopy, withStoredCopy } from './sentCopies/SentCopyDAO.ts'
 import { allRecipientsRejectedMessage } from './shared/rejectedRecipients.ts'
-import { deliverRawMessage, ensureFreshSmtpCredentials, smtpRefusalText } from './smtpSignIn.ts'
+import {
+  AnswerLostError,
+  deliverRawMessage,
+  ensureFreshSmtpCredentials,
+  smtpRefusalText,
+} from './smtpSignIn.ts'
 
 /**
  * Sends a received mail on unchanged. It goes to a third party, so only the pid is taken from
@@ -150,7 +155,8 @@ async function fetchAndSend(
   } catch (error) {
     console.error(`[Redirect] SMTP send failed for pid=${target.pid}`, error)
     const text = allRecipientsRejectedMessage(error, t) ?? errorMessage(error)
-    return { ok: false, code: 'send_failed', error: text, transient: isNetworkError(error) }
+    const mayHaveLeft = error instanceof AnswerLostError && { mayHaveLeft: true }
+    return { ok: false, code: 'send_failed', error: text, transient: isNetworkError(error), ...mayHaveLeft }
   }
 }
 

@@ -247,7 +247,8 @@ type RedirectRefusal =
 
 export type RedirectResult =
   | { ok: true; recipients: number; rejectedRecipients?: RejectedRecipient[] }
-  | { ok: false; code: RedirectRefusal; error?: string; transient?: boolean }
+  /** `mayHaveLeft`: the answer of the server was lost, as the error says. */
+  | { ok: false; code: RedirectRefusal; error?: string; transient?: boolean; mayHaveLeft?: boolean }
 
 export interface SendingRequests {
   /** Signs in to the outgoing server; no mail is sent. */

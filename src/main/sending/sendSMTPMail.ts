@@ -30,9 +30,9 @@ import { holdSentCopySources } from './sentCopies/sourceHolds.ts'
 import { listUnfiledFiles } from './sentCopies/unfiledFiles.ts'
 import { allRecipientsRejectedMessage, rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
 import {
+  AnswerLostError,
   deliverRawMessage,
   ensureFreshSmtpCredentials,
-  mayHaveBeenDelivered,
   type SmtpRefusal,
   SmtpRefusalError,
   smtpRefusalText,
@@ -212,7 +212,8 @@ export function failedSend(error: unknown, accountId: number): FailedSend {
 function obstacleOf(error: unknown, isAboutRecipients: boolean): Obstacle | undefined {
   const { command, responseCode } = fieldsOf(error)
   if (wasThreadEnded(error)) return 'quit'
-  if (!isAboutRecipients && isNetworkError(error)) return mayHaveBeenDelivered(error) ? 'answer-lost' : 'line'
+  if (!isAboutRecipients && isNetworkError(error))
+    return error instanceof AnswerLostError ? 'answer-lost' : 'line'
   if (COMMANDS_BEFORE_MAIL.includes(textOf(command))) return 'unasked'
   return Math.floor(Number(responseCode) / 100) === 4 ? 'put-off' : undefined
 }

@@ -53,6 +53,16 @@ export function smtpRefusalText(accountId: number, cause: SignInPauseCause): str
   return detail ? `${text} (${detail})` : text
 }
 
+/** The line broke after the whole message had left, so nobody knows whether the server took it. The message is for the user. */
+export class AnswerLostError extends Error {
+  override name = 'AnswerLostError'
+  readonly code = 'ECONNRESET'
+
+  constructor(cause: unknown) {
+    super(t('outboxPanel.error.interrupted'), { cause })
+  }
+}
+
 type FreshCredentials =
   | { status: 'ok'; credentials: MailAccountCredentials }
   | { status: 'paused'; block: SignInPause }
@@ -105,16 +115,10 @@ export async function deliverRawMessage(
     const send = () => transport.sendMail({ raw: streamOfBytes(message.raw), envelope: message.envelope })
     return rejectedRecipientsOf(await withSmtpSignIn(accountId, credentials, send, !upgrade))
   } catch (error) {
-    if (isHandedOver && isNetworkError(error)) Object.assign(error as Error, { answerWasLost: true })
-    throw error
+    throw isHandedOver && isNetworkError(error) ? new AnswerLostError(error) : error
   } finally {
     transport.close()
   }
-}
-
-/** The line broke after the whole message had left, so nobody knows whether the server took it. */
-export function mayHaveBeenDelivered(error: unknown): boolean {
-  return fieldsOf(error).answerWasLost === true
 }
 
 /** A refused password pauses the account, so that it is not tried until the provider locks it. */

@@ -146,7 +146,7 @@ export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' |
 
   const isByServer = obstacle === 'unasked' || obstacle === 'put-off'
   // A server that takes the mail and never says so must not get it without end.
-  if (obstacle === 'answer-lost') fail(row, t('outboxPanel.error.interrupted'), false)
+  if (obstacle === 'answer-lost') fail(row, error, false)
   else putBack(row, isByServer ? error : null)
   if (obstacle === 'put-off') {
     const waitMs = Math.min(2 * (putOff.get(row.id)?.waitMs ?? FIRST_WAIT_MS / 2), LONGEST_WAIT_MS)
