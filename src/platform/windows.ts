@@ -308,7 +308,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     target.on('report', report => this.#takeReport(report))
     target.on('refused-to-leave', () => void this.#noteRefusal(target))
     target.on('crashed', () => this.#losePage('crashed', target))
-    void endWhenStuck(target)
+    void endWhenStuck(target, this.isOffscreen)
     target.on('gone', reason => {
       // While a prepared window appears, the browser gives it a new page for one that it has lost.
       if (target !== this.#target) return
@@ -391,7 +391,8 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
 
   /** `cause` is the same for all pages that ended together. */
   #losePage(reason: 'crashed' | 'killed', cause: object): void {
-    if (waiting.has(this)) this.destroy()
+    // Whoever asked for a page that nobody sees hears of it, and the windows are none the worse.
+    if (waiting.has(this) || this.isOffscreen) this.destroy()
     else if (diedTooOften(cause)) leaveWithoutWindows('The browser that draws the windows keeps ending.')
     else if (this.page.hasListeners('page-gone')) this.page.emit('page-gone', reason)
     else this.page.reload()

@@ -18,6 +18,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { dropCaptureConnection } from '#main/folders/local/captureConnection.ts'
 import { forgetMailboxIdsInSettings } from '#main/folders/operations/MailboxSettingsRefs.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { stopBackgroundHydrationForAccount } from '#main/intake/hydration/backgroundHydration.ts'
 import { stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
@@ -112,9 +113,10 @@ const ACCOUNT_ROWS: readonly { step?: string; sql: string }[] = [
 ]
 
 export const accountRemovalRequests = {
-  'delete-mailaccount': (_event, accountId, options) => removeMailAccount(Number(accountId), options),
+  'delete-mailaccount': (_event, accountId, options) =>
+    removeMailAccount(positiveInt(accountId) ?? 0, options),
   'delete-mailaccount-batched': (_event, accountId, options) =>
-    removeMailAccountInSteps(Number(accountId), options),
+    removeMailAccountInSteps(positiveInt(accountId) ?? 0, options),
 } satisfies Handlers
 
 /** Blocks the app for as long as it takes. False when the account is still there, or never was. */

@@ -6,6 +6,7 @@ import { clipboard } from '../clipboard.ts'
 import { session } from '../session.ts'
 import type { EditorContext, KeyInput } from '../types.ts'
 import { windows } from '../windows.ts'
+import { offscreenBrowser } from './browsers.ts'
 
 let shell: Shell
 before(async () => {
@@ -28,6 +29,17 @@ test('a document nobody sees becomes a PDF and a picture', async () => {
   const picture = await window.page.capture()
   assert.equal(picture.subarray(1, 4).toString(), 'PNG')
   window.destroy()
+})
+
+test('the app goes on however many documents that nobody sees crash', async () => {
+  for (let count = 1; count <= 5; count++) {
+    const window = windows.create({ page: { offscreen: true, javascript: false } })
+    await window.loadHTML('<p>Long</p>')
+    offscreenBrowser.targets.find(({ page }) => page === window.page)!.tell('Page.crash')
+    await eventually(() => window.isDestroyed(), `the end of document ${count}`)
+  }
+  shell.page('after', '<p>Still here</p>')
+  await shell.hands(await shell.open('after')).until("document.body.innerText === 'Still here'")
 })
 
 test('a right-click tells what lies under it, and misspelled words with better ones', async () => {

@@ -3,6 +3,8 @@ import type { PageTarget } from './pageTarget.ts'
 
 const CHECK_MS = 5_000
 const MAX_MISSED = 3
+/** Nobody waits before it, and while it becomes a PDF it answers nothing: a long mail may take a minute. */
+const MAX_MISSED_OFFSCREEN = 24
 /** An answer that came while this process was busy itself is only read now. */
 const GRACE_MS = 200
 
@@ -10,7 +12,7 @@ const GRACE_MS = 200
  * Ends the page in a window whenever it answers no more, such as one that lays out a mail made for that. What follows
  * is the same as after a crash. One missed answer counts for nothing: the computer may just have woken up.
  */
-export async function endWhenStuck(target: PageTarget): Promise<void> {
+export async function endWhenStuck(target: PageTarget, isOffscreen = false): Promise<void> {
   let missed = 0
   let isGone = false
   target.on('gone', () => {
@@ -29,7 +31,7 @@ export async function endWhenStuck(target: PageTarget): Promise<void> {
     await Promise.race([answer, delay(CHECK_MS, undefined, { ref: false })])
     if (!hasAnswered) await delay(GRACE_MS, undefined, { ref: false })
     missed = hasAnswered ? 0 : missed + 1
-    if (missed < MAX_MISSED) continue
+    if (missed < (isOffscreen ? MAX_MISSED_OFFSCREEN : MAX_MISSED)) continue
     missed = 0
     console.error('[windows] a page does not answer any more and is started again')
     target.tell('Page.crash')
