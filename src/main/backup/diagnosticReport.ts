@@ -20,6 +20,11 @@ const PERSONAL_SETTING_PATHS = [
   'privacy.trustedSenders',
   'privacy.trustedImageDomains',
   'emailDetail.extraHeaders',
+  // These name folders, and people name folders after clients and illnesses.
+  'startingMailboxId',
+  'dock.badgeMailboxIds',
+  'search.excludeMailboxIds',
+  'sidebar.collapsedFolders',
 ]
 /** An address anywhere, or the beginning of a file path. */
 const PERSONAL_TEXT = /[^\s@<>"']@[^\s@<>"']|^(?:\/|~[/\\]|[a-z]:[/\\]|\\\\)/i

@@ -71,7 +71,12 @@ test('neither the settings file nor the diagnostic report holds a secret', async
   store.replace({
     mailCredentials: 'secret-1',
     encryptedDbKey: 'secret-2',
-    appSettings: { searchHistory: ['my illness'], saveTo: '/home/ann', muted: { 'ann@example.org': true } },
+    appSettings: {
+      searchHistory: ['my illness'],
+      search: { excludeMailboxIds: ['1-My illness'] },
+      saveTo: '/home/ann',
+      muted: { 'ann@example.org': true },
+    },
   })
   assert.ok((await settingsFileRequests['settings:export'](event)).success)
   assert.doesNotMatch(readFileSync(chosen, 'utf8'), /secret-/)
