@@ -1,10 +1,8 @@
-import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
+import { CLOCK, formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 
 type Moment = Date | number | string
-
-export const CLOCK = { hour: 'numeric', minute: '2-digit' } as const
 
 const THIS_YEAR = { weekday: 'short', day: 'numeric', month: 'short', ...CLOCK } as const
 const OTHER_YEAR = { year: 'numeric', day: 'numeric', month: 'short', ...CLOCK } as const

@@ -1,4 +1,5 @@
 import { type EventTimes, ruleParts, untilDate, WEEKDAYS } from '#main/calendar/shared/eventTimes.ts'
+import { CLOCK } from '#main/foundation/format/localeFormats.ts'
 import { counted, formatDay, formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 
@@ -18,7 +19,7 @@ export function whenText({ start, end, allDay, unknownZone }: EventTimes, withZo
     year: 'numeric',
     month: 'short',
     day: 'numeric',
-    ...(!allDay && { hour: 'numeric', minute: '2-digit' }),
+    ...(!allDay && CLOCK),
     ...(withZone && { timeZoneName: 'short' }),
   })
   const range = format.formatRange(start, end)

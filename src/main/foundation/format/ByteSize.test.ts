@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { type ByteUnitSystem, byteUnitSystemFor, formatByteSize } from './ByteSize.ts'
-import { formatLocaleDateTime } from './localeFormats.ts'
+import { CLOCK, formatLocaleDateTime } from './localeFormats.ts'
 
 test('sizes read like in the file manager of the system', () => {
   const cases: Record<ByteUnitSystem, Record<number, string>> = {
@@ -48,6 +48,13 @@ test('dates follow the locale, English where it is unusable', () => {
     [format('de_DE'), format('no tag!'), format('en', 'nonsense'), format('en', null)],
     ['5. März', 'March 5', '', ''],
   )
+})
+
+test('a time of day is written as the language has it', () => {
+  const written = ['de', 'da', 'cs', 'en'].map(locale =>
+    formatLocaleDateTime(new Date(2026, 0, 5, 2, 5), locale, CLOCK).replace(/\s/, ' '),
+  )
+  assert.deepEqual(written, ['02:05', '02.05', '2:05', '2:05 AM'])
 })
 
 test('after a journey, times are told in the new time zone', t => {

@@ -12,6 +12,9 @@ const PROBES = [0, 6].map(month => new Date(2025, month))
 let zoneOfFormats = currentZone()
 const canonicalLocales = new LRUCache<string, string>(128)
 
+/** A time of day as the language writes it: with "2-digit" minutes, "02:05" would lose its zero. */
+export const CLOCK = { hour: 'numeric', minute: 'numeric' } as const
+
 /** The empty text for what is no valid date. */
 export function formatLocaleDateTime(
   value: Date | number | string | null | undefined,
