@@ -55,12 +55,14 @@ export async function settleCrypto(mail: SubmittedMail, shown: Protection): Prom
     if (check.ok) return { ...mail, ...settled }
     const message = describeCryptoSendError(check.error, translate) ?? check.error
 
-    switch (parseCryptoSendError(check.error)?.code) {
+    const code = parseCryptoSendError(check.error)?.code
+    switch (code) {
       case 'PGP_PASSPHRASE_REQUIRED':
       case 'PGP_PASSPHRASE_INVALID':
         options.passphrase = await useConfirm().prompt({
           title: t('compose.crypto.passphraseTitle'),
-          message,
+          // The other text is for the outbox, where nobody can be asked.
+          message: code === 'PGP_PASSPHRASE_INVALID' ? message : '',
           inputType: 'password',
           confirmLabel: t('compose.window.send'),
         })
