@@ -116,6 +116,21 @@ test('every key of a file is taken, and of an own key its private part, whatever
   for (const fingerprint of enclosed) assert.ok(getByFingerprint(fingerprint, false))
 })
 
+test('a key that names its address alone, without a name and brackets, serves that address', async () => {
+  const armored = (address: string) => {
+    gpg.run(['--passphrase', '', '--quick-gen-key', address, 'default', 'default', 'never'])
+    return gpg.publicKey(address)
+  }
+  const { key } = await importKey({ armored: armored('bare@example.org') })
+  const file = filePart('key.asc', Buffer.from(armored('friend@bare.test')))
+  await receive(account, mailFrom('sender@example.org', mixed(textPart('The key of my friend'), file)))
+  const reports = await describeRecipientKeys(null, [key.email, 'friend@bare.test', 'sender@example.org'])
+  assert.deepEqual(
+    reports.map(({ status }) => status),
+    ['ok', 'unconfirmed', 'missing'],
+  )
+})
+
 test('damaged keys are refused with an error', async () => {
   const armored = gpg.publicKey(gpg.createKey('damaged@example.org'))
   const names = Buffer.alloc(30_000, Buffer.of(0xb4, 1, 0x61))

@@ -1,4 +1,5 @@
 import type { EllipticCurveName, Key, PrivateKey } from 'openpgp'
+import { emailOfUserId } from '#main/connections/web/KeyserverLookup.ts'
 import { inThreadIf } from '#main/mime/parser/messageThreads.ts'
 import type { KeyToGenerate } from '../channels.ts'
 import { loadOpenPgp } from '../library.ts'
@@ -46,8 +47,13 @@ export async function readArmoredPrivateKey(armoredKey: string): Promise<Private
   return (await loadOpenPgp()).readPrivateKey({ armoredKey })
 }
 
-export function extractPrimaryEmail(userIds: readonly string[]): string | undefined {
+function extractPrimaryEmail(userIds: readonly string[]): string | undefined {
   return userIds.map(userId => /<([^<>]+)>/.exec(userId)?.[1]?.trim()).find(Boolean)
+}
+
+/** What a key is stored under. Many keys name nothing but the address, without a name and brackets. */
+export function addressOfKey({ primaryEmail, primaryUserId, userIDs }: KeyAnalysis): string | undefined {
+  return primaryEmail ?? [primaryUserId ?? '', ...userIDs].flatMap(id => emailOfUserId(id) ?? [])[0]
 }
 
 /** `address` in lower case. Anybody can append a name to a key, so only one counts that the key signed and did not revoke. */

@@ -5,8 +5,8 @@ import { nowSeconds, trustOf } from '../shared/keyState.ts'
 import { keyCondition } from './keyRecords.ts'
 import * as keys from './PGPKeyDAO.ts'
 import {
+  addressOfKey,
   analyzeArmoredKey,
-  extractPrimaryEmail,
   type KeyAnalysis,
   readArmoredKey,
   validateKey,
@@ -32,7 +32,7 @@ export async function storeArrivedPublicKey(key: KeyAnalysis, origin: KeyOrigin 
   const own = keys.getByFingerprint(fingerprint, true)
   if (own) return { record: keys.getById(keys.ensureOwnPublicTwin(own))!, inserted: false }
 
-  const email = normalizeAddress(key.primaryEmail ?? extractPrimaryEmail(key.userIDs) ?? origin.fallbackEmail)
+  const email = normalizeAddress(addressOfKey(key) ?? origin.fallbackEmail)
   const label = key.primaryUserId || origin.fallbackName || fingerprint
   const stored = keys.getByFingerprint(fingerprint, false)
   const material = { armored_key: key.publicKeyArmored, ...key.validation }

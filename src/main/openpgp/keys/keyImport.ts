@@ -8,6 +8,7 @@ import { mergeKeyMaterialIntoRow, uniteKeys } from './arrivingKeys.ts'
 import { keyForPage } from './keyRecords.ts'
 import * as keys from './PGPKeyDAO.ts'
 import {
+  addressOfKey,
   analyzeArmoredKey,
   generateKeyPair,
   type KeyAnalysis,
@@ -117,7 +118,7 @@ function addOwnKey(key: KeyAnalysis, options: Options): { id: number; twinId: nu
 function publicColumns(key: KeyAnalysis, options: Options, trust: string): keys.NewKey {
   return {
     mail_account_id: positiveInt(options.mail_account_id),
-    email: normalizeAddress(key.primaryEmail),
+    email: normalizeAddress(addressOfKey(key)),
     fingerprint: key.fingerprint,
     key_id: key.keyID,
     label: options.label || key.primaryUserId || key.fingerprint,
