@@ -49,6 +49,20 @@ test('a search marks what it found, gives way to the next, and is saved into the
   await main.sees('option', 'lease -draft')
 })
 
+test('Escape in the list gives up first the selection, then the search', async () => {
+  await search('lease')
+  await main.press('Enter')
+  await main.sees('tab', 'Mail 2')
+  await main.press('ArrowDown')
+  await main.press('ArrowDown')
+  await main.until(`document.querySelector('.pane article')`)
+  await main.press('Escape')
+  await main.until(`!document.querySelector('.pane article')`)
+  await main.sees('tab', 'Mail 2')
+  await main.press('Escape')
+  await shows('Choir')
+})
+
 test('a request for the mail of a sender opens its search', async () => {
   await main.until(`windowAPI.requestSenderSearch({ address: 'ingrid@example.com' }) && true`)
   await main.sees('tab', 'Mail 1')
