@@ -52,6 +52,19 @@ test('Escape drops no half-written rule unasked, however often it is pressed', a
   await settings.misses('dialog', 'New rule')
 })
 
+test('nor does closing the settings', async () => {
+  const settings = await app.window('#/settings')
+  await settings.click('button', 'New rule')
+  await settings.fill('Name', 'Half')
+  await settings.close()
+  await settings.click('button', 'Save')
+  await settings.until(`document.body.innerText.includes('Enter or choose a value.')`)
+  await settings.fill('Name', 'Still half')
+  await settings.close()
+  await settings.click('button', 'Don’t save')
+  await eventually(() => !app.windows().includes(settings), 'the settings are closed')
+})
+
 test('a rule is written in the editor, run over a folder, and then works on new mail', async () => {
   await main.evaluate(`windowAPI.openSettingsWindow('rules')`)
   const settings = await app.window('#/settings')
