@@ -65,10 +65,12 @@ test('a question stands over its window until it is answered', async () => {
 })
 
 test('files and places to save are chosen in the dialogs of the system', async () => {
-  const folder = join(shell.bus.folder, 'home', 'Files')
+  const folder = join(shell.bus.folder, 'home', 'Bücher')
   mkdirSync(folder, { recursive: true })
   const file = join(folder, 'letter.txt')
   writeFileSync(file, 'x')
+  // A language without data on this system: its programs fall back to ASCII.
+  process.env.LC_ALL = 'xx_XX.UTF-8'
 
   const opened = dialogs.showOpen(null, {
     title: 'Attach',
@@ -77,6 +79,7 @@ test('files and places to save are chosen in the dialogs of the system', async (
   })
   await answerSystemDialog('Attach', 'Return')
   assert.deepEqual(await opened, [file])
+  delete process.env.LC_ALL
 
   const saved = dialogs.showSave(null, { title: 'Keep it', defaultPath: join(folder, 'copy.eml') })
   await answerSystemDialog('Keep it', 'Return')
@@ -94,4 +97,12 @@ test('files and places to save are chosen in the dialogs of the system', async (
   await answerSystemDialog('Too late', 'Return')
   assert.equal(await refused, null)
   dialogs.refuseFilesWhile(() => false)
+
+  const { PATH } = process.env
+  process.env.PATH = folder
+  let told = 0
+  dialogs.whenFileDialogIsMissing(() => told++)
+  assert.equal(await dialogs.showOpen(null, { title: 'Nobody shows it' }), null)
+  process.env.PATH = PATH
+  assert.equal(told, 1)
 })

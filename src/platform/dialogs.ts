@@ -1,7 +1,7 @@
 import { windowBrowser } from './browser/browsers.ts'
 import type { ShellPage } from './browser/shellPage.ts'
 import { showErrorBox } from './errorBox.ts'
-import { showOpenDialog, showSaveDialog } from './fileDialogs.ts'
+import { NoFileDialog, showOpenDialog, showSaveDialog } from './fileDialogs.ts'
 import type { MessageBox } from './page/reports.ts'
 import type { AppWindow, Dialogs } from './types.ts'
 import { windows } from './windows.ts'
@@ -9,6 +9,7 @@ import { windows } from './windows.ts'
 type MessageOptions = Parameters<Dialogs['showMessage']>[1]
 
 let refusesFiles = () => false
+let tellOfNone = () => {}
 
 export const dialogs: Dialogs = {
   async showMessage(parent, options) {
@@ -17,17 +18,23 @@ export const dialogs: Dialogs = {
     return { response: await ask(parent, box, options.title).catch(() => box.cancelId) }
   },
   showErrorBox,
-  async showOpen(_, options) {
-    const paths = await showOpenDialog(options)
-    return refusesFiles() ? null : paths
-  },
-  async showSave(_, options) {
-    const path = await showSaveDialog(options)
-    return refusesFiles() ? null : path
-  },
+  showOpen: (_, options) => chosen(showOpenDialog(options)),
+  showSave: (_, options) => chosen(showSaveDialog(options)),
   refuseFilesWhile(test) {
     refusesFiles = test
   },
+  whenFileDialogIsMissing(tell) {
+    tellOfNone = tell
+  },
+}
+
+async function chosen<Choice>(choice: Promise<Choice | null>): Promise<Choice | null> {
+  const files = await choice.catch(error => {
+    if (!(error instanceof NoFileDialog)) throw error
+    tellOfNone()
+    return null
+  })
+  return refusesFiles() ? null : files
 }
 
 function describe(options: MessageOptions): MessageBox {

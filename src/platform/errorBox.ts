@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { commandLine } from './browser/switches.ts'
-import { scriptedSystem } from './systems/system.ts'
+import { scriptedSystem, UTF8_LOCALE } from './systems/system.ts'
 
 /** Programs that show a message without the browser, in the order of preference. */
 const PROGRAMS: [command: string, args: (title: string, content: string) => string[]][] = [
@@ -28,7 +28,8 @@ export function showErrorBox(title: string, content: string): void {
 function show([program, ...others]: typeof PROGRAMS, title: string, content: string): void {
   if (!program) return
   const [command, args] = program
-  const child = spawn(command, args(title, content), { detached: true, stdio: 'ignore' })
+  const env = { ...process.env, ...UTF8_LOCALE }
+  const child = spawn(command, args(title, content), { detached: true, stdio: 'ignore', env })
   child.unref()
   child.once('error', () => show(others, title, content))
 }

@@ -4,7 +4,7 @@ import { existsSync, statSync } from 'node:fs'
 import { basename, dirname, extname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { hasSessionBus, sessionBus, Typed } from './dbus.ts'
-import { scriptedSystem } from './systems/system.ts'
+import { scriptedSystem, UTF8_LOCALE } from './systems/system.ts'
 import type { Dialogs, FileFilter } from './types.ts'
 
 type OpenOptions = Parameters<Dialogs['showOpen']>[1]
@@ -21,6 +21,9 @@ const PORTAL = {
 }
 /** Long enough for the bus to start the portal. */
 const PORTAL_ANSWERS_WITHIN_MS = 5_000
+
+/** This desktop has neither of the two. */
+export class NoFileDialog extends Error {}
 
 /** The system's own dialog for files or folders to open; null when the user cancels. */
 export function showOpenDialog(options: OpenOptions): Promise<string[] | null> {
@@ -109,7 +112,7 @@ function portalOptions(wish: Wish): Record<string, Typed> {
 }
 
 /** GNOME's dialog program, for desktops without a portal. */
-function askZenity(wish: Wish): Promise<string[] | null> {
+async function askZenity(wish: Wish): Promise<string[] | null> {
   const { folder, name } = startingPoint(wish)
   const args = ['--file-selection', '--separator=\n']
   if (wish.title) args.push(`--title=${wish.title}`)
@@ -119,12 +122,21 @@ function askZenity(wish: Wish): Promise<string[] | null> {
   if (wish.multiple) args.push('--multiple')
   for (const filter of wish.filters ?? [])
     args.push(`--file-filter=${filter.name} | ${patterns(filter).join(' ')}`)
+  const env = { ...process.env, ...((await hasAsciiLocale()) && UTF8_LOCALE) }
   return new Promise((resolve, reject) => {
-    execFile('zenity', args, (error, stdout) => {
+    execFile('zenity', args, { env }, (error, stdout) => {
       if (!error) resolve(stdout.replace(/\n$/, '').split('\n'))
       else if (error.code === 1) resolve(null)
+      else if (error.code === 'ENOENT') reject(new NoFileDialog('Neither a portal nor zenity'))
       else reject(new Error(`No dialog for choosing files could be opened: ${error.message}`))
     })
+  })
+}
+
+/** Also true for a language that the system has no data of. Zenity then refuses every other letter in a name. */
+function hasAsciiLocale(): Promise<boolean> {
+  return new Promise(resolve => {
+    execFile('locale', ['charmap'], (_error, stdout) => resolve(stdout.startsWith('ANSI')))
   })
 }
 

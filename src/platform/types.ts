@@ -469,6 +469,8 @@ export interface Dialogs {
   ): Promise<string | null>
   /** Files that are chosen while the test holds count as cancelled. */
   refuseFilesWhile(test: () => boolean): void
+  /** Tells the user why no dialog comes; the choice counts as cancelled. */
+  whenFileDialogIsMissing(tell: () => void): void
 }
 
 export type NotificationEvents = {

@@ -1,6 +1,9 @@
+import { t } from '#main/i18n/mainI18n.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { provideClickedMailOpener } from '#main/runtime/SystemNotifications.ts'
 import { app } from '#platform/app.ts'
+import { dialogs } from '#platform/dialogs.ts'
 import { badgeRequests } from './badge/UnreadBadge.ts'
 import { changelogRequests } from './changelog/ChangelogParser.ts'
 import type { DesktopRequests } from './channels.ts'
@@ -42,6 +45,14 @@ export const desktopSubsystem: Subsystem<DesktopRequests> = {
   join() {
     app.on('page-created', registerEditorContextMenu)
     provideClickedMailOpener(openMailOfNotification)
+    dialogs.whenFileDialogIsMissing(() =>
+      broadcast('show-toast', {
+        type: 'error',
+        title: t('mainProcess.fileDialog.missing'),
+        message: t('mainProcess.fileDialog.missingHelp'),
+        timeoutMs: 0,
+      }),
+    )
     provideNoticeReplies({ openWindow: openReplyComposeFromNotification, send: sendInlineReply })
   },
 }

@@ -46,3 +46,6 @@ export function scriptedSystem(): ScriptedSystem | undefined {
   if (process.platform === 'darwin') return macOS
   return process.platform === 'win32' ? windowsSystem : undefined
 }
+
+/** For Linux programs that would otherwise refuse umlauts and the like where the user's locale is missing. */
+export const UTF8_LOCALE = { LC_ALL: 'C.UTF-8' }
