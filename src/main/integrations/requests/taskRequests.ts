@@ -105,16 +105,22 @@ function sendTo<Item extends SentMail>(
 
 async function buildMinimalContext(mail: SentMail): Promise<ActionContext> {
   const bodyHtml = await ensuredBodyHtml(mail)
-  return contextOf({
+  const context = contextOf({
     mailPid: mail.mailPid ?? 0,
     subject: mail.subject ?? '',
     from: mail.from ?? [],
     to: mail.to ?? [],
     bodyHtml,
-    bodyText: mail.bodyText || mailBodySearchText(bodyHtml),
     preview: mail.preview ?? '',
     date: mail.date || Date.now(),
   })
+  return {
+    ...context,
+    // Of a long mail it takes a while, and few descriptions need it.
+    get bodyText() {
+      return mail.bodyText || mailBodySearchText(bodyHtml)
+    },
+  }
 }
 
 /** A body that cannot be fetched does not stop the action: subject and sender still go. */
