@@ -116,17 +116,20 @@ export async function syncSentByMessageId(
 export async function storeSentCopy(
   accountId: number,
   source: Buffer,
-  { uid, uidValidity, receivedAt }: { uid: number; uidValidity: number; receivedAt: Date },
+  {
+    path,
+    uid,
+    uidValidity,
+    receivedAt,
+  }: { path: string; uid: number; uidValidity: number; receivedAt: Date },
 ): Promise<void> {
-  const sent = findBySpecialUse(accountId, 'sent')
-  if (!sent) return
   const header = await parseMessage(source.subarray(0, findHeaderBodySeparator(source)?.bodyStart))
   const message = {
     ...messageOfSource(source, header),
     ...{ uid, internalDate: receivedAt, flags: new Set(['\\Seen']), bodyStructure: undefined },
   }
-  await storeMessage({ accountId, path: sent.path }, message, uidValidity || null)
-  await showSentMail(accountId, sent.path, header.messageId ?? '')
+  await storeMessage({ accountId, path }, message, uidValidity || null)
+  await showSentMail(accountId, path, header.messageId ?? '')
 }
 
 async function showSentMail(accountId: number, path: string, messageId: string): Promise<void> {

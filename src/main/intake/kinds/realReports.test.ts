@@ -194,7 +194,7 @@ test('a mail is of the same kind by every road', async () => {
   assert.deepEqual(kindsIn(inbox), expected, 'the search for newsletters')
 
   for (const [index, source] of sources.entries()) {
-    const place = { uid: index + 1, uidValidity: 1, receivedAt: new Date() }
+    const place = { path: 'Sent', uid: index + 1, uidValidity: 1, receivedAt: new Date() }
     await storeSentCopy(account.id, Buffer.from(source), place)
   }
   assert.deepEqual(kindsIn(account.mailboxId('Sent')), expected, 'a copy of what was sent')

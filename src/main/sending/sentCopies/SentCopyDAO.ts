@@ -27,6 +27,8 @@ export interface SentCopyJob extends PendingSentCopy, Record<`${MarkPhase}_${'do
   message_id: string | null
   resent_message_id: string | null
   raw_file: string | null
+  /** The row that shows the mail until its copy is there. */
+  local_mail_pid: number | null
   in_reply_to: string | null
   forwarded_of: string | null
   redirected_pid: number | null

@@ -8,6 +8,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { provideUnfiledCopies } from '#main/localCopy/mails/unfiledCopies.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { THREAD_ENDED } from '#main/mime/parser/parserMessages.ts'
+import { moveTo, selection } from '#test/mailWorldActions.ts'
 import { addSendingAccount, PICTURE, sourcesOnServer, userFile } from '#test/sending.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { sendMailOrQueue } from '../sendMailOrQueue.ts'
@@ -80,6 +81,22 @@ test('a sent mail has its files while a full mailbox keeps its copy out, and a f
   await account.settled()
   assert.deepEqual(await forwarded(), [['plan.txt', 'the plan']])
 })
+
+for (const when of ['before', 'during'] as const) {
+  test(`a sent mail that is deleted ${when} the upload of its copy lies in the trash alone`, async t => {
+    const account = await addSendingAccount(world, t)
+    const isHeld = when === 'before'
+    account.proxy.onCommand(/ APPEND /, isHeld ? { refuse: 'NO [OVERQUOTA] Full' } : { delay: 1_000 }, 1)
+    await sendMailOrQueue(account.mail())
+    await until(() => (isHeld ? account.jobs()[0]?.status === 'failed' : account.rows('Sent').length === 1))
+    await moveTo(selection(account, 'Sent'), account.id, 'Trash')
+    reactivateFailedSentCopies()
+    await account.settled()
+    await account.sync()
+    await Promise.all(['Sent', 'Trash'].map(folder => assertSameAsServer(account, folder)))
+    assert.deepEqual([account.rows('Sent').length, account.rows('Trash').length], [0, 1])
+  })
+}
 
 test('the copy of a mail is stored before the server gets it, so that no crash costs its files', async t => {
   const account = await addSendingAccount(world, t)

@@ -5,11 +5,14 @@ import {
   classifyAppendRefusal,
   describeImapRefusal,
 } from '#main/connections/imapErrors.ts'
-import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
+import { serverSupportsMove } from '#main/connections/imapMailbox.ts'
+import { moveMessages, runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { serverSentCopyProvider } from '#main/connections/providerProfile.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { storeSentCopy, syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -22,6 +25,10 @@ const RETRY_MAX_MS = 3_600_000
 /** Runs that wait for the copy which a provider files itself. After them a mail is uploaded; a redirect is not. */
 const MAX_SERVER_COPY_SYNC_ATTEMPTS = 20
 const MAX_SERVER_COPY_SYNC_ATTEMPTS_REDIRECT = 4
+
+const FOLDER_OF_WAITING_ROW = `
+  SELECT mb.path FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id
+  WHERE m.pid = @pid AND m.mail_account_id = @accountId AND COALESCE(m.uid, 0) = 0`
 
 /** The server's reason by account: one refusal of a full folder speaks for the other jobs of a run. */
 export type QuotaRefusals = Map<number, string | null>
@@ -59,8 +66,14 @@ export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusal
   if (!raw) return { park: 'raw file missing' }
   const isOverdue = !job.resent_message_id && job.sync_attempts >= MAX_SERVER_COPY_SYNC_ATTEMPTS
   if (serverSentCopyProvider(accountId) && !isOverdue) return awaitProviderCopy(job)
-  const sent = findBySpecialUse(accountId, 'sent')
-  return sent ? upload(job, raw, sent.path, quotaRefusals) : { park: 'no sent folder' }
+  const path = folderForCopy(job)
+  return path ? upload(job, raw, path, quotaRefusals) : { park: 'no sent folder' }
+}
+
+/** Sent, unless the user has deleted or filed the mail meanwhile: its row waits for the copy where it lies. */
+function folderForCopy({ mail_account_id: accountId, local_mail_pid: pid }: SentCopyJob): string | undefined {
+  const rowPath = prepared<{ path: string }>(db, FOLDER_OF_WAITING_ROW).get({ accountId, pid })?.path
+  return rowPath ?? findBySpecialUse(accountId, 'sent')?.path
 }
 
 /** Over a connection of its own: a long mail holds up no sync. */
@@ -73,22 +86,44 @@ async function upload(
   const { mail_account_id: accountId } = job
   // A retry hours later still files the copy under the time when the mail left.
   const receivedAt = new Date(job.created_at)
-  const append = (client: ImapFlow) =>
-    runImapCommandChecked(client, 'append', undefined, () => client.append(path, raw, ['\\Seen'], receivedAt))
+  const append = async (client: ImapFlow) => {
+    const { uid, uidValidity } = await runImapCommandChecked(client, 'append', undefined, () =>
+      client.append(path, raw, ['\\Seen'], receivedAt),
+    )
+    const copy = { path, uid, uidValidity: Number(uidValidity) }
+    const rowPath = folderForCopy(job)
+    if (!uid || !rowPath || rowPath === path) return copy
+    // Its row was moved during the upload.
+    const follow = () => moveCopy(client, copy, rowPath)
+    return guarded(`[SentCopy] Job ${job.id}: the copy stays in its first folder:`, follow, copy)
+  }
   try {
-    const { uid, uidValidity } = await withOwnClient(accountId, append, ({ cause, original }) => {
+    const { uid, ...place } = await withOwnClient(accountId, append, ({ cause, original }) => {
       throw leaseFailureToError(accountId, cause, original)
     })
     markAppendDone(job)
     if (uid)
       await guarded(`[SentCopy] Job ${job.id}: storing the copy locally failed:`, () =>
-        storeSentCopy(accountId, raw, { uid, uidValidity: Number(uidValidity), receivedAt }),
+        storeSentCopy(accountId, raw, { uid, ...place, receivedAt }),
       )
     else await fetchCopy(job)
     return {}
   } catch (error) {
     return handleAppendFailure(job, quotaRefusals, error)
   }
+}
+
+async function moveCopy(
+  client: ImapFlow,
+  copy: { path: string; uid: number | undefined; uidValidity: number },
+  target: string,
+) {
+  if (!serverSupportsMove(client)) return copy
+  await client.mailboxOpen(copy.path)
+  const answer = await moveMessages(client, String(copy.uid), target)
+  return answer
+    ? { path: target, uid: answer.uidMap?.get(copy.uid!), uidValidity: Number(answer.uidValidity) }
+    : copy
 }
 
 function handleAppendFailure(job: SentCopyJob, quotaRefusals: QuotaRefusals, error: unknown): UploadOutcome {
