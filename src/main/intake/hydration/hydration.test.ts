@@ -4,6 +4,7 @@ import type { ImapFlow } from 'imapflow'
 import { whileMoving } from '#main/actions/move/activeMoves.ts'
 import { setEmailSyncRunning } from '#main/connections/SyncState.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { entity, multipart } from '#test/mail/rawMail.ts'
@@ -126,6 +127,18 @@ test('a large backlog in two folders is fetched on two connections', async () =>
     [notPresent(), bodyStateOf(account.rows('Archive')[0]!.mail_body), logins() - before],
     [[], 'present', 1],
   )
+})
+
+test('a large mail, which may take minutes, does not hold the connection that the user’s changes share', async () => {
+  const { account, uids } = await waitingMails(1)
+  db.prepare('UPDATE mails SET size = 6000000 WHERE pid = ?').run(account.rows('INBOX')[0]!.pid)
+  account.proxy.onAnswer(/FETCH .*BODY\[/, { delay: 10_000 }, 1)
+  const ended = hydrate(account, { INBOX: uids })
+  await until(() => account.proxy.commands.some(line => line.includes('BODY.PEEK[1]')))
+  const isFree = (client: ImapFlow) => withMailboxLock(client, 'INBOX', () => true, { acquireTimeout: 5_000 })
+  assert.equal(await withImapClient(account.id, isFree, () => false), true)
+  account.proxy.cut()
+  await ended
 })
 
 test('a uid is given up only after it has failed alone', () => {

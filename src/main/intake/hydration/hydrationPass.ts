@@ -1,7 +1,7 @@
-import type { ImapFlow } from 'imapflow'
 import { isConnectionLimitReached } from '#main/connections/imapErrors.ts'
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { getCredentialRowForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { findByIdWithMailboxes } from '#main/localCopy/accounts/MailAccountDAO.ts'
@@ -17,7 +17,8 @@ import {
 } from './hydrationState.ts'
 
 // One pass over an account's queue: folder by folder on the pooled connection, for a large backlog beside it on
-// a second one, and the large mails last.
+// a second one, and the large mails last, which may take minutes each: on a connection of their own, since the user's
+// changes share the pooled one.
 
 const FIRST_FOLDERS = ['INBOX', 'Sent', 'Drafts']
 /** They limit connections tightly. */
@@ -73,10 +74,40 @@ async function workOnFolders(pass: HydrationPass, mailAccount: MailAccount, pool
   await second
 
   const total = [...account.largeUids.values()].reduce((sum, uids) => sum + uids.size, 0)
+  if (total === 0 || !shouldContinue(pass)) return
+  const own = await guarded(
+    '[Background Hydration] Large mails come over the shared connection:',
+    () => connectExtra(pass),
+    null,
+  )
   for (const entry of account.largeUids.keys()) {
     pass.largePhase = { mailboxPath: entry.mailboxPath, processed: pass.largePhase?.processed ?? 0, total }
-    await new FolderRun(pass, account, entry, pooled).fetchLargeMails()
+    await new FolderRun(pass, account, entry, own ?? pooled).fetchLargeMails()
   }
+  await closeExtra(pass)
+}
+
+/** Beside the pooled one. Whoever stops the pass closes it. */
+async function connectExtra(pass: HydrationPass): Promise<HydrationConnection> {
+  const client = await useImapflow().createParallelSyncClient(pass.accountId)
+  if (!client) throw new Error('no client')
+  logClientErrors(client, 'Background Hydration')
+  pass.extraClient = client
+  await client.connect()
+  const extra: HydrationConnection = {
+    client,
+    async reacquire() {
+      extra.client = null
+    },
+    isFatal: isConnectionLimitReached,
+  }
+  return extra
+}
+
+async function closeExtra(pass: HydrationPass): Promise<void> {
+  const client = pass.extraClient
+  pass.extraClient = null
+  if (client) await closeWithGrace(client)
 }
 
 function priorityOf({ mailboxPath }: FolderEntry): number {
@@ -91,21 +122,8 @@ async function runExtraWorker(
   folders: FolderEntry[],
 ): Promise<void> {
   const hasWork = () => folders.length > 0 && shouldContinue(pass)
-  let client: ImapFlow | null = null
   try {
-    client = await useImapflow().createParallelSyncClient(pass.accountId)
-    if (!client) throw new Error('no client')
-    if (!hasWork()) return
-    logClientErrors(client, 'Background Hydration')
-    pass.extraClient = client
-    await client.connect()
-    const extra: HydrationConnection = {
-      client,
-      async reacquire() {
-        extra.client = null
-      },
-      isFatal: isConnectionLimitReached,
-    }
+    const extra = await connectExtra(pass)
     while (hasWork()) {
       const entry = folders.shift()!
       const outcome = await new FolderRun(pass, account, entry, extra).fetchSmallMails()
@@ -122,7 +140,6 @@ async function runExtraWorker(
       error,
     )
   } finally {
-    pass.extraClient = null
-    if (client) await closeWithGrace(client)
+    await closeExtra(pass)
   }
 }
