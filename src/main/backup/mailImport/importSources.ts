@@ -1,7 +1,8 @@
-import { readdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readBoundedFile, readStart } from '#main/foundation/boundedFile.ts'
 import type { ImportPosition, MailFile } from '../channels.ts'
+import { scanAppleMailDirectory, withStoredAttachments } from '../mailFiles/appleMailFolder.ts'
 import { parseEmlxFile } from '../mailFiles/EmlxFormat.ts'
 import {
   HEADER_FIELD,
@@ -63,7 +64,7 @@ export async function entriesOf(
   const mailOf = format === 'emlx' ? emlxMail : emlMail
   return paths.map((path, index) => ({
     read: async () =>
-      mailOf(path ? await readBoundedFile(path, MAX_MAIL_BYTES) : Buffer.from(fileContent, 'base64')),
+      mailOf(path ? await readBoundedFile(path, MAX_MAIL_BYTES) : Buffer.from(fileContent, 'base64'), path),
     position: { filesDone: index + 1, filesTotal: paths.length },
   }))
 }
@@ -109,20 +110,7 @@ function emlMail(file: Buffer): FileMail {
   return { raw, state: state && { flags: state.flags, keywords: state.keywords, deleted: false } }
 }
 
-function emlxMail(file: Buffer): FileMail {
+async function emlxMail(file: Buffer, path = ''): Promise<FileMail> {
   const { rawBuffer, flags } = parseEmlxFile(file)
-  return { raw: rawBuffer, state: { flags, deleted: false } }
-}
-
-/** The folder may be a mailbox, its "Messages" folder, or the one that holds several mailboxes. */
-async function scanAppleMailDirectory(folder: string): Promise<string[]> {
-  const pathsIn = async (dir: string) => (await readdir(dir).catch(() => [])).map(name => join(dir, name))
-  const mailsIn = async (dir: string) => (await pathsIn(dir)).filter(path => /\.emlx$/i.test(path))
-  for (const dir of [join(folder, 'Messages'), folder]) {
-    const found = await mailsIn(dir)
-    if (found.length > 0) return found
-  }
-  return (
-    await Promise.all((await pathsIn(folder)).map(mailbox => mailsIn(join(mailbox, 'Messages'))))
-  ).flat()
+  return { raw: await withStoredAttachments(rawBuffer, path), state: { flags, deleted: false } }
 }

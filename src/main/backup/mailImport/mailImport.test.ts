@@ -147,6 +147,37 @@ test('an Apple Mail folder brings attachments and header verdicts; a broken file
   assert.deepEqual(await filesOf(row!.pid), { 'data.bin': FILE })
 })
 
+test('a mailbox of a newer Apple Mail comes in whole, with the attachments that lie beside its mails', async () => {
+  const { place, rows } = localFolder('Newer Apple')
+  const emlx = (mail: string) => `${mail.length}\n${mail}`
+  const plain = testMail({ subject: 'Plain' })
+  const partial = [
+    'From: bob@example.org',
+    'Subject: Partial',
+    'Message-ID: <partial@example.org>',
+    'Content-Type: multipart/mixed; boundary=B',
+    ...['', '--B', 'Content-Type: text/plain', '', 'See the file', '--B'],
+    'Content-Type: application/octet-stream; name=data.bin',
+    'Content-Disposition: attachment; filename=data.bin',
+    'Content-Transfer-Encoding: base64',
+    'X-Apple-Content-Length: 200',
+    ...['', '--B--', ''],
+  ].join('\n')
+  const data = 'newer/In.mbox/5B1F/Data'
+  fileOf(`${data}/Messages/7.emlx`, emlx(plain))
+  fileOf(`${data}/2/1/Messages/12345.partial.emlx`, emlx(partial))
+  fileOf(`${data}/2/1/Attachments/12345/2/data.bin`, FILE)
+  fileOf(
+    'newer/In.mbox/Inner.mbox/5B1F/Data/Messages/8.emlx',
+    emlx(testMail({ subject: 'Of another mailbox' })),
+  )
+  const filePath = join(world.database.folder, 'files/newer/In.mbox')
+  const result = await importMailsFromFile({ format: 'emlx', filePath, isDirectory: true, ...place })
+  assert.deepEqual(result, { success: true, importedCount: 2, errorCount: 0 })
+  const found = rows().find(({ subject }) => subject === 'Partial')!
+  assert.deepEqual(await filesOf(found.pid), { 'data.bin': FILE })
+})
+
 test('a cancel keeps what came in, and a Google export without read marks says so', async () => {
   const { place, rows } = localFolder('Stopped')
   const abort = new AbortController()
