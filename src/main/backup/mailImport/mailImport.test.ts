@@ -166,7 +166,7 @@ test('a mailbox of a newer Apple Mail comes in whole, with the attachments that 
   const data = 'newer/In.mbox/5B1F/Data'
   fileOf(`${data}/Messages/7.emlx`, emlx(plain))
   fileOf(`${data}/2/1/Messages/12345.partial.emlx`, emlx(partial))
-  fileOf(`${data}/2/1/Attachments/12345/2/data.bin`, FILE)
+  fileOf(`${data}/2/1/Attachments/12345/2/data.bin`, FILE.toString('latin1'))
   fileOf(
     'newer/In.mbox/Inner.mbox/5B1F/Data/Messages/8.emlx',
     emlx(testMail({ subject: 'Of another mailbox' })),
