@@ -15,7 +15,7 @@ import { withoutGaps } from './bodyParts.ts'
 import { closeWindow } from './closing.ts'
 import { addressesOf, lacksText, mail, origin, phase, recipients } from './composition.ts'
 import { settleCrypto } from './crypto/preflight.ts'
-import { protection } from './crypto/protection.ts'
+import { changeProtection, protection } from './crypto/protection.ts'
 import { draft, mailBody } from './draft.ts'
 import { pendingFileWork, sizeProblem } from './files.ts'
 import { identityOf, offeredSenders } from './senders.ts'
@@ -55,7 +55,12 @@ export async function sendMail(
     const message = errorMessage(error)
     showFailure(describeCryptoSendError(message, translate) ?? message)
   } finally {
-    if (phase.value === 'sending') phase.value = 'writing'
+    if (phase.value === 'sending') {
+      phase.value = 'writing'
+      // Encryption that was only advised may be off by now, and the next Send would not ask.
+      if (shown.encrypt && !protection.value.encrypt)
+        changeProtection({ method: shown.method, encrypt: 'on', sign: shown.sign })
+    }
   }
 }
 

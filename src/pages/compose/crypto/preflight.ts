@@ -5,7 +5,7 @@ import { t } from '#pages/i18n.ts'
 import { origin } from '../composition.ts'
 import { translate } from '../translate.ts'
 import type { Protection } from './cryptoChoice.ts'
-import { changeProtection, lookUpAbilities, protection } from './protection.ts'
+import { lookUpAbilities, protection } from './protection.ts'
 
 /**
  * The mail with signing and encryption that are known to work, and never with less than the window showed when
@@ -95,11 +95,8 @@ export async function settleCrypto(mail: SubmittedMail, shown: Protection): Prom
           !(await agreesToPlain(
             plaintextConfirmed ? `${message} ${t('compose.crypto.wasEncrypted')}` : message,
           ))
-        ) {
-          // Encryption that was only advised would be off now, and the next Send would not ask.
-          changeProtection({ method: options.method, encrypt: 'on', sign: options.sign })
+        )
           return null
-        }
         options.encrypt = false
         break
       default:
