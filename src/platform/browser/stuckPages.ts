@@ -3,8 +3,8 @@ import type { PageTarget } from './pageTarget.ts'
 
 const CHECK_MS = 5_000
 const MAX_MISSED = 3
-/** Nobody waits before it, and while it becomes a PDF it answers nothing: a long mail may take a minute. */
-const MAX_MISSED_OFFSCREEN = 24
+/** Two minutes: nobody sits before it, and it answers nothing while a long mail becomes a PDF. */
+const MAX_MISSED_OFFSCREEN = 12
 /** An answer that came while this process was busy itself is only read now. */
 const GRACE_MS = 200
 
