@@ -98,6 +98,18 @@ for (const when of ['before', 'during'] as const) {
   })
 }
 
+test('the copy of a deleted mail goes to Sent when the server has no trash', async t => {
+  const account = await addSendingAccount(world, t)
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
+  await sendMailOrQueue(account.mail())
+  await until(() => account.jobs()[0]?.status === 'failed')
+  await moveTo(selection(account, 'Sent'), account.id, 'Trash')
+  account.proxy.onCommand(/ (?:APPEND|MOVE .*) "?Trash/, { refuse: 'NO [TRYCREATE] No such folder' })
+  reactivateFailedSentCopies()
+  await account.settled()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+})
+
 test('the copy of a mail is stored before the server gets it, so that no crash costs its files', async t => {
   const account = await addSendingAccount(world, t)
   db.exec(`CREATE TEMP TRIGGER copy_first BEFORE INSERT ON main.pending_sent_copies

@@ -109,6 +109,10 @@ async function upload(
     else await fetchCopy(job)
     return {}
   } catch (error) {
+    const sent = findBySpecialUse(accountId, 'sent')
+    const isMissing = !isNetworkError(error) && classifyAppendRefusal(error) === 'missing-folder'
+    // The folder that the row was moved to may be here alone.
+    if (isMissing && sent && sent.path !== path) return upload(job, raw, sent.path, quotaRefusals)
     return handleAppendFailure(job, quotaRefusals, error)
   }
 }
