@@ -82,6 +82,7 @@ test('mail is archived, brought back, flagged and filed into a new folder, on th
   await main.fill('Name', '契約')
   await main.press('Enter')
   await main.until('document.querySelector("h1").innerText === "契約"')
+  await main.until('document.activeElement.innerText.startsWith("契約")')
   await lists('Lease')
   await serverHolds(1, '契約')
   assert.deepEqual(await main.accessibilityFaults(), [])

@@ -52,8 +52,14 @@ export function newFolder(near?: FolderRecord): void {
   void showDialog(FolderNameDialog, { accountId: near?.mail_account_id, parentId })
 }
 
-export function renameFolder(folder: FolderRecord): void {
-  if (!folderRole(folder)) void showDialog(FolderNameDialog, { renamed: folder })
+export async function renameFolder(folder: FolderRecord): Promise<void> {
+  if (folderRole(folder)) return
+  const tree = document.activeElement?.closest('[role=tree]')
+  await showDialog(FolderNameDialog, { renamed: folder })
+  // Under its new name the folder has another row, and the dialog gives the focus back to nobody.
+  requestAnimationFrame(() => {
+    if (document.activeElement === document.body) tree?.querySelector<HTMLElement>('[tabindex="0"]')?.focus()
+  })
 }
 
 function topLevelIds(accountId: number): string[] {

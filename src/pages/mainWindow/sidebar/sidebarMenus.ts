@@ -39,7 +39,7 @@ export function followSidebarMenus(): void {
   useEvent('open-new-mailbox-modal', ({ mailboxId }) => newFolder(findFolder(mailboxId)))
   useEvent('open-rename-mailbox-modal', ({ mailboxId }) => {
     const folder = findFolder(mailboxId)
-    if (folder) renameFolder(folder)
+    if (folder) void renameFolder(folder)
   })
   useEvent('reset-mailbox-order-requested', ({ mail_account_id }) =>
     attempt(async () => {
