@@ -128,8 +128,10 @@ export function holdLongQuotes(squire: Squire): (options?: { all?: boolean }) =>
   }
   for (const type of ['keydown', 'beforeinput', 'copy', 'cut', 'paste', 'dragstart', 'drop'])
     view!.addEventListener(type, finishSelected, true)
-  // The buttons that format lie outside of the editor.
+  // The buttons that format lie outside of the editor, and a busy browser tells of the selection after the click.
   root.ownerDocument.addEventListener('selectionchange', finishSelected)
+  document.addEventListener('click', finishSelected, true)
+  view!.addEventListener('pagehide', () => document.removeEventListener('click', finishSelected, true))
 
   squire._getRawHTML = () => {
     takeEdits()
