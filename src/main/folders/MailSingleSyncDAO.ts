@@ -96,19 +96,21 @@ async function storeMessage(
   return (await applyFetchedMessage(params, { parsesAnySize: true })) !== null
 }
 
-/** Fetches the server's copy of a sent mail, which fills in its local row, and puts it into its conversation. */
+/**
+ * Fetches the server's copy of a sent mail, which fills in its local row, and puts it into its conversation. It lies in
+ * Sent, unless `path` says otherwise.
+ */
 export async function syncSentByMessageId(
   accountId: number,
   messageId: string,
-  options: SearchOptions = {},
+  { path = findBySpecialUse(accountId, 'sent')?.path, ...options }: SearchOptions & { path?: string } = {},
 ): Promise<boolean> {
-  const sent = findBySpecialUse(accountId, 'sent')
-  if (!sent) {
+  if (!path) {
     console.error('syncSentByMessageId: sent mailbox not found')
     return false
   }
-  if (!(await syncMessageIdInMailbox(accountId, sent.path, messageId, options))) return false
-  await showSentMail(accountId, sent.path, messageId)
+  if (!(await syncMessageIdInMailbox(accountId, path, messageId, options))) return false
+  await showSentMail(accountId, path, messageId)
   return true
 }
 

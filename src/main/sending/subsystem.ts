@@ -8,7 +8,7 @@ import { redirectRequests } from './RedirectMail.ts'
 import { receiptRequests } from './receipts/receiptRequests.ts'
 import { sendRequests } from './sendRequests.ts'
 import { sentCopyRequests } from './sentCopies/processSentCopies.ts'
-import { pullSentCopyRetriesBack } from './sentCopies/SentCopyDAO.ts'
+import { dropCopiesOfMails, pullSentCopyRetriesBack } from './sentCopies/SentCopyDAO.ts'
 import { readUnfiledSource } from './sentCopies/unfiledFiles.ts'
 import { smtpTestRequests } from './smtpConnectionTest.ts'
 
@@ -23,7 +23,7 @@ export const sendingSubsystem: Subsystem<SendingRequests> = {
     ...reactionRequests,
   },
   join() {
-    provideUnfiledCopies(readUnfiledSource)
+    provideUnfiledCopies({ read: readUnfiledSource, drop: dropCopiesOfMails })
   },
   onClockStepBack(stepMs) {
     pullDelayedSendsBack(stepMs)

@@ -29,6 +29,7 @@ import {
   uidsOf,
   uidValiditiesField,
 } from '#main/localCopy/mails/mailPlaces.ts'
+import { dropUnfiledCopies } from '#main/localCopy/mails/unfiledCopies.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
@@ -165,6 +166,7 @@ async function deleteRows(mails: MailPlace[], { suppressDeletedEvent }: DeleteOp
   const drafts = pidsOf(mails).filter(draftOwesServer)
   const hasLeftovers = drafts.length > 0 && db.transaction(() => drafts.map(endDraftUploads).includes(true))()
   await deleteManyMails(pidsOf(mails))
+  dropUnfiledCopies(pidsOf(mails))
   if (!suppressDeletedEvent)
     for (const group of byFolder(mails)) emitDeletedFrom(group.folder, pidsOf(group.mails))
   await refreshMailboxCounters(mails.map(mail => mail.mailboxId))

@@ -1,45 +1,73 @@
 import type { ImapFlow } from 'imapflow'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { isImapConnectionGone, isMissingMailboxError } from '#main/connections/imapErrors.ts'
+import { serverSupportsMove } from '#main/connections/imapMailbox.ts'
+import { moveMessages } from '#main/connections/imapStoreOps.ts'
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { serverSentCopyProvider } from '#main/connections/providerProfile.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { filterUidsByResentMessageId } from '#main/folders/ResentCopyVerify.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { SentCopyJob } from './SentCopyDAO.ts'
 
 /** The last three mean that nothing was learned. */
-type ProbeResult = 'present' | 'absent' | 'mailbox busy' | 'connection lost' | 'search not answered'
+type Miss = 'absent' | 'mailbox busy' | 'connection lost' | 'search not answered'
 
 const LOCK_TIMEOUT_MS = 20_000
 /** From this attempt on, a server that answers no search gets the copy all the same. */
 const MAX_UNSEARCHABLE_ATTEMPTS = 4
 
 /**
- * Whether an earlier attempt got the copy into the Sent folder after all. In doubt it is absent:
- * a wrong "absent" costs a duplicate, a wrong "present" the mail. Throws when there is no connection.
+ * The folder that an earlier attempt got the copy into after all: `target`, where it belongs, or Sent, if its row was
+ * moved since. In doubt it is absent: a wrong "absent" costs a duplicate, a wrong find the mail. Throws when there is no
+ * connection.
  */
-export async function probeSentCopy(job: SentCopyJob): Promise<ProbeResult> {
-  const folder = findBySpecialUse(job.mail_account_id, 'sent')
-  if (!folder || !(job.message_id || job.resent_message_id)) return 'absent'
-  return withImapClient(
-    job.mail_account_id,
-    client => searchFolder(client, folder.path, job),
-    ({ cause, original }) => {
-      throw leaseFailureToError(job.mail_account_id, cause, original)
-    },
-  )
+export async function probeSentCopy(
+  job: SentCopyJob,
+  target: string | undefined,
+): Promise<Miss | { path: string }> {
+  if (!target || !(job.message_id || job.resent_message_id)) return 'absent'
+  const folders = new Set([target, findBySpecialUse(job.mail_account_id, 'sent')?.path ?? target])
+  const search = async (client: ImapFlow) => {
+    for (const path of folders) {
+      const found = await searchFolder(client, path, target, job)
+      if (found !== 'absent') return found
+    }
+    return 'absent'
+  }
+  return withImapClient(job.mail_account_id, search, ({ cause, original }) => {
+    throw leaseFailureToError(job.mail_account_id, cause, original)
+  })
 }
 
-async function searchFolder(client: ImapFlow, path: string, job: SentCopyJob): Promise<ProbeResult> {
+async function searchFolder(
+  client: ImapFlow,
+  path: string,
+  target: string,
+  job: SentCopyJob,
+): Promise<Miss | { path: string }> {
   let lock: { release(): void } | undefined
   try {
     lock = await client.getMailboxLock(path, {
       acquireTimeout: LOCK_TIMEOUT_MS,
       description: `sent-copy:probe:${job.id}`,
     })
-    return await searchCopy(client, job)
+    const found = await searchCopy(client, job)
+    if (typeof found === 'string') return found
+    // What a provider has filed by itself stays where it put it.
+    const isMoved =
+      path !== target &&
+      !serverSentCopyProvider(job.mail_account_id) &&
+      serverSupportsMove(client) &&
+      (await guarded(
+        `[SentCopy] Job ${job.id}: the copy stays in its first folder:`,
+        () => moveMessages(client, found.join(), target),
+        false,
+      ))
+    return { path: isMoved ? target : path }
   } catch (error) {
     if (fieldsOf(error).code === 'LockTimeout') return 'mailbox busy'
     if (isNetworkError(error) && isImapConnectionGone(client)) return 'connection lost'
@@ -51,7 +79,7 @@ async function searchFolder(client: ImapFlow, path: string, job: SentCopyJob): P
   }
 }
 
-async function searchCopy(client: ImapFlow, job: SentCopyJob): Promise<ProbeResult> {
+async function searchCopy(client: ImapFlow, job: SentCopyJob): Promise<Miss | number[]> {
   const header = job.message_id ? 'Message-ID' : 'Resent-Message-ID'
   const id = job.message_id ?? job.resent_message_id!
   // A redirect shares its Message-ID with the redirected mail, which may lie in this folder itself.
@@ -66,7 +94,7 @@ async function searchCopy(client: ImapFlow, job: SentCopyJob): Promise<ProbeResu
   }
   if (hits.length > 0 && resentId)
     hits = await filterUidsByResentMessageId(client, [...new Set(hits)], resentId)
-  if (hits.length > 0) return 'present'
+  if (hits.length > 0) return hits
   // On a dead connection the client answers a search with nothing, not with an error.
   if (isImapConnectionGone(client)) return 'connection lost'
   return unanswered && job.attempts < MAX_UNSEARCHABLE_ATTEMPTS ? 'search not answered' : 'absent'

@@ -8,13 +8,14 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { provideUnfiledCopies } from '#main/localCopy/mails/unfiledCopies.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { THREAD_ENDED } from '#main/mime/parser/parserMessages.ts'
-import { moveTo, selection } from '#test/mailWorldActions.ts'
+import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
 import { addSendingAccount, PICTURE, sourcesOnServer, userFile } from '#test/sending.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { sendMailOrQueue } from '../sendMailOrQueue.ts'
 import { processSentCopies, sentCopyRequests } from './processSentCopies.ts'
 import {
   cleanupOrphanedSentCopies,
+  dropCopiesOfMails,
   enqueueSentCopy,
   reactivateFailedSentCopies,
   withStoredCopy,
@@ -24,6 +25,7 @@ import { readUnfiledSource } from './unfiledFiles.ts'
 
 const world = await startMailWorld()
 after(world.close)
+provideUnfiledCopies({ read: readUnfiledSource, drop: dropCopiesOfMails })
 
 let sent = 0
 async function recordSend(accountId: number, in_reply_to?: string) {
@@ -65,7 +67,6 @@ test('a sent mail shows as its copy in Sent, which is not fetched back', async t
 })
 
 test('a sent mail has its files while a full mailbox keeps its copy out, and a forward takes its pictures along once', async t => {
-  provideUnfiledCopies(readUnfiledSource)
   const account = await addSendingAccount(world, t)
   account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
   const attachments = [{ filename: 'plan.txt', filePath: userFile('plan.txt', 'the plan') }]
@@ -82,14 +83,24 @@ test('a sent mail has its files while a full mailbox keeps its copy out, and a f
   assert.deepEqual(await forwarded(), [['plan.txt', 'the plan']])
 })
 
-for (const when of ['before', 'during'] as const) {
-  test(`a sent mail that is deleted ${when} the upload of its copy lies in the trash alone`, async t => {
+const UPLOADS = {
+  'before the upload of its copy': { first: { refuse: 'NO [OVERQUOTA] Full' } },
+  'during the upload of its copy': { first: { delay: 1_000 } },
+  'after an upload whose answer was lost': { first: { cut: 'after' } },
+  'before an upload whose answer is lost': {
+    first: { refuse: 'NO [OVERQUOTA] Full' },
+    second: { cut: 'after' },
+  },
+} as const
+for (const [when, { first, ...later }] of Object.entries(UPLOADS)) {
+  test(`a sent mail that is deleted ${when} lies in the trash alone`, async t => {
     const account = await addSendingAccount(world, t)
-    const isHeld = when === 'before'
-    account.proxy.onCommand(/ APPEND /, isHeld ? { refuse: 'NO [OVERQUOTA] Full' } : { delay: 1_000 }, 1)
+    account.proxy.onCommand(/ APPEND /, first, 1)
     await sendMailOrQueue(account.mail())
-    await until(() => (isHeld ? account.jobs()[0]?.status === 'failed' : account.rows('Sent').length === 1))
+    const expected = { refuse: 'failed', delay: 'processing', cut: 'pending' }[Object.keys(first)[0]!]
+    await until(() => account.rows('Sent').length === 1 && account.jobs()[0]?.status === expected)
     await moveTo(selection(account, 'Sent'), account.id, 'Trash')
+    if ('second' in later) account.proxy.onCommand(/ APPEND /, later.second, 1)
     reactivateFailedSentCopies()
     await account.settled()
     await account.sync()
@@ -108,6 +119,19 @@ test('the copy of a deleted mail goes to Sent when the server has no trash', asy
   reactivateFailedSentCopies()
   await account.settled()
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+})
+
+test('a sent mail that is deleted for good before its copy is on the server does not come back', async t => {
+  const account = await addSendingAccount(world, t)
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
+  await sendMailOrQueue(account.mail())
+  await until(() => account.jobs()[0]?.status === 'failed')
+  const [pids, uids] = selection(account, 'Sent')
+  assert.ok(await ask('delete-messages-from-mailbox', pids, uids, account.id, 'Sent'))
+  reactivateFailedSentCopies()
+  await account.settled()
+  assert.deepEqual(await sourcesOnServer(account, 'Sent'), [])
+  assert.deepEqual(fs.readdirSync(sentPendingRoot()), [])
 })
 
 test('the copy of a mail is stored before the server gets it, so that no crash costs its files', async t => {

@@ -54,13 +54,13 @@ export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusal
   if (job.append_retry_at > Date.now()) return {}
   // The very first attempt cannot have been preceded by an upload.
   if (job.attempts > 1 || job.probe_first) {
-    const found = await probeSentCopy(job)
-    if (found !== 'present' && found !== 'absent') return { again: `sent copy probe: ${found}` }
-    if (found === 'present') {
+    const found = await probeSentCopy(job, folderForCopy(job))
+    if (typeof found === 'object') {
       markAppendDone(job)
-      await fetchCopy(job)
+      await fetchCopy(job, found.path)
       return {}
     }
+    if (found !== 'absent') return { again: `sent copy probe: ${found}` }
   }
   const raw = await guarded(`[SentCopy] Job ${job.id}: the raw copy cannot be read:`, () => readRawMail(file))
   if (!raw) return { park: 'raw file missing' }
@@ -106,7 +106,7 @@ async function upload(
       await guarded(`[SentCopy] Job ${job.id}: storing the copy locally failed:`, () =>
         storeSentCopy(accountId, raw, { uid, ...place, receivedAt }),
       )
-    else await fetchCopy(job)
+    else await fetchCopy(job, place.path)
     return {}
   } catch (error) {
     const sent = findBySpecialUse(accountId, 'sent')
@@ -153,15 +153,16 @@ async function awaitProviderCopy(job: SentCopyJob): Promise<UploadOutcome> {
   return markAppendDone(job)
 }
 
-async function fetchCopy({
-  id,
-  mail_account_id,
-  message_id,
-  resent_message_id,
-}: SentCopyJob): Promise<boolean> {
+async function fetchCopy(
+  { id, mail_account_id, message_id, resent_message_id }: SentCopyJob,
+  path?: string,
+): Promise<boolean> {
   if (!message_id) return false
   const store = () =>
-    syncSentByMessageId(mail_account_id, message_id, { resentMessageId: resent_message_id ?? undefined })
+    syncSentByMessageId(mail_account_id, message_id, {
+      resentMessageId: resent_message_id ?? undefined,
+      path,
+    })
   return guarded(`[SentCopy] Job ${id}: storing the copy locally failed:`, store, false)
 }
 
