@@ -1,5 +1,6 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
+import { hydratingAccounts } from '#main/connections/SyncState.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { fetchMessagesInBatches } from '#main/intake/fetchInBatches.ts'
@@ -8,13 +9,12 @@ import {
   enqueueBackgroundHydration,
   stopBackgroundHydrationForAccount,
   triggerBackgroundHydrationIfIdle,
-  waitForHydrationToYield,
 } from '#main/intake/hydration/backgroundHydration.ts'
 import { createMailBatchWriter } from '#main/intake/pipeline/MailBatchWriter.ts'
 import { prepareMailWrite } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { fetchWithTextParts } from '#main/intake/TextPartsFetch.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import type { TestAccount } from '#test/syncedAccount.ts'
+import { type TestAccount, until } from '#test/syncedAccount.ts'
 
 /** Runs the work with the account's pooled connection, the folder selected. */
 export function inFolder<T>(
@@ -84,5 +84,5 @@ export async function hydrate(account: TestAccount, uidsByPath: Record<string, n
     enqueueBackgroundHydration(account.id, account.mailboxId(path), path, uids)
   }
   triggerBackgroundHydrationIfIdle(account.id)
-  await waitForHydrationToYield(account.id)
+  await until(() => !hydratingAccounts.has(account.id))
 }

@@ -5,8 +5,7 @@ import {
   setApplicationShuttingDown,
 } from '#main/connections/SyncState.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { withTimeout } from '#main/foundation/withTimeout.ts'
-import { waitForHydrationToYield } from '#main/intake/hydration/backgroundHydration.ts'
+import { stopBackgroundHydrationForAccount } from '#main/intake/hydration/backgroundHydration.ts'
 
 const DRAIN_MS = 4_000
 const LOOK_EVERY_MS = 100
@@ -16,10 +15,8 @@ export async function drainSyncAndHydrationForShutdown(): Promise<void> {
   setApplicationShuttingDown()
   const deadline = performance.now() + DRAIN_MS
   await guarded('[shutdown] drain: waiting for hydration to yield failed:', () =>
-    withTimeout(
-      Promise.all([...hydratingAccounts].map(id => waitForHydrationToYield(id))),
-      DRAIN_MS,
-      () => {},
+    Promise.all(
+      [...hydratingAccounts].map(id => stopBackgroundHydrationForAccount(id, { waitMs: DRAIN_MS })),
     ),
   )
   while (isEmailSyncActive() && performance.now() < deadline) await sleep(LOOK_EVERY_MS)

@@ -74,8 +74,10 @@ export function triggerBackgroundHydrationIfIdle(accountId: number): void {
   if (isAccountDeleted(accountId)) queues.delete(accountId)
   const queue = queues.get(accountId)
   const queued = queuedUidCount(queue)
-  if (!queue || queued === 0 || running.has(accountId) || isShuttingDown() || isEmailSyncActive(accountId))
-    return
+  if (!queue || queued === 0 || isShuttingDown() || isEmailSyncActive(accountId)) return
+  const current = running.get(accountId)
+  if (current?.pass.largePhase) current.pass.isOutdated = true
+  if (current) return
   if (isFolderOperationRunning(accountId)) return triggerLater(accountId, FOLDER_OPERATION_RETRY_MS)
   const cooldownLeft = HYDRATION_COOLDOWN_MS - wallAgeMs(lastCompletionAt.get(accountId) ?? 0)
   if (queued >= HYDRATION_COOLDOWN_BYPASS_THRESHOLD && cooldownLeft > 0)
@@ -87,6 +89,7 @@ export function triggerBackgroundHydrationIfIdle(accountId: number): void {
     profiler: hydrationProfiler.acquire(),
     counts: { appliedSelective: 0, appliedSource: 0, unfetchable: 0, skipped: 0, unmatched: 0 },
     stopped: false,
+    isOutdated: false,
     announced: false,
     extraClient: null,
     largePhase: null,
@@ -123,10 +126,16 @@ async function processBackgroundHydration(pass: HydrationPass): Promise<void> {
 }
 
 /**
- * Returns when the account's pass has ended, which it does within one batch once the caller has marked its own
- * work as running. A pass that hangs is cut off by closing its connections. Never rejects.
+ * Returns when the account's pass no longer uses the shared connection. Once the caller has marked its own work as
+ * running, that is within one batch; a large mail on a connection of its own goes on beside that work: cut off by each
+ * sync, it would never arrive over a slow line. Never rejects.
  */
 export async function waitForHydrationToYield(accountId: number): Promise<void> {
+  if (!running.get(accountId)?.pass.largePhase?.isApart) await waitForEndOfPass(accountId)
+}
+
+/** A pass that hangs is cut off by closing its connections. */
+async function waitForEndOfPass(accountId: number): Promise<void> {
   const current = running.get(accountId)
   if (!current) return
   await withTimeout(current.ended, YIELD_WAIT_MS, async () => {
@@ -143,8 +152,13 @@ export async function holdBackgroundHydrationForFolders(
   accountId: number,
   mailboxIds: Iterable<string>,
 ): Promise<void> {
-  for (const mailboxId of mailboxIds) queues.get(accountId)?.delete(mailboxId)
-  await waitForHydrationToYield(accountId)
+  const held = new Set(mailboxIds)
+  for (const mailboxId of held) queues.get(accountId)?.delete(mailboxId)
+  const { largePhase, extraClient } = running.get(accountId)?.pass ?? {}
+  if (!largePhase?.isApart || !held.has(largePhase.mailboxId)) return waitForHydrationToYield(accountId)
+  // It may take minutes, and would end up in a folder that is no longer there.
+  if (extraClient) closeQuietly(extraClient)
+  await waitForEndOfPass(accountId)
 }
 
 /** Forgets the account's queue and waits at most `waitMs` for its pass to end. */

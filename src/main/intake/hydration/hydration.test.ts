@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
 import { whileMoving } from '#main/actions/move/activeMoves.ts'
-import { setEmailSyncRunning } from '#main/connections/SyncState.ts'
+import { hydratingAccounts, setEmailSyncRunning } from '#main/connections/SyncState.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -129,14 +129,16 @@ test('a large backlog in two folders is fetched on two connections', async () =>
   )
 })
 
-test('a large mail, which may take minutes, does not hold the connection that the user’s changes share', async () => {
-  const { account, uids } = await waitingMails(1)
+test('a large mail, which may take minutes, holds up neither the user’s changes nor a sync, and is not cut off by them', async () => {
+  const { account, uids, states } = await waitingMails(1)
   db.prepare('UPDATE mails SET size = 6000000 WHERE pid = ?').run(account.rows('INBOX')[0]!.pid)
   account.proxy.onAnswer(/FETCH .*BODY\[/, { delay: 10_000 }, 1)
   const ended = hydrate(account, { INBOX: uids })
   await until(() => account.proxy.commands.some(line => line.includes('BODY.PEEK[1]')))
   const isFree = (client: ImapFlow) => withMailboxLock(client, 'INBOX', () => true, { acquireTimeout: 5_000 })
   assert.equal(await withImapClient(account.id, isFree, () => false), true)
+  await account.sync()
+  assert.deepEqual([states(), hydratingAccounts.has(account.id)], [['pending'], true])
   account.proxy.cut()
   await ended
 })

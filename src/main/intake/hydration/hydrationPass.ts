@@ -81,7 +81,9 @@ async function workOnFolders(pass: HydrationPass, mailAccount: MailAccount, pool
     null,
   )
   for (const entry of account.largeUids.keys()) {
-    pass.largePhase = { mailboxPath: entry.mailboxPath, processed: pass.largePhase?.processed ?? 0, total }
+    const { mailboxId, mailboxPath } = entry
+    const processed = pass.largePhase?.processed ?? 0
+    pass.largePhase = { mailboxId, mailboxPath, processed, total, isApart: own !== null }
     await new FolderRun(pass, account, entry, own ?? pooled).fetchLargeMails()
   }
   await closeExtra(pass)

@@ -20,6 +20,15 @@ interface HydrationCounts {
   unmatched: number
 }
 
+interface LargePhase {
+  mailboxId: string
+  mailboxPath: string
+  processed: number
+  total: number
+  /** The mails come over `extraClient`, which nothing else uses: whatever begins meanwhile need not wait for them. */
+  isApart: boolean
+}
+
 /** One pass over an account's queue. */
 export interface HydrationPass {
   accountId: number
@@ -28,21 +37,24 @@ export interface HydrationPass {
   counts: HydrationCounts
   /** The account's hydration was stopped; the pass ends at its next check. */
   stopped: boolean
+  /** More was queued during the large mails; the next pass takes it before the rest of them. */
+  isOutdated: boolean
   /** It told the windows that it started. */
   announced: boolean
   /** The second connection, while it is in use. */
   extraClient: ImapFlow | null
   /** While the large mails are fetched. */
-  largePhase: { mailboxPath: string; processed: number; total: number } | null
+  largePhase: LargePhase | null
 }
 
 /** Accounts that get no second connection any more, since the server turned one down. */
 export const degradedToSingleConnection = new Set<number>()
 
 /** Asked before every folder and batch: the hydration gives way to everything else that the account does. */
-export function shouldContinue({ accountId, stopped }: HydrationPass): boolean {
+export function shouldContinue({ accountId, stopped, isOutdated }: HydrationPass): boolean {
   return !(
     stopped ||
+    isOutdated ||
     isAccountDeleted(accountId) ||
     isEmailSyncActive(accountId) ||
     isFolderOperationRunning(accountId) ||
