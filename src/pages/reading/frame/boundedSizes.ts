@@ -21,6 +21,9 @@ export const MAY_BE_HUGE =
 
 /** How many times larger an element's letters may be than those of the mail. */
 const MAX_ENLARGED = 8
+/** The same for a longer text, which would take a line for each word. */
+const MAX_ENLARGED_TEXT = 3
+const LONG_TEXT = 2_000
 const ENLARGED: Record<string, number> = { BIG: 1.2, H1: 2, H2: 1.5, H3: 1.2 }
 
 export function isHuge(name: string, value: string): boolean {
@@ -47,6 +50,14 @@ export function boundEnlarged(root: HTMLElement, enlarged: Map<Element, number>)
   for (const element of enlarged.keys()) {
     let factor = 1
     for (let at: Element | null = element; at; at = at.parentElement) factor *= enlarged.get(at) ?? 1
-    if (factor > MAX_ENLARGED) (element as HTMLElement).style.setProperty('font-size', 'inherit', 'important')
+    const isLong = factor > MAX_ENLARGED_TEXT && element.textContent.length > LONG_TEXT
+    if (factor > (isLong ? MAX_ENLARGED_TEXT : MAX_ENLARGED)) flatten(element as HTMLElement)
   }
+}
+
+/** Each level that is in a line takes time in every line. */
+function flatten(element: HTMLElement): void {
+  if (element.nodeName === 'BIG' && element.attributes.length === 0)
+    element.replaceWith(...element.childNodes)
+  else element.style.setProperty('font-size', 'inherit', 'important')
 }
