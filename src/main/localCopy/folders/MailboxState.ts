@@ -161,7 +161,10 @@ type StatusVerdict =
         | 'count-mismatch'
     }
 
-/** Whether a STATUS proves the folder unchanged. Only an equal MODSEQ rules out changed flags. */
+/**
+ * Whether a STATUS proves the folder unchanged. Only an equal MODSEQ rules out changed flags. Some servers keep theirs
+ * whatever happens, so the caller compares the unread mails too.
+ */
 export function evaluateMailboxStatusSkip(
   status: MailboxStatus | null | undefined,
   state: MailboxState | undefined,

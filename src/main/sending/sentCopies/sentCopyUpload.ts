@@ -45,7 +45,7 @@ export function sentCopyRetryDelayMs(streak: number): number {
   return Math.round(base * (0.9 + Math.random() * 0.2))
 }
 
-/** Gets the copy into the server's Sent folder, once, and from there into the database. Throws network failures. */
+/** Gets the copy onto the server, once, and from there into the database. Throws network failures. */
 export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusals): Promise<UploadOutcome> {
   const { mail_account_id: accountId, raw_file: file } = job
   if (job.append_done) return {}

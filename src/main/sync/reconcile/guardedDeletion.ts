@@ -25,7 +25,8 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 
 /**
  * The one way in which the sync deletes rows. Tags, notes and pins hang off a mail's identity and
- * need nothing here; its snooze and its history hang off the row and go to a surviving copy.
+ * need nothing here; its snooze and its history hang off the row. They go to a surviving copy, or stay while the
+ * mail may turn up elsewhere.
  */
 
 const DELETE_BATCH_SIZE = 200
