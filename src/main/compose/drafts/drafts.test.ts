@@ -517,7 +517,10 @@ test('a draft from another program opens only with all its files and pictures, a
   const account = await world.addAccount()
   const picture = Buffer.from(PICTURE.split(',')[1]!, 'base64')
   const foreign = mimeMail([
-    { type: 'text/html', content: '<p>From the phone</p><img src="cid:logo@phone"><img src="cid:screen">' },
+    {
+      type: 'text/html',
+      content: '<p>From the phone</p><img src="cid:logo@phone"><img src="cid:screen"><img src="cid:memo">',
+    },
     {
       type: 'image/png',
       content: picture,
@@ -528,6 +531,7 @@ test('a draft from another program opens only with all its files and pictures, a
       content: 'the screen',
       headers: ['Content-ID: <screen>', 'Content-Disposition: inline; filename=screen.tiff'],
     },
+    { type: 'application/octet-stream', content: 'a voice memo', headers: ['Content-ID: <memo>'] },
     filePart('report.pdf', 'the report'),
   ])
   await account.append('Drafts', foreign, ['\\Draft'])
@@ -551,6 +555,7 @@ test('a draft from another program opens only with all its files and pictures, a
     ),
     [
       ['screen.tiff', 'the screen'],
+      ['attachment-4', 'a voice memo'],
       ['report.pdf', 'the report'],
     ],
   )
