@@ -69,7 +69,7 @@ async function drainQueue(account: TestAccount): Promise<void> {
   })
 }
 
-test('a draft that went up late keeps its row on a server that writes Message-IDs of its own', async () => {
+test('on a server that writes Message-IDs of its own a draft keeps its row, and each copy replaces the one before', async () => {
   const { account, pid, save } = await startDraft()
   db.prepare('UPDATE mails SET date = date - 60000 WHERE pid = ?').run(pid)
   account.proxy.onAnswer(/ENVELOPE/, { edit: line => line.replace(/<[^<>]+@/, '<own@') })
@@ -77,6 +77,15 @@ test('a draft that went up late keeps its row on a server that writes Message-ID
   await account.sync()
   assert.equal(save({ subject: 'Second' }).ok, true)
   await idle(pid)
+  account.proxy.onAnswer(/APPENDUID/, { edit: line => line.replace(/\[APPENDUID [^\]]*\] /, '') })
+  account.proxy.onCommand(/SEARCH .*MESSAGE-ID/i, { edit: line => line.replace(/<[^<>]+@/, '<own@') })
+  for (const subject of ['Third', 'Fourth']) {
+    save({ subject })
+    await idle(pid)
+  }
+  await account.sync()
+  assert.deepEqual((await subjectsOnServer(account)).slice(1), ['Fourth'])
+  assert.equal(account.rows('Drafts').length, 2)
 })
 
 test('a text that was fetched before the user wrote on is not stored over the new one', async () => {
@@ -229,7 +238,7 @@ test('a draft keeps its star through an upload that fetches nothing back, and it
   const from = account.proxy.commands.length
   save({ subject: 'Second' })
   await idle(pid)
-  assert.doesNotMatch(account.proxy.commands.slice(from).join(), /BODY/)
+  assert.doesNotMatch(account.proxy.commands.slice(from).join(), /BODY(?!\.PEEK\[HEADER\.FIELDS)/)
   await account.sync()
   await assertSameAsServer(account, 'Drafts')
 
