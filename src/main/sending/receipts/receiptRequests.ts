@@ -7,7 +7,12 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import { markMdnSentKeywordOnServer } from '#main/tags/marks/markKeywords.ts'
 import { app } from '#platform/app.ts'
 import type { ReceiptMode, SendingRequests } from '../channels.ts'
-import { deliverRawMessage, ensureFreshSmtpCredentials, SmtpRefusalError } from '../smtpSignIn.ts'
+import {
+  AnswerLostError,
+  deliverRawMessage,
+  ensureFreshSmtpCredentials,
+  SmtpRefusalError,
+} from '../smtpSignIn.ts'
 import { mayAnswerReceiptRequest } from './MdnRequestPolicy.ts'
 import { buildMdnResponse } from './MdnResponseBuilder.ts'
 import {
@@ -57,6 +62,8 @@ async function sendMdnResponse(
     await deliverReceipt(request, request.address, mode)
   } catch (error) {
     console.error('[MDN] Failed to send read receipt:', error)
+    // It may have arrived, and unasked it would leave again each time the mail is opened.
+    if (mode === 'automatic' && error instanceof AnswerLostError) markMdnResponseSent(pid)
     return { ok: false, error: errorMessage(error, 'Failed to send read receipt') }
   } finally {
     mdnSendsInFlight.delete(pid)

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { addSendingAccount, readWithPython } from '#test/sending.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
@@ -83,4 +84,23 @@ test('a receipt is sent once, and tells the one who asked that the mail was read
     Object.values(batch).map(status => status.hasBeenRead),
     [true, false],
   )
+})
+
+test('a receipt that may have arrived is not sent again unasked', async t => {
+  const reader = await addSendingAccount(world, t)
+  const bob = 'bob@example.org'
+  await reader.append('INBOX', testMail({ headers: { From: bob, 'Disposition-Notification-To': bob } }))
+  await reader.sync()
+  const { pid } = reader.rows('INBOX')[0]!
+  db.prepare(
+    `UPDATE mails SET auth_dmarc_result = 'pass', auth_dkim_result = 'pass', auth_dkim_domain = 'example.org'
+     WHERE pid = ?`,
+  ).run(pid)
+  world.database.settings.set('appSettings.privacy.incomingMdnBehavior', 'always')
+  await until(() => receiptRequestState(pid).action === 'send')
+  reader.line.onAnswer(/^250 .*queued/i, { cut: 'before' })
+  const send = () => receiptRequests['send-mdn-response']({} as RequestEvent, pid, 'automatic')
+  assert.ok('error' in (await send()))
+  assert.deepEqual(await send(), { ok: false, refused: 'already-sent' })
+  assert.equal(reader.smtp.received.length, 1)
 })
