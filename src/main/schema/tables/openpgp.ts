@@ -11,6 +11,11 @@ import { sharedColumns } from '#main/schema/sharedColumns.ts'
 
 // All times are epoch seconds.
 
+/** Earlier versions stored a key whose name is the bare address under no address, so that nothing was encrypted to it. */
+const NAME_ADDRESSES = `
+  UPDATE pgp_keys SET email = lower(trim(label))
+  WHERE ifnull(email, '') = '' AND trim(label) LIKE '_%@_%' AND trim(label) NOT GLOB '*[ <>]*'`
+
 /**
  * OpenPGP keys. An own key has two rows with one fingerprint: the private one with the sealed secrets, and
  * its public twin. A correspondent's key has a public row only.
@@ -43,6 +48,7 @@ CREATE INDEX IF NOT EXISTS idx_pgp_keys_email ON pgp_keys (email);
 CREATE UNIQUE INDEX IF NOT EXISTS idx_pgp_keys_fingerprint_isprivate ON pgp_keys (fingerprint, is_private)`)
   addPgpKeyValidationColumns(db, log)
   addPgpKeyTrustTimestamps(db, log)
+  db.exec(NAME_ADDRESSES)
 }
 
 const FIRST_TRUST_TIMESTAMPS: Record<string, string> = {
