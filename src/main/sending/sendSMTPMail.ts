@@ -282,7 +282,8 @@ async function saveLocallyAndNotify(
   })
   if (row && jobId) {
     attachLocalMailPid(jobId, row.pid)
-    if (mail.attachments?.length) await listUnfiledFiles(mail.mail_account_id, row.pid, message.raw)
+    if (mail.attachments?.length)
+      await listUnfiledFiles(mail.mail_account_id, row.pid, message.raw, mail.pgpOptions?.passphrase)
   }
   broadcast('refresh-all-mail-data-from-db')
   if (mail.reaction) {

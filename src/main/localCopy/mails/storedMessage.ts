@@ -12,6 +12,7 @@ import { resolveMailIdentity } from '#main/identity/storedId.ts'
 import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWalk.ts'
 import { startsOfMovesUnderWay } from '../queue/PendingMoveActions.ts'
 import { readRawForPid } from './LocalMailStore.ts'
+import { readUnfiledCopy } from './unfiledCopies.ts'
 
 // A row keeps only body and preview. Whoever needs the whole message again gets it here, on a connection of its
 // own, so that it never waits for the sync.
@@ -52,6 +53,8 @@ export async function fetchSourceForUnlock(
   { bodyStructure = false } = {},
 ): Promise<StoredMessageResult> {
   if (row.account_type === 'local') return readLocalMessage(row, bodyStructure)
+  const unfiled = row.uid ? null : await readUnfiledCopy(row.pid)
+  if (unfiled) return { ok: true, fetched: messageOf(row, unfiled, bodyStructure) }
   // The row of a queued move lies in the new folder already, under the uid of the old one.
   const start = startsOfMovesUnderWay([row.pid]).get(row.pid)
   const { accountId, mailboxPath, uid, uidValidity } = start ?? {
@@ -101,10 +104,14 @@ async function readLocalMessage(row: StoredMailRow, withStructure: boolean): Pro
     return { ...unavailable, isGone: fieldsOf(error).code === 'ENOENT' }
   }
   if (!source) return { ...unavailable, isGone: true }
+  return { ok: true, fetched: messageOf(row, source, withStructure) }
+}
+
+function messageOf(row: StoredMailRow, source: Buffer, withStructure: boolean): StoredMessage {
   const envelope = {
     from: parseRowJsonArray<MessageAddressObject>(row.mail_from),
     date: row.date ? new Date(row.date) : undefined,
   }
   const bodyStructure = withStructure ? toImapflowBodyStructure(readMimeParts(source)) : undefined
-  return { ok: true, fetched: { source, envelope, bodyStructure } }
+  return { source, envelope, bodyStructure }
 }

@@ -1,10 +1,15 @@
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
 import { after, test } from 'node:test'
+import { exportMailAttachmentsToTemp } from '#main/attachments/handOver/saveAttachments.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { prepareEncryptedAttachments } from '#main/decryption/EncryptedAttachmentContent.ts'
+import { provideUnfiledCopies } from '#main/localCopy/mails/unfiledCopies.ts'
 import { setAccountAutocryptPreferEncrypt } from '#main/openpgp/autocrypt/AutocryptPeerDAO.ts'
 import { getEncryptionRecommendation } from '#main/openpgp/autocrypt/recommendation.ts'
 import type { KeyToGenerate } from '#main/openpgp/channels.ts'
 import { generateKey, importKey } from '#main/openpgp/keys/keyImport.ts'
+import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { cryptoOptions, opened, receive, TEXT } from '#test/mail/cryptoMail.ts'
 import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { startGnuPG } from '#test/servers/gnupg.ts'
@@ -13,6 +18,8 @@ import { scheduleDelayedSend } from '../outbox/delayedSends.ts'
 import { processOutbox } from '../outbox/processOutbox.ts'
 import { encryptDraftToSelf } from '../protection/protect.ts'
 import { sendSMTPMail } from '../sendSMTPMail.ts'
+import { dropCopiesOfMails, reactivateFailedSentCopies } from '../sentCopies/SentCopyDAO.ts'
+import { readUnfiledSource } from '../sentCopies/unfiledFiles.ts'
 
 const world = await startMailWorld()
 const gpg = startGnuPG()
@@ -103,6 +110,27 @@ test('keys of kinds that nobody makes any more still sign and encrypt', async t 
   assert.ok((await sendSMTPMail(account.mail({ to: ['old@example.org'], pgpOptions }))).ok)
   const { status } = gpg.run(['--decrypt'], account.smtp.received.at(-1)!.raw)
   assert.deepEqual([status.match(/ENC_TO/g)!.length, status.includes(`VALIDSIG ${own}`)], [2, true])
+})
+
+test('an encrypted mail has its files while a full mailbox keeps its copy out', async t => {
+  provideUnfiledCopies({ read: readUnfiledSource, drop: dropCopiesOfMails })
+  const account = await sender(t, { passphrase: 'secret' })
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
+  const attachments = [{ filename: 'plan.txt', path: userFile('plan.txt', 'the plan') }]
+  await account.send({ attachments, pgpOptions: cryptoOptions({ encrypt: true, passphrase: 'secret' }) })
+  await until(() => account.jobs()[0]?.status === 'failed')
+  const forwarded = async () => {
+    const { files } = await exportMailAttachmentsToTemp(account.rows('Sent')[0]!.pid)
+    return files.map(({ filename, filePath }) => [filename, readFileSync(filePath, 'utf8')])
+  }
+  assert.deepEqual(await forwarded(), [['plan.txt', 'the plan']])
+  // As after a restart.
+  clearDecryptedContent('restart')
+  assert.ok((await prepareEncryptedAttachments(account.rows('Sent')[0]!.pid, 'secret')).ok)
+  assert.deepEqual(await forwarded(), [['plan.txt', 'the plan']])
+  reactivateFailedSentCopies()
+  await account.settled()
+  assert.deepEqual(await forwarded(), [['plan.txt', 'the plan']])
 })
 
 test('the Sent copy and a draft are encrypted and can be read again; Bcc is neither named nor gossiped, nor its key', async t => {

@@ -2,8 +2,10 @@ import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { serverSentCopyProvider } from '#main/connections/providerProfile.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { decryptStoredMail } from '#main/decryption/MailCryptoContentDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
+import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { readRawMail } from './rawCopies.ts'
 
 const RAW_FILE = `
@@ -13,11 +15,21 @@ const RAW_FILE = `
  * A full mailbox may keep the copy of a sent mail out for long. Its row must have the files all the same, or a forward
  * would leave without them. A provider that files the copy itself may number its parts in another way.
  */
-export async function listUnfiledFiles(accountId: number, pid: number, source: Buffer): Promise<void> {
+export async function listUnfiledFiles(
+  accountId: number,
+  pid: number,
+  source: Buffer,
+  passphrase?: string | null,
+): Promise<void> {
   if (serverSentCopyProvider(accountId)) return
   await guarded('[SentCopy] Listing the files of a sent mail failed:', async () => {
     const parsed = await parseMessage(source)
-    saveAttachments({ bodyStructure: parsed.structure, source }, pid, parsed, { cacheTnefChildren: false })
+    const message = { bodyStructure: parsed.structure, source }
+    if (isEncryptedContainerMessage(message)) {
+      await decryptStoredMail(pid, { mode: 'unlock', source, ...(passphrase && { passphrase }) })
+      return
+    }
+    saveAttachments(message, pid, parsed, { cacheTnefChildren: false })
     // The text of that row still holds its pictures itself.
     db.prepare('DELETE FROM attachments WHERE mail_pid = ? AND is_inline = 1').run(pid)
   })
