@@ -197,16 +197,14 @@ export function deleteJob(id: number): void {
 
 /** The marks that such a job owes on other mails are still set. An upload that runs is not called back. */
 export function dropCopiesOfMails(pids: readonly number[]): void {
-  const ofMails = `append_done = 0 AND status <> 'processing' AND local_mail_pid IN (SELECT value FROM json_each(?))`
-  const waiting = db
-    .prepare<[string], SentCopyJob>(`SELECT * FROM pending_sent_copies WHERE ${ofMails}`)
-    .all(JSON.stringify(pids))
-  for (const job of waiting) {
+  const waiting = jobsWhere("append_done = 0 AND status <> 'processing' AND local_mail_pid IS NOT NULL")
+  const dropped = waiting.filter(job => pids.includes(job.local_mail_pid!))
+  for (const job of dropped) {
     const file = job.raw_file
     updateJob(job, { append_done: 1, raw_file: null, status: 'pending', next_attempt_at: 0 })
     deleteRawMail(file)
   }
-  if (waiting.length > 0) broadcastSentSyncStatus()
+  if (dropped.length > 0) broadcastSentSyncStatus()
 }
 
 export function getSentSyncStatus(): SentSyncStatus {

@@ -104,22 +104,24 @@ for (const [when, { first, ...later }] of Object.entries(UPLOADS)) {
     reactivateFailedSentCopies()
     await account.settled()
     await account.sync()
-    await Promise.all(['Sent', 'Trash'].map(folder => assertSameAsServer(account, folder)))
+    for (const folder of ['Sent', 'Trash']) await assertSameAsServer(account, folder)
     assert.deepEqual([account.rows('Sent').length, account.rows('Trash').length], [0, 1])
   })
 }
 
-test('the copy of a deleted mail goes to Sent when the server has no trash', async t => {
-  const account = await addSendingAccount(world, t)
-  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
-  await sendMailOrQueue(account.mail())
-  await until(() => account.jobs()[0]?.status === 'failed')
-  await moveTo(selection(account, 'Sent'), account.id, 'Trash')
-  account.proxy.onCommand(/ (?:APPEND|MOVE .*) "?Trash/, { refuse: 'NO [TRYCREATE] No such folder' })
-  reactivateFailedSentCopies()
-  await account.settled()
-  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
-})
+for (const refuse of ['NO [TRYCREATE] No such folder', 'NO [NOPERM] Not for you']) {
+  test(`the copy of a deleted mail goes to Sent when the server says "${refuse}" of the trash`, async t => {
+    const account = await addSendingAccount(world, t)
+    account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
+    await sendMailOrQueue(account.mail())
+    await until(() => account.jobs()[0]?.status === 'failed')
+    await moveTo(selection(account, 'Sent'), account.id, 'Trash')
+    account.proxy.onCommand(/ (?:APPEND|MOVE .*) "?Trash/, { refuse })
+    reactivateFailedSentCopies()
+    await account.settled()
+    assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+  })
+}
 
 test('a sent mail that is deleted for good before its copy is on the server does not come back', async t => {
   const account = await addSendingAccount(world, t)

@@ -4,6 +4,7 @@ import {
   type AppendRefusal,
   classifyAppendRefusal,
   describeImapRefusal,
+  isPassingRefusal,
 } from '#main/connections/imapErrors.ts'
 import { serverSupportsMove } from '#main/connections/imapMailbox.ts'
 import { moveMessages, runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
@@ -110,9 +111,10 @@ async function upload(
     return {}
   } catch (error) {
     const sent = findBySpecialUse(accountId, 'sent')
-    const isMissing = !isNetworkError(error) && classifyAppendRefusal(error) === 'missing-folder'
-    // The folder that the row was moved to may be here alone.
-    if (isMissing && sent && sent.path !== path) return upload(job, raw, sent.path, quotaRefusals)
+    const isForGood = !isNetworkError(error) && !isPassingRefusal(error)
+    // The folder that the row was moved to may be here alone, or take no mail from this user.
+    const isOfFolder = isForGood && ['missing-folder', 'rejected'].includes(classifyAppendRefusal(error))
+    if (isOfFolder && sent && sent.path !== path) return upload(job, raw, sent.path, quotaRefusals)
     return handleAppendFailure(job, quotaRefusals, error)
   }
 }
