@@ -42,7 +42,7 @@ test('mail goes both ways between the app and openssl', async t => {
     sendSMTPMail(
       account.mail({
         to: [BOB],
-        mail_body: `<p>${TEXT} Noon</p>`,
+        mail_body: `<p>${TEXT} Noon!</p>`,
         attachments: [
           { filename: 'Übersicht.txt', path: userFile('a.txt', 'From the file \n'.repeat(8_000)) },
         ],
@@ -75,14 +75,14 @@ test('mail goes both ways between the app and openssl', async t => {
   ] as const) {
     assert.ok((await send(sign, encrypt)).ok)
     let message = account.smtp.received.at(-1)!.raw
-    assert.equal(message.includes('Noon'), !encrypt)
+    assert.equal(message.includes('Noon!'), !encrypt)
     if (encrypt) message = pki.openssl(`cms -decrypt -recip ${bob.cert} -inkey ${bob.key}`, message)
     if (sign) message = pki.openssl(`cms -verify -CAfile ${root.cert}`, message)
-    assert.ok(message.includes('Noon'))
+    assert.ok(message.includes('Noon!'))
   }
   await account.settled()
   const copies = await sourcesOnServer(account, 'Sent')
-  assert.deepEqual([copies.length, copies.filter(copy => copy.includes('Noon')).length], [3, 1])
+  assert.deepEqual([copies.length, copies.filter(copy => copy.includes('Noon!')).length], [3, 1])
   const carol = pki.person('carol@example.org', { by: root })
   await receive(
     account,
