@@ -386,6 +386,24 @@ test('everything in a view goes as one job', async t => {
   await page.until('document.body.innerText.includes("300 of 300 emails done")')
 })
 
+test('of everything in a very long view the first part goes to Local Folders, and the user hears that the rest stays', async t => {
+  const page = await openWith(t, mailsUpTo(5_300), {
+    'load-mailaccounts-from-db': () => [
+      accountRecord(1, 'Studio', { INBOX: 0 }),
+      accountRecord(2, 'Local', { Keepsakes: 0 }, { account_type: 'local' }),
+    ],
+    'bulk-scope-action:count': () => 5_300,
+  })
+  await page.press('Control+a')
+  await page.sees('heading', '5,300 conversations selected')
+  await page.press('Control+Shift+m')
+  await page.sees('combobox', 'Find a folder')
+  await page.type('keep')
+  await page.press('Enter')
+  await page.sees('dialog', 'Move to “Keepsakes” on this device?')
+  await page.until('document.body.innerText.includes("too long to be moved at once")')
+})
+
 test('of a view with few mails each is selected by itself, for every command and with a way back', async t => {
   const page = await openWith(t, mailsUpTo(130), {
     'bulk-scope-action:count': () => 130,

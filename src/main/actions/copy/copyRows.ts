@@ -1,9 +1,11 @@
+import { settleNewRows } from '#main/attachments/rows/attachmentRows.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { COLUMNS_WITHOUT_LONG_BODY } from '#main/localCopy/mails/longBodies.ts'
 import { MAIL_WRITABLE_COLUMNS } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { DECIDED_LATER } from '#main/mime/InlineAttachmentRule.ts'
 
 /** What a copy does not take over from the row that it copies. */
 interface CopyColumns {
@@ -23,7 +25,8 @@ interface CopyColumns {
 /** A cached file belongs to one row; only the files of an old import into Local Folders are shared. */
 const COPY_ATTACHMENTS = `
   INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition, is_inline, charset)
-  SELECT @copyPid, filename, iif(@keepPaths, filepath, ''), size, mime_type, part_id, cid, disposition, is_inline, charset
+  SELECT @copyPid, filename, iif(@keepPaths, filepath, ''), size, mime_type, part_id, cid, disposition,
+    ${DECIDED_LATER}, charset
   FROM attachments WHERE mail_pid = @pid ORDER BY id`
 
 /**
@@ -44,6 +47,7 @@ export function insertCopyOfRow(original: MailPlace, own: CopyColumns, bodyFollo
     pid: original.pid,
     keepPaths: Number(isLocalMailAccount(original.accountId)),
   })
+  settleNewRows(copyPid)
   return copyPid
 }
 

@@ -69,7 +69,7 @@ async function drainQueue(account: TestAccount): Promise<void> {
   })
 }
 
-test('a draft that went up late keeps its row on a server that writes Message-IDs of its own', async () => {
+test('on a server that writes Message-IDs of its own a draft keeps its row, and each copy replaces the one before', async () => {
   const { account, pid, save } = await startDraft()
   db.prepare('UPDATE mails SET date = date - 60000 WHERE pid = ?').run(pid)
   account.proxy.onAnswer(/ENVELOPE/, { edit: line => line.replace(/<[^<>]+@/, '<own@') })
@@ -77,6 +77,15 @@ test('a draft that went up late keeps its row on a server that writes Message-ID
   await account.sync()
   assert.equal(save({ subject: 'Second' }).ok, true)
   await idle(pid)
+  account.proxy.onAnswer(/APPENDUID/, { edit: line => line.replace(/\[APPENDUID [^\]]*\] /, '') })
+  account.proxy.onCommand(/SEARCH .*MESSAGE-ID/i, { edit: line => line.replace(/<[^<>]+@/, '<own@') })
+  for (const subject of ['Third', 'Fourth']) {
+    save({ subject })
+    await idle(pid)
+  }
+  await account.sync()
+  assert.deepEqual((await subjectsOnServer(account)).slice(1), ['Fourth'])
+  assert.equal(account.rows('Drafts').length, 2)
 })
 
 test('a text that was fetched before the user wrote on is not stored over the new one', async () => {
@@ -229,7 +238,7 @@ test('a draft keeps its star through an upload that fetches nothing back, and it
   const from = account.proxy.commands.length
   save({ subject: 'Second' })
   await idle(pid)
-  assert.doesNotMatch(account.proxy.commands.slice(from).join(), /BODY/)
+  assert.doesNotMatch(account.proxy.commands.slice(from).join(), /BODY(?!\.PEEK\[HEADER\.FIELDS)/)
   await account.sync()
   await assertSameAsServer(account, 'Drafts')
 
@@ -517,7 +526,10 @@ test('a draft from another program opens only with all its files and pictures, a
   const account = await world.addAccount()
   const picture = Buffer.from(PICTURE.split(',')[1]!, 'base64')
   const foreign = mimeMail([
-    { type: 'text/html', content: '<p>From the phone</p><img src="cid:logo@phone"><img src="cid:screen">' },
+    {
+      type: 'text/html',
+      content: '<p>From the phone</p><img src="cid:logo@phone"><img src="cid:screen"><img src="cid:memo">',
+    },
     {
       type: 'image/png',
       content: picture,
@@ -528,6 +540,7 @@ test('a draft from another program opens only with all its files and pictures, a
       content: 'the screen',
       headers: ['Content-ID: <screen>', 'Content-Disposition: inline; filename=screen.tiff'],
     },
+    { type: 'application/octet-stream', content: 'a voice memo', headers: ['Content-ID: <memo>'] },
     filePart('report.pdf', 'the report'),
   ])
   await account.append('Drafts', foreign, ['\\Draft'])
@@ -551,6 +564,7 @@ test('a draft from another program opens only with all its files and pictures, a
     ),
     [
       ['screen.tiff', 'the screen'],
+      ['attachment-4', 'a voice memo'],
       ['report.pdf', 'the report'],
     ],
   )

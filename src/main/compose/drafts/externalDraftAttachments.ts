@@ -1,23 +1,10 @@
-import path from 'node:path'
 import { mimeTypeOnly } from '#main/attachments/rows/partClassification.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { embeddedCidKeys, OWN_INLINE_CID_SUFFIX, UNDRAWABLE_TYPES } from '#main/mime/EmbeddedCidImages.ts'
 import { cidKey, findCidImageRefs } from '#main/mime/shared/cidImages.ts'
 import { stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
 import { isTNEFAttachment, isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
-import {
-  draftFileSize,
-  isStoredDraftAttachment,
-  removeSlot,
-  storeDraftAttachments,
-  withFilesForDraft,
-} from './DraftAttachmentStore.ts'
 import { picturesOfText, replaceBody } from './externalDraftImages.ts'
-import { type DraftPartRow, draftPartRows, withPartFiles } from './externalDraftParts.ts'
-
-const ADOPT = `
-  UPDATE attachments SET draft_local = 1, filepath = @filePath, size = @size, cid = NULL
-  WHERE id = @id AND mail_pid = @pid AND draft_local = 0`
+import { adoptFiles, type DraftPartRow, draftPartRows, withPartFiles } from './externalDraftParts.ts'
 
 /**
  * Makes the files of a draft from elsewhere its own, all or none: a single own row makes the
@@ -32,35 +19,7 @@ export async function adoptExternalDraftAttachments(pid: number, body: string): 
   const stillNamed = findCidImageRefs(body).filter(key => shown.has(key) || !files.has(key))
   const text = stripDanglingCidImages(body, new Set(stillNamed))
   const writeText = () => text === body || replaceBody(pid, body, text, [])
-  return withPartFiles(rows, copies => withFilesForDraft(pid, copies, () => adopt(pid, copies, writeText)))
-}
-
-function adopt(
-  pid: number,
-  files: (DraftPartRow & { filePath: string })[],
-  writeText: () => unknown,
-): string[] {
-  const stored = storeDraftAttachments(pid, files)
-  const copies = stored.filter(({ filePath }) => isStoredDraftAttachment(pid, filePath))
-  let failed = stored.filter(file => !copies.includes(file))
-  try {
-    if (failed.length === 0) adoptRows(pid, copies, writeText)
-  } catch (error) {
-    console.error('[ExternalDraftAttachments] taking over the rows failed', error)
-    failed = stored
-  }
-  if (failed.length > 0) for (const { filePath } of copies) removeSlot(path.dirname(filePath))
-  return failed.map(({ filename }) => filename)
-}
-
-function adoptRows(pid: number, copies: { id: number; filePath: string }[], writeText: () => unknown): void {
-  db.transaction(() => {
-    writeText()
-    for (const { id, filePath } of copies) {
-      if (db.prepare(ADOPT).run({ id, pid, filePath, size: draftFileSize(filePath) }).changes !== 1)
-        throw new Error(`Attachment ${id} changed while it was taken over`)
-    }
-  })()
+  return withPartFiles(rows, copies => adoptFiles(pid, copies, writeText))
 }
 
 /** The rows that somebody attached: no picture of the text and no container. */

@@ -6,7 +6,14 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { UNDRAWABLE_TYPES } from '#main/mime/EmbeddedCidImages.ts'
 import { cidKey, findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
-import { type DraftPartRow, draftPartRows, withPartFiles } from './externalDraftParts.ts'
+import { stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
+import {
+  adoptFiles,
+  type DraftPartRow,
+  draftPartRows,
+  type PartFile,
+  withPartFiles,
+} from './externalDraftParts.ts'
 
 /** How the files of each kind begin, read as Latin-1. */
 const SIGNATURES: [RegExp, string][] = [
@@ -43,8 +50,8 @@ export function picturesOfText(rows: readonly DraftPartRow[], body: string): Map
 
 /**
  * Writes the pictures that a draft from elsewhere names by Content-ID into its text, where this
- * app's drafts keep theirs; all or none. Returns the names of those that cannot be had, and
- * throws when the draft changed meanwhile.
+ * app's drafts keep theirs; all or none. What turns out to be no picture becomes an attached file. Returns the names of
+ * those that cannot be had, and throws when the draft changed meanwhile.
  */
 export async function inlineExternalDraftImages(pid: number, body: string): Promise<string[]> {
   const keys = findCidImageRefs(body)
@@ -60,11 +67,17 @@ export async function inlineExternalDraftImages(pid: number, body: string): Prom
   if (unknown.length > 0 || rows.length === 0) return unknown
 
   return withPartFiles(rows, files => {
-    const uris = new Map(files.map(file => [cidKey(file.cid!), dataUriOf(file)]))
-    const failed = files.filter(file => !uris.get(cidKey(file.cid!)))
-    if (failed.length === 0)
-      replaceBody(pid, body, replaceCidImages(body, key => uris.get(key), 'keep').html, rows)
-    return failed.map(({ filename }) => filename)
+    const uris = new Map(files.map(file => [cidKey(file.cid), dataUriOf(file)]))
+    const text = replaceCidImages(body, key => uris.get(key), 'keep').html
+    const pictures = files.filter(file => uris.get(cidKey(file.cid)))
+    const others = files.filter(file => !pictures.includes(file))
+    if (others.length === 0) {
+      replaceBody(pid, body, text, pictures)
+      return []
+    }
+    const stillNamed = findCidImageRefs(text).filter(key => !uris.has(key))
+    const withoutOthers = stripDanglingCidImages(text, new Set(stillNamed))
+    return adoptFiles(pid, others, () => replaceBody(pid, body, withoutOthers, pictures))
   })
 }
 
@@ -81,11 +94,7 @@ export function replaceBody(pid: number, before: string, mail_body: string, pict
   })()
 }
 
-function dataUriOf({
-  filePath,
-  mime_type,
-  filename,
-}: DraftPartRow & { filePath: string }): string | undefined {
+function dataUriOf({ filePath, mime_type, filename }: PartFile): string | undefined {
   const bytes = fs.readFileSync(filePath)
   const type = bytes.length > 0 && inlineImageType(bytes, mime_type, filename)
   return type ? `data:${type};base64,${bytes.toString('base64')}` : undefined

@@ -6,8 +6,15 @@ import { fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isPlaceholderBody } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import {
+  draftFileSize,
+  isStoredDraftAttachment,
+  removeSlot,
+  storeDraftAttachments,
+  withFilesForDraft,
+} from './DraftAttachmentStore.ts'
 
-/** Loading the parts of a draft that was written in another program or on another device. */
+/** Loading and taking over the parts of a draft that was written in another program or on another device. */
 
 export interface DraftPartRow {
   id: number
@@ -19,8 +26,14 @@ export interface DraftPartRow {
   draft_local: number
 }
 
+export type PartFile = DraftPartRow & { filePath: string }
+
 const PARTS =
   'SELECT id, filename, filepath, mime_type, part_id, cid, draft_local FROM attachments WHERE mail_pid = ? ORDER BY id'
+
+const ADOPT = `
+  UPDATE attachments SET draft_local = 1, filepath = @filePath, size = @size, cid = NULL
+  WHERE id = @id AND mail_pid = @pid AND draft_local = 0`
 
 export function draftPartRows(pid: number): DraftPartRow[] {
   return db.prepare<[number], DraftPartRow>(PARTS).all(pid)
@@ -43,7 +56,7 @@ export async function loadDraftBody(pid: number): Promise<string | null> {
  */
 export async function withPartFiles(
   rows: DraftPartRow[],
-  use: (files: (DraftPartRow & { filePath: string })[]) => Promise<string[]> | string[],
+  use: (files: PartFile[]) => Promise<string[]> | string[],
 ): Promise<string[]> {
   const folder = fs.mkdtempSync(path.join(getAppTempDir('compose'), 'pendravell_draft_adopt-'))
   try {
@@ -62,4 +75,36 @@ export async function withPartFiles(
     fs.rmSync(folder, { recursive: true, force: true })
     for (const { id, filepath } of rows) restore.run({ id, filepath: filepath ?? '', folder })
   }
+}
+
+/**
+ * Makes the files the draft's own, all or none, together with what `writeText` writes. Returns the names of those that
+ * cannot be had.
+ */
+export function adoptFiles(pid: number, files: PartFile[], writeText: () => unknown): Promise<string[]> {
+  return withFilesForDraft(pid, files, () => adopt(pid, files, writeText))
+}
+
+function adopt(pid: number, files: PartFile[], writeText: () => unknown): string[] {
+  const stored = storeDraftAttachments(pid, files)
+  const copies = stored.filter(({ filePath }) => isStoredDraftAttachment(pid, filePath))
+  let failed = stored.filter(file => !copies.includes(file))
+  try {
+    if (failed.length === 0) adoptRows(pid, copies, writeText)
+  } catch (error) {
+    console.error('[ExternalDraftAttachments] taking over the rows failed', error)
+    failed = stored
+  }
+  if (failed.length > 0) for (const { filePath } of copies) removeSlot(path.dirname(filePath))
+  return failed.map(({ filename }) => filename)
+}
+
+function adoptRows(pid: number, copies: { id: number; filePath: string }[], writeText: () => unknown): void {
+  db.transaction(() => {
+    writeText()
+    for (const { id, filePath } of copies) {
+      if (db.prepare(ADOPT).run({ id, pid, filePath, size: draftFileSize(filePath) }).changes !== 1)
+        throw new Error(`Attachment ${id} changed while it was taken over`)
+    }
+  })()
 }

@@ -42,13 +42,16 @@ import { createDraftsFolder, withDraftClient } from './draftConnection.ts'
 import {
   buildRawDraftEmail,
   computeDraftAppendFingerprint,
+  DRAFT_MARK_FIELD,
   type DraftUpload,
+  draftMark,
   holdDraftWithMissingFiles,
   isTooLargeToUpload,
 } from './draftMessage.ts'
 import {
   beginRemoval,
   carryOutRemoval,
+  findByField,
   findDraftUids,
   findOwnCopies,
   removeOwnCopies,
@@ -275,8 +278,11 @@ async function findAppendedDraftUid(
   note: Pick<PendingAppend, 'contentHash' | 'fingerprint' | 'floor'>,
 ): Promise<number> {
   try {
-    const uids = await findDraftUids(client, note.fingerprint.messageId)
-    const added = uids.filter(uid => note.floor && uid >= note.floor.uidNext)
+    const { messageId } = note.fingerprint
+    const isNew = (uid: number) => note.floor !== null && uid >= note.floor.uidNext
+    let added = (await findDraftUids(client, messageId)).filter(isNew)
+    if (added.length === 0 && messageId)
+      added = (await findByField(client, DRAFT_MARK_FIELD, draftMark(messageId))).filter(isNew)
     return (added.length === 1 ? added : await findOwnCopies(client, [note]))[0] ?? 0
   } catch (error) {
     if (isNetworkError(error)) throw error

@@ -64,6 +64,13 @@ const DRAFT_ROW = `
     in_reply_to, forwarded_of, mdn_requested, draft_protection
   FROM mails WHERE pid = ?`
 
+/** Names the draft of a copy on servers that write Message-IDs of their own. */
+export const DRAFT_MARK_FIELD = 'X-Pendravell-Draft'
+
+/** Made from the draft's Message-ID, which stays the same on every device. */
+export const draftMark = (messageId: string) =>
+  createHash('sha256').update(messageId).digest('hex').slice(0, 12)
+
 /** The user has been told of these; only a save or their wish brings them back. */
 const draftsWithMissingAttachments = new Set<number>()
 
@@ -116,7 +123,10 @@ export async function buildRawDraftEmail(draft: DraftUpload): Promise<Buffer> {
     messageId: getFullMessageId(draft.messageId),
     ...threadingHeaders(draft.accountId, draft.inReplyTo),
     written: { html: draft.html, otherCids: storedCids(draft.pid) },
-    headers: draft.receiptTo ? { 'Disposition-Notification-To': draft.receiptTo } : undefined,
+    headers: {
+      [DRAFT_MARK_FIELD]: draftMark(draft.messageId),
+      ...(draft.receiptTo && { 'Disposition-Notification-To': draft.receiptTo }),
+    },
     attachments: draft.files.flatMap(composerAttachment),
   }
   return (await compileMessage(content, { keepBcc: true })).raw

@@ -1,4 +1,4 @@
-import type { ImapFlow } from 'imapflow'
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { deleteUidRangeOrThrow } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -20,6 +20,7 @@ import {
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { type DraftFolder, type DraftRevision, dropRowsOfCopy } from '../drafts/draftRows.ts'
 import { selectFolder, withDraftClient } from './draftConnection.ts'
+import { DRAFT_MARK_FIELD, draftMark } from './draftMessage.ts'
 import { isNoteOfRunningUpload } from './uploadState.ts'
 
 /**
@@ -50,19 +51,25 @@ export async function deleteDraftUidOnServer(
     )
 }
 
-/** Only when the UID still carries the draft's Message-ID. */
+/** Only when the UID still carries the draft. */
 async function deleteSupersededDraftRevision(client: ImapFlow, revision: DraftRevision): Promise<void> {
   await selectFolder(client, revision.mailboxPath)
-  const message = await client.fetchOne(String(revision.uid), { envelope: true }, { uid: true })
+  const items = { envelope: true, headers: [DRAFT_MARK_FIELD] }
+  const message = await client.fetchOne(String(revision.uid), items, { uid: true })
   if (!message) {
     if (isImapConnectionGone(client)) throw imapConnectionGoneError()
-  } else if (identityMatches(plainMessageId(revision.identity ?? ''), message.envelope)) {
+  } else if (isCopyOf(plainMessageId(revision.identity ?? ''), message)) {
     await deleteDraftUidOnServer(client, revision)
   } else {
     console.warn(
       `[MailDraft] uid ${revision.uid} of the previous revision now names another mail; left in place`,
     )
   }
+}
+
+function isCopyOf(draftId: string, { envelope, headers }: FetchMessageObject): boolean {
+  const mark = headers?.toString().split(':')[1]?.trim()
+  return identityMatches(draftId, envelope) || (draftId !== '' && mark === draftMark(draftId))
 }
 
 /**
@@ -133,12 +140,12 @@ export async function findOwnCopies(
 
 /** In the selected folder. Throws when the server does not answer the search. */
 export async function findDraftUids(client: ImapFlow, messageId: string | null): Promise<number[]> {
-  return messageId ? findMessageIds(client, getFullMessageId(messageId)) : []
+  return messageId ? findByField(client, 'Message-ID', getFullMessageId(messageId)) : []
 }
 
-/** As `findDraftUids`, by a part of the field. */
-export async function findMessageIds(client: ImapFlow, text: string): Promise<number[]> {
-  const uids = await client.search({ header: { 'Message-ID': text } }, { uid: true })
+/** As `findDraftUids`, by a part of any field. */
+export async function findByField(client: ImapFlow, field: string, text: string): Promise<number[]> {
+  const uids = await client.search({ header: { [field]: text } }, { uid: true })
   // On a dead connection the client answers a search with nothing, not with an error.
   if (isImapConnectionGone(client)) throw imapConnectionGoneError()
   if (!Array.isArray(uids)) throw new Error('The server refused to search for a draft')

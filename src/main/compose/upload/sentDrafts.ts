@@ -1,12 +1,11 @@
-import { createHash } from 'node:crypto'
 import type { ImapFlow } from 'imapflow'
 import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { revisionOfDraft } from '../drafts/draftRows.ts'
 import { selectFolder } from './draftConnection.ts'
-import type { DraftUpload } from './draftMessage.ts'
-import { findMessageIds } from './draftRevisions.ts'
+import { type DraftUpload, draftMark } from './draftMessage.ts'
+import { findByField } from './draftRevisions.ts'
 import { isUntouchedSinceRestore } from './draftsOnlyHere.ts'
 
 /**
@@ -14,12 +13,10 @@ import { isUntouchedSinceRestore } from './draftsOnlyHere.ts'
  * made from that of its draft, which stays the same on every device.
  */
 
-const markOf = (draftId: string) => createHash('sha256').update(draftId).digest('hex').slice(0, 12)
-
 /** For a mail that leaves now; with angle brackets. */
 export function messageIdForSending(from: string, draftPid: number | null | undefined): string {
   const identity = draftPid && revisionOfDraft(draftPid)?.identity
-  return generateStableMessageId(from, identity ? markOf(plainMessageId(identity)) : undefined)
+  return generateStableMessageId(from, identity ? draftMark(plainMessageId(identity)) : undefined)
 }
 
 /** Throws when the server does not answer the search. */
@@ -30,5 +27,5 @@ export async function wasSentSinceBackup(
   const sent = findBySpecialUse(accountId, 'sent')
   if (!sent || !isUntouchedSinceRestore(pid)) return false
   await selectFolder(client, sent.path)
-  return (await findMessageIds(client, `-${markOf(messageId)}@`)).length > 0
+  return (await findByField(client, 'Message-ID', `-${draftMark(messageId)}@`)).length > 0
 }

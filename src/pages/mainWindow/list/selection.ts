@@ -3,6 +3,7 @@ import { SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX } from '#main/foundati
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { paced } from '#pages/composables/paced.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useToast } from '#pages/composables/useToast.ts'
 import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
@@ -15,6 +16,7 @@ import type { ListRow } from './ListRow.ts'
 import {
   groupedList,
   groupingOptions,
+  hasLoadFailed,
   hasMoreRows,
   hidesReactions,
   keepInTab,
@@ -138,6 +140,9 @@ export async function selectWholeView(): Promise<void> {
 
 async function loadRows(): Promise<CommandTarget> {
   await loadRowsUpTo(MAX_SELECTED_ROWS)
+  // It stays until it is closed: such a command may take long, and what is left shows only at its end.
+  if (hasMoreRows.value || hasLoadFailed.value)
+    useToast().add({ type: 'info', message: t('mailList.scopeSelection.onlyFirst'), timeoutMs: 0 })
   return targetOf(groupedList.value.groups)
 }
 
