@@ -37,25 +37,22 @@ test('a keyring that is locked can be unlocked, and nothing has to be given up',
   assert.equal(profile.settings.get('encryptedDbKey'), 'sealed')
 })
 
-test('a start that may not write says so, and where', t => {
-  const profile = createTestProfile()
-  t.after(() => profile.remove())
-  const box = mock.method(dialogs, 'showErrorBox', () => {})
-  const refused = Object.assign(new Error('operation not permitted'), { code: 'EPERM' })
-  showStartupErrorDialog(refused, 'appStartup', 'application startup')
-  const [, text] = box.mock.calls[0]!.arguments as unknown as [string, string]
-  assert.match(text, /who owns the folder/)
-  assert.ok(text.includes(profile.folder))
-})
-
-test('a disk that was full is named, also when the failed work has given its room back', t => {
-  const profile = createTestProfile()
-  t.after(() => profile.remove())
-  const box = mock.method(dialogs, 'showErrorBox', () => {})
-  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
-  showStartupErrorDialog(full, 'appStartup', 'application startup')
-  assert.match(String(box.mock.calls[0]!.arguments[1]), /no free space left/)
-})
+const TOLD = {
+  EPERM: (folder: string) => ['who owns the folder', folder],
+  // Also when the failed work has given its room back.
+  SQLITE_FULL: () => ['no free space left'],
+}
+for (const [code, told] of Object.entries(TOLD)) {
+  test(`a start that ends with ${code} says what is wrong`, t => {
+    const profile = createTestProfile()
+    t.after(() => profile.remove())
+    const box = mock.method(dialogs, 'showErrorBox', () => {})
+    const error = Object.assign(new Error('refused'), { code })
+    showStartupErrorDialog(error, 'appStartup', 'application startup')
+    const text = String(box.mock.calls[0]!.arguments[1])
+    for (const part of told(profile.folder)) assert.ok(text.includes(part), text)
+  })
+}
 
 test('the tool that shows who holds the database', () => {
   const toolOf = (platform: NodeJS.Platform, env = {}) => dbLockedDialogPlatform(platform, env).toolPath

@@ -251,7 +251,7 @@ test('a folder that a short list leaves out stays until the server says that it 
   await fill(account, 'Old', ['Kept'])
   await account.sync()
   account.proxy.onAnswer(/^\* LIST .*\bOld\b/, { edit: () => '* OK Busy' }, 1)
-  account.proxy.onCommand(/ STATUS "?Old\b/, { refuse: 'NO [UNAVAILABLE] Busy' })
+  account.proxy.onCommand(/ STATUS "?Old\b/, { refuse: 'NO [UNAVAILABLE] Try again later' })
   await account.sync()
   assert.ok(account.proxy.commands.some(command => / STATUS "?Old\b/.test(command)))
   assert.deepEqual(subjects(account, 'Old'), ['Kept'])
@@ -362,6 +362,8 @@ test('new mail in a mailbox that was restored from a backup does not show as mai
   execFileSync('rm', ['-r', home])
   execFileSync('mv', [`${home}.backup`, home])
   await fill(account, 'INBOX', ['New', 'Newer', 'Newest'])
+  // A server that has no answer at first is asked again.
+  account.proxy.onCommand(/ UID FETCH \d+ \(.*ENVELOPE/, { refuse: 'NO [UNAVAILABLE] Try again later' }, 1)
   await account.sync()
   assert.deepEqual(subjects(account, 'INBOX'), ['Old', 'New', 'Newer', 'Newest'])
   await assertSameAsServer(account, 'INBOX')

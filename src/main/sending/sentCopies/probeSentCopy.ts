@@ -1,16 +1,14 @@
 import type { ImapFlow } from 'imapflow'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { isImapConnectionGone, isMissingMailboxError } from '#main/connections/imapErrors.ts'
-import { serverSupportsMove } from '#main/connections/imapMailbox.ts'
-import { moveMessages } from '#main/connections/imapStoreOps.ts'
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { serverSentCopyProvider } from '#main/connections/providerProfile.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { filterUidsByResentMessageId } from '#main/folders/ResentCopyVerify.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import { moveCopyToItsRow } from './moveCopyToItsRow.ts'
 import type { SentCopyJob } from './SentCopyDAO.ts'
 
 /** The last three mean that nothing was learned. */
@@ -61,12 +59,7 @@ async function searchFolder(
     const isMoved =
       path !== target &&
       !serverSentCopyProvider(job.mail_account_id) &&
-      serverSupportsMove(client) &&
-      (await guarded(
-        `[SentCopy] Job ${job.id}: the copy stays in its first folder:`,
-        () => moveMessages(client, found.join(), target),
-        false,
-      ))
+      (await moveCopyToItsRow(client, job.id, { path, uids: found }, target))
     return { path: isMoved ? target : path }
   } catch (error) {
     if (fieldsOf(error).code === 'LockTimeout') return 'mailbox busy'

@@ -6,8 +6,7 @@ import {
   describeImapRefusal,
   isPassingRefusal,
 } from '#main/connections/imapErrors.ts'
-import { serverSupportsMove } from '#main/connections/imapMailbox.ts'
-import { moveMessages, runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
+import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { serverSentCopyProvider } from '#main/connections/providerProfile.ts'
@@ -17,6 +16,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { storeSentCopy, syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import { moveCopyToItsRow } from './moveCopyToItsRow.ts'
 import { probeSentCopy } from './probeSentCopy.ts'
 import { deleteRawMail, readRawMail } from './rawCopies.ts'
 import { type SentCopyJob, updateJob } from './SentCopyDAO.ts'
@@ -95,8 +95,10 @@ async function upload(
     const rowPath = folderForCopy(job)
     if (!uid || !rowPath || rowPath === path) return copy
     // Its row was moved during the upload.
-    const follow = () => moveCopy(client, copy, rowPath)
-    return guarded(`[SentCopy] Job ${job.id}: the copy stays in its first folder:`, follow, copy)
+    const moved = await moveCopyToItsRow(client, job.id, { path, uids: [uid] }, rowPath)
+    return moved
+      ? { path: rowPath, uid: moved.uidMap?.get(uid), uidValidity: Number(moved.uidValidity) }
+      : copy
   }
   try {
     const { uid, ...place } = await withOwnClient(accountId, append, ({ cause, original }) => {
@@ -117,19 +119,6 @@ async function upload(
     if (isOfFolder && sent && sent.path !== path) return upload(job, raw, sent.path, quotaRefusals)
     return handleAppendFailure(job, quotaRefusals, error)
   }
-}
-
-async function moveCopy(
-  client: ImapFlow,
-  copy: { path: string; uid: number | undefined; uidValidity: number },
-  target: string,
-) {
-  if (!serverSupportsMove(client)) return copy
-  await client.mailboxOpen(copy.path)
-  const answer = await moveMessages(client, String(copy.uid), target)
-  return answer
-    ? { path: target, uid: answer.uidMap?.get(copy.uid!), uidValidity: Number(answer.uidValidity) }
-    : copy
 }
 
 function handleAppendFailure(job: SentCopyJob, quotaRefusals: QuotaRefusals, error: unknown): UploadOutcome {

@@ -1,4 +1,5 @@
 import type { ImapFlow, MailboxObject } from 'imapflow'
+import { isPassingRefusal } from '#main/connections/imapErrors.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
@@ -32,7 +33,10 @@ export function newestKnownMail(mailboxId: string): KnownMail | undefined {
   return mail?.id && !queuedMovePidsForSync(db).has(mail.pid) ? mail : undefined
 }
 
-/** Whether the UIDs that are known name other mails now, although the selected folder has its old UIDVALIDITY. */
+/**
+ * Whether the UIDs that are known name other mails now, although the selected folder has its old UIDVALIDITY. Throws
+ * when the server can't say yet: after this pass newer mail would be the known one, and the question never come again.
+ */
 export async function reusesUids(
   client: ImapFlow,
   { exists, uidNext, uidValidity }: MailboxObject,
@@ -40,7 +44,11 @@ export async function reusesUids(
 ): Promise<boolean> {
   if (!known || exists === 0 || known.uid_validity !== uidValidityOf(uidValidity)) return false
   const items = { uid: true, envelope: true, internalDate: true }
-  const mail = await client.fetchOne(String(known.uid), items, { uid: true }).catch(() => null)
+  const mail = await client.fetchOne(String(known.uid), items, { uid: true }).catch(error => {
+    if (isPassingRefusal(error)) throw error
+    return null
+  })
+  // A mail that the server can never read proves nothing.
   if (mail === null) return false
   // The UIDNEXT of some servers is nonsense.
   if (!mail) return uidNext > exists && uidNext <= known.uid
