@@ -11,8 +11,9 @@ after(world.close)
 await main.evaluate(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', 0)`)
 
 const LETTERS = '0123456789abcdefghijklmnopqrstuvwxyz'
-const type = (text: string) => ['type', '--delay', '20', '--args', '1', text]
-const press = (...keys: string[]) => ['key', '--delay', '20', ...keys]
+// A quick typist's speed: each key stays down for a moment.
+const type = (text: string) => ['type', '--delay', '120', '--args', '1', text]
+const press = (...keys: string[]) => ['key', '--delay', '120', ...keys]
 
 async function sentAfter(...keys: string[]) {
   await main.until('document.hasFocus()')
@@ -27,7 +28,7 @@ async function sentAfter(...keys: string[]) {
 test('a mail can be typed and sent without waiting for its window', async () => {
   const { headers, text } = await sentAfter(
     ...press('ctrl+n'),
-    ...type('bob@example.org'),
+    ...type('zoe@example.org'),
     ...press('Tab', 'Tab'),
     ...type('At nine'),
     ...press('Tab'),
@@ -36,7 +37,7 @@ test('a mail can be typed and sent without waiting for its window', async () => 
     ...type('Alice'),
     ...press('ctrl+Return'),
   )
-  assert.deepEqual([headers.to, headers.subject, text], ['bob@example.org', 'At nine', [LETTERS, 'Alice']])
+  assert.deepEqual([headers.to, headers.subject, text], ['zoe@example.org', 'At nine', [LETTERS, 'Alice']])
 })
 
 test('no key for an answer does anything in the list, wherever the focus was', async () => {

@@ -5,6 +5,8 @@ import type { KeyPress } from '#platform/types.ts'
  * A window for writing takes a moment to open. Whoever types on meanwhile would lose the first words, or press the
  * keys of the mail list with them. So the window that asked for it holds the keys until the new one is in front, and
  * that one holds its own until its fields are there. Then all of them are pressed again, in their order.
+ *
+ * While the windows change places, a key can go down in neither of them. It still comes up in the new one.
  */
 
 const OPENS_WITHIN_MS = 30_000
@@ -21,14 +23,31 @@ const MOVES = /^(Arrow\w+|Page\w+|Home|End|Escape)$/
 
 const delay = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
 
+interface HeldKeys {
+  keys: KeyPress[]
+  /** The codes of those that were not let go there. */
+  down: string[]
+}
+
 let lastCode = ''
+/** The codes of the keys that went down in this window and have not come up in it. */
+const down = new Set<string>()
 /** What a window does with a key while another one opens. */
 let holdForOther: (event: KeyboardEvent) => void = () => {}
 
-/** For a frame's `keydown`, before anything else: its keys don't come by the window. */
+window.addEventListener('keydown', ({ code }) => down.add(code), true)
+window.addEventListener('keyup', comeUp, true)
+
+/** For a frame's `keydown` and `keyup`, before anything else: its keys don't come by the window. */
 export function takeFrameKey(event: KeyboardEvent): void {
+  if (event.type === 'keyup') return comeUp(event)
+  down.add(event.code)
   holdForOther(event)
   collect(event)
+}
+
+function comeUp(event: KeyboardEvent): void {
+  if (!down.delete(event.code) && isCollecting) hold(event, unseen)
 }
 
 /** Takes the key from the page. */
@@ -113,7 +132,8 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
     const end = performance.now() + FOCUSED_WITHIN_MS
     while (document.hasFocus() && performance.now() < end) await delay(FOCUS_CHECK_MS)
     release()
-    channel.postMessage(keys)
+    channel.postMessage({ keys, down: [...down] } satisfies HeldKeys)
+    down.clear()
     channel.close()
   }
   setTimeout(() => {
@@ -126,6 +146,8 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
 // ── In the new window ──
 
 const collected: KeyPress[] = []
+/** Came up here without having gone down here. */
+const unseen: KeyPress[] = []
 let isCollecting = false
 
 /** Before anything else of the window has loaded. */
@@ -146,15 +168,18 @@ export function stopCollecting(): void {
 
 /** Presses what was collected where the focus is by now, after what another window holds. */
 export async function pressCollectedKeys(heldAs?: string): Promise<void> {
-  if (heldAs) collected.unshift(...(await askForKeys(heldAs)))
+  if (heldAs) {
+    const held = await askForKeys(heldAs)
+    collected.unshift(...held.keys, ...unseen.filter(({ code }) => !held.down.includes(code)))
+  }
   while (collected.length > 0) await press(collected.splice(0))
   stopCollecting()
 }
 
-async function askForKeys(name: string): Promise<KeyPress[]> {
+async function askForKeys(name: string): Promise<HeldKeys> {
   const channel = new BroadcastChannel(name)
-  const answer = new Promise<KeyPress[]>(resolve => {
-    channel.onmessage = ({ data }: MessageEvent<KeyPress[]>) => {
+  const answer = new Promise<HeldKeys>(resolve => {
+    channel.onmessage = ({ data }: MessageEvent<HeldKeys>) => {
       channel.close()
       resolve(data)
     }
@@ -163,8 +188,8 @@ async function askForKeys(name: string): Promise<KeyPress[]> {
   const inTime = await Promise.race([answer, delay(ANSWERS_WITHIN_MS)])
   if (inTime) return inTime
   // At the wrong place rather than not at all.
-  void answer.then(press)
-  return []
+  void answer.then(({ keys }) => press(keys))
+  return { keys: [], down: unseen.map(({ code }) => code) }
 }
 
 /** Refused while the app is locked. */
