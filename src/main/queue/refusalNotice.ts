@@ -15,13 +15,16 @@ export function readOnlyFolderError(): ImapCommandRejectedError {
   return new ImapCommandRejectedError('delete', 'read-only folder')
 }
 
+/** The rights of the folder forbid the change: another try ends the same way. */
+export function isForbidden(error: unknown): boolean {
+  const keepsMails = error instanceof ImapCommandRejectedError && error.operation === 'delete'
+  return keepsMails || READ_ONLY_REFUSAL.test(describeImapRefusal(error))
+}
+
 /** The answer of a move only says which mails stayed. Where the user can do something about it, this says what. */
 export function explainRefusal(accountId: number, error: unknown): void {
-  const isReadOnly =
-    (error instanceof ImapCommandRejectedError && error.operation === 'delete') ||
-    READ_ONLY_REFUSAL.test(describeImapRefusal(error))
   const reason =
-    classifyAppendRefusal(error) === 'over-quota' ? 'mailboxFull' : isReadOnly && 'readOnlyFolder'
+    classifyAppendRefusal(error) === 'over-quota' ? 'mailboxFull' : isForbidden(error) && 'readOnlyFolder'
   if (!reason || !isNoticeDue(`${accountId} ${reason}`)) return
   broadcast('show-toast', {
     type: 'error',

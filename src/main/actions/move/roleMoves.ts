@@ -4,6 +4,7 @@ import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, moveItemsOf, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { isForbidden } from '#main/queue/refusalNotice.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { deleteMessagesFromMailbox } from '../delete/deleteMails.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
@@ -143,7 +144,8 @@ async function carryOut(move: RunningMove, order: MoveOrder, options: RoleMoveOp
 
   const batch = await batchMoveMessagesWithSingleConnection(synced, order)
   const late = await moveAheadOfQueue(batch.offline, order, true)
-  const refused = batch.failed.map(({ mail }) => mail)
+  const refused = batch.failed.filter(({ error }) => !isForbidden(error)).map(({ mail }) => mail)
+  const forbidden = batch.failed.filter(({ error }) => isForbidden(error)).map(({ mail }) => mail)
   if (refused.length > 0) {
     enqueueMove(refused, order)
     broadcast('refresh-all-mail-data-from-db')
@@ -151,7 +153,8 @@ async function carryOut(move: RunningMove, order: MoveOrder, options: RoleMoveOp
   await publishMoves([...batch.moved, ...late.moved.map(withoutNewUid)], order, options)
   await pushJunkVerdict(batch.moved, order)
 
-  const failedPids = [...move.stalePids, ...pidsOf([...stuck, ...early.stayed, ...batch.dbFailed])]
+  const left = [...stuck, ...early.stayed, ...forbidden, ...batch.dbFailed]
+  const failedPids = [...move.stalePids, ...pidsOf(left)]
   const queuedPids = pidsOf([...refused, ...late.stayed])
   const ok = failedPids.length === 0 && queuedPids.length === 0
   return { ok, failedPids, queuedPids, markedSeenPids, movedOnServerPids: pidsOf(batch.dbFailed) }

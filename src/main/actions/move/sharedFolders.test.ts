@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
-import { processQueue } from '#main/queue/run/processQueue.ts'
-import { ask, assertFolder, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
+import { ask, assertFolder, moveTo, queuedActions, selection, subjectsOf } from '#test/mailWorldActions.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
 
@@ -26,7 +25,9 @@ for (const tellsRights of [true, false]) {
     const held = selection(account, 'Shared')
     assert.equal(await ask('delete-messages-from-mailbox', held[0], held[1], account.id, 'Shared'), false)
     assert.match(world.sent('show-toast').at(-1)!.message, /write access/)
-    assert.deepEqual(await moveTo(held, account.id, 'Archive'), { ok: false, failedPids: held[0] })
+    const stayed = { ok: false, failedPids: held[0] }
+    assert.deepEqual(await moveTo(held, account.id, 'Archive'), stayed)
+    assert.deepEqual(await ask('move-messages-to-trash-mailbox', ...held, true), stayed)
     if (tellsRights) {
       const local = ensureLocalMailboxPath(['Kept'])
       const other = await world.addAccount()
@@ -36,7 +37,7 @@ for (const tellsRights of [true, false]) {
       assert.partialDeepStrictEqual(await moveTo(held, local.accountId, local.path), { ok: false })
       assert.equal(subjectsOf(await other.onServer('Archive')), '')
     }
-    await processQueue()
+    assert.deepEqual(queuedActions(account), [])
     await account.sync()
     await assertFolder(account, 'Shared', 'a')
     await assertFolder(account, 'Archive', '')
