@@ -1,9 +1,9 @@
 import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
+import { replaceQuotedStrings } from '#main/mime/text/LinearScan.ts'
 
-/** In these, the servers repeat what the sender wrote. */
-const COMMENTS = /\((?:"(?:\\.|[^"\\])*"|[^()"])*\)/g
-
-export const withoutComments = (value: string) => value.replace(COMMENTS, ' ')
+/** In comments, the servers repeat what the sender wrote. A quoted bracket ends none. */
+export const withoutComments = (value: string) =>
+  replaceQuotedStrings(value, quoted => quoted.replace(/[()]/g, '')).replace(/\([^()]*\)/g, ' ')
 
 /** Every server on a mail's way puts its Received line on top, so no sender can write above the topmost. */
 export interface FieldPlace {

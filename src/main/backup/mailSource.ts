@@ -9,11 +9,12 @@ import {
   fetchRawSourceForPid,
   type RawSourceResult,
 } from '#main/localCopy/mails/MailRawSourceDAO.ts'
+import { parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { textForPage } from '#platform/longAnswers.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
-import type { BackupRequests, HeaderLine, MailLocator } from './channels.ts'
+import type { BackupRequests, MailLocator } from './channels.ts'
 import { askWhereToSave, CANCELED, refused } from './fileChoice.ts'
 
 const MAX_NAME_LENGTH = 80
@@ -30,7 +31,9 @@ export const mailSourceRequests = {
   'get-mail-headers': (_event, mail) =>
     guarded('get-mail-headers top-level error:', async () => {
       const fetched = await sourceOf(mail)
-      return fetched.success ? parseHeaderLines(fetched.source) : []
+      return fetched.success
+        ? parseHeadersBuffer(fetched.source).map(({ key, value }) => ({ name: key, value }))
+        : []
     }, []),
   'print-current-window': () =>
     guarded(
@@ -69,17 +72,5 @@ export function saveMailAsEml(
     await writeFile(filePath, fetched.source)
     await applyQuarantineFlag(filePath)
     return { success: true, filePath }
-  })
-}
-
-function parseHeaderLines(source: Buffer): HeaderLine[] {
-  const ends = ['\n\r\n', '\n\n'].map(blankLine => source.indexOf(blankLine)).filter(at => at >= 0)
-  const lines = source
-    .toString('utf8', 0, Math.min(source.length, ...ends))
-    .replace(/\r?\n[ \t]+/g, ' ')
-    .split('\n')
-  return lines.flatMap(line => {
-    const colon = line.indexOf(':')
-    return colon > 0 ? [{ name: line.slice(0, colon).trim(), value: line.slice(colon + 1).trim() }] : []
   })
 }

@@ -38,7 +38,7 @@ export function namesDirectory(name: unknown): boolean {
 /** Windows opens the device for "con", "con.txt" and "CON .txt" alike, in every folder. */
 function isWindowsDeviceName(name: string): boolean {
   const stem = name.split(/[.:]/, 1)[0] ?? ''
-  return WINDOWS_DEVICE_NAMES.test(stem.replace(/ +$/, ''))
+  return WINDOWS_DEVICE_NAMES.test(stem.trimEnd())
 }
 
 /** For names cleaned by other means that are about to name a file or folder. */

@@ -40,8 +40,8 @@ export const TOKEN_ESCAPES = [
 
 /** A Content-ID as it is compared: without angle brackets and outer blanks, ASCII letters in lower case. */
 function bareCid(value: string | null | undefined): string {
-  const trimBlanks = (text: string) => text.replace(/^ +| +$/g, '')
-  const bare = trimBlanks(trimBlanks(value ?? '').replace(/^[<>]+|[<>]+$/g, ''))
+  const trimBlanks = (text: string) => text.replace(/^ +|(?<! ) +$/g, '')
+  const bare = trimBlanks(trimBlanks(value ?? '').replace(/^[<>]+|(?<![<>])[<>]+$/g, ''))
   return bare.replace(/[A-Z]/g, letter => letter.toLowerCase())
 }
 

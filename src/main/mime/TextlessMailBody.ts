@@ -1,5 +1,6 @@
 import { UNAVAILABLE_MAIL_BODY } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { parseMimeParams, topLevelContentType } from './raw/MimeRaw.ts'
+import { topLevelContentType } from './raw/boundedHeader.ts'
+import { parseMimeParams } from './raw/MimeRaw.ts'
 
 /** The body of a message that holds no text. A real body, shown as nothing, so nobody fetches it again. */
 export const TEXTLESS_MAIL_BODY = '<!---->'

@@ -6,11 +6,8 @@ import { onMainThread } from '#main/mime/parser/mainThread.ts'
 import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { isEncryptedContainerSource, ownCryptoType } from '#main/mime/parts/cryptoStructure.ts'
-import {
-  decodeTransferEncoding,
-  findHeaderBodySeparator,
-  topLevelContentType,
-} from '#main/mime/raw/MimeRaw.ts'
+import { topLevelContentType } from '#main/mime/raw/boundedHeader.ts'
+import { decodeTransferEncoding, findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { smimeCertCoversAddress } from '#main/openpgp/CryptoIdentity.ts'
 import {

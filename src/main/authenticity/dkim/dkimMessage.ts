@@ -47,7 +47,7 @@ export function readDkimMessage(source: Buffer): DkimMessage {
 const fieldName = (raw: string) =>
   raw
     .slice(0, raw.indexOf(':'))
-    .replace(/[ \t]+$/, '')
+    .replace(/(?<![ \t])[ \t]+$/, '')
     .toLowerCase()
 const fieldValue = (raw: string) => raw.slice(raw.indexOf(':') + 1)
 

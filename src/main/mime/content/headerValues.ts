@@ -2,6 +2,7 @@ import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/
 import { stripDupUidSuffix } from '#main/identity/storedId.ts'
 import type { HeaderLine } from '../parser/parsedMessage.ts'
 import { boundedHeader, MAX_HEADER_BYTES } from '../raw/boundedHeader.ts'
+import { hasInnerAt } from '../text/LinearScan.ts'
 
 /** The most ids that an outgoing References header carries. */
 const MAX_REFERENCES = 20
@@ -73,7 +74,8 @@ export function buildMailReferencesValue(
 
 /** The id that a mail answers. Older programs write a sentence around it, which may name a sender too. */
 export function answeredIdIn(inReplyTo: string | null | undefined): string | null {
-  return getSanitizedMessageId(inReplyTo?.match(/<[^<>\s]+@[^<>\s]+>/g)?.at(-1) ?? inReplyTo) || null
+  const ids = inReplyTo?.match(/<[^<>\s]+>/g) ?? []
+  return getSanitizedMessageId(ids.findLast(id => hasInnerAt(id.slice(1, -1))) ?? inReplyTo) || null
 }
 
 /** A stored id as a header may carry it, or null: made-up and malformed ids must not go out. */

@@ -1,7 +1,8 @@
 import type { FetchMessageObject } from 'imapflow'
 import { type StructureNode, structurePartFilename } from '../content/EmbeddedMessageFilter.ts'
 import { normalizeDisposition } from '../InlineAttachmentRule.ts'
-import { asBuffer, type MimeParams, parseMimeParams, topLevelContentType } from '../raw/MimeRaw.ts'
+import { topLevelContentType } from '../raw/boundedHeader.ts'
+import { asBuffer, type MimeParams, parseMimeParams } from '../raw/MimeRaw.ts'
 import { isTNEFChildPartId } from '../tnef/tnefParts.ts'
 
 // Whether a message is signed or encrypted, judged by its own top-level type alone: an attached or forwarded

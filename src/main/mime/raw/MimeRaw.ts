@@ -87,8 +87,6 @@ function bareName(text: string, from: number): string {
   return name!.trim().replace(/^'(.*)'$/s, '$1')
 }
 
-/** No mail program writes as much before the type; a longer header would hold every window. */
-const MAX_HEADER_BYTES = 1024 * 1024
 const MEDIA_TYPE = /^[^\s/;,]+\/[^\s/;,]+/
 
 /** False for a type that a server could not read, and gives as "/" or "text/". */
@@ -129,13 +127,6 @@ export function findHeaderBodySeparator(bytes: Uint8Array): { headerEnd: number;
 export function headerBlocksOf(bytes: Uint8Array): HeaderBlock[] {
   const headerEnd = findHeaderBodySeparator(bytes)?.headerEnd ?? bytes.length
   return splitHeaderBlocks(asBuffer(bytes).toString('latin1', 0, headerEnd))
-}
-
-export function topLevelContentType(bytes: Uint8Array): string | null {
-  return (
-    headerBlocksOf(bytes.subarray(0, MAX_HEADER_BYTES)).find(block => block.lowerName === 'content-type')
-      ?.value ?? null
-  )
 }
 
 /** Undoes the transfer encoding that a part's header section names. */

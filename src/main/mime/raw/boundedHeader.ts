@@ -1,9 +1,11 @@
-import { asBuffer } from './MimeRaw.ts'
+import { asBuffer, findHeaderBodySeparator, splitHeaderBlocks } from './MimeRaw.ts'
 
 const SHORT_BYTES = 16 * 1024
 const MAX_FIELDS = 1_000
+const MAX_FIELD_BYTES = 16 * 1024
 /** A mail to all people of a company, or the ids of its longest conversation. */
-const MAX_FIELD_BYTES = 256 * 1024
+const MAX_LIST_BYTES = 256 * 1024
+const LIST_FIELD = /^(?:to|cc|bcc|references)\b/i
 /** What comes behind them is not read. */
 export const MAX_HEADER_BYTES = 512 * 1024
 const [LF, SPACE, TAB] = [0x0a, 0x20, 0x09]
@@ -18,16 +20,26 @@ export function boundedHeader(bytes: Uint8Array): Buffer {
   const kept: Buffer[] = []
   let start = 0
   for (let fields = 0; start < header.length && fields < MAX_FIELDS; fields++) {
+    const room = LIST_FIELD.test(header.toString('latin1', start, start + 12))
+      ? MAX_LIST_BYTES
+      : MAX_FIELD_BYTES
     let end = start
     /** Where the last line ends that still has room. */
     let cut = 0
     do {
       while (end < header.length && header[end] !== LF) end++
       end++
-      if (end - start <= MAX_FIELD_BYTES) cut = end
+      if (end - start <= room) cut = end
     } while (header[end] === SPACE || header[end] === TAB)
     if (cut > 0) kept.push(header.subarray(start, cut))
     start = end
   }
   return Buffer.concat(kept)
+}
+
+export function topLevelContentType(message: Uint8Array): string | null {
+  const start = message.subarray(0, MAX_HEADER_BYTES)
+  const header = boundedHeader(start.subarray(0, findHeaderBodySeparator(start)?.headerEnd))
+  const fields = splitHeaderBlocks(header.toString('latin1'))
+  return fields.find(({ lowerName }) => lowerName === 'content-type')?.value ?? null
 }

@@ -4,13 +4,13 @@ import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { formatAddressHeaderForWire } from './AddressHeaderWire.ts'
+import { topLevelContentType } from './boundedHeader.ts'
 import {
   buildOuterCryptoHeaders,
   decodeTransferEncoding,
   findHeaderBodySeparator,
   parseMimeParams,
   splitHeaderBlocks,
-  topLevelContentType,
 } from './MimeRaw.ts'
 import { extractHeaderField } from './RawMessageHeaders.ts'
 import {
