@@ -82,6 +82,22 @@ test('long answers arrive whole, short ones overtake them, and events do not', a
   assert.equal(order, 'short,long,event,after the event')
 })
 
+test('what waits in a page gets in between two events', async () => {
+  const window = await shell.open('main')
+  const { evaluate } = shell.hands(window)
+  await evaluate(`{
+    const order = []
+    var heard = new Promise(done => channelAPI.on('show-toast', last => {
+      if (order.length === 0) setTimeout(() => order.push('key'))
+      order.push('event')
+      if (last) setTimeout(() => done(order.join()), 50)
+      for (const started = performance.now(); performance.now() - started < 50; );
+    }))
+  }`)
+  for (const last of [false, false, true]) window.page.send('show-toast', last)
+  assert.equal(await evaluate('heard'), 'event,key,event,event')
+})
+
 test('what is made of long bytes on its way to the page arrives as if made at once', async () => {
   const bytes = randomBytes(200_001)
   const text = Buffer.concat([Buffer.from(`\ufeffa${'ä€𝄞'.repeat(2e4)}`), bytes])
