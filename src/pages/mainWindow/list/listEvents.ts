@@ -135,9 +135,10 @@ function followMoves(refresh: () => void): void {
     adoptCounters(counters)
     endAnnouncement(pids)
   })
-  useEvent('mail-moved', ({ moves }) => {
-    // A kept row is not read again, and would go on naming its old folder.
-    for (const { mailPid } of moves) tabStickyPids.delete(mailPid)
+  /** A move of many mails comes in several events, and each would draw the whole list again. */
+  const moved: MailMove[] = []
+  const showMoves = paced(() => {
+    const moves = moved.splice(0)
     const shown = shownFolders()
     const { gone = [], kept = [] } = Object.groupBy(moves, ({ toMailboxId }) =>
       shown && !shown.has(toMailboxId) ? 'gone' : 'kept',
@@ -145,6 +146,12 @@ function followMoves(refresh: () => void): void {
     showNewPlaces(kept)
     drop(new Set(gone.map(({ mailPid }) => mailPid)))
     endAnnouncement(moves.map(move => move.mailPid))
+  }, REFRESH_GAP_MS)
+  useEvent('mail-moved', ({ moves }) => {
+    // A kept row is not read again, and would go on naming its old folder.
+    for (const { mailPid } of moves) tabStickyPids.delete(mailPid)
+    moved.push(...moves)
+    showMoves()
   })
   useEvent('mail-deleted', ({ mailPids }) => drop(new Set(mailPids)))
   useEvent('special-folders-emptied', ({ mailboxIds }) =>
