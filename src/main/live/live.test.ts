@@ -154,7 +154,8 @@ test('a dropped line costs a look at the INBOX alone', async () => {
 })
 
 test('where the server allows a single connection, work takes it from the live one, and new mail still comes', async t => {
-  const server = await startDovecot({ users: { 'one@example.test': 'secret' }, connections: 1 })
+  const users = { 'one@example.test': 'secret', 'new@example.test': 'secret' }
+  const server = await startDovecot({ users, connections: 1 })
   t.after(server.stop)
   const login = { port: server.port, user: 'one@example.test', password: 'secret' }
   const account = await world.addAccount({ own: login })
@@ -167,6 +168,10 @@ test('where the server allows a single connection, work takes it from the live o
   assert.deepEqual([account.rows('Archive').length, statusOf(account)?.status], [1, 'connected'])
   // A sync may have the connection for a moment.
   await until(() => withDraftClient(account.id, async client => client.usable))
+
+  const newAccount = await world.addAccount({ own: { ...login, user: 'new@example.test' } })
+  startImapLiveSyncForAccounts([newAccount.id])
+  assert.equal(await newAccount.sync(), true)
 })
 
 test('a refused password pauses the account until it is corrected', async () => {

@@ -46,6 +46,8 @@ export class Monitor {
   readonly #role: MonitorRole
   readonly #stopped = new AbortController()
   #client: ImapFlow | null = null
+  /** Settles once the latest connection stands or has failed. */
+  #opening: Promise<unknown> = Promise.resolve()
   #isWatching = false
   #openMs = 0
 
@@ -79,6 +81,8 @@ export class Monitor {
 
   /** Ends the connection for one that the server does not allow beside it. False when none stands. */
   async giveWay(): Promise<boolean> {
+    // The server counts one that is still being made, such as that of an account just set up.
+    await this.#opening
     const { client } = this
     if (client) await closeWithGrace(client)
     return client !== null
@@ -112,8 +116,9 @@ export class Monitor {
       client.on('close', () => closed.abort())
 
       const startedAt = performance.now()
-      await client.connect()
-      const selected = await client.mailboxOpen(path)
+      const opening = client.connect().then(() => client.mailboxOpen(path))
+      this.#opening = opening.catch(() => {})
+      const selected = await opening
       this.#openMs = performance.now() - startedAt
       if (signal.aborted) return false
       this.#isWatching = true
