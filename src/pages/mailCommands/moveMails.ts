@@ -212,6 +212,8 @@ async function takeOut(target: CommandTarget, departure: Departure): Promise<voi
     const report = await running
     stayedPids = report.stayedPids
     tell(report)
+    if (report.keptPids.length === mails.length)
+      useToast().add({ type: 'info', message: t('mailCommands.onlyFromInbox') })
     if (undoText && target.isOwnWindow) await handOverUndo(mails, report, undoText)
   } finally {
     settleLeaving(hiddenPids, stayedPids)

@@ -14,6 +14,8 @@ export interface MoveReport {
   stayedPids: number[]
   failedPids: number[]
   queuedPids: number[]
+  /** The provider has nothing to archive there. */
+  keptPids: number[]
   /** Why mails failed, as sentences. */
   reasons: string[]
 }
@@ -31,6 +33,7 @@ export async function reportOf(
     stayedPids: reports.flatMap(report => report.stayedPids),
     failedPids: reports.flatMap(report => report.failedPids),
     queuedPids: reports.flatMap(report => report.queuedPids),
+    keptPids: reports.flatMap(report => report.keptPids),
     reasons: [...new Set(reports.flatMap(report => report.reasons))],
   }
 }
@@ -45,6 +48,7 @@ function readAnswer(mails: readonly MailSummary[], answer: boolean | MoveOutcome
     stayedPids: [...failedPids, ...queuedPids, ...keptInPlacePids],
     failedPids,
     queuedPids,
+    keptPids: keptInPlacePids,
     reasons: reasonsOf(outcome),
   }
 }

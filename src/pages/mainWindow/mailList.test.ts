@@ -154,6 +154,15 @@ test('rows leave before the server answers, those that stayed come back, and und
   assert.deepEqual(await page.call('set-mails-as-seen-or-unseen'), ['unseen', [77], [1], ['Archive'], [2]])
 })
 
+test('what the provider cannot archive comes back with the reason', async t => {
+  const page = await openWith(t, mailsUpTo(2), {
+    'move-messages-to-archive-mailbox': () => ({ ok: true, keptInPlacePids: [1] }),
+  })
+  for (const key of ['ArrowDown', 'Control+e']) await page.press(key)
+  await page.until('document.body.innerText.includes("Only emails in the inbox can be archived.")')
+  await page.lists('1 2')
+})
+
 test('undo takes a mail back to its folder, also when that has been renamed since', async t => {
   const mails = [listMail(1, { mailbox_id: '1-Invoices' }), listMail(2)]
   const page = await openWith(t, mails, {
