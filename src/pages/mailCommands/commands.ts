@@ -88,6 +88,8 @@ export interface MailCommand {
   key?: string
   /** Its group in the toolbar or in the More menu; without a place it has only its key or a button of its own. */
   place?: 'answer' | 'file' | 'mark' | 'treat' | 'passOn' | 'view'
+  /** Its key also works while the keyboard is in a field, since nothing there could mean it. */
+  inFields?: true
   /** False hides it: its feature is off, or its opposite applies. */
   isOffered?(target: CommandTarget): boolean
   isEnabled(target: CommandTarget): boolean
@@ -116,6 +118,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'mailCommands.newMail',
     icon: SquarePen,
     key: 'Mod+N',
+    inFields: true,
     isEnabled: always,
     run: ({ leads }) => openComposeWindow({ type: 'new', mailAccountId: leads[0]?.mail_account_id }),
   },
@@ -124,6 +127,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'search.command',
     icon: Search,
     key: 'Mod+F',
+    inFields: true,
     isEnabled: always,
     run: () => document.querySelector<HTMLInputElement>('[role=search] input')?.select(),
   },
@@ -132,6 +136,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'mailCommands.sync',
     icon: RefreshCw,
     key: 'F5',
+    inFields: true,
     isEnabled: () => useOnlineState().isOnline.value,
     run: () => window.emailAPI.syncAllMailsFromImap(),
   },
@@ -420,6 +425,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'shortcuts.title',
     icon: Keyboard,
     key: 'Mod+/',
+    inFields: true,
     isEnabled: always,
     run: showShortcuts,
   },

@@ -71,14 +71,17 @@ export function pressedKey({ key, code, ctrlKey, metaKey, altKey, shiftKey }: Ke
 
 /**
  * For the `keydown` of a window's outermost element, never of `window`: the main window
- * stays mounted behind the lock screen. Keys typed into a field or a menu are theirs.
+ * stays mounted behind the lock screen. Keys typed into a dialog or a menu are theirs, as are most of those in a field.
  */
 export function runShortcut(event: KeyboardEvent, target: CommandTarget): void {
   const element = event.target as HTMLElement | null
   const pressed = pressedKey(event)
   if (event.defaultPrevented && !TAKEN_BEFORE.test(pressed)) return
-  if (element?.closest?.('input, textarea, select, dialog, [role=menu]')) return
-  const commands = MAIL_COMMANDS.filter(command => keyOf(command) === pressed)
+  if (element?.closest?.('dialog, [role=menu]')) return
+  const isInField = element?.closest?.('input, textarea, select')
+  const commands = MAIL_COMMANDS.filter(
+    command => keyOf(command) === pressed && (!isInField || command.inFields),
+  )
   if (commands.length === 0) return
   // Also when nothing applies, or the browser would take the key for a reload or a new window.
   event.preventDefault()
