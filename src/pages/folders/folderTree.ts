@@ -12,6 +12,7 @@ import {
 import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
 import { folderNameKey } from '#main/folders/shared/folderNameKey.ts'
 import { hasMailFlag, normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
 
@@ -41,17 +42,27 @@ export function folderRole(folder: FolderRecord): string {
   return normalizeImapflowValue(folder.specialUse) || byName
 }
 
-/** As the user sees it everywhere. */
+/** As the user sees it everywhere. No row stands for what only holds other folders, so these carry its name. */
 export function folderLabel(folder: FolderRecord): string {
-  const key = folderNameKey(folder, folderRole(folder))
-  return key ? t(key) : folder.name
+  const above = folderRole(folder) ? [] : namesAbove(folder)
+  const { mail_account_id: accountId, delimiter } = folder
+  const isListed = (_: string, at: number) =>
+    findFolder(formatMailboxId(above.slice(0, at + 1).join(delimiter), accountId)) !== undefined
+  return [...above.slice(above.findLastIndex(isListed) + 1), ownLabel(folder)].join(' / ')
 }
 
 /** With the folders above it, for lists that do not show the tree. */
 export function folderPathLabel(folder: FolderRecord): string {
-  const { path, delimiter } = folder
-  const above = delimiter ? path.split(delimiter).slice(0, -1) : []
-  return [...above, folderLabel(folder)].join(' / ')
+  return [...namesAbove(folder), ownLabel(folder)].join(' / ')
+}
+
+function ownLabel(folder: FolderRecord): string {
+  const key = folderNameKey(folder, folderRole(folder))
+  return key ? t(key) : folder.name
+}
+
+function namesAbove({ path, delimiter }: FolderRecord): string[] {
+  return delimiter ? path.split(delimiter).slice(0, -1) : []
 }
 
 export function folderIcon(folder: FolderRecord): IconNode {
