@@ -96,6 +96,7 @@ export function calmAnswers(accounts: AccountRecord[]): Answers {
     'offline-queue:status': () => ({ pendingCount: 0, failedCount: 0, items: [] }),
     'live-sync:get-connection-statuses': () => [],
     'backoff:get-state': () => null,
+    'hydration:get-status': () => null,
     'quota:get-all-statuses': () => [],
     'quota:fetch-for-account': () => null,
     'network:status': () => ({ isOnline: true, lastCheck: 0 }),

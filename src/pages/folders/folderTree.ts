@@ -74,6 +74,11 @@ export function holdsMail({ flags }: FolderRecord): boolean {
   return !hasMailFlag(flags, 'noselect') && !hasMailFlag(flags, 'nonexistent')
 }
 
+/** The server has it, and no sync has looked into it yet. */
+export function isNotLoaded(folder: FolderRecord): boolean {
+  return folder.server_confirmed === 1 && !folder.uid_validity
+}
+
 export function findFolder(mailboxId: string): FolderRecord | undefined {
   return useMailAccounts().foldersById.value.get(mailboxId)
 }

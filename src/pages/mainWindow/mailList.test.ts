@@ -496,6 +496,20 @@ test('the starting folder opens, takes pushed counters and is followed when it i
   await page.lists('5')
 })
 
+test('an empty list tells a folder without mail from one that no sync has reached', async t => {
+  const page = await openWith(t, mailsUpTo(1))
+  page.accounts[0] = accountRecord(1, 'Studio', { INBOX: 0, 'Old/Empty': 0, 'Old/Waiting': 0 })
+  page.accounts[0].mailboxes[2]!.uid_validity = null
+  await page.push('refresh-all-mail-data-from-db')
+  const says = (text: string) => page.until(`document.querySelector('.list').innerText.includes('${text}')`)
+  await page.click('treeitem', 'Old / Empty')
+  await says('Mail you move to this folder appears here.')
+  await page.click('treeitem', 'Old / Waiting')
+  await says('still only on the server')
+  await page.push('imap-sync-start', { accountId: 1 })
+  await says('being checked')
+})
+
 test('a sync shows, and a lasting failure is told once, until the account has recovered', async t => {
   const page = await openWith(t, mailsUpTo(1))
   const failure = {

@@ -5,7 +5,9 @@ import type { GlobalSearchResult, SearchCriteria } from '#main/search/query/chan
 import type { SavedSearch } from '#main/search/saved/channels.ts'
 import { searchSettings } from '#main/search/settings.ts'
 import { buildSearchHighlightRegex } from '#pages/composables/searchHighlight.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
+import { isNotLoaded } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
 import { hidesReactions, listQuery, openedView, shownQuery } from '#pages/mainWindow/list/listState.ts'
 import { openView } from '#pages/mainWindow/navigation.ts'
@@ -27,6 +29,8 @@ interface StartedSearch {
   movedTo?: ResultTab
   /** Missing while they are counted. */
   counts: Partial<GlobalSearchResult['counts']>
+  /** It found no mail, and some is still on its way to this computer. */
+  isEarly?: boolean
 }
 
 export const typedSearch = ref('')
@@ -100,7 +104,11 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
       if (offset > 0) return searchMailsPaged(criteria, offset, limit)
       const { mails, total } = await searchMailsFirstPage(criteria, limit)
       counts.mail = total
-      if (latest.value?.view === view) showWhatWasFound(latest.value)
+      const isEarly = total === 0 && (await isMailMissing())
+      if (latest.value?.view === view) {
+        latest.value.isEarly = isEarly
+        showWhatWasFound(latest.value)
+      }
       return mails
     },
   }
@@ -123,6 +131,15 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
     Object.assign(counts, { contact: found.counts.contact, attachment: found.counts.attachment })
     showWhatWasFound(started)
   })
+}
+
+/** Folders that no sync has seen, or texts that are fetched after the sync. */
+async function isMailMissing(): Promise<boolean> {
+  if (useMailAccounts().accounts.value.some(account => account.mailboxes.some(isNotLoaded))) return true
+  const bodies = await guarded('The missing texts could not be counted:', () =>
+    window.channelAPI.invoke('hydration:get-status'),
+  )
+  return Boolean(bodies?.totalPendingInDB)
 }
 
 /** Nobody looks for files behind a list without mail, or for mail behind one without files. */
