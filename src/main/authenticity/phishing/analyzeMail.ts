@@ -7,6 +7,7 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import type { PhishingAnalysisResult } from '../channels.ts'
 import { storedResultOf } from '../dkim/storedResult.ts'
 import type { CheckId } from '../settings.ts'
+import { flatHtml } from './flatHtml.ts'
 import { linkSenderOf, SENDER_COLUMNS, type SenderRow } from './linkSender.ts'
 import { MAIL_CHECKS, type MailFacts } from './mailChecks.ts'
 import { firstOfEachKind } from './signals.ts'
@@ -81,7 +82,7 @@ export function analyzeMail(conn: Connection, task: AnalysisTask): PhishingAnaly
     linkSender,
     subject: row.subject ?? '',
     // Embedded pictures would use up the limit before the links are reached.
-    body: parse((row.mail_body ?? '').replace(/;base64,[\w+/=]+/g, '').slice(0, MAX_BODY_LENGTH)),
+    body: parse(flatHtml((row.mail_body ?? '').replace(/;base64,[\w+/=]+/g, '').slice(0, MAX_BODY_LENGTH))),
     files,
     auth: row,
     discrepancy: storedResultOf(row)?.discrepancy ?? null,

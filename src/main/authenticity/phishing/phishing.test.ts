@@ -275,3 +275,23 @@ test('ordinary senders of ordinary newsletters give no warning, false ones do', 
   )
   return database.close()
 })
+
+test('a false link is found however the mail around it is written', () => {
+  const link = '<a href="https://evil.example/login">www.paypal.com'
+  const bodies = [
+    `${link}</a>`,
+    `${link} <i></a>`,
+    `<pre>${link}</a></pre>`,
+    `${'<div>'.repeat(100_000)}${link}</a>`,
+  ]
+  const database = openTestDatabase()
+  const startedAt = performance.now()
+  const signals = bodies.map(body => {
+    const { lastInsertRowid } = db.prepare('INSERT INTO mails (date, mail_body) VALUES (1, ?)').run(body)
+    const task = { mailPid: Number(lastInsertRowid), settingsHash: '', userAccountEmails: [] }
+    return analyzeMail(db, { ...task, enabledChecks: ['link_analysis'] }).signals.length
+  })
+  assert.deepEqual(signals, [1, 1, 1, 1])
+  assert.ok(performance.now() - startedAt < 5000)
+  return database.close()
+})
