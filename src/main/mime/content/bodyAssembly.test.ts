@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { TEXTLESS_MAIL_BODY } from '../TextlessMailBody.ts'
 import { assembleBodyFromBodyParts, classifyLiveMessage, shouldFallBackToSource } from './bodyAssembly.ts'
 import type { StructureNode } from './EmbeddedMessageFilter.ts'
 import { decodeBodyPart } from './partDecoding.ts'
@@ -71,6 +72,19 @@ test('an HTML part that came as raw MIME waits for the source, unless this is th
   assert.equal(deferred.html, null)
   assert.ok(shouldFallBackToSource(deferred))
   assert.equal(assembleBodyFromBodyParts(message, { isBackgroundHydration: true }).html, 'plain<br>')
+})
+
+test('only a message whose other parts were found is known to have no text', () => {
+  const empty = leaf('1', 'text/plain', { size: 0 })
+  const htmlOf = (...children: StructureNode[]) =>
+    assembleBodyFromBodyParts({ bodyStructure: multipart('mixed', children), bodyParts: parts({ 1: '' }) })
+      .html
+  assert.equal(htmlOf(empty, leaf('2', 'application/pdf')), TEXTLESS_MAIL_BODY)
+  assert.equal(htmlOf(empty), null)
+  assert.equal(
+    htmlOf(empty, leaf('2', 'application/pgp-encrypted'), leaf('3', 'application/octet-stream')),
+    null,
+  )
 })
 
 test('inline OpenPGP needs the source, a quoted block does not', () => {

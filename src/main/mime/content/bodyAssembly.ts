@@ -1,11 +1,13 @@
 import type { HeaderLine } from '../parser/parsedMessage.ts'
 import { beginsArmored, findArmoredMessageBlock } from '../parts/armoredMessage.ts'
+import { isEncryptedContainerStructure } from '../parts/cryptoStructure.ts'
 import { unwrapInlineSignedText } from '../parts/inlineSignedText.ts'
-import { contentOf } from '../parts/mailContent.ts'
-import { type MessagePart, partsOfStructure, shownBytesOf } from '../parts/partRoles.ts'
+import { contentOf, textPartsOf } from '../parts/mailContent.ts'
+import { leavesOf, type MessagePart, partsOfStructure, shownBytesOf } from '../parts/partRoles.ts'
 import { decodeBytes } from '../raw/MimeRaw.ts'
 import { plainTextToHtml } from '../shared/PlainTextToHtml.ts'
 import type { BodyDescription } from '../shownBody.ts'
+import { TEXTLESS_MAIL_BODY } from '../TextlessMailBody.ts'
 import { allNodes, type Structure, structurePartFilename } from './EmbeddedMessageFilter.ts'
 import { parseHeadersBuffer } from './headerValues.ts'
 import { decodeBodyPart, looksLikeRawMimeContent } from './partDecoding.ts'
@@ -72,6 +74,16 @@ function lacksPicture({ type, node }: MessagePart, bytes: Buffer | undefined): b
   return decodeBytes(node.encoding?.toLowerCase() ?? null, bytes).includes('data:image/')
 }
 
+/**
+ * Whether nothing can hide behind text parts that are empty, as in a scan that somebody sent without a word. Of a message
+ * whose boundary is broken, a server finds a single part.
+ */
+function isKnownToBeRead(structure: Structure): boolean {
+  if (!structure || needsWholeMessage(structure) || isEncryptedContainerStructure(structure)) return false
+  const root = partsOfStructure(structure)
+  return leavesOf(root).length > 1 && textPartsOf(root).length > 0 && !isProtected(root)
+}
+
 /** Never throws. Ask `shouldFallBackToSource` before storing the result. */
 export function assembleBodyFromBodyParts(
   message: SelectivelyFetched,
@@ -110,7 +122,9 @@ function assemble(
   const signed = content.text ? unwrapInlineSignedText(content.text) : null
   const text = signed ? signed.text : content.text
   const ownHtml = signed ? null : content.html
-  const html = deferredForBackground ? null : (ownHtml ?? (plainTextToHtml(text, { flowed: false }) || null))
+  const shown = ownHtml ?? (plainTextToHtml(text, { flowed: false }) || null)
+  const hasNoText = !shown && !isIncomplete && isKnownToBeRead(bodyStructure)
+  const html = deferredForBackground ? null : hasNoText ? TEXTLESS_MAIL_BODY : shown
 
   const contentsOf = (parts: readonly MessagePart[]) =>
     parts.flatMap(({ id, node, type }) => {
