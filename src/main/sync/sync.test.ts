@@ -6,6 +6,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
+import { syncNewAccount } from './NewAccountSync.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)
@@ -306,6 +307,17 @@ test('a folder that the server will not open does not fail the account', async (
   account.proxy.onCommand(/SELECT "?Sent/, { refuse: 'NO [NOPERM] Permission denied' })
   assert.equal(await account.sync(), true)
   assert.deepEqual(subjects(account, 'Trash'), ['Behind it'])
+})
+
+test('a new account whose server fails for a moment gets its mail once it answers', async () => {
+  const account = await world.addAccount()
+  await fill(account, 'INBOX', ['First'])
+  account.proxy.onCommand(/ AUTHENTICATE /, { refuse: 'NO [UNAVAILABLE] Try again later' }, 1)
+  account.proxy.onCommand(/ LIST "" "\*"/, { refuse: 'NO [SERVERBUG] Internal error occurred' }, 1)
+  assert.equal(await syncNewAccount(account.id, 'New'), true)
+  assert.deepEqual(subjects(account, 'INBOX'), ['First'])
+  const failures = world.sent('imap-sync-progress').filter(({ accountId }) => accountId === account.id)
+  assert.ok(!failures.some(({ stage, nextRetryMs }) => stage === 'account-failed' && nextRetryMs === 0))
 })
 
 test('a refused password is reported as such and not tried again', async () => {

@@ -1,5 +1,9 @@
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
-import { isCredentialRejection, isTemporaryLoginRefusal } from '#main/connections/imapErrors.ts'
+import {
+  isCredentialRejection,
+  isPassingRefusal,
+  isTemporaryLoginRefusal,
+} from '#main/connections/imapErrors.ts'
 import { ImapAuthRejectedError, ImapConnectUnavailableError } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
@@ -25,9 +29,8 @@ export function isAuthRejection(error: unknown): boolean {
 
 export function isSyncRetryableError(error: unknown): boolean {
   if (isAuthRejection(error)) return false
-  if (error instanceof SwallowedSyncFailureError || isTemporaryLoginRefusal(error) || isNetworkError(error)) {
-    return true
-  }
+  if (error instanceof SwallowedSyncFailureError || isNetworkError(error)) return true
+  if (isTemporaryLoginRefusal(error) || isPassingRefusal(error)) return true
   return RETRYABLE_TEXT.test(textOf(fieldsOf(error).message))
 }
 
