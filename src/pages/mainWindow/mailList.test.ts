@@ -536,6 +536,8 @@ test('a sync shows, and a lasting failure is told once, until the account has re
   await push('account-failed')
   await page.until('document.querySelectorAll(".toast").length === 1')
   assert.equal(await page.evaluate('document.querySelector(".syncing")'), null)
+  await page.push('imap-sync-progress', { stage: 'mailbox-metadata-start', accountId: 1, total: 60_000 })
+  await page.until('!document.querySelector(".toast")')
 })
 
 test('the offline mark leads to the waiting changes, and only what can run again is offered a retry', async t => {

@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { accountNoticeLabel, signInExpiredToastKey } from '#main/foundation/addresses/accountLabels.ts'
-import type { SyncFrame, SyncProgress } from '#main/sync/channels.ts'
+import type { SyncFrame, SyncProgress, SyncStage } from '#main/sync/channels.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { type NewToast, useToast } from '#pages/composables/useToast.ts'
@@ -8,6 +8,8 @@ import { t } from '#pages/i18n.ts'
 
 /** A sync that never reports its end leaves the mark turning for this long. */
 const SYNC_WATCHDOG_MS = 300_000
+/** These prove that an account works again; a long sync brings mail long before it ends. */
+const RECOVERED: readonly SyncStage[] = ['mailbox-metadata-start', 'account-complete']
 
 export const syncingAccounts = shallowRef<ReadonlySet<number>>(new Set())
 export const isSyncing = computed(() => syncingAccounts.value.size > 0)
@@ -33,7 +35,7 @@ export function followSync(): void {
       if (progress.accountId && !syncingAccounts.value.has(progress.accountId)) begin(progress.accountId)
       syncProgress.value = progress
     }
-    if (progress.stage === 'account-complete') clearAccountSyncFailure(progress.accountId)
+    if (RECOVERED.includes(progress.stage)) clearAccountSyncFailure(progress.accountId)
     if (progress.stage === 'account-failed') handleAccountFailed(progress)
   })
   useEvent('imap-sync-reset', () => {
