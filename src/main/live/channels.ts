@@ -6,6 +6,8 @@ export interface ConnectionStatus {
   accountId: number
   status: 'connected' | 'error'
   error?: string
+  /** The server's own words; without them nobody answered. */
+  refusal?: string
   signInCause?: SignInPauseCause
   certificateProblem?: CertificateProblem
 }

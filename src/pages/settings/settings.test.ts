@@ -8,6 +8,7 @@ import type {
   CredentialsSummary,
   SubmittedCredentials,
 } from '#main/accounts/channels.ts'
+import type { ConnectionStatus } from '#main/live/channels.ts'
 import { type Answers, openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
 
@@ -163,13 +164,17 @@ test('an expired sign-in is shown with its way back, and a wrong account is name
 
 test('what an account’s server says is told as its user knows it', async () => {
   const error = 'unable to verify the first certificate; try running Node.js with --use-system-ca'
+  const status: ConnectionStatus = {
+    accountId: studio.id,
+    status: 'error',
+    error,
+    certificateProblem: 'untrusted',
+  }
   const page = await pages.open({
     route: 'settings/accounts',
     answers: {
       ...answers,
-      'live-sync:get-connection-statuses': () => [
-        { accountId: studio.id, status: 'error', error, certificateProblem: 'untrusted' },
-      ],
+      'live-sync:get-connection-statuses': () => [status],
       'quota:get-all-statuses': () => [
         { accountId: studio.id, usage: 5 * 1024 ** 3, limit: 15 * 1024 ** 3, supported: true },
       ],
@@ -179,6 +184,10 @@ test('what an account’s server says is told as its user knows it', async () =>
   await page.until("document.body.innerText.includes('trust the issuer of its certificate')")
   assert.ok(!(await page.text()).includes('Node.js'))
   await page.until("document.body.innerText.includes('5.0 GB of 15.0 GB used')")
+
+  Object.assign(status, { error: 'Command failed', refusal: '[INUSE] Busy', certificateProblem: undefined })
+  await page.push('live-sync:connection-status', status)
+  await page.until("document.body.innerText.includes('The server answered: [INUSE] Busy')")
   await page.close()
 })
 

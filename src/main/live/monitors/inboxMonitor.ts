@@ -1,6 +1,6 @@
 import { noteFolderHead } from '#main/arrivals/appearance.ts'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
-import { isConnectionLimitReached } from '#main/connections/imapErrors.ts'
+import { describeImapRefusal, isConnectionLimitReached } from '#main/connections/imapErrors.ts'
 import { logConnectionFailure } from '#main/connections/networkErrors.ts'
 import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import { hasPooledClient } from '#main/connections/useImapflow.ts'
@@ -64,6 +64,7 @@ export function startInboxMonitor(
         status: 'error',
         error:
           error === undefined ? 'Failed to create IMAP client' : errorMessage(error, 'Connection failed'),
+        refusal: describeImapRefusal(error) || undefined,
         certificateProblem: certificateProblemOf(error),
       })
     },
