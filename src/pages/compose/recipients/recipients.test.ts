@@ -15,6 +15,9 @@ test('typed and pasted text is split into people', () => {
     ['To: Ann <a@x.org>, b@x.org', 'Ann|a@x.org |b@x.org'],
     ['Cc: Doe, Jane <j@x.org>', 'Doe, Jane|j@x.org'],
     ['j@x.org (Jane Doe), t@x.org(Tom)', 'Jane Doe|j@x.org Tom|t@x.org'],
+    ['Ann <a@x.org> <b@x.org> "Doe, Jane" <j@x.org>', 'Ann|a@x.org |b@x.org Doe, Jane|j@x.org'],
+    ["'Ann' <mailto:a@x.org>; 'b@x.org'; O'Hara <o'hara@x.org>", "Ann|a@x.org |b@x.org O'Hara|o'hara@x.org"],
+    [String.raw`"Eve\", b@x.org, \" <c@x.org>" <e@x.org>`, 'Eve", b@x.org, " <c@x.org>|e@x.org'],
     ['\u200Ba@x\u00AD.org\u202C', '|a@x.org'],
   ] as const)
     assert.equal(

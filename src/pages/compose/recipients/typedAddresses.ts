@@ -2,11 +2,15 @@ import { type AddressEntry, parseFromHeader } from '#main/foundation/addresses/a
 import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 
 /** Up to a separator that stands outside quotes and angle brackets. */
-const PIECE = /(?:"[^"]*"|<[^>]*>|[^,;\r\n])+/g
+const PIECE = /(?:"(?:\\.|[^"\\])*"|<[^>]*>|[^,;\r\n])+/g
+/** An address in brackets that another one follows, as where the line breaks of a list have become spaces. */
+const FOLLOWED = /"(?:\\.|[^"\\])*"|<[^<>]*@[^<>]*>(?=[^@]*@)/g
 /** "To:" or the name of a group, as both stand in front of a copied list. */
 const LABEL = /^[^"<@:]+:\s+(?=.*@)/
 /** An old way to name somebody: "jane@example.org (Jane Doe)". */
 const NAMED_BEHIND = /^([^\s<>()"]+@[^\s<>()"]+)\s*\(([^()"]+)\)$/
+/** Some programs copy people as "'Jane Doe' <jane@example.org>", or an address as "<mailto:jane@example.org>". */
+const QUOTED = /^'([^']+)'(?=$|\s*<)/
 /** A row of a table: a name, and the address in the next cell. */
 const ROW = /^([^\t\r\n"<@]+)\t+([^\s<>,;]+@[^\s<>,;]+)[^\S\n]*$/gm
 
@@ -16,7 +20,10 @@ const ROW = /^([^\t\r\n"<@]+)\t+([^\s<>,;]+@[^\s<>,;]+)[^\S\n]*$/gm
  */
 export function typedAddresses(text: string): AddressEntry[] {
   const entries: AddressEntry[] = []
-  const pieces = (text.replace(ROW, '"$1" <$2>').match(PIECE) ?? []).map(cleanDisplayText).filter(Boolean)
+  const separated = text
+    .replace(ROW, '"$1" <$2>')
+    .replace(FOLLOWED, part => (part.startsWith('<') ? `${part},` : part))
+  const pieces = (separated.match(PIECE) ?? []).map(cleanDisplayText).filter(Boolean)
   for (let at = 0; at < pieces.length; at++) {
     let piece = pieces[at]!
     // "Doe, Jane <jane@example.org>" is one person.
@@ -25,7 +32,7 @@ export function typedAddresses(text: string): AddressEntry[] {
     const words = piece.split(/\s+/)
     const isList = !piece.includes('<') && words.every(word => word.includes('@'))
     for (const one of isList ? words : [piece])
-      entries.push(parseFromHeader(one.replace(/^mailto:|(?<=@\S+)\.$/gi, '')))
+      entries.push(parseFromHeader(one.replace(QUOTED, '$1').replace(/(?<=^|<)mailto:|(?<=@\S+)\.$/gi, '')))
   }
   return entries
 }
