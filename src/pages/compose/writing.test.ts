@@ -330,6 +330,30 @@ test('a dropped file is attached, and a pasted picture stands in the text', asyn
   assert.ok(parts.some(({ type, cid }) => type === 'image/png' && cid))
 })
 
+test('what is pasted can be read and written on: a copied picture, indented lines, a table, text of a dark window', async () => {
+  const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Pasted' })
+  for (const [html, text, shown] of [
+    ['<img src="https://a.example/x.png">', 'https://a.example/x.png', `querySelector('[src^="data:"]')`],
+    ['', 'if\n\tthen', `innerText.includes('then')`],
+    ['<span style="color: rgb(240, 240, 240)">White</span>', 'White', `innerText.includes('White')`],
+    ['<table><tr><td>912</td></tr></table>', '912', `querySelector('table + div')`],
+  ]) {
+    await window.evaluate(`{
+      const { DataTransfer, File, ClipboardEvent } = frames[0]
+      const clipboardData = new DataTransfer()
+      if (${JSON.stringify(html)}) clipboardData.setData('text/html', ${JSON.stringify(html)})
+      clipboardData.setData('text/plain', ${JSON.stringify(text)})
+      if (${html!.startsWith('<img')}) clipboardData.items.add(new File([Uint8Array.fromBase64('${PIXEL}')], 'x.png', { type: 'image/png' }))
+      ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    }`)
+    await window.until(`${TEXT}.${shown}`)
+  }
+  await window.type('Below')
+  const html = (await send(window)).part('text/html')
+  assert.match(html, /<img src="cid:.*(?:&nbsp;){4}then.*White.*<\/table><div>Below/s)
+  assert.doesNotMatch(html, /a\.example|rgb\(240/)
+})
+
 test('a mail is reacted to and redirected from the main window', async () => {
   const { main } = world
   const sent = smtp.received.length

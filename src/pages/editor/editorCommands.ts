@@ -54,10 +54,12 @@ function linkAddress(text: string): string | null {
   return URL.parse(`https://${text}`)?.href ?? null
 }
 
+export const fitsIntoText = ({ type, size }: File): boolean =>
+  PICTURE_TYPES.includes(type) && size <= MAX_PICTURE_MB * 2 ** 20
+
 export async function insertPictures(squire: Squire, files: readonly File[]): Promise<void> {
   for (const file of files) {
-    const fits = PICTURE_TYPES.includes(file.type) && file.size <= MAX_PICTURE_MB * 2 ** 20
-    const url = fits && `data:${file.type};base64,${await base64Of(file)}`
+    const url = fitsIntoText(file) && `data:${file.type};base64,${await base64Of(file)}`
     if (isSafePictureUrl(url))
       squire.focus().saveUndoState().insertImage(url, { alt: '', style: 'max-width: 100%' })
     else useToast().error(t('editor.badPicture', { name: file.name, limit: MAX_PICTURE_MB }))

@@ -1,7 +1,7 @@
 import type Squire from 'squire-rte'
 
 const SWITCHES = ['B', 'I', 'U', 'S']
-const INDENT = '\u00a0'.repeat(4)
+export const INDENT = '\u00a0'.repeat(4)
 /** Without a text they still show something, or hold a table together. */
 const NEVER_EMPTY = 'img, hr, td, th'
 

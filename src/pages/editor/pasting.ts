@@ -1,0 +1,74 @@
+import type Squire from 'squire-rte'
+import { INDENT } from './editorKeys.ts'
+
+/** Copied text may bring a picture of itself along. A copied picture brings HTML that only says where it came from. */
+export function isTextCopied(copied: DataTransfer): boolean {
+  const html = copied.getData('text/html')
+  if (!html) return copied.types.includes('text/rtf') && copied.types.includes('text/plain')
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  return body.textContent.trim() !== '' || body.querySelectorAll('img').length !== 1
+}
+
+/** What Squire would do to pasted text that surprises somebody who writes a mail. */
+export function setPasting(squire: Squire): void {
+  const insertPlainText = squire.insertPlainText.bind(squire)
+  // HTML shows neither a tab nor the blank that a line begins with.
+  squire.insertPlainText = (text, isPaste) => {
+    const isShown = !isPaste || squire.hasFormat('PRE')
+    return insertPlainText(isShown ? text : text.replaceAll('\t', INDENT).replace(/^ /gm, '\u00a0'), isPaste)
+  }
+
+  squire.addEventListener('willPaste', event => {
+    const { fragment } = (event as CustomEvent<{ fragment?: DocumentFragment }>).detail
+    if (fragment) dropThemeColors(fragment)
+  })
+  const insertHTML = squire.insertHTML.bind(squire)
+  squire.insertHTML = (html, isPaste) => {
+    const wasInTable = tableAtCaret(squire) !== null
+    insertHTML(html, isPaste)
+    const table = tableAtCaret(squire)
+    if (table && !wasInTable) goBehind(squire, table)
+    // Nobody could write above it, nor delete it.
+    const first = squire.getRoot().firstElementChild
+    if (first?.matches('table')) first.before(squire.createDefaultBlock())
+    return squire
+  }
+}
+
+/** Black or white text without a background has its color from the page that it was copied from, and may be unreadable here or at its reader's. */
+function dropThemeColors(pasted: DocumentFragment): void {
+  for (const element of pasted.querySelectorAll<HTMLElement>('[style]'))
+    if (isBlackOrWhite(element.style.color) && !isPainted(element)) element.style.color = ''
+}
+
+function isBlackOrWhite(color: string): boolean {
+  const parts = color.match(/\d+/g)?.slice(0, 3).map(Number)
+  if (!parts) return /^(?:black|white|windowtext|canvastext)$/i.test(color)
+  return parts.every(part => part < 64) || parts.every(part => part > 200)
+}
+
+/** A color means something together with the others around it. */
+function isPainted(element: HTMLElement): boolean {
+  const { backgroundColor, backgroundImage } = element.style
+  if (backgroundColor || backgroundImage || element.hasAttribute('bgcolor')) return true
+  const around = element.parentElement
+  return around !== null && (around.style.color !== '' || isPainted(around))
+}
+
+/** The outermost one. */
+function tableAtCaret(squire: Squire): Element | null {
+  let table: Element | null = null
+  for (let node: Node | null = squire.getSelection().startContainer; node; node = node.parentNode)
+    if (node.nodeName === 'TABLE') table = node as Element
+  return table
+}
+
+function goBehind(squire: Squire, table: Element): void {
+  const next = table.nextElementSibling
+  const isLine = next?.matches('div:not([data-signature], [data-quote])')
+  const line = isLine ? next! : squire.createDefaultBlock()
+  if (!isLine) table.after(line)
+  const start = table.ownerDocument.createRange()
+  start.setStart(line, 0)
+  squire.setSelection(start)
+}
