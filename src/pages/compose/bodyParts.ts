@@ -100,6 +100,13 @@ const people = (entries: MailAddress[]) =>
 export const wrappedText = (html: string, font: ComposeFont): string =>
   `<div data-text="" style="${defaultFontStyle(font)}">${withDirections(html)}</div>`
 
+/** A draft that lacks the files of the mail that it forwards gets them when it is opened again. */
+export const lackingFilesOf = (text: string, pid: number | null): string =>
+  pid === null ? text : text.replace('data-text=""', `data-text="${pid}"`)
+
+export const filesLackingIn = (text: string | null | undefined): number =>
+  Number(/^<div data-text="(\d+)"/.exec(text ?? '')?.[1])
+
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
 const BLOCK_WITH_TEXT = /<(?:div|ul|ol)\b(?![^<>]*\sdir=|><br><\/div>)/g
 

@@ -3,11 +3,11 @@ import type { DraftSavePayload } from '#main/compose/channels.ts'
 import { composeSettings } from '#main/compose/settings.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
-import { wrappedText } from './bodyParts.ts'
+import { lackingFilesOf, wrappedText } from './bodyParts.ts'
 import { editor, mail, origin, peopleJson, plainCopy } from './composition.ts'
 import { protection } from './crypto/protection.ts'
 import { DraftSaver, type SaveState } from './DraftSaver.ts'
-import { adoptStoredFiles } from './files.ts'
+import { adoptStoredFiles, comingFiles, comingFilesOf } from './files.ts'
 import { identityOf } from './senders.ts'
 
 export const saveState = reactive<SaveState>({ savedAt: null, hasFailed: false, isOnDevice: false })
@@ -16,7 +16,7 @@ export const savesByItself = (): boolean => useSetting(composeSettings.autoSaveD
 
 export const draft = new DraftSaver({
   payload: draftPayload,
-  restComes: comingQuotes,
+  restComes: () => comingQuotes() ?? comingFiles(),
   savesByItself,
   create: payload => window.emailAPI.saveDraftMail(payload),
   update: payload => window.emailAPI.updateDraftMail(payload),
@@ -38,7 +38,7 @@ function draftPayload(): DraftSavePayload | null {
     from: { name: identity.fromName, address: identity.fromAddress },
     people: peopleJson.value,
     subject,
-    mail_body: mailBody(),
+    mail_body: lackingFilesOf(mailBody(), comingFilesOf),
     in_reply_to: origin.value.inReplyTo ?? null,
     forwarded_of: origin.value.forwardedOf ?? null,
     requests_receipt: requestsReceipt,

@@ -15,6 +15,11 @@ const PART_BYTES = 384 * 1024
 
 /** Files are on their way; the mail must not leave without them. */
 export const pendingFileWork = ref(0)
+let lastWork: Promise<unknown> = Promise.resolve()
+/** Null when all files of the mail are attached. */
+export const comingFiles = (): Promise<unknown> | null => (pendingFileWork.value > 0 ? lastWork : null)
+/** The mail whose files are still on their way into this one. */
+export let comingFilesOf: number | null = null
 /** Every file that was ever attached; the main process knows which of them are temporary. */
 const usedPaths = new Set<string>()
 
@@ -72,7 +77,12 @@ async function storedFileOf(file: File): Promise<StoredFile | undefined> {
 }
 
 /** Without the pictures that stand in its text. Tells the user when some cannot be had. */
-export function filesOfMail(pid: number, embeddedCids: string[] | Promise<string[]>): Promise<StoredFile[]> {
+export function attachFilesOfMail(
+  pid: number,
+  embeddedCids: string[] | Promise<string[]>,
+  attached: () => void,
+): Promise<void> {
+  comingFilesOf = pid
   return whileWorking(async () => {
     const exported = await window.attachmentAPI.exportMailAttachmentsToTemp(pid).catch(() => null)
     const files = exported?.files ?? []
@@ -80,7 +90,9 @@ export function filesOfMail(pid: number, embeddedCids: string[] | Promise<string
     if (exported?.status !== 'ok' && exported?.status !== 'none')
       useToast().add({ type: 'warning', message: t('compose.files.notAllForwarded'), timeoutMs: 0 })
     const embedded = await embeddedCids
-    return files.filter(({ cid }) => !cid || !embedded.includes(cidKey(cid)))
+    attach(files.filter(({ cid }) => !cid || !embedded.includes(cidKey(cid))))
+    comingFilesOf = null
+    attached()
   })
 }
 
@@ -119,11 +131,9 @@ export function releaseTemporaryFiles(): void {
   if (usedPaths.size > 0) void window.windowAPI.cleanupComposeTempFiles([...usedPaths])
 }
 
-async function whileWorking<T>(work: () => Promise<T>): Promise<T> {
+function whileWorking(work: () => Promise<void>): Promise<void> {
   pendingFileWork.value++
-  try {
-    return await work()
-  } finally {
-    pendingFileWork.value--
-  }
+  const working = work().finally(() => pendingFileWork.value--)
+  lastWork = Promise.allSettled([lastWork, working])
+  return working
 }

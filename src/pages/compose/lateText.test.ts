@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import type { AttachmentExport } from '#main/attachments/channels.ts'
 import type { ComposePayload } from '#main/compose/channels.ts'
 import {
   METADATA_BODY_PLACEHOLDER,
@@ -49,17 +50,29 @@ const nameless = new Mail({
   mail_body: '<p>All done.</p>',
 })
 
+/** The app ended before the files of the forwarded mail came. */
+const forwardWithoutFiles = new Mail({
+  ...draft,
+  pid: 5,
+  in_reply_to: null,
+  forwarded_of: nameless.message_id,
+  mail_body: '<div data-text="4">Yes</div>',
+})
+
 /** Opens an answer to a mail whose text the server has yet to give. */
 async function answerTo(payload: ComposePayload = { type: 'reply', mailPid: 1 }) {
   const text = Promise.withResolvers<Mail | null>()
+  const files = Promise.withResolvers<AttachmentExport>()
   let stored = source
   const page = await pages.open({
     route: 'compose-mail',
     answers: {
       ...calmAnswers([accountRecord(1, 'Studio', {})]),
-      'get-mail-for-mailpid': pid => [stored, draft, draftFromElsewhere, nameless][Number(pid) - 1],
+      'get-mail-for-mailpid': pid =>
+        [stored, draft, draftFromElsewhere, nameless, forwardWithoutFiles][Number(pid) - 1],
       'get-draft-attachments-for-prefill': () => [],
       'fetch-mail-body-on-demand': () => text.promise,
+      'export-mail-attachments-to-temp': () => files.promise,
       'crypto:ensure-mail-content': () => {
         const isEncrypted = stored.mail_body === UNAVAILABLE_MAIL_BODY
         if (isEncrypted) stored = new Mail({ ...source, mail_body: '<p>It was encrypted.</p>' })
@@ -78,6 +91,7 @@ async function answerTo(payload: ComposePayload = { type: 'reply', mailPid: 1 })
   return {
     page,
     sent,
+    files,
     come(body: string | null) {
       if (body !== null) stored = new Mail({ ...source, mail_body: body })
       text.resolve(body === null ? null : stored)
@@ -90,6 +104,27 @@ test('an answer can be written while the text that it quotes is still fetched', 
   await page.until(`${TEXT}.startsWith('Yes')`)
   come('<p>The stairs are narrow.</p>')
   await page.until(`/^Yes[^]*wrote:[^]*The stairs are narrow/.test(${TEXT})`)
+})
+
+const plan = { filePath: '/tmp/plan.pdf', filename: 'plan.pdf', size: 9, cid: null }
+const allFiles: AttachmentExport = { status: 'ok', files: [plan], expected: 1, saved: 1 }
+
+test('a forward that is closed while its files are still fetched keeps them', async () => {
+  const { page, files } = await answerTo({ type: 'forward', mailPid: 4 })
+  const saved = () =>
+    JSON.stringify(page.calls.findLast(([channel]) => /^(save|update)-draft-mail$/.test(channel)))
+  await page.evaluate(`void dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
+  await eventually(() => saved()?.includes('Yes'), 'what was typed is saved')
+  assert.match(saved(), /data-text=\\"4\\"/)
+  files.resolve(allFiles)
+  await eventually(() => saved().includes('plan.pdf'), 'the draft is saved with its file')
+  assert.match(saved(), /data-text=\\"\\"/)
+})
+
+test('a forward gets its files when the app ended before they came', async () => {
+  const { page, files } = await answerTo({ type: 'editdraft', mailPid: 5 })
+  files.resolve(allFiles)
+  await page.sees('button', 'Remove plan.pdf')
 })
 
 test('an answer does not quote the address that a server made up for its sender', async () => {

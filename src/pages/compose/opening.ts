@@ -8,7 +8,7 @@ import type { Editor } from '#pages/editor/RichEditor.vue'
 import { t } from '#pages/i18n.ts'
 import { editor, lacksText, mail, origin, peopleJson, phase } from './composition.ts'
 import { draft } from './draft.ts'
-import { attach, filesOfMail } from './files.ts'
+import { attach, attachFilesOfMail } from './files.ts'
 import { type Prefill, prefillFor } from './prefill.ts'
 import { identityOf, loadSenders, offeredSenders } from './senders.ts'
 import { loadSignatures, noteSignature, swapDefaultSignature } from './signature.ts'
@@ -59,8 +59,7 @@ function watchChanges(filesOf: Prefill['filesOf']): void {
     if (state !== start || !draft.isUntouched) draft.changed()
   })
   if (!filesOf) return
-  void filesOfMail(filesOf.pid, filesOf.embeddedCids).then(files => {
-    attach(files)
+  void attachFilesOfMail(filesOf.pid, filesOf.embeddedCids, () => {
     start = changeableState()
   })
 }

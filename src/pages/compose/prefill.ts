@@ -24,7 +24,15 @@ import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { loadInlinePictures } from '#pages/reading/frame/inlinePictures.ts'
-import { EMPTY_LINE, forwardQuote, linesOf, noteMissingText, replyQuote, unwrappedText } from './bodyParts.ts'
+import {
+  EMPTY_LINE,
+  filesLackingIn,
+  forwardQuote,
+  linesOf,
+  noteMissingText,
+  replyQuote,
+  unwrappedText,
+} from './bodyParts.ts'
 import { type MailFields, type MailOrigin, type StoredFile, untouchedCrypto } from './composition.ts'
 import { choiceFor } from './crypto/cryptoChoice.ts'
 import { replyAddressing } from './recipients/replyAddressing.ts'
@@ -172,17 +180,29 @@ async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Prom
     origin: { inReplyTo: source.in_reply_to, forwardedOf: source.forwarded_of },
     draftPid: mailPid,
     files: files.map(({ filepath, filename, size }) => ({ filePath: filepath, filename, size })),
+    filesOf: await filesStillOwedTo(source),
   }
 }
 
+/** It was closed in a hurry, or with the app. */
+async function filesStillOwedTo(draft: Mail): Promise<Prefill['filesOf']> {
+  const pid = filesLackingIn(draft.mail_body)
+  const source = pid ? await mailContinuedBy(draft, pid) : null
+  return source ? { pid, embeddedCids: withText(source).then(({ embeddedCids }) => embeddedCids) } : undefined
+}
+
 /** Null where the number means another mail, as on another device. */
-async function mailQuotedIn(draft: Mail, pid: number) {
+async function mailContinuedBy(draft: Mail, pid: number): Promise<Mail | null> {
   const source = await storedMail(pid).catch(() => null)
   const id = source?.message_id
-  if (!id || ![draft.in_reply_to, draft.forwarded_of].includes(id)) {
-    noteMissingText()
-    return null
-  }
+  if (id && [draft.in_reply_to, draft.forwarded_of].includes(id)) return source
+  noteMissingText()
+  return null
+}
+
+async function mailQuotedIn(draft: Mail, pid: number) {
+  const source = await mailContinuedBy(draft, pid)
+  if (!source) return null
   const coming = withText(source)
   void coming.then(({ isComplete }) => isComplete || noteMissingText())
   return { source, html: hasText(source) ? (await coming).html : textOf(coming) }
