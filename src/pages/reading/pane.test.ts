@@ -120,7 +120,7 @@ test('a very long mail shows its beginning until the user wants it whole', async
 })
 
 test('a long mail is cleaned in a process of its own, and comes out as a short one does', async () => {
-  const mail = `<html dir="ltr" lang="en"><style>.a > b { color: red }</style><body class="news" style="margin: 4px" onload="top.hacked = 1">
+  const mail = `<html dir="ltr" lang="en"><style><!-- /* <b> */ .a > b { color: red } --></style><body class="news" style="margin: 4px" onload="top.hacked = 1">
     <p id="one" data-x="1" aria-label="A">One &amp; <b onclick="top.hacked = 1">two</b><!-- no --><script>top.hacked = 1</script></p>
     <table border="1" background="https://a.example/b"><tr><td colspan="2" style="height: 50vh; filter: blur(9px)">x</table><form action="https://a.example"><p>In a form</form>
     <a href="javascript:top.hacked = 1" target="_top">Run</a><a href="https://a.example/?a&amp;b">Go</a><img src="cid:c" srcset="x 2x" alt="'&quot;">
@@ -148,7 +148,7 @@ test('a long mail is cleaned in a process of its own, and comes out as a short o
     assert.equal(await page.evaluate('window.hacked'), undefined)
     assert.deepEqual(page.errors, [])
   }
-  assert.match(shown[0]!, /In a form/)
+  assert.match(shown[0]!, /color: red.*In a form/s)
   assert.equal(shown[1], shown[0])
 })
 

@@ -128,12 +128,16 @@ export function boundedHtml(html: string, taken = nothing()): string {
       close.lastIndex = position
       const textEnd = close.exec(html)?.index ?? html.length
       const text = html.slice(position, textEnd)
-      if (!dropped.get(name) && !(name === 'style' && isNestedDeeply(text))) result += text
+      if (!dropped.get(name) && !(name === 'style' && isNestedDeeply(text)))
+        result += name === 'style' ? withoutMarkup(text) : text
       position = textEnd
     }
   }
   return result
 }
+
+/** CSS passes over the comment that hides many sheets, and over tags in its own comments. The cleaning would drop the sheet. */
+const withoutMarkup = (css: string): string => css.replaceAll('<!--', ' ').replace(/<(?=[/\w!])/g, '\\3c ')
 
 function isNestedDeeply(css: string): boolean {
   let depth = 0
