@@ -58,5 +58,12 @@ export function styleFrame(root: HTMLElement, hasOwnLook: boolean): void {
   root.classList.toggle('paper', hasOwnLook)
   root.style.colorScheme = hasOwnLook ? 'only light' : page.colorScheme
   root.style.fontSize = `calc(${page.fontSize} * 0.9375)`
+  setColors(root, colors)
+}
+
+/** While text is copied: it takes its colors along, and other programs show it on white. */
+export const colorForCopying = (root: HTMLElement): void => setColors(root, ON_PAPER)
+
+function setColors(root: HTMLElement, colors: typeof ON_PAPER): void {
   for (const [name, color] of Object.entries(colors)) root.style.setProperty(`--mail-${name}`, color)
 }
