@@ -3,7 +3,11 @@ import { basename, join } from 'node:path'
 import { withFrozenDatabaseFile } from '#main/database/upkeep/frozenFile.ts'
 import { moveFile } from '#main/foundation/moveFile.ts'
 import { resolveRawPath } from '#main/localCopy/mails/LocalMailFiles.ts'
-import { listReferencedRawFiles, localMailStoreDir } from '#main/localCopy/mails/LocalMailStore.ts'
+import {
+  keepingRawFiles,
+  listReferencedRawFiles,
+  localMailStoreDir,
+} from '#main/localCopy/mails/LocalMailStore.ts'
 import { app } from '#platform/app.ts'
 import type { FileMeta } from '../channels.ts'
 import { currentMeta } from '../fileChoice.ts'
@@ -33,7 +37,7 @@ export async function writeFullBackupFile(target: string, store: object): Promis
   return withHalfFile(stagingPath, () =>
     withHalfFile(partial, async () => {
       await withFile(stagingPath, 'wx+', staging =>
-        createFile(partial, backup => writeSections(backup, staging, meta, store)),
+        createFile(partial, backup => keepingRawFiles(() => writeSections(backup, staging, meta, store))),
       )
       await moveFile(partial, target)
       return meta

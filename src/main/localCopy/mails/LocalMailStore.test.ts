@@ -15,6 +15,7 @@ import {
 import {
   cleanupOrphanedLocalMailFiles,
   discardUnreferencedRaw,
+  keepingRawFiles,
   linkRawToPid,
   listReferencedRawFiles,
   localMailStoreDir,
@@ -64,7 +65,7 @@ test('a message that breaks off leaves no file', async () => {
   assert.deepEqual(listStoreEntries(dir), { files: [], tmp: [] })
 })
 
-test('the cleanup takes only old files that no mail names, and waits after a reset', async () => {
+test('the cleanup takes only old files that no mail names, and waits after a reset and for a backup', async () => {
   const pid = Number(db.prepare("INSERT INTO mails (subject) VALUES ('kept')").run().lastInsertRowid)
   const [named, orphan] = [await storeRawMessage(MESSAGE), await storeRawMessage(MESSAGE)]
   linkRawToPid(pid, named)
@@ -81,6 +82,7 @@ test('the cleanup takes only old files that no mail names, and waits after a res
   db.exec('ALTER TABLE local_mail_sources RENAME TO unreadable')
   assert.equal(cleanAfter(173).removed, 0)
   db.exec('ALTER TABLE unreadable RENAME TO local_mail_sources')
+  assert.equal(await keepingRawFiles(async () => cleanAfter(173).removed), 0)
   assert.equal(cleanAfter(173).removed, 1)
   assert.deepEqual([await readRawForPid(pid), existsSync(foreign)], [MESSAGE, true])
   assert.deepEqual(

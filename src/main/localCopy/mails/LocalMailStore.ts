@@ -79,9 +79,22 @@ export function listReferencedRawFiles(conn: Connection = db): { file: string; s
   return present.map(file => ({ file, size: sizeOf.get(file)! }))
 }
 
+/** Backups that are copying files, whose mails may be deleted meanwhile. */
+let backups = 0
+
+export async function keepingRawFiles<T>(work: () => Promise<T>): Promise<T> {
+  backups++
+  try {
+    return await work()
+  } finally {
+    backups--
+  }
+}
+
 /** Runs without a pause, so no write can come in between; the grace periods protect those that have begun. */
 export function cleanupOrphanedLocalMailFiles({ now = Date.now() } = {}) {
   const result = { removed: 0, tmpRemoved: 0, mappingsPurged: 0 }
+  if (backups > 0) return result
   // A store must never be wiped because its files only look unnamed.
   const named = guarded('[LocalMailStore] cleanup skipped, mapping not readable:', () => {
     result.mappingsPurged = db
