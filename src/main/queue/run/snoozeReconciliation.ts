@@ -129,7 +129,7 @@ function moveAfterAll({ id, payload }: QueuedAction, mailPid: number, { uid, uid
 
 /** Only a row that came after the move was queued tells where the mail has gone. */
 const NOT_FOUND = `
-    SELECT q.id AS actionId, s.id AS snoozeId, m.pid, m.uid, m.mailbox_id AS mailboxId, m.mail_account_id AS accountId, (
+    SELECT q.id AS actionId, s.id AS snoozeId, m.pid, m.mailbox_id AS mailboxId, m.mail_account_id AS accountId, (
       SELECT max(other.pid) FROM mails other
       WHERE other.mail_account_id = m.mail_account_id AND other.mail_identity = m.mail_identity
         AND other.pid > ifnull(q.newest_mail_pid, m.pid) AND other.uid > 0 AND other.mailbox_id <> m.mailbox_id
@@ -147,20 +147,25 @@ export async function endSnoozesOfMailsElsewhere(runQueue: () => unknown): Promi
     actionId: number
     snoozeId: number
     pid: number
-    uid: number
     mailboxId: string
     accountId: number
     holderPid: number | null
   }
-  for (const { actionId, snoozeId, accountId, holderPid, ...place } of prepared<Found>(db, NOT_FOUND).all()) {
+  for (const { actionId, snoozeId, accountId, holderPid, pid, mailboxId } of prepared<Found>(
+    db,
+    NOT_FOUND,
+  ).all()) {
     const check = readAction(db, actionId)
-    const from = parseMailboxId(place.mailboxId)
+    const from = parseMailboxId(mailboxId)
     if (!check || !from || (!holderPid && syncSince(check, runQueue) !== 'synced')) continue
-    const ghost = { ...place, holderPid: holderPid ?? undefined }
     const andThen = (changes: RowChanges) => {
       deleteSnooze(snoozeId, changes)
-      if (dropMovedGhostRows(db, accountId, [ghost]).length > 0)
-        changes.deleted.push({ pid: ghost.pid, from })
+      // A later move that ended with this one has just put the row back, into the Snoozed folder.
+      const row = readPlace(pid)
+      const ghost = row && { pid, ...row, holderPid: holderPid ?? undefined }
+      if (!ghost || dropMovedGhostRows(db, accountId, [ghost]).length === 0) return
+      changes.moved = changes.moved.filter(moved => moved.pid !== pid)
+      changes.deleted.push({ pid, from })
     }
     await endAction(check, { reason: PREDECESSOR_RESOLVED, mode: null, andThen })
   }
@@ -171,11 +176,13 @@ export function deleteSnooze(snoozeId: number | null, changes: RowChanges): void
   changes.isSnoozeChanged = endSnooze(snoozeId) || changes.isSnoozeChanged
 }
 
+function readPlace(pid: number) {
+  const sql = 'SELECT mailbox_id AS mailboxId, uid FROM mails WHERE pid = ?'
+  return prepared<{ mailboxId: string; uid: number }>(db, sql).get(pid)
+}
+
 function putBack(accountId: number, pid: number, path: string, found: Landed, changes: RowChanges): void {
-  const row = prepared<{ mailboxId: string; uid: number }>(
-    db,
-    'SELECT mailbox_id AS mailboxId, uid FROM mails WHERE pid = ?',
-  ).get(pid)
+  const row = readPlace(pid)
   const from = parseMailboxId(row?.mailboxId)
   if (!row || !from) return
   const to = { accountId, path }

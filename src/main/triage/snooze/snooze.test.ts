@@ -9,7 +9,7 @@ import { IS_SNOOZED_SQL, SNOOZE_COUNT_SQL } from '#main/localCopy/mails/SnoozeSq
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { decideReconciliation } from '#main/queue/snoozeLocation.ts'
 import { notifications } from '#platform/notifications.ts'
-import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, whileOffline } from '#test/tagging.ts'
 import { listSnoozeOrphansByThread, listSnoozes } from './SnoozeDAO.ts'
 import { scheduleSnooze } from './scheduleSnooze.ts'
@@ -113,6 +113,24 @@ test('a mail that another device has moved before its snooze reached the server 
   await drainQueue()
   assert.deepEqual([account.rows('Junk').length, account.rows('Snoozed').length], [1, 0])
   assert.deepEqual([snoozesOf(account), readActions(db)], [[], []])
+})
+
+test('a mail snoozed and moved on offline, which another device has moved meanwhile, is only where that device put it', async () => {
+  const { account, mail } = await accountWithMail()
+  await ensureSnoozedMailbox(account.id)
+  await whileOffline(async () => {
+    await snooze(mail.pid)
+    await moveMessageToMailbox(mail.pid, mail.uid, mail.message_id, account.id, 'Trash', 'Snoozed')
+  })
+  await (await account.other('Archive')).messageMove('1', 'Trash')
+  // Under the number that the first one had.
+  await account.append('Snoozed', testMail())
+  await drainQueue()
+  await account.sync()
+  await drainQueue()
+  await account.sync()
+  for (const path of ['Trash', 'Snoozed']) await assertSameAsServer(account, path)
+  assert.deepEqual(snoozesOf(account), [])
 })
 
 test('snoozes whose mails were deleted elsewhere hold back no other mail', async () => {
