@@ -5,6 +5,7 @@ import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { settleCryptoOfSource } from '#main/decryption/onDemandCrypto.ts'
 import { owedCryptoColumns } from '#main/decryption/owedCryptoWork.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { sameSubject } from '#main/identity/envelopeFingerprint.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
@@ -31,12 +32,14 @@ import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
 import { threadNewRows } from '#main/threads/ThreadAccountChange.ts'
+import { withoutStateHeaders } from '../mailFiles/MboxStatus.ts'
 import { contentImportId } from './ImportDuplicates.ts'
 import { importedMailDate } from './ImportedMailDate.ts'
 
 /** Those that only share the Message-ID too. */
 const HELD_COPIES = `
-  SELECT pid, message_id, subject FROM mails INDEXED BY idx_mails_acct_identity
+  SELECT pid, message_id, subject, date, (SELECT sha256 FROM local_mail_sources WHERE pid = mails.pid) AS sha256
+  FROM mails INDEXED BY idx_mails_acct_identity
   WHERE mail_account_id = @accountId AND mailbox_id = @mailboxId
     AND mail_identity >= @identity AND mail_identity < @identity || '__namesake:'
     AND (mail_identity = @identity OR mail_identity > @identity || '__namesake')`
@@ -45,6 +48,14 @@ interface LocalImportOptions {
   /** For a message whose Date header is of no use. */
   fallbackDate?: Date
   onImported?(pid: number): void
+}
+
+interface HeldCopy {
+  pid: number
+  message_id: string
+  subject: string | null
+  date: number
+  sha256: string | null
 }
 
 interface Place {
@@ -68,14 +79,11 @@ export async function importRawMessageToLocalFolder(
   const place = { accountId, mailboxId: formatMailboxId(mailboxPath, accountId) }
   if (raw.length === 0 || !isLocalFolder(place)) return 'failed'
   const parsed = await parseMessage(raw)
-  const messageId = await freeMessageId(raw, parsed, place)
+  const internalDate = importedMailDate(parsed.date, fallbackDate)
+  const messageId = await freeMessageId(raw, parsed, internalDate, place)
   if (!messageId) return 'duplicate'
 
-  const message = {
-    ...messageOfSource(raw, parsed),
-    flags: new Set(flags),
-    internalDate: importedMailDate(parsed.date, fallbackDate),
-  }
+  const message = { ...messageOfSource(raw, parsed), flags: new Set(flags), internalDate }
   const whole = { ...(await rowOf(message, parsed, place)), message_id: messageId }
   const { row, longBody } = withoutLongBody(whole)
   const stored = await storeRawMessage(raw)
@@ -113,13 +121,15 @@ function isLocalFolder({ accountId, mailboxId }: Place): boolean {
 }
 
 /** Nothing when the folder holds the message already. Another message with the same id gets an id of its own. */
-async function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): Promise<string | undefined> {
+async function freeMessageId(
+  raw: Buffer,
+  parsed: ParsedMessage,
+  date: Date | undefined,
+  place: Place,
+): Promise<string | undefined> {
   const ownId = messageIdOf(parsed)
   const identity = ownId || (await contentImportId(raw))
-  const heldUnder = (id: string) =>
-    db
-      .prepare<object, { pid: number; message_id: string; subject: string | null }>(HELD_COPIES)
-      .all({ ...place, identity: id })
+  const heldUnder = (id: string) => db.prepare<object, HeldCopy>(HELD_COPIES).all({ ...place, identity: id })
   const held = heldUnder(identity)
   if (!ownId) {
     if (held.length > 0) return undefined
@@ -130,7 +140,8 @@ async function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): 
     }
     return identity
   }
-  if (held.some(({ subject }) => sameSubject(subject, parsed.subject))) return undefined
+  const ofSubject = held.filter(({ subject }) => sameSubject(subject, parsed.subject))
+  if (ofSubject.length > 0 && isAmong(ofSubject, raw, date)) return undefined
   const mail = {
     message_id: identity,
     sha256: hash('sha256', raw),
@@ -143,6 +154,18 @@ async function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): 
   let number = 1
   while (taken.has(withDupUidSuffix(storedId, number))) number++
   return withDupUidSuffix(storedId, number)
+}
+
+/**
+ * Scanners and scripts give all their mails one Message-ID and one subject. One that was moved here from a server has the
+ * time of its receipt.
+ */
+function isAmong(held: readonly HeldCopy[], raw: Buffer, date: Date | undefined): boolean {
+  const secondOf = (time: Date | number) => Math.floor(Number(time) / 1000)
+  if (date && held.some(copy => secondOf(copy.date) === secondOf(date))) return true
+  const plain = withoutStateHeaders(raw)
+  const digests = [raw, plain, canonicalizeCrlf(plain)].map(bytes => hash('sha256', bytes))
+  return held.some(copy => !copy.sha256 || digests.includes(copy.sha256))
 }
 
 async function rowOf(message: EnvelopedMessage, parsed: ParsedMessage, place: Place): Promise<MailRow> {

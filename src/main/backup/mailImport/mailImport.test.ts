@@ -53,7 +53,9 @@ const FLAGGED = testMail({
   body: 'Gr\xfc\xdfe',
   headers: { 'X-Mozilla-Status': '0004', 'X-Mozilla-Keys': 'garden' },
 })
-const NAMELESS = testMail({ headers: { 'Message-ID': null, Date: 'Fri, 1 Jan 2100 00:00:00 +0000' } })
+const NAMELESS = testMail({
+  headers: { From: 'Cron Daemon', 'Message-ID': null, Date: 'Fri, 1 Jan 2100 00:00:00 +0000' },
+})
 const DELETED = testMail({ headers: { 'X-Mozilla-Status': '0009' } })
 const NAMESAKE = FLAGGED.replace('Subject: Flagged', 'Subject: Another one')
 const MAILS = [FLAGGED, DELETED, NAMELESS, NAMESAKE, FLAGGED]
@@ -83,6 +85,15 @@ test('an mbox comes into a local folder byte for byte, with flags, dates and tag
   const exported = `Status: RO\nX-Mozilla-Keys: \n${NAMELESS.replaceAll('\r\n', '\n')}\n\n`
   const fileContent = Buffer.from(exported).toString('base64')
   assert.equal((await importMailsFromFile({ format: 'eml', fileContent, ...place })).skippedCount, 1)
+})
+
+test('a scanner gives all its mails one Message-ID and one subject, and all of them come in once', async () => {
+  const { place, rows } = localFolder('Scans')
+  const scan = () => testMail({ subject: 'Scan', headers: { 'Message-ID': '<scan@example.org>' } })
+  const request = { ...mboxOf(scan(), scan(), scan()), ...place }
+  assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 3 })
+  assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 0, skippedCount: 3 })
+  assert.equal(rows().length, 3)
 })
 
 test('a file is read by what it holds, whatever its name', async () => {
