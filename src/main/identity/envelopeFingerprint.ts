@@ -1,3 +1,4 @@
+import { isFilledIn } from '#main/foundation/addresses/addressHeaders.ts'
 import { type MessageEnvelope, withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 
 /** What the sender wrote about a mail. It stays when a server stores the mail anew, with another size, time or id. */
@@ -19,11 +20,13 @@ export function makeFingerprint(mail: {
   from?: string | null
   date?: Date | string | number | null
 }): EnvelopeFingerprint {
+  const from = mail.from?.trim().toLowerCase() ?? ''
   const date = mail.date ? new Date(mail.date).getTime() : Number.NaN
   return {
     messageId: bareMessageId(mail.messageId),
     subject: mail.subject?.trim() ?? '',
-    from: mail.from?.trim().toLowerCase() ?? '',
+    // Each server has its own way to name what is no whole address.
+    from: from.includes('@') && !isFilledIn(from) ? from : '',
     date: Number.isNaN(date) ? null : date,
   }
 }

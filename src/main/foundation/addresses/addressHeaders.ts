@@ -81,7 +81,7 @@ export function isValidEmail(value: unknown): boolean {
   return MAIL_ADDRESS.test(address) && MAIL_ADDRESS.test(address.normalize('NFKC'))
 }
 
-const FILLED_IN = /@(?:missing_domain|unspecified-domain|\.missing-host-name\.)$/i
+const FILLED_IN = /@(?:missing_domain|syntax_error|unspecified-domain|\.missing-host-name\.)$/i
 
 /** True for what servers name where the header has no whole address, as in "To: Friends of Bob". */
 export const isFilledIn = (address: string): boolean => FILLED_IN.test(address)
