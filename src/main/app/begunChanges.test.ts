@@ -4,6 +4,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
+import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { asOneChange, begunChange, finishBegunChanges, write } from '#main/queue/begunChanges.ts'
 import { beginTeardown } from '#main/runtime/exitState.ts'
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
@@ -51,12 +53,16 @@ test('of two changes of one kind the later one is finished last', async () => {
   assert.deepEqual(begun(), [])
 })
 
-test('a job over a view outlives a start without a network, which is found missing only after a moment', async () => {
+test('a job over a view and a move into Local Folders outlive a start without a network, which is found missing only after a moment', async () => {
   const account = await world.addAccount()
-  for (const _ of [1, 2]) await account.append('INBOX', testMail())
+  for (const _ of [1, 2, 3]) await account.append('INBOX', testMail())
   await account.sync()
-  const mails = { [account.mailboxId('INBOX')]: account.rows('INBOX').map(row => row.pid) }
-  write(begunChange('job', { mails, action: 'archive' }).begin)
+  const [kept, ...archived] = account.rows('INBOX').map(row => row.pid)
+  const target = ensureLocalMailboxPath(['Kept'])
+  assert.ok(target.ok)
+  const inbox = account.mailboxId('INBOX')
+  write(begunChange('job', { mails: { [inbox]: archived }, action: 'archive' }).begin)
+  write(begunChange('move', { mails: { [inbox]: [kept!] }, target }).begin)
 
   let [isOnline, hasNetwork] = [true, false]
   const listeners: ((isOnline: boolean) => void)[] = []
@@ -69,12 +75,13 @@ test('a job over a view outlives a start without a network, which is found missi
     }),
   ]
   const finished = finishChangesOfLastRun()
-  await until(() => listeners.length > 0)
+  await until(() => listeners.length === 2)
   isOnline = hasNetwork = true
   for (const listener of listeners) listener(true)
   await finished
   for (const { mock } of mocks) mock.restore()
   assert.equal((await account.onServer('Archive')).length, 2)
+  assert.deepEqual([readPlaces([kept!])[0]?.path, await account.onServer('INBOX')], ['Kept', []])
   assert.deepEqual(begun(), [])
 })
 

@@ -7,6 +7,8 @@ import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMo
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { finishBegunChanges } from '#main/queue/begunChanges.ts'
@@ -34,6 +36,7 @@ export function finishChangesOfLastRun(): Promise<void> {
     deleteTags: ({ tagIds }) => deleteTags(tagIds),
     mergeTags: ({ sourceIds, targetId }) => mergeTags(sourceIds, targetId),
     async move({ mails, target }) {
+      if (isLocalMailAccount(target.accountId) && Object.keys(mails).some(isOnServer)) await online()
       const items = (await mailsStillIn(mails)).map(moveItemOf)
       if (items.length > 0) await moveMessagesToMailboxWithOutcome(items, target.accountId, target.path)
     },
@@ -58,6 +61,11 @@ export function finishChangesOfLastRun(): Promise<void> {
       await deleteInNewPlaces(request)
     },
   })
+}
+
+/** Only the server has the whole messages of such a folder, which its mails take along into Local Folders. */
+function isOnServer(mailboxId: string): boolean {
+  return !isLocalMailAccount(parseMailboxId(mailboxId)?.accountId ?? 0)
 }
 
 async function mailsStillIn(folders: Record<string, number[]>): Promise<ScopeMailRef[]> {
