@@ -28,6 +28,7 @@ export type EnvelopedMessage = FetchMessageObject & { envelope: MessageEnvelopeO
 
 /** Every window that lists a mail lays these out whole. */
 const MAX_SUBJECT_LENGTH = 2_000
+/** Of a name or an address; none that a server delivers to has more than 254. */
 const MAX_NAME_LENGTH = 500
 
 interface RowPlace {
@@ -96,13 +97,9 @@ export function metadataRow(
   }
 }
 
-function addressColumn(addresses: readonly { name?: string }[] = []): string {
-  return JSON.stringify(
-    addresses.map(entry =>
-      entry.name && entry.name.length > MAX_NAME_LENGTH
-        ? { ...entry, name: cutAt(entry.name, MAX_NAME_LENGTH) }
-        : entry,
-    ),
+function addressColumn(addresses: readonly object[] = []): string {
+  return JSON.stringify(addresses, (_, value) =>
+    typeof value === 'string' ? cutAt(value, MAX_NAME_LENGTH) : value,
   )
 }
 
