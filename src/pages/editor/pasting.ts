@@ -3,9 +3,10 @@ import { INDENT } from './editorKeys.ts'
 
 /** Copied text may bring a picture of itself along. A copied picture brings HTML that only says where it came from. */
 export function isTextCopied(copied: DataTransfer): boolean {
-  const html = copied.getData('text/html')
-  if (!html) return copied.types.includes('text/rtf') && copied.types.includes('text/plain')
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const has = (type: string) => copied.types.includes(type)
+  if (!has('text/html')) return has('text/rtf') && has('text/plain')
+  if (!has('text/plain') && !has('text/rtf')) return false
+  const { body } = new DOMParser().parseFromString(copied.getData('text/html'), 'text/html')
   return body.textContent.trim() !== '' || body.querySelectorAll('img').length !== 1
 }
 
