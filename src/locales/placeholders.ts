@@ -344,7 +344,7 @@ export interface Placeholders {
   'wizard.afterSecondsMany': 'count'
   'autoImportedKeyHint.toastFound': 'sender' | 'address'
   'appHeaderSync.checkingAccount': 'account'
-  'appHeaderSync.progress': 'account' | 'done' | 'total'
+  'appHeaderSync.progress': 'name' | 'done' | 'total'
   'certificateProblem.syncToast': 'account'
   'syncFailure.bridgeCertChangedToast': 'account'
   'syncFailure.bridgeHostToast': 'account'

@@ -536,8 +536,10 @@ test('a sync shows, and a lasting failure is told once, until the account has re
   await push('account-failed')
   await page.until('document.querySelectorAll(".toast").length === 1')
   assert.equal(await page.evaluate('document.querySelector(".syncing")'), null)
-  await page.push('imap-sync-progress', { stage: 'mailbox-metadata-start', accountId: 1, total: 60_000 })
+  const folder = { accountId: 1, mailboxPath: 'Invoices', total: 60_000 }
+  await page.push('imap-sync-progress', { stage: 'mailbox-metadata-start', ...folder })
   await page.until('!document.querySelector(".toast")')
+  await page.until('document.querySelector("header").innerText.includes("Invoices: 0 of 60,000")')
 })
 
 test('the offline mark leads to the waiting changes, and only what can run again is offered a retry', async t => {
