@@ -47,7 +47,9 @@ import {
 // plainly known, then the write step for each of the rest, so that one bad row costs only itself.
 
 const SQLITE_BUSY_RETRY_DELAY_MS = 250
-/** Their bodies are read on the main thread. */
+/** What is looked up on the main thread before windows get their turn. */
+const MAILS_PER_LOOKUP = 50
+/** Their bodies are read there, too. */
 const COPIES_PER_LOOKUP = 25
 const LOGGED_UIDS = 10
 
@@ -101,7 +103,7 @@ export async function writeBatchRows(
   isAborted: () => boolean,
 ): Promise<BatchOutcome> {
   const maybeYield = createTimeBasedYielder()
-  const plan = planBatch(items, target)
+  const plan = await planBatch(items, target, maybeYield)
   planAttachments(plan)
   await inheritBodies(plan.inserts, target, maybeYield)
   const written = await withTransactionLock(() => writePlan(plan, target))
@@ -145,8 +147,12 @@ export function firstUids(uids: readonly number[]): string {
   return [...uids.slice(0, LOGGED_UIDS), ...(uids.length > LOGGED_UIDS ? ['…'] : [])].join(', ')
 }
 
-function planBatch(items: readonly QueuedMail[], { mailAccount, mailboxId }: BatchTarget): Plan {
-  const isOfFirstReading = readFirstReading(mailboxId)
+async function planBatch(
+  items: readonly QueuedMail[],
+  target: BatchTarget,
+  maybeYield: Yielder,
+): Promise<Plan> {
+  const isOfFirstReading = readFirstReading(target.mailboxId)
   const plan: Plan = {
     wasThere: ({ tempMessage, uid }) => isOfFirstReading(tempMessage.uid_validity, uid),
     inserts: [],
@@ -159,11 +165,20 @@ function planBatch(items: readonly QueuedMail[], { mailAccount, mailboxId }: Bat
     if (firstOfId.has(item.messageId)) plan.singles.push({ item })
     else firstOfId.set(item.messageId, item)
   }
-  const rows = findRowsOfFetchedMails(mailAccount.id, mailboxId, [...firstOfId.values()].map(fetchedMailKey))
-  for (const item of firstOfId.values()) {
+  for (const some of chunkArray([...firstOfId.values()], MAILS_PER_LOOKUP)) {
+    await maybeYield()
+    planMails(plan, some, target)
+  }
+  return plan
+}
+
+function planMails(plan: Plan, items: QueuedMail[], { mailAccount, mailboxId }: BatchTarget): void {
+  const rows = findRowsOfFetchedMails(mailAccount.id, mailboxId, items.map(fetchedMailKey))
+  const inserts: QueuedMail[] = []
+  for (const item of items) {
     const existing = rows.get(item.messageId)
     if (isAwaitedByQueuedMove(db, mailboxId, item.messageId)) plan.singles.push({ item })
-    else if (!existing) plan.inserts.push(item)
+    else if (!existing) inserts.push(item)
     else if (namesAnotherCopy(existing, item.uid)) plan.singles.push({ item })
     else if (queuedMovePidsForSync(db).has(existing.pid)) plan.singles.push({ item })
     else plan.updates.push({ item, existing, revision: draftRevision(existing.pid) })
@@ -172,13 +187,12 @@ function planBatch(items: readonly QueuedMail[], { mailAccount, mailboxId }: Bat
   const storedIds = storedIdsFor(
     mailAccount.id,
     mailboxId,
-    plan.inserts.map(item => item.tempMessage),
+    inserts.map(item => item.tempMessage),
   )
-  for (const [index, item] of plan.inserts.splice(0).entries()) {
+  for (const [index, item] of inserts.entries()) {
     if (storedIds[index] === item.messageId) plan.inserts.push(item)
     else plan.singles.push({ item })
   }
-  return plan
 }
 
 /**
