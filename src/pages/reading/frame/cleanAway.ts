@@ -15,7 +15,9 @@ const SHORT = 20_000
 /** Short ones can stand close together. */
 const FEW_TAGS = 1_500
 const MAX_MS = 30_000
-const KEPT_MS = 600_000
+/** After the last input: its process takes some 25 MB, and whoever comes back moves the mouse before they open a mail. */
+const KEPT_MS = 60_000
+const INPUT = ['keydown', 'pointermove', 'wheel'] as const
 const SIGHT_MS = 2_000
 /** About what a new frame takes to start. */
 const LEFT_MS = 150
@@ -29,6 +31,7 @@ class EndedError extends Error {}
 let frame: ReturnType<typeof openFrame> | null = null
 let removal = 0
 let last: Promise<unknown> = Promise.resolve()
+let followsInput = false
 
 export const isLongToClean = (html: string): boolean =>
   html.length > SHORT || html.split('<').length > FEW_TAGS
@@ -60,6 +63,10 @@ export function prepareCleaning(): void {
   if (isOutOfSight()) return
   frame ??= openFrame()
   keepForNow()
+  if (followsInput) return
+  followsInput = true
+  const stay = () => (frame ? keepForNow() : requestIdleCallback(prepareCleaning))
+  for (const type of INPUT) addEventListener(type, stay, { capture: true, passive: true })
 }
 
 async function cleanInFrame(html: string, signal?: AbortSignal, earlier = 0): Promise<CleanMail> {
