@@ -107,14 +107,19 @@ export function cleanMail(html: string): CleanMail {
     hasOwnLook ||= OWN_LOOK.test(sheet.textContent)
     sheet.textContent = closedStyles(stylesOfPart(sheet, readCss(boundStyles(sheet.textContent))))
   }
+  // Of a newsletter's hundreds, most are alike.
+  const seen = new Map<string, { css: string; factor: number }>()
   for (const element of root.querySelectorAll<HTMLElement>('[style]')) {
-    hasOwnLook ||= OWN_LOOK.test(element.getAttribute('style')!)
-    withoutCostly(element.style, hasRoomForFonts)
-    const factor = enlargement(element.style)
+    const written = element.getAttribute('style')!
+    if (!seen.has(written)) {
+      hasOwnLook ||= OWN_LOOK.test(written)
+      withoutCostly(element.style, hasRoomForFonts)
+      const factor = enlargement(element.style)
+      seen.set(written, { css: readCss(element.getAttribute('style')!), factor })
+    }
+    const { css, factor } = seen.get(written)!
     if (factor > 1) noteEnlarged(element, factor)
-    const css = element.getAttribute('style')!
-    const bounded = readCss(css)
-    if (bounded !== css) element.setAttribute('style', bounded)
+    if (css !== written) element.setAttribute('style', css)
   }
   boundEnlarged(root, enlarged)
   for (const font of root.querySelectorAll('font[face]'))
