@@ -7,6 +7,7 @@ import { turn } from '#pages/composables/turns.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
 import { isShownEvent } from './history/eventText.ts'
+import { readTextEarly } from './useMessageBody.ts'
 
 /** Of hundreds of mails. Taken, sorted and drawn in one go, these would hold up whatever is typed. */
 const LONG_TEXT = 100_000
@@ -52,7 +53,10 @@ export async function loadConversation(
   const digests = known.map(mail => mail.digest)
   const [{ mails, events }, openedMail] = await Promise.all([
     sender ? getSenderConversation(pid, sender, digests) : getConversation(pid, digests),
-    loadWholeMails([pid]),
+    loadWholeMails([pid]).then(mails => {
+      if (known.length === 0) mails.values().forEach(readTextEarly)
+      return mails
+    }),
   ])
   const pause = () => (mails.length > LONG_TEXT ? turn() : undefined)
   await pause()

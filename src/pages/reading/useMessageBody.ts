@@ -15,6 +15,9 @@ import { type CleanMail, cleanMail } from './frame/cleanMail.ts'
 import { readingSettings } from './settings.ts'
 import { drawableHtml, noteDrawing } from './stuckMails.ts'
 
+/** Those that were asked for before their message is drawn. */
+const earlyTexts = new WeakMap<Mail, Promise<MailText | null>>()
+
 export type MessageBody = ReturnType<typeof useMessageBody>
 
 /** The text of an open message with its pictures. A text that is missing is fetched, and again when the line is back. */
@@ -23,8 +26,13 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   const pid = mail.value.pid
   const isShownWhole = ref(false)
   const isLeftOut = computed(() => isTextLeftOut(mail.value))
+  let earlyText = takeEarlyText(mail.value)
   const { data: stored, isLoading } = useQuery(
-    async () => (isLeftOut.value ? readText(pid, isShownWhole.value) : null),
+    async () => {
+      const [early, inFull] = [earlyText, isShownWhole.value]
+      earlyText = undefined
+      return isLeftOut.value ? (early ?? readText(pid, inFull)) : null
+    },
     { staleOn: ['mail-crypto-content-updated'] },
   )
   const fetched = shallowRef<Mail | null>(null)
@@ -94,11 +102,27 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
     isBeingRead: computed(
       () => !hasItsTurn.value || isBeingCleaned.value || (isLeftOut.value && isLoading.value),
     ),
+    /** Reading and cleaning it takes a moment, in which its frame can load. */
+    isLong: computed(() => isLeftOut.value || isBeingCleaned.value),
     isFetching,
     fetchBody,
     inlinePictures,
     ...useRemotePictures(mail, () => clean.value?.remotePictures ?? []),
   }
+}
+
+/** While the page draws the message, an answer would have to wait. */
+export function readTextEarly(mail: Mail): void {
+  if (!isTextLeftOut(mail)) return
+  const text = readText(mail.pid, false)
+  text.catch(() => {})
+  earlyTexts.set(mail, text)
+}
+
+function takeEarlyText(mail: Mail): Promise<MailText | null> | undefined {
+  const text = earlyTexts.get(mail)
+  earlyTexts.delete(mail)
+  return text
 }
 
 async function readText(pid: number, inFull: boolean): Promise<MailText | null> {
