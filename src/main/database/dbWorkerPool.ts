@@ -26,7 +26,8 @@ interface Lane {
 }
 
 const writeLane: Lane = { label: 'DBWriteWorker', cacheKiB: 65536, thread: null }
-const readLane: Lane = { label: 'DBReadWorker', cacheKiB: 65536, thread: null }
+/** It looks at most rows once. The allocator keeps what a cache has held, for as long as the app runs. */
+const readLane: Lane = { label: 'DBReadWorker', cacheKiB: 16384, thread: null }
 /** Its queries are short and use indexes. */
 const uiReadLane: Lane = { label: 'DBUiReadWorker', cacheKiB: 16384, thread: null }
 const lanesFromStart = [writeLane, readLane, uiReadLane]
