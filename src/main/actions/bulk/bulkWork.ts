@@ -1,4 +1,4 @@
-import { APP_MAILBOX_ID } from '#main/foundation/mailboxIds.ts'
+import { APP_MAILBOX_ID, formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import type { BulkAction, BulkOrigin, BulkTarget } from '#main/triage/channels.ts'
 import { deleteMessagesFromMailbox } from '../delete/deleteMails.ts'
@@ -11,7 +11,7 @@ import {
 } from '../move/roleMoves.ts'
 import { archiveKeepsInPlaceIndexes } from '../move/roleTargets.ts'
 import { moveMessagesToMailboxWithOutcome } from '../move/selectionMove.ts'
-import { moveItemOf, refFolderRole, type ScopeMailRef } from './scopeRefs.ts'
+import { liesInTarget, moveItemOf, refFolderRole, type ScopeMailRef } from './scopeRefs.ts'
 
 /** The built-in actions of a bulk job, as chunks for the ordinary mail actions. */
 
@@ -55,10 +55,10 @@ export async function mailsToChange(
   { action, target, deleteInTrash }: BuiltInWork,
   collected: ScopeMailRef[],
 ): Promise<{ refs: ScopeMailRef[]; keptInPlace: number }> {
+  const goesTo =
+    action === 'move' && target ? formatMailboxId(target.toMailboxPath, target.toMailAccountId) : action
   const isThereAlready = (ref: ScopeMailRef) =>
-    action === 'move'
-      ? ref.mail_account_id === target?.toMailAccountId && ref.mailbox_path === target.toMailboxPath
-      : refFolderRole(ref) === action && !(action === 'trash' && deleteInTrash)
+    liesInTarget(ref, goesTo) && !(action === 'trash' && deleteInTrash)
   // The mails that the app writes itself have no folder to go to.
   const staysAnyway = (ref: ScopeMailRef) =>
     ref.mailbox_id === APP_MAILBOX_ID && (action === 'archive' || action === 'junk' || action === 'move')

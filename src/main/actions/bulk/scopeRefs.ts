@@ -75,6 +75,15 @@ export function refFolderRole(ref: Pick<ScopeMailRef, 'special_use'>): string {
   return normalizeImapflowValue(ref.special_use ?? '')
 }
 
+/** Whether a move would leave the mail where it lies. The target is the id of a folder, or a role such as "archive". */
+export function liesInTarget(
+  { mailbox_id, special_use }: Pick<ScopeMailRef, 'mailbox_id' | 'special_use'>,
+  target: string,
+): boolean {
+  const role = refFolderRole({ special_use })
+  return target === mailbox_id || target === (role === 'spam' ? 'junk' : role)
+}
+
 /** Adds path and role of each mail's folder. */
 export async function enrichScopeMailRefs(rows: readonly ScopeMailRow[]): Promise<ScopeMailRef[]> {
   if (rows.length === 0) return []

@@ -2,12 +2,11 @@ import { guarded } from '#main/foundation/failures.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { readFolder } from '#main/search/conditions/buildRuleContext.ts'
-import type { RuleEvaluationContext } from '#main/search/conditions/contextTypes.ts'
 import { collectExecutableActions, rulesUndecided } from '#main/search/conditions/RuleEvaluator.ts'
 import { canRepeat, effectOf } from '#main/search/shared/catalogue.ts'
-import { type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { automationSettings } from '../settings.ts'
 import { waitsForSync } from './deferredQueue.ts'
+import { leadsAway } from './mailOperations.ts'
 import { type Judgement, judgeMail } from './ruleRun.ts'
 
 interface ArrivingMail {
@@ -48,19 +47,10 @@ export function mayActAgain({ results }: Judgement): boolean {
 /** For the notifier, which keeps such a mail quiet. In doubt it is false, and the mail is announced. */
 export function checkAutomationWouldMoveMail({ mailPid, readHeaders }: ArrivingMail): boolean {
   const judgement = guarded('checkAutomationWouldMoveMail failed:', () => judgeMail(mailPid, readHeaders))
-  return (
-    !!judgement &&
-    !rulesUndecided(judgement.results) &&
-    collectExecutableActions(judgement.results).some(action => leadsAway(action, judgement.context))
+  if (!judgement || rulesUndecided(judgement.results)) return false
+  const { mailboxId, mailboxSpecialUse } = judgement.context
+  const mail = { mailbox_id: mailboxId, special_use: mailboxSpecialUse ?? null }
+  return collectExecutableActions(judgement.results).some(
+    action => effectOf(action.type) === 'move' && leadsAway(action, mail),
   )
-}
-
-/** A move to where the mail lies changes nothing. */
-function leadsAway(
-  { type, value }: RuleAction,
-  { mailboxId, mailboxSpecialUse }: RuleEvaluationContext,
-): boolean {
-  if (effectOf(type) !== 'move') return false
-  if (type === 'move_to_mailbox') return valueAsText(value) !== mailboxId
-  return type !== `move_to_${normalizeImapflowValue(mailboxSpecialUse ?? '')}`
 }

@@ -1,4 +1,4 @@
-import type { ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
+import { liesInTarget, type ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
 import { setFlagColorForMails } from '#main/actions/flags/flagColor.ts'
 import { setMailsAsSeenOrUnseen } from '#main/actions/flags/readState.ts'
 import type { MoveOptions } from '#main/actions/move/moveSteps.ts'
@@ -9,7 +9,7 @@ import {
 } from '#main/actions/move/roleMoves.ts'
 import { playAlertSound } from '#main/desktop/sounds.ts'
 import type { ActionWith } from '#main/search/shared/catalogue.ts'
-import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
+import { type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { applyTagToMailItems } from '#main/tags/changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '#main/tags/changes/tagTargets.ts'
 import { setNoteForMail } from '#main/triage/NoteDAO.ts'
@@ -50,6 +50,14 @@ const ROLE_MOVES: Record<
   move_to_trash: moveMessagesToTrashMailbox,
   move_to_archive: moveMessagesToArchiveMailbox,
   move_to_junk: moveMessagesToJunkMailbox,
+}
+
+/** Whether an action that moves mails takes this one out of its folder. */
+export function leadsAway(
+  { type, value }: RuleAction,
+  mail: Pick<ScopeMailRef, 'mailbox_id' | 'special_use'>,
+): boolean {
+  return !liesInTarget(mail, type === 'move_to_mailbox' ? valueAsText(value) : type.replace('move_to_', ''))
 }
 
 /** To the trash, the archive or the junk folder. The mails must be of one account. */

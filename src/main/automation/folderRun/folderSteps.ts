@@ -10,7 +10,6 @@ import { archiveKeepsInPlaceIndexes } from '#main/actions/move/roleTargets.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId, type MailboxAddress, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
@@ -18,7 +17,7 @@ import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
 import { effectOf } from '#main/search/shared/catalogue.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { executeIntegrationAction } from '../engine/integrationActions.ts'
-import { changeInPlace, moveToRole } from '../engine/mailOperations.ts'
+import { changeInPlace, leadsAway, moveToRole } from '../engine/mailOperations.ts'
 import type { FolderRunPlan } from './folderRunPlan.ts'
 import {
   isIntegrationStopped,
@@ -143,7 +142,8 @@ async function relocate(step: Step): Promise<void> {
   const target = action.type === 'move_to_mailbox' ? parseMailboxId(action.value) : null
   let sent = mails.filter(
     ({ ref, mustStay }) =>
-      !mustStay && (target ? ref.mailbox_id !== folderIdOf(target) : needsRoleMove(ref, action.type)),
+      // Only a server has folders with roles.
+      !mustStay && (target || ref.uid > 0) && leadsAway(action, ref),
   )
   // Until it is seen to have arrived, so that a failure on the way leaves it out too.
   for (const mail of sent) mail.isOut = true
@@ -180,11 +180,6 @@ async function relocate(step: Step): Promise<void> {
       )
   }
   readBack(sent, target)
-}
-
-function needsRoleMove({ uid, special_use }: ScopeMailRef, type: string): boolean {
-  const role = normalizeImapflowValue(special_use ?? '')
-  return uid > 0 && type !== `move_to_${role === 'spam' ? 'junk' : role}`
 }
 
 /** The answer of a move says little about each mail; the rows tell. One that is only queued has not arrived. */
