@@ -11,13 +11,23 @@ import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import type { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { isDraftAheadOf } from '../upload/DraftUploadDebt.ts'
 import { endDraftUploads, removeLeftoversOfDiscardedDrafts } from '../upload/discardedDrafts.ts'
 import { withDraftClient } from '../upload/draftConnection.ts'
 import { beginRemoval, deleteDraftUidOnServer } from '../upload/draftRevisions.ts'
 import { noteDraftDebtChanged } from '../upload/owedDrafts.ts'
 import { tombstoneDraft } from '../upload/uploadState.ts'
 import { cleanupDraftAttachments } from './DraftAttachmentStore.ts'
-import { type DraftRevision, isBehindQueuedMove, refreshDraftLists, revisionOfDraft } from './draftRows.ts'
+import {
+  type DraftFolder,
+  type DraftRevision,
+  isBehindQueuedMove,
+  refreshDraftLists,
+  revisionOfDraft,
+} from './draftRows.ts'
+
+// When a draft may be deleted: once it is sent or discarded here, or when that, or a newer text, has overtaken it from
+// elsewhere. Whoever deletes mails of all kinds asks `owed/removals.ts`, which keeps every draft that is owed to its server.
 
 type DeleteOutcome = boolean | 'server-delete-failed'
 
@@ -40,6 +50,20 @@ export async function discardDraft(pid: number): Promise<void> {
     title: t('compose.discardDraft.serverFailedTitle'),
     message: t('compose.discardDraft.serverFailedMessage'),
   })
+}
+
+/** It was sent or written on elsewhere, which the next sync brings. One that was saved again since `revision` stays. */
+export function dropOvertakenDraft(
+  { pid, revision }: { pid: number; revision: number },
+  folder: DraftFolder,
+): void {
+  if (isDraftAheadOf(pid, revision)) return
+  db.transaction(() => {
+    endDraftUploads(pid)
+    deleteMailsByPids([pid])
+  })()
+  cleanupDraftAttachments(pid)
+  refreshDraftLists(folder)
 }
 
 async function deleteDraft(pid: number): Promise<DeleteOutcome> {

@@ -9,7 +9,6 @@ import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { makeFingerprint } from '#main/identity/envelopeFingerprint.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
-import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { appendFloorOf, appendMayHaveLanded } from '#main/queue/AppendLanding.ts'
 import { appendFlagsForCarriedTags, tagsOfIdentity } from '#main/queue/IdentityMetadataCarry.ts'
 import {
@@ -21,7 +20,7 @@ import {
   pendingDraftAppends,
 } from '#main/queue/PendingAppends.ts'
 import { encryptDraftToSelf } from '#main/sending/protection/protect.ts'
-import { cleanupDraftAttachments } from '../drafts/DraftAttachmentStore.ts'
+import { dropOvertakenDraft } from '../drafts/deleteDraft.ts'
 import { writeDraftProtection } from '../drafts/draftProtection.ts'
 import {
   type DraftFolder,
@@ -36,8 +35,8 @@ import {
   tieToCopy,
 } from '../drafts/draftRows.ts'
 import { draftWindowFor } from '../windows/DraftWindowRegistry.ts'
-import { draftOwesServer, draftUploadTarget, isDraftAheadOf, settleDraftRevision } from './DraftUploadDebt.ts'
-import { endDraftUploads, removeLeftoversOfDiscardedDrafts } from './discardedDrafts.ts'
+import { draftOwesServer, draftUploadTarget, settleDraftRevision } from './DraftUploadDebt.ts'
+import { removeLeftoversOfDiscardedDrafts } from './discardedDrafts.ts'
 import { createDraftsFolder, withDraftClient } from './draftConnection.ts'
 import {
   buildRawDraftEmail,
@@ -119,7 +118,7 @@ async function keepOnDevice(upload: Upload): Promise<false> {
 async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
   const { draft, previous, target } = upload
   if (await wasSentSinceBackup(client, draft)) {
-    giveWay(upload)
+    dropOvertakenDraft(draft, target)
     return false
   }
   const raw = await messageForServer(draft)
@@ -130,7 +129,7 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
   const earlier = pendingDraftAppends(db, target.accountId, target.mailboxPath, draft.messageId)
   if (await wasContinuedElsewhere(client, upload, earlier)) {
     // A window that shows the draft may still be written in.
-    if (!draftWindowFor(draft.pid)) giveWay(upload)
+    if (!draftWindowFor(draft.pid)) dropOvertakenDraft(draft, target)
     return false
   }
 
@@ -191,17 +190,6 @@ async function wasContinuedElsewhere(
   const copies = await findDraftUids(client, draft.messageId)
   const hasOlder = copies.includes(previous.uid) || (await findOwnCopies(client, earlier)).length > 0
   return copies.length > 0 && !hasOlder
-}
-
-/** To the newer text, which the next sync brings, or to the sent mail. */
-function giveWay({ draft, target }: Upload): void {
-  if (isDraftAheadOf(draft.pid, draft.revision)) return
-  db.transaction(() => {
-    endDraftUploads(draft.pid)
-    deleteMailsByPids([draft.pid])
-  })()
-  cleanupDraftAttachments(draft.pid)
-  refreshDraftLists(target)
 }
 
 /** Null for a protected draft that cannot be encrypted: it stays on this device from now on. */
