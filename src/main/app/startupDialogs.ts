@@ -12,6 +12,7 @@ import {
   whatKeepsDatabaseClosed,
 } from '#main/database/encryption/lostKey.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
+import { isDiskFullError } from '#main/database/sqliteTransactions.ts'
 import { createSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { logger } from '#main/foundation/log/Logger.ts'
@@ -170,7 +171,7 @@ export function showStartupErrorDialog(error: unknown, step: StartupStep, logCon
   logger.error(`[STARTUP ERROR] ${logContext}:`, error)
   try {
     const key: MessageKey = `dialog.startupError.step.${step}`
-    const known = isDiskFull(error)
+    const known = lacksRoom(error)
       ? t('dialog.startupError.diskFull')
       : isRefusedWrite(error) && `${t('dialog.startupError.readOnly')}\n\n${app.getPath('userData')}`
     const text =
@@ -190,8 +191,8 @@ function codeOf(error: unknown): string {
 }
 
 /** The error often speaks of something else, such as a file that could not be opened, or has given the room back. */
-function isDiskFull(error: unknown): boolean {
-  if (/^(SQLITE_FULL|ENOSPC)$/.test(codeOf(error))) return true
+function lacksRoom(error: unknown): boolean {
+  if (isDiskFullError(error)) return true
   const { bavail, bsize } = statfsSync(app.getPath('userData'))
   return bavail * bsize < FULL_BELOW_BYTES
 }

@@ -53,7 +53,8 @@ export function isSqliteBusyError(error: unknown): boolean {
 
 /** Whether a write found no room. It goes through once there is some. */
 export function isDiskFullError(error: unknown): boolean {
-  return /database or disk is full/.test(String(Object(error).message))
+  const { code, message } = Object(error) as { code?: unknown; message?: unknown }
+  return /SQLITE_FULL|ENOSPC|database or disk is full/.test(`${code} ${message}`)
 }
 
 interface Waiter {
