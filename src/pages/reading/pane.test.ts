@@ -249,12 +249,43 @@ test('a long mail comes in portions, and is copied as if it had come at once', a
         return String(frame.getSelection())
       }
       const shown = copied()
+      frame.body.replaceWith(frame.body.cloneNode())
       frame.body.innerHTML = ${JSON.stringify(body)}
       return [shown, copied()]
     })(${FRAMES}[0].contentDocument)`)
     assert.equal(shown, whole)
     await page.close()
   }
+})
+
+test('a very long mail takes another width and other letters in steps, and what is read stays where it is', async () => {
+  const words = (n: number) => `${n} ${'as people write them in a letter '.repeat(3 + (n % 9))}`
+  const html = `<div>${many(n => `<p>${words(n)}</p>`, 300)}</div><blockquote>${many(n => `${words(n)}<br>`, 300)}</blockquote>`
+  const page = await openFolder([html])
+  await openRow(page)
+  await frameShows(page, '299 as')
+  const frame = `${FRAMES}[0].contentDocument`
+  const read = `${frame}.querySelectorAll('p')[150]`
+  await page.evaluate(`${read}.scrollIntoView()`)
+  const placeOf = () =>
+    page.evaluate<number>(`${FRAMES}[0].getBoundingClientRect().top + ${read}.getBoundingClientRect().top`)
+  const place = await placeOf()
+  const [narrow, wide] = [900, 1500].map(width => () => page.resize(width, 760))
+  const largeLetters = () =>
+    page.evaluate(`document.documentElement.style.setProperty('--qx-root-font-size', '19px')`)
+  for (const change of [narrow, wide, largeLetters]) {
+    const before = await page.evaluate(`${FRAMES}[0].offsetHeight`)
+    await change!()
+    await page.until(`(({ body }) => {
+      const copy = body.cloneNode(true)
+      body.after(copy)
+      const { height } = copy.getBoundingClientRect()
+      copy.remove()
+      return Math.abs(height - ${FRAMES}[0].offsetHeight) < 2 && height !== ${before}
+    })(${frame})`)
+    assert.ok(Math.abs((await placeOf()) - place) < 40)
+  }
+  assert.deepEqual(page.errors, [])
 })
 
 test('a paragraph as people write them stays whole; a huge one is marked, numbered and linked as one', async () => {
@@ -312,6 +343,7 @@ test('a table of thousands of cells is laid out in several, and nobody sees it',
       }
       const shown = look()
       const count = frame.querySelectorAll('table').length
+      frame.body.replaceWith(frame.body.cloneNode())
       frame.body.innerHTML = ${JSON.stringify(html)}
       return [count, shown, look()]
     })(${FRAMES}[0].contentDocument)`)

@@ -136,7 +136,7 @@ function weightOfLines(last: Node, factor: number): number {
   return weight
 }
 
-const endsLine = (node: Node) =>
+export const endsLine = (node: Node) =>
   node.nodeName === 'BR' || (/\n$/.test(node.nodeValue ?? '') && keepsBlanks(node.parentNode!))
 
 function endsWithBlank(last: Node): boolean {

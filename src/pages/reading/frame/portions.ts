@@ -1,3 +1,4 @@
+import { LONG, type MailBoxes } from './boxes.ts'
 import { type TableCutter, tableCutter } from './longTables.ts'
 import { paragraphCutter, weightOfText } from './paragraphs.ts'
 
@@ -37,8 +38,9 @@ interface Piece {
 }
 
 /** Copies what is in `source` into the last of `open`, to which it adds the elements that it is in. */
-function* piecesOf(source: Node, open: Node[], cutBefore: TableCutter): Generator<Piece> {
+function* piecesOf(source: Node, open: Node[], cutBefore: TableCutter, boxes?: MailBoxes): Generator<Piece> {
   const depth = open.length - 1
+  if (boxes && weightOf(source, LONG) > LONG) boxes.begin(open[depth] as HTMLElement, source)
   const document = open[depth]!.ownerDocument!
   const piece = (node: Node, source: Node, weight: number): Piece => {
     cutBefore(node, source)
@@ -56,7 +58,7 @@ function* piecesOf(source: Node, open: Node[], cutBefore: TableCutter): Generato
     yield piece(node, child, isTaken ? WEIGHT_OF_ELEMENT : weight)
     if (!isTaken) continue
     open.push(node)
-    yield* piecesOf(child, open, cutBefore)
+    yield* piecesOf(child, open, cutBefore, boxes)
     open.pop()
   }
 }
@@ -79,6 +81,7 @@ export interface Filling {
 interface FillingOptions {
   /** The copy is only read: a very long paragraph may be cut into several. */
   cutsParagraphs?: boolean
+  boxes?: MailBoxes
   /** Runs for each copy before it is put in. */
   prepare?(copy: Node): void
   /** Runs after each portion, and must lay out `target`. */
@@ -100,11 +103,11 @@ function cutter(open: Node[]): TableCutter {
 export function fillInPortions(
   source: Node,
   target: Node,
-  { cutsParagraphs = false, prepare, layOut, change = put => put() }: FillingOptions,
+  { cutsParagraphs = false, boxes, prepare, layOut, change = put => put() }: FillingOptions,
 ): Filling {
   const isLong = weightOf(source, SHORT) > SHORT
   const open = [target]
-  const pieces = piecesOf(source, open, cutsParagraphs && isLong ? cutter(open) : () => {})
+  const pieces = piecesOf(source, open, cutsParagraphs && isLong ? cutter(open) : () => {}, boxes)
   let amount = isLong ? FIRST_PORTION : Infinity
   let total = 0
   let slow = 0
@@ -119,9 +122,11 @@ export function fillInPortions(
         else {
           prepare?.(value.node)
           value.parent.appendChild(value.node)
+          if (amount < Infinity) boxes?.put(open, value.weight)
           total += value.weight
         }
       }
+      if (amount === Infinity) boxes?.putAll()
     })
     layOut(isLast)
     const took = performance.now() - started
