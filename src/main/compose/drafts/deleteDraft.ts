@@ -26,8 +26,8 @@ import {
   revisionOfDraft,
 } from './draftRows.ts'
 
-// When a draft may be deleted: once it is sent or discarded here, or when that, or a newer text, has overtaken it from
-// elsewhere. Whoever deletes mails of all kinds asks `owed/removals.ts`, which keeps every draft that is owed to its server.
+// When a draft may be deleted: once it is sent or discarded here, or when another device has sent it or written on. The
+// sync, which deletes mails of all kinds, asks `owed/removals.ts`: that keeps a draft whose newest text is only here.
 
 type DeleteOutcome = boolean | 'server-delete-failed'
 
