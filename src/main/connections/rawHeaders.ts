@@ -16,6 +16,8 @@ const RAW_TEXT = /[\0-\x7f\u{10fe00}-\u{10feff}]+/gu
 const ENVELOPE = 'ENVELOPE ('
 /** No subject or name is as long; what is longer is text. */
 const MAX_BYTES = 64 * 1024
+/** Of one mail. The library takes long over each that nobody knows, and a stranger can make up thousands. */
+const MAX_CHARSETS = 30
 /** Among the fields of an envelope. Those behind the lists of people are ids, which stay as they are. */
 const SUBJECT = 1
 const [BLANK, QUOTE, OPEN, CLOSE, BRACE, LF] = [0x20, 0x22, 0x28, 0x29, 0x7b, 0x0a]
@@ -37,8 +39,9 @@ export function readRawHeaders(client: ImapFlow): void {
 
 function markRawBytes(response: Response): Response {
   const { payload, literals } = response
-  const start = [payload, ...literals].some(mayNeedMarks) ? payload.indexOf(ENVELOPE) : -1
+  const start = isDoubtful(payload) || literals.some(mayNeedMarks) ? payload.indexOf(ENVELOPE) : -1
   if (start < 0) return response
+  const charsets = new Set<string>()
   const kept: Buffer[] = []
   let keptUpTo = 0
   let literal = 0
@@ -51,13 +54,13 @@ function markRawBytes(response: Response): Response {
       const end = endOfString(payload, at)
       const text = payload.subarray(at, end)
       if (isShown() && mayNeedMarks(text)) {
-        kept.push(payload.subarray(keptUpTo, at), marked(text))
+        kept.push(payload.subarray(keptUpTo, at), marked(text, charsets))
         keptUpTo = end
       }
       at = end
     } else if (byte === BRACE) {
       const text = literals[literal]
-      if (text && isShown() && mayNeedMarks(text)) literals[literal] = marked(text)
+      if (text && isShown() && mayNeedMarks(text)) literals[literal] = marked(text, charsets)
       literal++
       at = payload.indexOf(LF, at)
       if (at < 0) break
@@ -74,13 +77,17 @@ function markRawBytes(response: Response): Response {
   return Object.assign(response, { payload: Buffer.concat(kept) })
 }
 
-const mayNeedMarks = (bytes: Buffer) => bytes.length <= MAX_BYTES && (!isUtf8(bytes) || bytes.includes('=?'))
+const isDoubtful = (bytes: Buffer) => !isUtf8(bytes) || bytes.includes('=?')
+const mayNeedMarks = (bytes: Buffer) => bytes.length <= MAX_BYTES && isDoubtful(bytes)
 
-function marked(bytes: Buffer): Buffer {
+/** `charsets` holds those of the mail's encoded words so far. */
+function marked(bytes: Buffer, charsets: Set<string>): Buffer {
   const text = isUtf8(bytes) ? bytes.toString() : bytes.toString('latin1').replace(/[\x80-\xff]/g, marksOf)
   return Buffer.from(
     replaceEncodedWords(text, words =>
-      isMisdeclared(words.charset, words.bytes) ? marksOf(words.bytes.toString('latin1')) : null,
+      isMisdeclared(words.charset, words.bytes) || charsets.add(words.charset).size > MAX_CHARSETS
+        ? marksOf(words.bytes.toString('latin1'))
+        : null,
     ),
   )
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
 import { after, afterEach, before, mock, test } from 'node:test'
+import iconv from 'iconv-lite'
 import type { ImapFlow } from 'imapflow'
 import { provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
@@ -263,7 +264,9 @@ test('of a mail to countless people in countless parts the first are read, and t
     'Content-Type: multipart/mixed; boundary=b',
   ]
   await server.deliver('alice@example.test', `${header.join('\r\n')}\r\n\r\n${parts.join('')}--b--`)
-  await server.deliver('alice@example.test', 'Subject: behind it\r\n\r\nhello')
+  const names = repeated(2_000, n => `=?made-up-${n}?Q?Bj=C3=B6rn?= <b${n}@example.org>`)
+  await server.deliver('alice@example.test', `Subject: behind it\r\nTo: ${names.join(',\r\n ')}\r\n\r\nhello`)
+  const lookUp = mock.method(iconv, 'getCodec' as 'encodingExists')
 
   const client = await lease(newAccount())
   const lock = await client.getMailboxLock('INBOX')
@@ -279,4 +282,7 @@ test('of a mail to countless people in countless parts the first are read, and t
   assert.equal(long!.bodyStructure!.type, 'multipart/mixed')
   assert.match(String(long!.source), /1999\r\n--b--/)
   assert.equal(next!.envelope!.subject, 'behind it')
+  assert.equal(next!.envelope!.to!.filter(({ name }) => name === 'Björn').length, 2_000)
+  // The converter takes long over each charset that it does not know.
+  assert.ok(lookUp.mock.callCount() < 500)
 })

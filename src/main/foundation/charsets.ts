@@ -26,8 +26,18 @@ const META_SCAN_BYTES = 4_096
 /** In the head of an HTML text, in either form. */
 const META_CHARSET = /<meta\b[^>]{0,200}\bcharset\s*=\s*["']?\s*([\w.:-]+)/i
 
+/** The last one that no decoder knew. Finding that out takes long, and a mail can have thousands of names in it. */
+let unknownCharset = ''
+
 /** Null for a label that no decoder knows. Malformed input becomes U+FFFD. */
 export function decodeWithCharset(bytes: Buffer, charset: string): string | null {
+  if (charset === unknownCharset) return null
+  const text = decodeKnown(bytes, charset)
+  if (text === null) unknownCharset = charset
+  return text
+}
+
+function decodeKnown(bytes: Buffer, charset: string): string | null {
   const normalized = normalizeCharsetLabel(charset)
   if (UTF8_LABELS.has(normalized)) return bytes.toString('utf8')
   if (NO_CHARSETS.has(normalized)) return null
