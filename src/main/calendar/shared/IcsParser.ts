@@ -1,5 +1,5 @@
 import { firstMailAddress } from '#main/foundation/addresses/firstMailAddress.ts'
-import { type IcsProperty, mainEventOf, parseCalendar, propertyOf } from './icsLines.ts'
+import { type IcsProperty, mainEventOf, parseShownCalendar, propertyOf } from './icsLines.ts'
 
 export interface IcsPerson {
   cn?: string
@@ -41,7 +41,7 @@ export interface IcsEvent {
 
 /** Null for a text without an event. Of a series with changed occurrences it reads the series. */
 export function parseICS(text: string): IcsEvent | null {
-  const calendar = parseCalendar(text)
+  const calendar = parseShownCalendar(text)
   const event = calendar && mainEventOf(calendar)
   if (!event) return null
   const textOf = (name: string) => propertyOf(event, name)?.value

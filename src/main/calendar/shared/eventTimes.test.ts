@@ -58,6 +58,22 @@ DTSTART:20251026T030000
 TZOFFSETTO:+0100
 RRULE:FREQ=YEARLY;BYWEEKNO=43
 END:STANDARD
+END:VTIMEZONE
+BEGIN:VTIMEZONE
+TZID:Endless rule
+BEGIN:STANDARD
+DTSTART:20251026T030000
+TZOFFSETTO:+0100
+RRULE:FREQ=YEARLY;BYMONTH=${'1,'.repeat(5000)}1;BYDAY=${'SU,'.repeat(5000)}SU
+END:STANDARD
+END:VTIMEZONE
+BEGIN:VTIMEZONE
+TZID:Endless dates
+BEGIN:STANDARD
+DTSTART:20251026T030000
+TZOFFSETTO:+0100
+RDATE:${','.repeat(200_000)}
+END:STANDARD
 END:VTIMEZONE`
 const eventOf = (lines: string) =>
   parseICS(
@@ -97,6 +113,7 @@ test('an event is placed at its time in the local zone', () => {
     ['DTSTART:20260815T160000', '08-15 16:00', '08-15 16:00'],
     ['DTSTART;VALUE=DATE:20260815\nDTEND;VALUE=DATE:20260818', '08-15 00:00', '08-17 00:00'],
     ['DTSTART;VALUE=DATE:20260815', '08-15 00:00', '08-15 00:00'],
+    [`${'ATTENDEE:mailto:a@b\n'.repeat(20_000)}DTSTART:20260815T140000Z`, '08-15 10:00', '08-15 10:00'],
   ] as const
   for (const [lines, ...expected] of cases) {
     const { start, end } = eventTimes(eventOf(lines))!
@@ -106,7 +123,7 @@ test('an event is placed at its time in the local zone', () => {
       lines,
     )
   }
-  for (const zone of ['Nowhere', 'Strange'])
+  for (const zone of ['Nowhere', 'Strange', 'Endless rule', 'Endless dates'])
     assert.equal(eventTimes(eventOf(`DTSTART;TZID=${zone}:20260815T160000`))!.unknownZone, zone)
 })
 

@@ -4,7 +4,7 @@ import {
   type IcsComponent,
   type IcsProperty,
   mainEventOf,
-  parseCalendar,
+  parseShownCalendar,
   propertyOf,
 } from './icsLines.ts'
 import { systemZone } from './systemZone.ts'
@@ -29,7 +29,7 @@ export interface EventTimes {
 
 /** Null for an event without a start that can be read. */
 export function eventTimes({ raw, dtstart, dtend }: IcsEvent): EventTimes | null {
-  const calendar = parseCalendar(raw)
+  const calendar = parseShownCalendar(raw)
   const event = calendar && mainEventOf(calendar)
   const startWall = wallTimeOf(dtstart?.value)
   if (!event || !dtstart || startWall === null) return null
@@ -164,6 +164,8 @@ function definedOffset(calendar: IcsComponent, tzid: string, wall: number): numb
   const zone = childrenNamed(calendar, 'VTIMEZONE').find(
     candidate => propertyOf(candidate, 'TZID')?.value.replaceAll('\\', '').trim() === tzid,
   )
+  const lines = zone?.children.flatMap(({ properties }) => properties) ?? []
+  if (lines.reduce((sum, { raw }) => sum + raw.length, 0) > MAX_ZONE_LENGTH) return null
   const periods = (zone?.children ?? []).map(period => ({ period, onsets: onsetsOf(period, wall) }))
   if (periods.length === 0 || periods.some(({ onsets }) => onsets === null)) return null
   const offset = (period: IcsComponent | undefined, name: string) =>
@@ -176,6 +178,9 @@ function definedOffset(calendar: IcsComponent, tzid: string, wall: number): numb
   return offset(first?.period, 'TZOFFSETFROM')
 }
 
+/** All changes of clocks since there are zones take less. What a stranger makes longer would hold the window. */
+const MAX_ZONE_LENGTH = 32 * 1024
+const MAX_RULE_LENGTH = 150
 const READABLE_PARTS = ['FREQ', 'INTERVAL', 'UNTIL', 'COUNT', 'WKST', 'BYMONTH', 'BYMONTHDAY', 'BYDAY']
 
 /** When standard or daylight time began, around a wall time; null for a rule that we can't follow. */
@@ -190,6 +195,7 @@ function onsetsOf(period: IcsComponent, wall: number): number[] | null {
 
   const parts = ruleParts(rule)
   const isReadable =
+    rule.length <= MAX_RULE_LENGTH &&
     parts.FREQ === 'YEARLY' &&
     (parts.INTERVAL ?? '1') === '1' &&
     Object.keys(parts).every(part => READABLE_PARTS.includes(part))

@@ -3,6 +3,9 @@
 const MAX_LINE_OCTETS = 75
 /** Calendar, event, alarm: real texts need three. */
 const MAX_DEPTH = 16
+/** As many as of the recipients of a mail. */
+const MAX_GUESTS_SHOWN = 3_000
+const MAX_LINES_SHOWN = 10_000
 
 export interface IcsProperty {
   /** In upper case, as are the names of the parameters. */
@@ -52,15 +55,30 @@ function parseContentLine(raw: string): IcsProperty | null {
   return { name: name.trim().toUpperCase(), params: Object.fromEntries(pairs), value: parts.value, raw }
 }
 
+const contentLinesOf = (text: string) =>
+  text
+    .replace(/\r\n?/g, '\n')
+    .replace(/\n[ \t]/g, '')
+    .split('\n')
+
 /** Null without a calendar. Lines that cannot be read are left out, and so is all outside the calendar. */
-export function parseCalendar(text: string): IcsComponent | null {
+export const parseCalendar = (text: string): IcsComponent | null => parseLines(contentLinesOf(text))
+
+/**
+ * The same to show an event. A stranger can invite a hundred thousand people, or send as many events, and the window
+ * waits: it gets the first guests and events.
+ */
+export function parseShownCalendar(text: string): IcsComponent | null {
+  let guests = 0
+  const isShown = (line: string) => !/^ATTENDEE/i.test(line) || ++guests <= MAX_GUESTS_SHOWN
+  return parseLines(contentLinesOf(text).filter(isShown).slice(0, MAX_LINES_SHOWN))
+}
+
+function parseLines(lines: string[]): IcsComponent | null {
   const calendar: IcsComponent = { name: 'VCALENDAR', properties: [], children: [] }
   const open: IcsComponent[] = []
   let isFound = false
-  for (const line of text
-    .replace(/\r\n?/g, '\n')
-    .replace(/\n[ \t]/g, '')
-    .split('\n')) {
+  for (const line of lines) {
     const property = parseContentLine(line)
     if (!property) continue
     const parent = open.at(-1)
