@@ -13,13 +13,14 @@ test('no header that a stranger made up holds the main thread', () => {
     `Received-SPF: pass ${folded(`("${'(\\"'.repeat(85_000)}`)}`,
     `X${' '.repeat(60_000)}y: z`,
     `X: ${'\n x'.repeat(1_000_000)}`,
+    'a: b\r\n'.repeat(1_000_000),
   ]
   const startedAt = performance.now()
   for (const field of fields) {
     const source = Buffer.from(`${field}\r\n\r\ntext`)
     parseAuthenticationResults(parseHeadersBuffer(source), () => 'full')
     topLevelContentType(source)
-    if (source.length < 65_536) readDkimMessage(source)
+    readDkimMessage(source)
   }
   answeredIdIn(`<${'@'.repeat(100_000)}`)
   assert.ok(performance.now() - startedAt < 3000)

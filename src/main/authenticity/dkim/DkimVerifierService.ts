@@ -123,7 +123,7 @@ async function verify(
   const candidates = []
   for (const signature of chosen)
     candidates.push({ signature, found: await lookupDkimPublicKey(signature.domain, signature.selector) })
-  const signatures = await checkDkimSignatures(source, candidates, verifiedAt)
+  const signatures = candidates.length > 0 ? await checkDkimSignatures(source, candidates, verifiedAt) : []
   const best = signatures.find(({ status }) => status === 'pass') ?? signatures[0]
   if (!best) return unavailable(all.length > 0 ? 'no_sender_signature' : 'no_dkim_signature', row)
   const status =

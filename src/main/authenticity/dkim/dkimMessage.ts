@@ -1,3 +1,6 @@
+import { MAX_HEADER_BYTES } from '#main/mime/raw/boundedHeader.ts'
+import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
+
 // A message as DKIM (RFC 6376) sees it. Its bytes are held one to a character, so that the hashes get them back
 // unchanged whatever the character set; for the same reason only space and tab count as white space here.
 
@@ -34,8 +37,11 @@ const MAX_SIGNATURES = 100
 /** With the names of all fields that it covers. */
 const MAX_SIGNATURE_LENGTH = 64 * 1024
 
+/** A header that no honest program writes so long has no fields here, and so no signature. */
 export function readDkimMessage(source: Buffer): DkimMessage {
-  const text = source.toString('latin1').replace(/\r?\n/g, CRLF)
+  const headerEnd = findHeaderBodySeparator(source)?.headerEnd ?? source.length
+  if (headerEnd > MAX_HEADER_BYTES) return { fields: [], body: '' }
+  const text = source.toString('latin1').replace(/(?<!\r)\n/g, CRLF)
   const end = text.indexOf(CRLF + CRLF)
   const fields = (end < 0 ? text : text.slice(0, end))
     .split(/\r\n(?![ \t])/)
@@ -119,7 +125,7 @@ export function signedBody(
   { body }: DkimMessage,
   { relaxedBody, bodyLength = -1 }: DkimSignature,
 ): Buffer | undefined {
-  const text = relaxedBody ? body.replace(/[ \t]+/g, ' ').replace(/ (?=\r\n|$)/g, '') : body
+  const text = relaxedBody ? body.replace(/[ \t]{2,}|\t/g, ' ').replace(/ (?=\r\n|$)/g, '') : body
   let end = text.length
   while (text.endsWith(CRLF, end)) end -= 2
   const canonical = end === 0 && relaxedBody ? '' : text.slice(0, end) + CRLF
