@@ -77,7 +77,7 @@ test('files are saved byte for byte, beside what is there and inside the folder'
     content: latin1,
     headers: ['Content-Disposition: inline; filename="../b.txt"'],
   }
-  const { pid } = await receive([filePart('a.bin', large), filePart('a.bin', ''), inlineText])
+  const { pid, downloadCount } = await receive([filePart('a.bin', large), filePart('a.bin', ''), inlineText])
   db.prepare(`INSERT INTO attachments (mail_pid, filename, size, part_id) VALUES (?, '..', 1, '2')`).run(pid)
   const ids = readRowsOfMail(pid).map(row => row.id)
 
@@ -88,6 +88,8 @@ test('files are saved byte for byte, beside what is there and inside the folder'
     failedIds: [ids[3]],
     missingIds: [9_999],
   })
+  // The large one by itself, the others together.
+  assert.equal(downloadCount(), 2)
   const saved = (name: string) => fs.readFileSync(path.join(downloads, name))
   assert.ok(saved('a.bin').equals(large))
   assert.equal(saved('a (1).bin').length, 0)

@@ -1,6 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
-import type { Structure, StructureNode } from '#main/mime/content/EmbeddedMessageFilter.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { allNodes, type Structure, type StructureNode } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { findStructurePart } from '#main/mime/content/textParts.ts'
 import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import { decodeBytes } from '#main/mime/raw/MimeRaw.ts'
@@ -9,9 +10,43 @@ const ATTACHMENT_DOWNLOAD_CHUNK_BYTES = 4 * 1024 * 1024
 const MIN_CHUNK_BYTES = 64 * 1024
 /** No transfer encoding makes a part more than this many times larger. */
 const MAX_ENCODING_GROWTH = 4
+const SMALL_PART_BYTES = 128 * 1024
+const SMALL_PARTS_AT_ONCE = 40
 
 type PartDownload =
   { kind: 'bytes'; buf: Buffer; charset: string | null } | { kind: 'too-large' } | { kind: 'missing' }
+
+/**
+ * Fetches the small ones of these parts many at a time: some servers read the whole mail for each command. Its answer is
+ * still transfer-encoded, and undefined for a part that has to be fetched by itself.
+ */
+export function smallPartReader(
+  client: ImapFlow,
+  uid: number,
+  structure: Structure,
+  partIds: readonly string[],
+): (partId: string) => Promise<Buffer | undefined> {
+  const sizes = new Map(allNodes(structure).map(({ part, size }) => [part, size]))
+  const small = partIds.filter(id => (sizes.get(id) ?? SMALL_PART_BYTES) < SMALL_PART_BYTES)
+  let fetched = new Map<string, Buffer | undefined>()
+  return async partId => {
+    const at = small.indexOf(partId)
+    if (at >= 0 && !fetched.has(partId)) {
+      const keys = small.slice(at, at + SMALL_PARTS_AT_ONCE)
+      const bodyParts = keys.map(key => ({ key, start: 0, maxLength: SMALL_PART_BYTES }))
+      const message = await guarded(
+        'Small parts could not be fetched together:',
+        () => client.fetchOne(String(uid), { bodyParts }, { uid: true }),
+        false,
+      )
+      const parts = typeof message === 'object' ? message.bodyParts : undefined
+      fetched = new Map(keys.map(key => [key, parts?.get(key.toLowerCase())]))
+    }
+    const bytes = fetched.get(partId)
+    // The size in the structure is only what the server claims.
+    return bytes && bytes.length < SMALL_PART_BYTES ? bytes : undefined
+  }
+}
 
 /** A limited download asks for little more than its limit at a time. */
 function downloadChunkBytes(maxBytes = Number.POSITIVE_INFINITY): number {
@@ -31,7 +66,8 @@ export async function downloadAttachmentPart(
   {
     maxBytes = Number.POSITIVE_INFINITY,
     structure,
-  }: { maxBytes?: number | undefined; structure?: Structure } = {},
+    whole,
+  }: { maxBytes?: number | undefined; structure?: Structure; whole?: Buffer | undefined } = {},
 ): Promise<PartDownload> {
   const root = structure ?? (await fetchStructure(client, uid))
   const node = findStructurePart(root, partId)
@@ -42,9 +78,9 @@ export async function downloadAttachmentPart(
 
   const key = node === root ? 'TEXT' : partId
   const maxLength = downloadChunkBytes(maxBytes)
-  const chunks: Buffer[] = []
+  const chunks = whole ? [whole] : []
   // The size in the structure is only what the server claims, so the first short chunk tells the end.
-  for (let start = 0; ; start += maxLength) {
+  for (let start = 0; !whole; start += maxLength) {
     const message = await client.fetchOne(
       String(uid),
       { bodyParts: [{ key, start, maxLength }] },

@@ -130,12 +130,18 @@ export async function readDraftLocalFile({
 
 /** Caches what it downloads. A row without a part number is found by its name and keeps that number. */
 export async function downloadAttachmentFromServer(
-  { client, uid, structure }: OpenMail,
+  { client, uid, structure, smallPart }: OpenMail,
   row: AttachmentReadRow,
   { maxBytes, caller, allowLoneFallback = true }: ReadLimits & { allowLoneFallback?: boolean },
 ): Promise<AttachmentRead> {
   const partId = row.part_id || resolvePartIdByFilename(structure, row.filename, { allowLoneFallback })
-  const part = partId ? await downloadAttachmentPart(client, uid, partId, { maxBytes, structure }) : null
+  const part = partId
+    ? await downloadAttachmentPart(client, uid, partId, {
+        maxBytes,
+        structure,
+        whole: await smallPart?.(partId),
+      })
+    : null
   if (part?.kind === 'too-large') return { kind: 'too-large', row }
   if (part?.kind !== 'bytes') {
     const problem = part ? 'part is not on the server' : 'could not resolve part id'

@@ -6,6 +6,7 @@ import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import type { StructureNode } from '#main/mime/content/EmbeddedMessageFilter.ts'
+import { smallPartReader } from './AttachmentPartDownload.ts'
 import { asOnServer, isOnServer, resolveAccountId, type ServerPlace } from './readRows.ts'
 
 /** A mail on its server, while its folder is selected and locked. */
@@ -13,13 +14,17 @@ export interface OpenMail {
   client: ImapFlow
   uid: number
   structure: StructureNode
+  /** See `smallPartReader`. */
+  smallPart?: ReturnType<typeof smallPartReader>
 }
+
+type VisitedRow = ServerPlace & { part_id?: string | null }
 
 /**
  * Runs `work` for each row whose mail the server still has, over one connection of its own for each account,
  * so that a large download holds up nothing else. Never rejects: what fails is logged and passed over.
  */
-export async function visitOnServer<Row extends ServerPlace>(
+export async function visitOnServer<Row extends VisitedRow>(
   rows: readonly Row[],
   caller: string,
   work: (row: Row, mail: OpenMail) => Promise<void>,
@@ -44,7 +49,7 @@ export async function visitOnServer<Row extends ServerPlace>(
   }
 }
 
-async function visitFolder<Row extends ServerPlace>(
+async function visitFolder<Row extends VisitedRow>(
   client: ImapFlow,
   folder: string,
   rows: Row[],
@@ -53,19 +58,22 @@ async function visitFolder<Row extends ServerPlace>(
 ): Promise<void> {
   await withMailboxLock(client, folder, async () => {
     for (const ofMail of Map.groupBy(rows, row => row.uid).values()) {
-      const mail = await openMail(client, ofMail[0]!)
+      const mail = await openMail(client, ofMail)
       if (!mail) console.warn(`${caller}: uid=${ofMail[0]!.uid} is no longer the stored mail`)
       else for (const row of ofMail) await guarded(`${caller} error:`, () => work(row, mail))
     }
   })
 }
 
-async function openMail(client: ImapFlow, place: ServerPlace): Promise<OpenMail | null> {
+async function openMail(client: ImapFlow, rows: VisitedRow[]): Promise<OpenMail | null> {
+  const place = rows[0]!
   const { uid } = place
   const message =
     (await client.fetchOne(String(uid), { envelope: true, bodyStructure: true }, { uid: true })) || null
   if (!message?.bodyStructure || !isStoredMail(place, message, selectedUidValidity(client))) return null
-  return { client, uid, structure: message.bodyStructure }
+  const structure = message.bodyStructure
+  const partIds = rows.flatMap(({ part_id }) => part_id ?? [])
+  return { client, uid, structure, smallPart: smallPartReader(client, uid, structure, partIds) }
 }
 
 /** Whether the UID still names the stored mail: another mail's content must not be shown, let alone kept. */
