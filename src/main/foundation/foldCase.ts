@@ -12,6 +12,13 @@ export function foldCase(value: unknown): string | null {
   return lower.replace(/i\u0307|\u0131/g, 'i')
 }
 
+/** As many marks as a letter has in any script, and more. */
+const HEAP_OF_MARKS = /(\p{M}{30})\p{M}+/gu
+
+/** For text of strangers: putting the marks of one letter in order takes the square of their number. */
+export const normalizeText = (text: string, form: 'NFC' | 'NFD' | 'NFKC'): string =>
+  text.replace(HEAP_OF_MARKS, '$1').normalize(form)
+
 export function removeDiacritics(text: string): string {
-  return text.normalize('NFD').replace(/[\u0300-\u036F]/g, '')
+  return normalizeText(text, 'NFD').replace(/[\u0300-\u036F]/g, '')
 }

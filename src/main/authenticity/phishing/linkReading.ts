@@ -1,10 +1,13 @@
 import { domainToUnicode } from 'node:url'
 import { getDomain, parse } from 'tldts'
+import { normalizeText } from '#main/foundation/foldCase.ts'
 
 // A link is read as a browser would open it, and its text as the reader sees it.
 
 const MAX_NESTED_TARGETS = 3
 const MAX_CHECKED_URL_LENGTH = 8192
+/** Of what a link shows, with all that is not seen of it. */
+const MAX_READ_TEXT = 64 * 1024
 const INVISIBLE = /[\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffb]/gu
 // Arrows and emoji are symbols (S), the latter in two halves (Cs).
 const OPENING = /[\s"'«»\u2018-\u201f‹›([<{•·\p{S}\p{Cs}]/u
@@ -87,11 +90,11 @@ export function decoded(value: string): string {
 
 /** Without invisible characters and the punctuation around it; what an override reverses is turned back. */
 export function readLinkText(text: string): string {
-  const seen = text
+  const visible = text
+    .slice(0, MAX_READ_TEXT)
     .replace(/\u202e([^\u202c]*)/g, (_, run: string) => [...run].reverse().join(''))
     .replace(INVISIBLE, '')
-    .normalize('NFKC')
-    .replaceAll('\u3002', '.')
+  const seen = normalizeText(visible, 'NFKC').replaceAll('\u3002', '.')
   let start = 0
   let end = seen.length
   while (start < end && OPENING.test(seen[start]!)) start++

@@ -238,6 +238,12 @@ test('tricks with links give one', () => {
   assert.deepEqual(missed, [])
 })
 
+test('a link that shows a heap of accents is judged at once', () => {
+  const startedAt = performance.now()
+  checkSingleLink('https://example.org', `a${'\u0301\u0316'.repeat(100_000)}`)
+  assert.ok(performance.now() - startedAt < 1000)
+})
+
 test('ordinary senders of ordinary newsletters give no warning, false ones do', () => {
   const database = openTestDatabase()
   db.exec(`INSERT INTO mail_accounts (id, name, email_address) VALUES (1, 'Me', 'me@home.com')`)
