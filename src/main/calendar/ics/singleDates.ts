@@ -42,15 +42,22 @@ export function withDatesCancelled(ics: string): string {
   return writeCalendar(calendar)
 }
 
+/** Each takes a while, and the text is a stranger's. The others stay as they are written. */
+const MAX_DATES_NAMED = 500
+const MAX_DATES_LENGTH = 20 * MAX_DATES_NAMED
+
 /** The dates that the text changes or leaves out get the form of the series' start, as calendars look for them. */
 export function nameDatesLikeSeries(calendar: IcsComponent): void {
+  let count = 0
   const alike = (property: IcsProperty) => {
+    if (++count > MAX_DATES_NAMED) return property
     const named = dateNamedBy(property, calendar, calendar)
     return named === property ? property : rewritten(named, property.name, named.value)
   }
   for (const event of childrenNamed(calendar, 'VEVENT')) {
     event.properties = event.properties.flatMap(property => {
-      if (property.name === 'EXDATE') return eachDate(property).map(alike)
+      if (property.name === 'EXDATE' && property.value.length <= MAX_DATES_LENGTH)
+        return eachDate(property).map(alike)
       return property.name === 'RECURRENCE-ID' ? [alike(property)] : [property]
     })
   }
