@@ -15,7 +15,8 @@ const PHONE_TYPES = [
   ['phone_private', ['HOME']],
 ] as const
 /** In vCard 2.1 such a value goes on in the next line, which is not indented. */
-const SOFT_BREAK = /^[^:]*ENCODING=QUOTED-PRINTABLE[^:]*:.*=$/i
+const endsInSoftBreak = (line: string) =>
+  line.endsWith('=') && /ENCODING=QUOTED-PRINTABLE/i.test(line.slice(0, Math.max(0, line.indexOf(':'))))
 
 export async function* readVcfCards(filePath: string, facts: FileFacts): AsyncGenerator<SourceRow> {
   facts.headers = [...VCF_COLUMNS]
@@ -54,7 +55,7 @@ function createCardReader(facts: Pick<FileFacts, 'photosSkipped'>) {
     if (/^BEGIN:VCARD/i.test(held.trim())) properties = []
     else if (properties && /^PHOTO/i.test(held)) facts.photosSkipped++
     else properties?.push(parseProperty(held.trim()))
-    hasSoftBreak = SOFT_BREAK.test(line)
+    hasSoftBreak = endsInSoftBreak(line)
     held = hasSoftBreak ? line.slice(0, -1) : line
     if (!isEnd) return null
     const card = properties && cardOf(properties)
