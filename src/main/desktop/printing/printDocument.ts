@@ -20,7 +20,10 @@ const STYLE = `
   body > .print-head > .print-row { font-size: 11pt !important }
   body > .print-head > .print-row > b { display: inline-block !important; min-width: 64px !important }
   body > .print-head .print-file + .print-file::before { content: ", " !important }
-  body > .print-body { all: revert !important; position: relative !important; contain: paint !important }
+  /* What is wider than the paper makes all of the page smaller; clipped at the sides, it would be missing. */
+  body > .print-body { all: revert !important; position: relative !important; transform: translate(0) !important; overflow: visible clip !important }
+  /* Office programs name a page for their text, which would begin on a new one. */
+  body > .print-body, body > .print-body * { page: auto !important }
 }
 @page { margin: 15mm; @top-center { content: "" } @bottom-center { content: counter(page); font: 9pt sans-serif } }
 :root { color-scheme: only light; print-color-adjust: exact }

@@ -98,3 +98,10 @@ test('a long mail is printed to its end', async () => {
   const pdf = await renderMailPdf(parsePrintMailPayload({ subject: 'Long', html })!)
   assert.match(await printedText(pdf, -1), /Theend/)
 })
+
+test('a mail that is wider than the paper is printed whole, and on the page of its headers', async () => {
+  const html = `<style>@page Letter { margin: 2cm } .letter { page: Letter; width: 1000px; text-align: right }</style>
+    <div class="letter">The far end</div>`
+  const text = await printedText(await renderMailPdf(parsePrintMailPayload({ subject: 'Wide', html })!))
+  assert.match(text, /WideThefarend/)
+})
