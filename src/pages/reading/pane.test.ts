@@ -599,29 +599,39 @@ test('a small mail that would keep the browser busy for minutes is drawn at once
   }
 })
 
+async function printedHtml(mail: string, end: string) {
+  let html = ''
+  const page = await openFolder([mail], {
+    'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
+    'print-mail': payload => {
+      html = payload.html
+      return true
+    },
+  })
+  await openRow(page)
+  await frameShows(page, end)
+  await page.press('Control+p')
+  await eventually(() => html, 'the print')
+  return { html, page }
+}
+
 test('a mail is printed as it is, without a style sheet that ends early and brings elements of its own', async () => {
   const rows = Array.from({ length: 900 }, (_, n) => `<tr><td>Row ${n}</td><td><b>${n}</b> of many</td></tr>`)
   const style = String.raw`<style>.a { filter: blur(1px) } .b { content: "\3c/style>\3c i>" }</style>`
-  let html = ''
-  const page = await openFolder(
-    [`${style}<body style="color: red"><p>Pay now</p><table><tbody>${rows.join('')}</tbody></table><p>Soon`],
-    {
-      'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
-      'print-mail': payload => {
-        html = payload.html
-        return true
-      },
-    },
+  const { html, page } = await printedHtml(
+    `${style}<body style="color: red"><p>Pay now</p><table><tbody>${rows.join('')}</tbody></table><p>Soon`,
+    'Soon',
   )
-  await openRow(page)
-  await frameShows(page, 'Soon')
-  await page.press('Control+p')
-  await eventually(() => html, 'the print')
   const [sheet, body, ...more] = html.split('</style>')
   assert.match(sheet!, /^<style>/)
   assert.deepEqual(more, [])
   const shown = await page.evaluate<string>(`${FRAMES}[0].contentDocument.body.innerHTML`)
   assert.equal(body, `<body style="color: red"><div style="color: red;">${shown}</div></body>`)
+})
+
+test('the columns of a plain text are printed as columns', async () => {
+  const { html } = await printedHtml('Bricks   200<br>Sand       3<br>', 'Sand')
+  assert.match(html, /<div style="white-space: pre-wrap;">Bricks {3}200/)
 })
 
 test('only a plain letter lies on the page itself; whatever can draw a notice of its own has a line around it', async () => {

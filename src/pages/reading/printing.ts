@@ -64,7 +64,7 @@ function addressLine(entries: MailAddress[]): string {
 
 /** The mail with its own pictures inside, and without links that would lead into the app. */
 async function standaloneHtml(
-  { root }: CleanMail,
+  { root, isPlainText }: CleanMail,
   inlinePictures: Record<string, string>,
   showsRemote: boolean,
 ): Promise<string> {
@@ -117,6 +117,7 @@ async function standaloneHtml(
   // In the print the body's own styles may not reach the headers above it.
   const sheet = inert.createElement('div')
   sheet.style.cssText = body.style.cssText
+  if (isPlainText) sheet.style.whiteSpace = 'pre-wrap'
   await inTurns(write(root.querySelectorAll('head > style')))
   await inTurns(writeAround(body, writeAround(sheet, write(body.childNodes))))
   return html
