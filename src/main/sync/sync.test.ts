@@ -5,7 +5,7 @@ import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
-import { assertSameAsServer, startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
+import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { syncNewAccount } from './NewAccountSync.ts'
 
 const world = await startMailWorld({ encrypted: true })
@@ -358,6 +358,22 @@ test('after a folder was fetched anew, the others are still passed over while no
     [],
   )
 })
+
+for (const isLive of [false, true]) {
+  test(`a row with a UID of another folder hides no ${isLive ? 'live' : 'new'} mail`, async () => {
+    const account = await world.addAccount()
+    await fill(account, 'INBOX', ['First'])
+    await fill(account, 'Archive', ['One', 'Two'])
+    await account.sync()
+    if (isLive) await account.goLive()
+    const { pid } = account.rows('Archive')[1]!
+    db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = ?').run(account.mailboxId('INBOX'), pid)
+    await fill(account, 'INBOX', ['Second'])
+    if (isLive) await until(() => subjects(account, 'INBOX').includes('Second'))
+    await account.sync()
+    for (const path of ['INBOX', 'Archive']) await assertSameAsServer(account, path)
+  })
+}
 
 test('new mail in a mailbox that was restored from a backup does not show as mail that is gone', async () => {
   const account = await world.addAccount()

@@ -10,6 +10,7 @@ import {
   seedMailboxState,
 } from '#main/localCopy/folders/MailboxState.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
+import { RELEASE_UID } from '#main/localCopy/folders/releasedUids.ts'
 import { selectedGenerationOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { isUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
@@ -56,7 +57,10 @@ export function ensureState(
     return null
   }
   // No sync visits All Mail; the few rows that an archive put there just lose their UIDs.
-  db.prepare('UPDATE mails SET uid = 0 WHERE mailbox_id = ? AND uid_validity = ?').run(mailboxId, stored)
+  db.prepare(`UPDATE mails SET ${RELEASE_UID} WHERE mailbox_id = ? AND uid_validity = ?`).run(
+    mailboxId,
+    stored,
+  )
   clearFlaggedDeletionsForMailbox(db, accountId, path, uidValidity)
   resetMailboxState(cursor)
   return newestUid

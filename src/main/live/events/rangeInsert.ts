@@ -32,6 +32,7 @@ import { folderCarriesFlagColors, writePreparedMail } from '#main/intake/pipelin
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { readFolderRowsAbove } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
+import { releaseStrayUids } from '#main/localCopy/folders/releasedUids.ts'
 import { uidsKnownForFetch } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { fetchMessageContents } from '#main/sync/folder/messageContent.ts'
@@ -99,6 +100,7 @@ async function fetchRange(insert: Insert, firstUid: number, lastUid: number): Pr
       ? Array.from({ length: lastUid - firstUid + 1 }, (_, index) => firstUid + index)
       : await client.search({ uid: `${firstUid}:${lastUid}` }, { uid: true })
   if (!uids) return false
+  await releaseStrayUids(folder.mailboxId, uidValidity, firstUid - 1)
   // Also known: the mails that the user has just moved here, and those moved or deleted since they came.
   const rows = await readFolderRowsAbove(folder.mailboxId, firstUid - 1)
   const known = uidsKnownForFetch(db, accountId, path, rows, uidValidity)

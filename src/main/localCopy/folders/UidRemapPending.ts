@@ -9,7 +9,7 @@ import { clearMailboxSwitchFolder } from './MailboxSwitchPending.ts'
 
 const PENDING_KEY = 'uidRemapPendingMailboxes'
 const SCAN_VERSION_KEY = 'uidGenerationScanVersion'
-const SCAN_VERSION = 1
+const SCAN_VERSION = 2
 
 function pendingMailboxIds(): string[] {
   const stored = settings().get(PENDING_KEY)

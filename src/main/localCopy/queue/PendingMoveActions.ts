@@ -5,6 +5,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { uidValidityOf } from '../folders/UidGenerationGuard.ts'
 import { QUEUED_MOVE_TYPES, type QueuedAction, sqlListOf } from './actionTypes.ts'
 import { flaggedDeletionUids } from './FlaggedDeletions.ts'
 import { allPidsWithUnfinishedMoves, pidsWithUnfinishedMoves } from './movingMails.ts'
@@ -107,10 +108,23 @@ export function startsOfMovesUnderWay(pids: Iterable<number>): Map<number, UidTr
   return moving.size > 0 ? startsOfQueuedMoves(db, moving) : new Map()
 }
 
-/** The uids that a queued move is still to take out of a folder; fetched, they would show twice. */
-export function queuedAwayUids(db: Connection, accountId: number, mailboxPath: string): Set<number> {
+/**
+ * The uids that a queued move is still to take out of a folder; fetched, they would show twice. Those of another
+ * UIDVALIDITY than the one given name other mails.
+ */
+export function queuedAwayUids(
+  db: Connection,
+  accountId: number,
+  mailboxPath: string,
+  uidValidity?: unknown,
+): Set<number> {
+  const generation = uidValidityOf(uidValidity)
   const leaving = [...startsOfQueuedMoves(db).values()].filter(
-    mail => mail.uid > 0 && mail.accountId === accountId && mail.mailboxPath === mailboxPath,
+    mail =>
+      mail.uid > 0 &&
+      mail.accountId === accountId &&
+      mail.mailboxPath === mailboxPath &&
+      (!generation || !mail.uidValidity || mail.uidValidity === generation),
   )
   return new Set(leaving.map(mail => mail.uid))
 }
@@ -123,7 +137,7 @@ export function uidsKnownForFetch(
   localRows: Iterable<{ pid: number; uid: number | null }>,
   uidValidity: unknown,
 ): Set<number> {
-  const known = queuedAwayUids(db, accountId, mailboxPath)
+  const known = queuedAwayUids(db, accountId, mailboxPath, uidValidity)
     .union(queuedSourceCopyUids(db, accountId, mailboxPath, uidValidity))
     .union(flaggedDeletionUids(db, accountId, mailboxPath, uidValidity))
   const moving = queuedMovePidsForSync(db)

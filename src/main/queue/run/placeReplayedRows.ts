@@ -5,6 +5,7 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { forgetModseq } from '#main/localCopy/folders/MailboxState.ts'
+import { RELEASE_UID } from '#main/localCopy/folders/releasedUids.ts'
 import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 import { hasUnfinishedMoveForPid, pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { targetsOfQueuedMoves } from '#main/localCopy/queue/PendingMoveActions.ts'
@@ -67,7 +68,7 @@ export function placeReplayedRows(moved: readonly MovedMail[], placing: Placing)
 
 /** The row lies in the target under a number of the source, which will be another mail's here. */
 export function releaseUid(pid: number, targetId: string): void {
-  prepared(db, 'UPDATE mails SET uid = 0 WHERE pid = ? AND mailbox_id = ?').run(pid, targetId)
+  prepared(db, `UPDATE mails SET ${RELEASE_UID} WHERE pid = ? AND mailbox_id = ?`).run(pid, targetId)
 }
 
 function placeRow(mail: MovedMail, isPassing: boolean, ahead: ReadonlySet<number>, placing: Placing): void {

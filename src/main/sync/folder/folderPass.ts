@@ -25,6 +25,7 @@ import {
   resetMailboxState,
   toModseqString,
 } from '#main/localCopy/folders/MailboxState.ts'
+import { releaseStrayUids } from '#main/localCopy/folders/releasedUids.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { isUidRemapPending, markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import type { DeletionTarget } from '#main/localCopy/mails/ReconcileDeleteGuard.ts'
@@ -134,6 +135,9 @@ export async function runFolderPass(pass: FolderPass): Promise<boolean> {
   let comparison: Comparison | null
   try {
     await verifyFlaggedDeletions(db, client, mailbox.mail_account_id, mailbox.path, uidValidity)
+    // A remap looks at every row.
+    if (!pass.needsRemap)
+      await releaseStrayUids(mailbox.id, uidValidity, pass.state?.complete_uid || pass.state?.last_uid || 0)
     comparison = (await takeNewMailsOnly(pass)) ?? (await compareAllUids(pass))
   } finally {
     await pass.writer.close()

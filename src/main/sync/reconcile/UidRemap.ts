@@ -5,6 +5,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
+import { RELEASE_UID } from '#main/localCopy/folders/releasedUids.ts'
 import {
   clearMailboxSwitchMark,
   clearUidRemapPending,
@@ -73,11 +74,10 @@ export async function remapLocalUidsAfterUidValidityChange(
   return server.fetchComplete ? 'complete' : 'incomplete'
 }
 
-/** The rows keep their `uid_validity`, which tells them from those that never had a UID. */
 async function releaseUids(mailboxId: string, pids: readonly number[]): Promise<void> {
   for (const chunk of chunkArray(pids, WRITE_CHUNK_SIZE)) {
     await dbAsync.run(
-      'UPDATE mails SET uid = 0 WHERE pid IN (SELECT value FROM json_each(?)) AND +mailbox_id = ?',
+      `UPDATE mails SET ${RELEASE_UID} WHERE pid IN (SELECT value FROM json_each(?)) AND +mailbox_id = ?`,
       [JSON.stringify(chunk), mailboxId],
     )
   }
