@@ -125,6 +125,8 @@ test("the server's own words", () => {
     describeImapRefusal({ serverResponseCode: 'TOOBIG', message: 'Over 5 MB' }),
     '[TOOBIG] Over 5 MB',
   )
+  const response = { attributes: [{ section: [{ value: 'Unavailable' }] }] }
+  assert.equal(describeImapRefusal({ response, responseText: 'Busy' }), '[UNAVAILABLE] Busy')
   assert.equal(describeImapRefusal(new Error('A bug of our own')), '')
   assert.equal(describeImapRefusal({ responseText: 'x'.repeat(500) }).length, 300)
 })

@@ -50,7 +50,14 @@ function errorText(error: unknown): string {
 }
 
 function responseCode(error: unknown): string {
-  return textOf(fieldsOf(error).serverResponseCode).toUpperCase()
+  const { serverResponseCode, response } = fieldsOf(error)
+  return (textOf(serverResponseCode) || codeOfAnswer(response)).toUpperCase()
+}
+
+/** The client names the code of some commands only; a refused FETCH carries the server's parsed answer. */
+function codeOfAnswer(response: unknown): string {
+  const { attributes } = fieldsOf(response) as { attributes?: { section?: { value?: unknown }[] }[] }
+  return textOf(attributes?.[0]?.section?.[0]?.value)
 }
 
 /** What the refusal recorder attached to an error of the checked commands. */
