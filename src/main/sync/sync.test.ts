@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
 import { after, describe, test } from 'node:test'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -374,25 +373,3 @@ for (const isLive of [false, true]) {
     for (const path of ['INBOX', 'Archive']) await assertSameAsServer(account, path)
   })
 }
-
-test('new mail in a mailbox that was restored from a backup does not show as mail that is gone', async () => {
-  const account = await world.addAccount()
-  const server = await world.server()
-  const home = (await server.doveadm('user', '-f', 'home', account.user)).trim()
-  await fill(account, 'INBOX', ['Old'])
-  execFileSync('cp', ['-a', home, `${home}.backup`])
-  const yesterday = new Date(Date.now() - 24 * 60 * 60_000)
-  for (const subject of ['Lost', 'Lost too'])
-    await account.append('INBOX', testMail({ subject }), [], yesterday)
-  await account.sync()
-  ;(await account.other()).close()
-  await server.kick(account.user)
-  execFileSync('rm', ['-r', home])
-  execFileSync('mv', [`${home}.backup`, home])
-  await fill(account, 'INBOX', ['New', 'Newer', 'Newest'])
-  // A server that has no answer at first is asked again.
-  account.proxy.onCommand(/ UID FETCH \d+ \(.*ENVELOPE/, { refuse: 'NO [UNAVAILABLE] Try again later' }, 1)
-  await account.sync()
-  assert.deepEqual(subjects(account, 'INBOX'), ['Old', 'New', 'Newer', 'Newest'])
-  await assertSameAsServer(account, 'INBOX')
-})

@@ -13,6 +13,7 @@ import type { Folder } from '../mails/mailPlaces.ts'
 import { mailboxIdOf, uidsOf } from '../mails/mailPlaces.ts'
 import { findById, markMailboxServerConfirmed } from './MailboxDAO.ts'
 import { invalidateMailboxListCache } from './MailboxListCache.ts'
+import { assertUidsNotReused } from './reusedUids.ts'
 import { assertUidGeneration, UidGenerationChangedError } from './UidGenerationGuard.ts'
 import { requestUidRemapSync } from './UidRemapSync.ts'
 
@@ -39,6 +40,7 @@ export async function inFolder<T>(
   const inView = async () => {
     await ensureUidsInView(client, uidsOf(mails))
     assertUidGeneration(client, path, mails)
+    if (mails.length > 0) await assertUidsNotReused(client, path)
     return work()
   }
   return withMailboxLock(client, path, inView, lockOptions)

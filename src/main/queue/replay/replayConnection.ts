@@ -6,6 +6,7 @@ import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { assertUidsNotReused } from '#main/localCopy/folders/reusedUids.ts'
 import { isSelectedReadOnly } from '#main/localCopy/folders/serverFolders.ts'
 import { assertUidGeneration, type UidRef } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { readOnlyFolderError } from '../refusalNotice.ts'
@@ -87,6 +88,7 @@ export function withReplayUids<T>(
     const uids = mails.map(mail => mail.uid)
     await ensureUidsInView(client, uids)
     assertUidGeneration(client, path, mails)
+    await assertUidsNotReused(client, path, mails)
     return body(uids)
   })
 }

@@ -105,12 +105,13 @@ async function endOnUidGenerationChange(
     `[OfflineQueue] Action ${action.id} (${action.action_type}) refused, nothing sent: ${error.message}`,
   )
   const isSwitch = error instanceof MailboxSwitchedError
+  if (!convertMoveToReconciliation(action, 'folder renumbered on the server'))
+    await endAction(action, {
+      reason: isSwitch ? MAILBOX_SWITCH_DEPENDENCY : UID_GENERATION_DEPENDENCY,
+      lastError: isSwitch ? mailboxSwitchFailure(error.path) : uidGenerationFailure(error.path),
+    })
+  // Only now: the rows are back under their old numbers, which a sync that is under way may have given to other mails.
   if (!isSwitch) requestUidRemapSync(action.mail_account_id, error.path, { notify: false })
-  if (convertMoveToReconciliation(action, 'folder renumbered on the server')) return
-  await endAction(action, {
-    reason: isSwitch ? MAILBOX_SWITCH_DEPENDENCY : UID_GENERATION_DEPENDENCY,
-    lastError: isSwitch ? mailboxSwitchFailure(error.path) : uidGenerationFailure(error.path),
-  })
 }
 
 async function endForMissingMail(action: QueuedAction): Promise<void> {

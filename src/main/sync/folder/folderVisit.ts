@@ -14,13 +14,13 @@ import { countFolderRows, countUnreadRows } from '#main/localCopy/folders/Folder
 import { findById, updateMailboxUidValidity } from '#main/localCopy/folders/MailboxDAO.ts'
 import { evaluateMailboxStatusSkip, readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
+import { newestKnownMail, reusesUids } from '#main/localCopy/folders/reusedUids.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { isUidRemapPending, markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { hiddenFlaggedDeletionCount } from '#main/localCopy/queue/FlaggedDeletions.ts'
 import { hasDueForMailbox } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import type { Attempt } from '../cycle/Attempt.ts'
 import { debugSync } from '../debugSync.ts'
-import { newestKnownMail, reusesUids } from '../reconcile/reusedUids.ts'
 import { createFolderPass, type FolderPass, type FolderPosition, runFolderPass } from './folderPass.ts'
 
 /** From this many missing mails on, a pass takes too long to keep the shared connection from the user. */

@@ -6,6 +6,7 @@ import { IMAP_UID_CHUNK_SIZE, runImapCommandOrThrow, usableUids } from '#main/co
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { assertUidsNotReused } from '#main/localCopy/folders/reusedUids.ts'
 import { assertUidGeneration } from '#main/localCopy/folders/UidGenerationGuard.ts'
 
 export type TagStoreOutcome =
@@ -57,6 +58,7 @@ export function withCheckedUids<T>(
       uidValidity: options.uidValidities?.get(uid) ?? options.uidValidity ?? 0,
     }))
     assertUidGeneration(client, path, refs)
+    await assertUidsNotReused(client, path)
     return body()
   })
 }

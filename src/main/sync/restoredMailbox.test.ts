@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { after, test } from 'node:test'
+import { writeReadState } from '#main/actions/flags/readState.ts'
+import { processQueue } from '#main/queue/run/processQueue.ts'
+import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
+import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { whileOffline } from '#test/tagging.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+const NEW = ['New', 'Newer', 'Newest', 'Last']
+
+/** The provider has put a backup back, and new mail has got the UIDs of mails that only the app still knows. */
+async function restoredAccount(beforeRestore?: (account: TestAccount) => Promise<unknown>) {
+  const account = await world.addAccount()
+  const server = await world.server()
+  const home = (await server.doveadm('user', '-f', 'home', account.user)).trim()
+  await account.append('INBOX', testMail({ subject: 'Old' }))
+  execFileSync('cp', ['-a', home, `${home}.backup`])
+  const yesterday = new Date(Date.now() - 24 * 60 * 60_000)
+  for (const subject of ['Deleted', 'Moved', 'Read'])
+    await account.append('INBOX', testMail({ subject }), [], yesterday)
+  await account.sync()
+  await beforeRestore?.(account)
+  ;(await account.other()).close()
+  await server.kick(account.user)
+  execFileSync('rm', ['-r', home])
+  execFileSync('mv', [`${home}.backup`, home])
+  for (const subject of NEW) await account.append('INBOX', testMail({ subject }))
+  return account
+}
+
+function remove(account: TestAccount) {
+  const [pids, uids] = selection(account, 'INBOX', 'Deleted')
+  return ask('delete-messages-from-mailbox', pids, uids, account.id, 'INBOX')
+}
+
+const move = (account: TestAccount) => moveTo(selection(account, 'INBOX', 'Moved'), account.id, 'Trash')
+
+const markRead = (account: TestAccount) =>
+  writeReadState(
+    account.rows('INBOX').flatMap(({ pid, subject }) => (subject === 'Read' ? pid : [])),
+    true,
+  )
+
+async function assertUntouched(account: TestAccount) {
+  const inbox = await account.onServer('INBOX')
+  assert.deepEqual(
+    inbox.map(({ subject, flags }) => [subject, flags.has('\\Seen')]),
+    ['Old', ...NEW].map(subject => [subject, false]),
+  )
+  assert.deepEqual(await account.onServer('Trash'), [])
+}
+
+test('new mail does not show as mail that is gone', async () => {
+  const account = await restoredAccount()
+  // A server that has no answer at first is asked again.
+  account.proxy.onCommand(/ UID FETCH \d+ \(.*ENVELOPE/, { refuse: 'NO [UNAVAILABLE] Busy' }, 1)
+  await account.sync()
+  await assertSameAsServer(account, 'INBOX')
+})
+
+for (const [name, change] of Object.entries({ remove, move, markRead })) {
+  test(`before the next sync, ${name} meets no new mail`, async () => {
+    const account = await restoredAccount()
+    await change(account)
+    await assertUntouched(account)
+  })
+}
+
+for (const syncsFirst of [false, true]) {
+  test(`what was queued offline meets no new mail ${syncsFirst ? 'after' : 'before'} a sync`, async () => {
+    const account = await restoredAccount(async account => {
+      await whileOffline(() => Promise.all([remove(account), move(account)]))
+    })
+    if (syncsFirst) await account.sync()
+    for (let run = 0; run < 3; run++) await processQueue()
+    await assertUntouched(account)
+    await account.sync()
+    // A row that was being moved a moment ago goes a little later.
+    await until(() => account.rows('INBOX').every(({ uid }) => uid > 0))
+    await assertSameAsServer(account, 'INBOX')
+  })
+}
