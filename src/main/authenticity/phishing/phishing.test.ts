@@ -288,6 +288,10 @@ test('a false link is found however the mail around it is written', () => {
     `${link}</a>`,
     `${link} <i></a>`,
     `<pre>${link}</a></pre>`,
+    `<xml><head>${link}</a></head></xml>`,
+    `<!-->${link}</a><!-- -->`,
+    `<p title=don't>Hi</p>${link}</a>, isn't it?`,
+    `<a/title="<head>"${link.slice(2)}</a></head>`,
     `${'<div>'.repeat(100_000)}${link}</a>`,
   ]
   const database = openTestDatabase()
@@ -297,7 +301,10 @@ test('a false link is found however the mail around it is written', () => {
     const task = { mailPid: Number(lastInsertRowid), settingsHash: '', userAccountEmails: [] }
     return analyzeMail(db, { ...task, enabledChecks: ['link_analysis'] }).signals.length
   })
-  assert.deepEqual(signals, [1, 1, 1, 1])
+  assert.deepEqual(
+    signals,
+    bodies.map(() => 1),
+  )
   assert.ok(performance.now() - startedAt < 5000)
   return database.close()
 })

@@ -1,3 +1,12 @@
+import {
+  ATTRIBUTE,
+  COMMENT,
+  endOfTextOnly,
+  TAG_END,
+  TAG_NAME,
+  TEXT_ONLY,
+} from '#main/mime/shared/htmlTokens.ts'
+
 /**
  * A few hundred kilobytes of tags can keep the browser busy for minutes, long before anything could look at the
  * result. So this runs over the text first, and leaves out what no real mail has that much of. It makes nothing safe:
@@ -16,10 +25,6 @@ const MAX_NESTING = 60
 /** Lines are found by trying each place in a word. */
 const MAX_WORD = 1_000
 
-const COMMENT = /<!--(?:-?>|[\s\S]*?(?:--!?>|$))|<(?:[!?]|\/(?![a-z]))[^>]*(?:>|$)/iy
-const TAG_NAME = /<(\/?)([a-z][^\s/>]*)/iy
-const ATTRIBUTE = /[\s/]*([^\s/>][^\s/>=]*)(?:\s*=\s*("[^"]*(?:"|$)|'[^']*(?:'|$)|[^\s>]*))?/y
-const TAG_END = /[\s/]*(>|$)/y
 /** The browser piles them all upon one letter. */
 const TOO_MANY_MARKS = /(\p{M}{30})\p{M}+/gu
 const CHARACTER = /&[#\w]{1,32};|./gsu
@@ -33,8 +38,6 @@ const FLAT = new Set(
 /** Text between them would jump out of its table, in front of all that it holds. */
 const TABLE_PARTS = new Set('table caption colgroup thead tbody tfoot tr td th'.split(' '))
 const FORMATTING = new Set('a b big code em font i nobr s small strike strong tt u'.split(' '))
-/** Up to their end tag they hold text alone. */
-const TEXT_ONLY = new Set('style script title textarea xmp iframe noembed noframes'.split(' '))
 
 /** How much of the limits a mail has taken, in all its parts together. */
 interface Taken {
@@ -124,9 +127,7 @@ export function boundedHtml(html: string, taken = nothing()): string {
     }
     result += startTag(name)
     if (TEXT_ONLY.has(name)) {
-      const close = new RegExp(`</${name}(?=[\\s/>])`, 'gi')
-      close.lastIndex = position
-      const textEnd = close.exec(html)?.index ?? html.length
+      const textEnd = endOfTextOnly(html, name, position)
       const text = html.slice(position, textEnd)
       if (!dropped.get(name) && !(name === 'style' && isNestedDeeply(text)))
         result += name === 'style' ? withoutMarkup(text) : text
