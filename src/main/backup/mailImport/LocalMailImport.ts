@@ -32,17 +32,20 @@ import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
 import { threadNewRows } from '#main/threads/ThreadAccountChange.ts'
-import { withoutStateHeaders } from '../mailFiles/MboxStatus.ts'
 import { contentImportId } from './ImportDuplicates.ts'
 import { importedMailDate } from './ImportedMailDate.ts'
 
 /** Those that only share the Message-ID too. */
 const HELD_COPIES = `
-  SELECT pid, message_id, subject, date, (SELECT sha256 FROM local_mail_sources WHERE pid = mails.pid) AS sha256
+  SELECT pid, message_id, subject, date, size
   FROM mails INDEXED BY idx_mails_acct_identity
   WHERE mail_account_id = @accountId AND mailbox_id = @mailboxId
     AND mail_identity >= @identity AND mail_identity < @identity || '__namesake:'
     AND (mail_identity = @identity OR mail_identity > @identity || '__namesake')`
+
+/** What mail programs note in the header of a message. */
+const MAX_NOTED_BYTES = 2_000
+const MAX_COMPARED = 20
 
 interface LocalImportOptions {
   /** For a message whose Date header is of no use. */
@@ -55,7 +58,7 @@ interface HeldCopy {
   message_id: string
   subject: string | null
   date: number
-  sha256: string | null
+  size: number | null
 }
 
 interface Place {
@@ -141,7 +144,7 @@ async function freeMessageId(
     return identity
   }
   const ofSubject = held.filter(({ subject }) => sameSubject(subject, parsed.subject))
-  if (ofSubject.length > 0 && isAmong(ofSubject, raw, date)) return undefined
+  if (ofSubject.length > 0 && (await isAmong(ofSubject, raw, date))) return undefined
   const mail = {
     message_id: identity,
     sha256: hash('sha256', raw),
@@ -160,12 +163,22 @@ async function freeMessageId(
  * Scanners and scripts give all their mails one Message-ID and one subject. One that was moved here from a server has the
  * time of its receipt.
  */
-function isAmong(held: readonly HeldCopy[], raw: Buffer, date: Date | undefined): boolean {
+async function isAmong(held: readonly HeldCopy[], raw: Buffer, date: Date | undefined): Promise<boolean> {
   const secondOf = (time: Date | number) => Math.floor(Number(time) / 1000)
   if (date && held.some(copy => secondOf(copy.date) === secondOf(date))) return true
-  const plain = withoutStateHeaders(raw)
-  const digests = [raw, plain, canonicalizeCrlf(plain)].map(bytes => hash('sha256', bytes))
-  return held.some(copy => !copy.sha256 || digests.includes(copy.sha256))
+  const sizes = [raw.length, canonicalizeCrlf(raw).length]
+  const distanceOf = ({ size }: HeldCopy) =>
+    Math.min(...sizes.map(other => Math.abs(other - (size ?? other))))
+  const likely = held
+    .filter(copy => distanceOf(copy) <= MAX_NOTED_BYTES)
+    .sort((a, b) => distanceOf(a) - distanceOf(b))
+    .slice(0, MAX_COMPARED)
+  const content = await contentImportId(raw)
+  for (const { pid } of likely) {
+    const source = await readRawForPid(pid)
+    if (!source || (await contentImportId(source)) === content) return true
+  }
+  return false
 }
 
 async function rowOf(message: EnvelopedMessage, parsed: ParsedMessage, place: Place): Promise<MailRow> {

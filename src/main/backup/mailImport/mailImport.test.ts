@@ -9,6 +9,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { ENTITY, FILE, filesOf, mailFrom } from '#test/mail/cryptoMail.ts'
+import { moveTo, selection } from '#test/mailWorldActions.ts'
 import { createPki } from '#test/smimePki.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { importMailsFromFile } from './mailFileImport.ts'
@@ -94,6 +95,18 @@ test('a scanner gives all its mails one Message-ID and one subject, and all of t
   assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 3 })
   assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 0, skippedCount: 3 })
   assert.equal(rows().length, 3)
+})
+
+test('a mail that was moved here from its server is not imported once more', async () => {
+  const { place, rows } = localFolder('Moved')
+  const account = await world.addAccount()
+  const mail = testMail({ headers: { 'X-Mozilla-Status': '0001' } }).trimEnd()
+  await account.append('Archive', mail, [], new Date('2020-01-02'))
+  await account.sync()
+  assert.equal(await moveTo(selection(account, 'Archive'), place.mail_account_id, place.mailbox_path), true)
+  const request = { ...mboxOf(`${mail.replace('0001', '0000')}\r\n`), ...place }
+  assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 0, skippedCount: 1 })
+  assert.equal(rows().length, 1)
 })
 
 test('a file is read by what it holds, whatever its name', async () => {
