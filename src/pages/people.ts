@@ -1,9 +1,9 @@
-import { isFilledIn } from '#main/foundation/addresses/addressHeaders.ts'
 import {
   cleanSenderName,
   displayedSender,
   type SenderEntry,
   visibleDisplayText,
+  withoutFilledIn,
 } from '#main/foundation/addresses/displayTexts.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
@@ -17,11 +17,11 @@ interface Person {
 }
 
 export function personOf(entry: SenderEntry | null | undefined): Person {
-  const written = visibleDisplayText(entry?.address)
-  const address = isFilledIn(written) ? '' : written
+  const written = withoutFilledIn(entry ?? {})
+  const address = visibleDisplayText(written.address)
   const isOwn = useMailAccounts().ownAddresses.value.has(address.toLowerCase())
   return {
-    name: cleanSenderName(entry?.name, address) || t('reading.unknownSender'),
+    name: cleanSenderName(written.name, address) || t('reading.unknownSender'),
     address,
     isOwn: isOwn && address !== '',
   }

@@ -11,6 +11,7 @@ import {
 import {
   cleanDisplayText,
   cleanSenderName,
+  displayedSender,
   displayedSenderAddress,
   formatMailAddressDisplay,
 } from './displayTexts.ts'
@@ -99,6 +100,7 @@ test('nobody hides or turns around what is shown of a sender', () => {
   const columns = ['[{"address":" Ann@Example.ORG "}]', '[]', 'broken', '["text"]', '[{"address":" "}]']
   columns.push('[{"name":"Ann","address":"missing_mailbox@missing_domain"}]')
   assert.deepEqual(columns.map(displayedSenderAddress), ['ann@example.org', null, null, null, null, null])
+  assert.deepEqual(displayedSender('[{"name":"","address":"root@MISSING_DOMAIN"}]'), { name: 'root' })
 })
 
 const accounts = [

@@ -43,13 +43,21 @@ export interface SenderEntry {
 }
 
 /**
- * The entry of a From column (JSON text or list) that is shown as the sender. What a server fills in for a missing address
- * is left out: every such sender would pass for the same, whom the user may trust.
+ * Without what a server fills in for a missing address: every such sender would pass for the same, whom the user may
+ * trust. Of "From: root" the name is left.
  */
+export function withoutFilledIn(entry: SenderEntry): SenderEntry {
+  const address = String(entry.address ?? '').trim()
+  if (!isFilledIn(address)) return entry
+  const mailbox = address.slice(0, address.lastIndexOf('@'))
+  return { name: visibleDisplayText(entry.name) || (/^missing_mailbox$/i.test(mailbox) ? '' : mailbox) }
+}
+
+/** The entry of a From column (JSON text or list) that is shown as the sender. */
 export function displayedSender(mailFrom: unknown): SenderEntry | null {
   const first = parseRowJsonArray<SenderEntry | null>(mailFrom)[0]
   if (typeof first !== 'object' || first === null) return null
-  return isFilledIn(String(first.address ?? '').trim()) ? { name: first.name } : first
+  return withoutFilledIn(first)
 }
 
 /** Trimmed and in lower case; null without one. */
