@@ -116,4 +116,7 @@ test('insights tell of domains that take no mail, publish SPF or often fail thei
     'has_spf:good.test a@good.test',
     'no_mx:bad.test c@bad.test',
   ])
+  const asked = server.queries.length
+  await recipientInsights(Array.from({ length: 1_000 }, (_, n) => `a@d${n}.test`))
+  assert.ok(server.queries.length - asked < 500)
 })

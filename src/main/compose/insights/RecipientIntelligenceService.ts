@@ -6,6 +6,8 @@ import { checkDomainDns } from './domainDns.ts'
 
 const MIN_MAILS_FOR_WARNING = 3
 const FAILED_SHARE_FOR_WARNING = 0.3
+/** An answer to all may go to thousands, and the window shows a few notes. */
+const MAX_DOMAINS_LOOKED_UP = 50
 
 /** A source that fails only leaves its notes out. A domain's notes name the first of its addresses. */
 export async function recipientInsights(
@@ -61,9 +63,11 @@ export async function recipientInsights(
       })
   }
   await Promise.all(
-    [...firstAddresses.keys()].map(domain =>
-      guarded(`[RecipientIntel] DNS check failed for ${domain}:`, () => addDnsInsights(domain)),
-    ),
+    [...firstAddresses.keys()]
+      .slice(0, MAX_DOMAINS_LOOKED_UP)
+      .map(domain =>
+        guarded(`[RecipientIntel] DNS check failed for ${domain}:`, () => addDnsInsights(domain)),
+      ),
   )
   return insights
 }
