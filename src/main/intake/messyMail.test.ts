@@ -34,6 +34,10 @@ const MESSY: Record<string, [message: string | Buffer, text: RegExp]> = {
     latin1(entity(['Subject: \xe4\xf6\xff', 'From: J\xf6rg <j\xf6@x>'], 'eight bits')),
     /eight bits/,
   ],
+  'line ends of CR alone': [
+    entity(['Subject: old'], 'from an old\rmachine').replaceAll('\r\n', '\r'),
+    /from an old\smachine/,
+  ],
   'no headers': ['\r\nbare text', /bare text/],
   'no text': [entity(['Subject: empty'], ''), /^$/],
   'repeated id': [entity(['Message-ID: <same@x>', 'Date: soon'], 'the first'), /the first/],

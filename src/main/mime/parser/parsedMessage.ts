@@ -2,13 +2,14 @@ import type { MessageStructureObject } from 'imapflow'
 import type { AddressObject, HeaderLines, SimpleParserOptions } from 'mailparser'
 import type { AddressEntry, ParsedAddresses } from '#main/foundation/addresses/addressHeaders.ts'
 import { textCharsetOf } from '#main/foundation/charsets.ts'
+import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { embedCidImages } from '../EmbeddedCidImages.ts'
 import { unwrapInlineSignedText } from '../parts/inlineSignedText.ts'
 import { contentOf, textPartsOf } from '../parts/mailContent.ts'
 import { leavesOf, partsOfStructure, reportedType } from '../parts/partRoles.ts'
 import { bodyBytes, partContent } from '../parts/splitSource.ts'
 import { boundedHeader } from '../raw/boundedHeader.ts'
-import { asBuffer } from '../raw/MimeRaw.ts'
+import { asBuffer, findHeaderBodySeparator } from '../raw/MimeRaw.ts'
 import { type MimePart, readMimeParts, toImapflowBodyStructure } from '../raw/RawMimeWalk.ts'
 import { headerInUtf8 } from '../raw/readableHeader.ts'
 import type { ShownBody } from '../shownBody.ts'
@@ -87,7 +88,7 @@ const MAX_ADDRESSES = 3_000
 
 /** Parses on the calling thread: outside the parser's own, ask `parseMessage`. Throws when it cannot. */
 export async function parseWithSimpleParser(source: Uint8Array | string): Promise<ParsedMessage> {
-  const bytes = typeof source === 'string' ? Buffer.from(source) : asBuffer(source)
+  const bytes = withLineFeeds(typeof source === 'string' ? Buffer.from(source) : asBuffer(source))
   const { simpleParser } = await import('mailparser')
   const parts = readMimeParts(bytes)
   const header = boundedHeader(bytes.subarray(0, parts[0]!.source.bodyStart))
@@ -131,6 +132,11 @@ export async function parseWithSimpleParser(source: Uint8Array | string): Promis
     inReplyTo: mail.inReplyTo,
     references: mail.references === undefined ? undefined : [mail.references].flat(),
   }
+}
+
+/** Some very old programs end their lines with a CR alone, and the whole mail would pass for its header. */
+function withLineFeeds(bytes: Buffer): Buffer {
+  return bytes.includes('\r\r') && !findHeaderBodySeparator(bytes) ? canonicalizeCrlf(bytes) : bytes
 }
 
 /** Built from the raw lines, since the parser's own table merges and renames headers. Keys are in lower case. */
