@@ -98,6 +98,16 @@ test('what waits in a page gets in between two events', async () => {
   assert.equal(await evaluate('heard'), 'event,key,event,event')
 })
 
+test('events that were sent arrive also while the main process is busy', async () => {
+  const window = await shell.open('main')
+  const { evaluate } = shell.hands(window)
+  await evaluate(`{ var times = []; channelAPI.on('show-toast', () => times.push(performance.now())) }`)
+  for (let i = 0; i < 20; i++) window.page.send('show-toast', i)
+  const busyMs = 1_000
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, busyMs)
+  assert.ok((await evaluate<number>('times[19] - times[0]')) < busyMs)
+})
+
 test('what is made of long bytes on its way to the page arrives as if made at once', async () => {
   const bytes = randomBytes(200_001)
   const text = Buffer.concat([Buffer.from(`\ufeffa${'ä€𝄞'.repeat(2e4)}`), bytes])

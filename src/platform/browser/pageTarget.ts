@@ -251,8 +251,7 @@ export class PageTarget extends Emitter<TargetEvents> {
   /**
    * Hands a value to the bridge of the main document, or into the document that `context` names. Long texts go ahead in
    * pieces, and what other windows and requests get comes in between. Only answers overtake each other: a page must not
-   * hear of a change before it has what is older. An event waits until the page has taken the one before, or a key
-   * would wait for all that have arrived.
+   * hear of a change before it has what is older.
    */
   post(
     kind: 'answer' | 'failure' | 'event',
@@ -268,10 +267,9 @@ export class PageTarget extends Emitter<TargetEvents> {
     })
     const last = () => this.#run(context, `shellReceive('${kind}',${JSON.stringify(key)},${quoted(text)})`)
     const earlier = kind === 'event' ? context.posting : context.postingEvents
-    const isFree = !earlier && longTexts.size === 0
-    if (isFree && kind !== 'event') return void last()
+    if (!earlier && longTexts.size === 0) return void last()
 
-    const posting = isFree ? last() : this.#postInPieces(kind, longTexts, context, earlier).then(last)
+    const posting = this.#postInPieces(kind, longTexts, context, earlier).then(last)
     const all = Promise.all([context.posting, posting]).then(() => {
       if (context.posting === all) context.posting = null
       if (context.postingEvents === all) context.postingEvents = null

@@ -5,6 +5,7 @@
  */
 import { decode, encode, HeldTexts, Unread } from '../browser/wire.ts'
 import { inPieces } from './posting.ts'
+import { turn } from './turn.ts'
 import { type JoinedWorlds, joinWorlds } from './worlds.ts'
 
 type Listener = (...payload: never[]) => void
@@ -33,22 +34,48 @@ let lastCall = 0
 let worlds: JoinedWorlds | null = null
 /** Long texts of events and failures. Those of answers are held where answers are read. */
 const heldTexts = new HeldTexts()
+/** Events and the answers behind them, in their order; the first is being taken. */
+const arrived: (() => void)[] = []
+/** After this long it is the turn of keys and clicks. */
+const TAKING_MS = 8
 
 globals.shellFiles = new Map()
 globals.shellReceive = (kind, key, text) => {
-  if (kind === 'event') {
-    const payload = decode(text, heldTexts.take) as never[]
-    for (const listener of [...(listeners.get(key) ?? [])]) deliver(key, listener, payload)
-    return
-  }
-  const call = calls.get(key)
-  calls.delete(key)
-  if (kind === 'failure') call?.reject(new Error(decode(text, heldTexts.take) as string))
-  else call?.resolve(new Unread(text))
+  const take = () => (kind === 'event' ? tell(key, text) : settle(kind, key, text))
+  if (kind !== 'event' && arrived.length === 0) take()
+  else if (arrived.push(take) === 1) void takeArrived()
 }
 globals.shellHold = (kind, held, piece) => {
   if (kind === 'answer') worlds?.hold(held, piece)
   else heldTexts.add(held, piece)
+}
+
+async function takeArrived(): Promise<void> {
+  await turn()
+  for (let started = performance.now(); arrived.length > 0; arrived.shift()) {
+    try {
+      arrived[0]!()
+    } catch (error) {
+      console.error('What arrived could not be read:', error)
+    }
+    // What the page draws for it counts too.
+    await null
+    if (performance.now() - started < TAKING_MS) continue
+    await turn()
+    started = performance.now()
+  }
+}
+
+function tell(channel: string, text: string): void {
+  const payload = decode(text, heldTexts.take) as never[]
+  for (const listener of [...(listeners.get(channel) ?? [])]) deliver(channel, listener, payload)
+}
+
+function settle(kind: 'answer' | 'failure', key: number, text: string): void {
+  const call = calls.get(key)
+  calls.delete(key)
+  if (kind === 'failure') call?.reject(new Error(decode(text, heldTexts.take) as string))
+  else call?.resolve(new Unread(text))
 }
 
 function deliver(channel: string, listener: Listener, payload: never[]): void {
