@@ -56,7 +56,8 @@ export function folderPathLabel(folder: FolderRecord): string {
   return [...namesAbove(folder), ownLabel(folder)].join(' / ')
 }
 
-function ownLabel(folder: FolderRecord): string {
+/** Without any folder above it, which is how a search knows it. */
+export function ownLabel(folder: FolderRecord): string {
   const key = folderNameKey(folder, folderRole(folder))
   return key ? t(key) : folder.name
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { startAppWithMail } from '#test/appWithMail.ts'
+import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { testMail } from '#test/syncedAccount.ts'
 
@@ -9,7 +9,7 @@ const mails = [
   testMail({ subject: 'Lease, old draft' }),
   testMail({ subject: 'Choir', headers: { From: 'Ingrid <ingrid@example.com>' } }),
 ]
-const { main, shows, close } = await startAppWithMail({ mails })
+const { imap, main, shows, close } = await startAppWithMail({ mails })
 after(close)
 
 const search = (input: string) => main.fill('Search all mail', input, 'combobox')
@@ -67,6 +67,17 @@ test('a request for the mail of a sender opens its search', async () => {
   await main.until(`windowAPI.requestSenderSearch({ address: 'ingrid@example.com' }) && true`)
   await main.sees('tab', 'Mail 1')
   await shows('Lease for the workshop', false)
+})
+
+test('a folder that the search proposes is one that it finds', async () => {
+  await imap.deliver(ALICE, testMail({ subject: 'Old plans' }), 'Projects/2015')
+  await main.evaluate('emailAPI.syncAllMailsFromImap().then(() => {})')
+  await main.sees('treeitem', 'Projects / 2015 1 unread')
+  await search('in:201')
+  await main.press('ArrowDown')
+  await main.press('Enter')
+  await main.sees('tab', 'Mail 1')
+  await main.click('button', 'Clear the search')
 })
 
 test('a smart folder is previewed, saved and counted', async () => {

@@ -3,7 +3,7 @@ import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { foldCase } from '#main/foundation/foldCase.ts'
 import type { MailTag } from '#main/foundation/records/MailTag.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
-import { folderLabel } from '#pages/folders/folderTree.ts'
+import { ownLabel } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
 import { quotedIfNeeded } from './searchInput.ts'
 
@@ -126,7 +126,7 @@ function valuesOf(
     case OPERATORS.in:
       return named(
         Folder,
-        accounts.flatMap(account => account.mailboxes.map(folderLabel)),
+        accounts.flatMap(account => account.mailboxes.map(ownLabel)),
       )
     case OPERATORS.account:
       return named(
