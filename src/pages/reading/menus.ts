@@ -66,12 +66,15 @@ export async function showMailTextMenu(pid: number, event: MouseEvent, link: Mai
 }
 
 /** With the quoted text that is folded away. */
-function wholeMail({ body }: Document): { copyHtml: string; copyText: string } {
-  const folded = body.querySelectorAll('[data-folded]')
-  for (const element of folded) element.toggleAttribute('data-folded', false)
+function wholeMail({ body, documentElement: { classList } }: Document): {
+  copyHtml: string
+  copyText: string
+} {
+  const isFolded = classList.contains('folded')
+  classList.remove('folded')
   // biome-ignore lint/performance/useDomNodeTextContent: the text must keep its lines
   const whole = { copyHtml: writtenMail(body), copyText: body.innerText }
-  for (const element of folded) element.toggleAttribute('data-folded', true)
+  classList.toggle('folded', isFolded)
   return whole
 }
 

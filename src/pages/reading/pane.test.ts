@@ -373,6 +373,25 @@ test('hundreds of pictures that may not load are not asked for, but copied with 
   assert.deepEqual(page.errors, [])
 })
 
+test('a reply is copied with its quote, also while that is folded', async () => {
+  let menu: MailTextClick | undefined
+  const page = await openFolder(['<p>Yes</p><blockquote>Will you come?</blockquote>'], {
+    'show-mail-body-context-menu': options => {
+      menu = options
+      return null
+    },
+  })
+  db.exec(`UPDATE mails SET in_reply_to = '<question@example.org>'`)
+  await openRow(page)
+  await page.sees('button', 'Quoted text')
+  await page.evaluate(
+    `${FRAMES}[0].contentDocument.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`,
+  )
+  await eventually(() => menu !== undefined, 'the menu')
+  assert.match(menu!.copyText!, /Will you come/)
+  assert.match(await page.evaluate(`${FRAMES}[0].contentDocument.body.innerText`), /^Yes\s*$/)
+})
+
 test('a short mail whose styles make much of it opens like any other', async () => {
   const words = 'words go on '.repeat(500)
   const styled = '<style>h1 { font-size: 2.5em; } li::before { content: "→ "; }</style>'
