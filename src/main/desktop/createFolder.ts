@@ -9,7 +9,11 @@ import { guarded } from '#main/foundation/failures.ts'
 import { accountLabelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { checkFolderName } from '#main/localCopy/folders/folderNames.ts'
-import { createOrUpdateMailbox, releaseDetectedRole } from '#main/localCopy/folders/MailboxDAO.ts'
+import {
+  createOrUpdateMailbox,
+  releaseDetectedRole,
+  updateMailboxUidValidity,
+} from '#main/localCopy/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import { applyListedMailboxOrder } from '#main/localCopy/folders/MailboxListOrder.ts'
 import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
@@ -51,7 +55,8 @@ async function createOnServer(
     const { path, created } = await client.mailboxCreate(
       parentPath ? parentPath + delimiter + checked.name : checked.name,
     )
-    await saveCreatedFolder(client, accountId, { path, name: checked.name, delimiter, parentPath })
+    const id = await saveCreatedFolder(client, accountId, { path, name: checked.name, delimiter, parentPath })
+    if (created) await noteThatAllIsHere(client, id, path)
     return created ? { ok: true, path } : { ok: false, code: 'already-exists' }
   }
   try {
@@ -69,7 +74,7 @@ async function saveCreatedFolder(
   client: ImapFlow,
   accountId: number,
   asked: { path: string; name: string; delimiter: string; parentPath: string },
-): Promise<void> {
+): Promise<string> {
   invalidateMailboxListCache(accountId)
   const listing = await listMailboxes(client)
   const listed = listing.find(entry => entry.path === asked.path)
@@ -89,4 +94,11 @@ async function saveCreatedFolder(
   noteNewFolders(accountId, [path])
   releaseDetectedRole(accountId, stored.specialUse ?? '', stored.id)
   applyListedMailboxOrder(accountId, listing)
+  return stored.id
+}
+
+/** Until a sync has seen a folder, its mail counts as not downloaded. A new one has none. */
+async function noteThatAllIsHere(client: ImapFlow, id: string, path: string): Promise<void> {
+  const status = await client.status(path, { uidValidity: true }).catch(() => null)
+  if (status) updateMailboxUidValidity(id, status.uidValidity)
 }

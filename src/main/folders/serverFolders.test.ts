@@ -108,6 +108,7 @@ test('a new folder takes its place among the others at once', async () => {
       .slice(-2),
     ['Äpfel', 'Zoo'],
   )
+  assert.ok(findById(account.mailboxId('Äpfel'))?.uid_validity, 'it does not count as not downloaded')
 })
 
 test('folders are made, renamed and deleted on a server that keeps them below the inbox, between dots', async t => {
