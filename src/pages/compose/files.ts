@@ -91,7 +91,8 @@ export function attachFilesOfMail(
       useToast().add({ type: 'warning', message: t('compose.files.notAllForwarded'), timeoutMs: 0 })
     const embedded = await embeddedCids
     attach(files.filter(({ cid }) => !cid || !embedded.includes(cidKey(cid))))
-    comingFilesOf = null
+    // Where none could be had, the draft is the only one that remembers them.
+    if (exported && exported.status !== 'failed') comingFilesOf = null
     attached()
   })
 }

@@ -121,6 +121,16 @@ test('a forward that is closed while its files are still fetched keeps them', as
   assert.match(saved(), /data-text=\\"\\"/)
 })
 
+test('a forward whose files could not be had asks for them again when its draft is opened', async () => {
+  const { page, files } = await answerTo({ type: 'forward', mailPid: 4 })
+  files.resolve({ status: 'failed', files: [], expected: 1, saved: 0 })
+  await page.until(`document.body.innerText.includes('could not be loaded')`)
+  await page.evaluate(`void dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
+  const saved = () => JSON.stringify(page.calls.findLast(([channel]) => channel === 'save-draft-mail'))
+  await eventually(() => saved()?.includes('Yes'), 'the draft is saved')
+  assert.match(saved(), /data-text=\\"4\\"/)
+})
+
 test('a forward gets its files when the app ended before they came', async () => {
   const { page, files } = await answerTo({ type: 'editdraft', mailPid: 5 })
   files.resolve(allFiles)
