@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
-import { smimeSignedKindOfMessage } from '#main/mime/parts/cryptoStructure.ts'
+import { isEncryptedContainerStructure, smimeSignedKindOfMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { type IncomingSmimeResult, processIncomingSMIME } from '#main/smime/SMIMEMailProcessor.ts'
 import type { VerifyAnswer } from './channels.ts'
@@ -53,12 +53,11 @@ async function verify(pid: number, given: Buffer | undefined): Promise<VerifyAns
     return { ok: false, error: fetched.error || fetched.reason }
   }
   const { source } = fetched
-  if (smimeSignedKindOfMessage({ source }) === 'opaque') return open(pid, source)
   const parsed = await parseMessage(source)
+  if (isEncryptedContainerStructure(parsed.structure)) return open(pid, source)
   const senderAddress = senderOfRow(row, parsed)
   const result = await processIncomingSMIME(source, row.mail_account_id ?? 0, { senderAddress })
-  const stored = await store(row, result, await checkedBody(result))
-  return isEncrypted(result) ? open(pid, source) : stored
+  return store(row, result, await checkedBody(result))
 }
 
 /** Decrypts the mail, or takes it out of its opaque signature, and stores text and verdict. */
@@ -75,10 +74,6 @@ async function checkedBody(result: IncomingSmimeResult): Promise<MailRow> {
   return checkedBodyColumns({ html: result.html || plainTextToHtml(text, { flowed: false }), text })
 }
 
-function isEncrypted({ status }: IncomingSmimeResult): boolean {
-  return !['signed', 'error', 'not-smime'].includes(status)
-}
-
 async function store(
   row: CryptoMailRow,
   result: IncomingSmimeResult,
@@ -92,7 +87,6 @@ async function store(
     smime_signed_by: findings?.signerFingerprint ?? null,
     smime_signature_valid: isSigned ? Number(findings?.signatureValid === true) : null,
     smime_error: (isSigned && result.reason) || null,
-    ...(isEncrypted(result) && { crypto_content_status: 'pending' }),
   })
   return { ok: true, changed: true }
 }

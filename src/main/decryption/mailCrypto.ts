@@ -7,6 +7,7 @@ import {
 import { inThread } from '#main/mime/parser/messageThreads.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
+import { isEncryptedContainerSource } from '#main/mime/parts/cryptoStructure.ts'
 import { topLevelContentType } from '#main/mime/raw/boundedHeader.ts'
 import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
@@ -45,6 +46,9 @@ export type MethodResult = Omit<MailCryptoResult, 'columns'> & {
   columns: Partial<MailCryptoResult['columns']>
 }
 
+/** Anyone who has the user's key can wrap a message as often as they like. */
+const MAX_ENCRYPTION_LAYERS = 4
+
 const NO_VERDICTS = {
   pgp_status: null,
   pgp_signature_state: null,
@@ -76,9 +80,28 @@ const CLOSED = {
  * S/MIME is looked at only when OpenPGP finds nothing. What is wrong with the message is a verdict. A throw tells of the
  * rest, such as keys that can't be read: the mail may well be encrypted, and must be tried again.
  */
-export const processMailCrypto = inThread('processMailCrypto', processMessage)
+export const processMailCrypto = inThread(
+  'processMailCrypto',
+  (source: Buffer, parsed: ParsedMessage, context: MailCryptoContext) =>
+    processMessage(source, parsed, context, MAX_ENCRYPTION_LAYERS),
+)
 
 async function processMessage(
+  source: Buffer,
+  parsed: ParsedMessage,
+  context: MailCryptoContext,
+  layers: number,
+): Promise<MailCryptoResult> {
+  const outer = await processLayer(source, parsed, context)
+  const { innerMime } = outer
+  // A gateway may have encrypted by one method what its sender had encrypted by the other.
+  if (!innerMime || layers <= 1 || !isEncryptedContainerSource(innerMime)) return outer
+  const inner = await processMessage(innerMime, await parseMessage(innerMime), context, layers - 1)
+  if (inner.encryption !== 'decrypted') return inner.encryption ? inner : outer
+  return { ...inner, columns: outer.columns, sessionKeys: outer.sessionKeys ?? inner.sessionKeys }
+}
+
+async function processLayer(
   source: Buffer,
   parsed: ParsedMessage,
   context: MailCryptoContext,

@@ -497,6 +497,34 @@ test('an encrypted mail that came through a mailing list opens, with the text of
   pki.remove()
 })
 
+test('a mail that a gateway signed or encrypted once more opens, and one below the words of others is a file', async t => {
+  const { account, fingerprint: me } = await accountWithKey()
+  const pki = createPki()
+  t.after(pki.remove)
+  const holder = pki.person(account.user)
+  await smimeSubsystem.requests['smime:import-pkcs12'](NOBODY, {
+    fileData: pki.pkcs12(holder, 'secret'),
+    password: 'secret',
+    mail_account_id: account.id,
+  })
+  const sealed = gpg.encrypted(ENTITY, me)
+  for (const [name, content] of Object.entries({
+    'OpenPGP, signed by OpenPGP': gpg.signed(sealed, BOB),
+    'OpenPGP, signed by S/MIME': crlf(pki.sign(sealed, holder)),
+    'OpenPGP, encrypted by S/MIME': crlf(pki.encrypt(sealed, holder)),
+    'S/MIME, signed by S/MIME': crlf(pki.sign(pki.encrypt(ENTITY, holder), holder)),
+  })) {
+    const row = await receive(account, mailFrom(BOB, content))
+    assert.deepEqual(
+      [row.mail_body.includes(TEXT), await filesOf(row.pid)],
+      [true, { 'data.bin': FILE }],
+      name,
+    )
+  }
+  const { pid } = await receive(account, mailFrom(BOB, mixed(textPart('From outside'), sealed)))
+  assert.match(String(Object.values(await filesOf(pid))), /^-----BEGIN PGP MESSAGE/)
+})
+
 test('HTML around an encrypted message never meets the decrypted text', async () => {
   const { account, fingerprint } = await accountWithKey()
   const html = (text: string) => textPart(text, 'text/html')

@@ -60,7 +60,7 @@ export async function locatePgpMessage(
       kind: 'pgp-mime',
       content,
       charset: null,
-      isWholeMail: container === parts[0],
+      isWholeMail: container === parts[0] || parts[0]!.contentType === 'multipart/signed',
       hasNote: isWrapped(parts),
     }
   }

@@ -66,8 +66,16 @@ export function isEncryptedContainerStructure(structure: Structure): boolean {
   return (
     isEncryptedContainer(typeOfStructure(structure)) ||
     wrappedEnvelope(structure) !== null ||
-    isPgpContainerTakenApart(structure)
+    isPgpContainerTakenApart(structure) ||
+    signedEnvelope(structure) !== null
   )
+}
+
+/** The encrypted part of a signed message: some gateways sign all that leaves them. */
+export function signedEnvelope(structure: Structure): StructureNode | null {
+  const content = structure?.childNodes?.[0]
+  const isSigned = typeOfStructure(structure).value === 'multipart/signed'
+  return content && isSigned && isEncryptedContainer(typeOfStructure(content)) ? content : null
 }
 
 const PARTS_OF_EXCHANGE = 'text/plain,application/pgp-encrypted,application/octet-stream'

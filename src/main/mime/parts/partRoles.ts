@@ -8,7 +8,7 @@ import {
 import { normalizeDisposition } from '../InlineAttachmentRule.ts'
 import { isReactionPart } from '../parser/ReactionParser.ts'
 import { parseContentType } from '../raw/MimeRaw.ts'
-import { isEncryptedContainerStructure, wrappedEnvelope } from './cryptoStructure.ts'
+import { isEncryptedContainerStructure, signedEnvelope, wrappedEnvelope } from './cryptoStructure.ts'
 
 // What each part of a message is. Everybody who shows, lists, forwards or checks parts asks here, whether the structure
 // came from the server or from the message's own bytes. The place of a part decides before its type, and never its name.
@@ -45,29 +45,42 @@ const MAX_HTML_BYTES = 1024 * 1024
 export const MAX_SHOWN_BYTES = 2 * 1024 * 1024
 
 export function partsOfStructure(root: StructureNode): MessagePart {
-  return describe(root, null, 0)
+  return describe(root, null, 0, isEncryptedContainerStructure(root))
 }
 
-function describe(node: StructureNode, parent: MessagePart | null, index: number): MessagePart {
+function describe(
+  node: StructureNode,
+  parent: MessagePart | null,
+  index: number,
+  isOpened: boolean,
+): MessagePart {
   const type = parseContentType(partContentType(node)).value
   const children = isEmbeddedMessagePart(node) ? [] : (node.childNodes ?? [])
   const isContainer = children.length > 0 || type.startsWith('multipart/')
   const part: MessagePart = {
     id: node.part ?? (parent || isContainer ? '' : '1'),
     type,
-    role: isContainer ? 'container' : roleOf(node, type, parent, index),
+    role: isContainer ? 'container' : roleOf(node, type, parent, index, isOpened),
     node,
     parts: [],
   }
-  part.parts = children.map((child, place) => describe(child, part, place))
+  part.parts = children.map((child, place) => describe(child, part, place, isOpened))
   return part
 }
 
-function roleOf(node: StructureNode, type: string, parent: MessagePart | null, index: number): PartRole {
-  if (parent?.type === 'multipart/encrypted') return 'envelope'
+function roleOf(
+  node: StructureNode,
+  type: string,
+  parent: MessagePart | null,
+  index: number,
+  isOpened: boolean,
+): PartRole {
+  // What stands below the words of others is not decrypted, and would be out of reach if it were no file.
+  if (parent?.type === 'multipart/encrypted') return isOpened || index === 0 ? 'envelope' : 'file'
   if (parent?.type === 'multipart/signed' && index === 1 && SIGNATURES.includes(type)) return 'signature'
-  if (!parent && isEncryptedContainerStructure(node)) return 'envelope'
-  if (index === 0 && parent?.id === '' && wrappedEnvelope(parent.node) === node) return 'envelope'
+  if (!parent && isOpened) return 'envelope'
+  if (parent?.id === '' && (wrappedEnvelope(parent.node) ?? signedEnvelope(parent.node)) === node)
+    return 'envelope'
   if (isReactionPart(type, node.disposition)) return 'reaction'
   const isInline = (normalizeDisposition(node.disposition) ?? 'inline') === 'inline'
   if (isReportType(type) && isInline) return 'report'
