@@ -181,6 +181,12 @@ test('a mail that is nothing but a file gives that file', async () => {
     mime: 'application/pdf',
     dataUrl: 'data:application/pdf;base64,JVBERg==',
   })
+
+  const post = 'Subject: The post\r\n\r\nHello'
+  await account.append('INBOX', testMail({ headers: { 'Content-Type': 'message/rfc822' }, body: post }))
+  await account.sync()
+  const [file] = readRowsOfMail(account.rows('INBOX')[1]!.pid) as [AttachmentReadRow]
+  assert.match((await requests['get-attachment-text'](event, file.id))?.text ?? '', /^Subject: The post/)
 })
 
 test('pictures and invitations are found on the server when they have no row', async () => {

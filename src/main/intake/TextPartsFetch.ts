@@ -26,10 +26,11 @@ interface PartGroup {
 /** The sections of the text, of delivery reports and of small key files. Every message has a part 1. */
 function textPartsToFetch({ bodyStructure, size }: Described): BodyPart[] {
   const { texts, reports, keys } = chooseTextParts(bodyStructure)
-  const others = [...[...reports, ...keys].map(({ id }) => id), ...headersForRawNames(bodyStructure)]
+  const others = [...reports, ...keys].map(({ id }) => id)
   const sections = new Map<string, BodyPart>(
     [...(texts.length > 0 ? [] : ['1']), ...others].map(id => [id, id]),
   )
+  for (const section of headersForRawNames(bodyStructure)) sections.set(section.key, section)
   for (const part of texts) sections.set(part.id, sectionOfText(part, size))
   return [...sections.keys()].sort().map(id => sections.get(id)!)
 }

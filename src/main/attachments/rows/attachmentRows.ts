@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
-import type { Structure } from '#main/mime/content/EmbeddedMessageFilter.ts'
+import { isMadeUpMessageName, ownNodes, type Structure } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { hasUnreadPart } from '#main/mime/content/textParts.ts'
 import {
   DECIDED_LATER,
@@ -12,6 +12,7 @@ import {
 } from '#main/mime/InlineAttachmentRule.ts'
 import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
 import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
+import { isDoubtfulName, lacksSubject } from '#main/mime/parts/rawNames.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
 import { cacheDownload } from '../stores/AttachmentCache.ts'
 import { adoptServerPartForDraftLocalRow } from './DraftAttachmentsDAO.ts'
@@ -61,7 +62,8 @@ function rowsOf(message: Message, parsed: Parsed): DecidedRow[] {
 }
 
 function structureOf({ bodyStructure }: Message, parsed: Parsed): Structure {
-  return (hasUnreadPart(bodyStructure) && parsed?.structure) || bodyStructure || parsed?.structure
+  const isPoor = hasUnreadPart(bodyStructure) || ownNodes(bodyStructure).some(lacksSubject)
+  return (isPoor && parsed?.structure) || bodyStructure || parsed?.structure
 }
 
 type RowName = Pick<NewAttachmentRow, 'partId' | 'filename'>
@@ -76,6 +78,13 @@ function withoutKnown(rows: DecidedRow[], known: RowName[]): DecidedRow[] {
     filenames.add(filename)
     return true
   })
+}
+
+/** A row that came before the text has the name that the server's structure tells. */
+function isBetterName(filename: string, known: string): boolean {
+  if (filename === known || filename.includes('\ufffd')) return false
+  const isCut = isDoubtfulName(known) && filename.length > known.length
+  return isCut || known.includes('\ufffd') || isMadeUpMessageName(known)
 }
 
 /** All in one transaction. Returns their ids. */
@@ -115,8 +124,8 @@ export function saveAttachments(
     .prepare<[number], RowName>('SELECT part_id AS partId, filename FROM attachments WHERE mail_pid = ?')
     .all(mailPid)
   for (const { partId, filename } of rows) {
-    const isRaw = stored.some(known => known.partId === partId && known.filename.includes('\ufffd'))
-    if (isRaw && !filename.includes('\ufffd')) db.prepare(RENAME_SQL).run({ mailPid, partId, filename })
+    const known = stored.find(row => row.partId === partId)?.filename
+    if (known && isBetterName(filename, known)) db.prepare(RENAME_SQL).run({ mailPid, partId, filename })
   }
   const missing = withoutKnown(rows, stored)
   const added = db.transaction(() => {

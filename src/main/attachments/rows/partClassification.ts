@@ -6,6 +6,7 @@ const SUBTYPE_IS_EXTENSION =
 
 const EXTENSIONS = new Map(
   Object.entries({
+    'message/global': 'eml',
     'image/jpeg': 'jpg',
     'image/pjpeg': 'jpg',
     'image/svg+xml': 'svg',

@@ -46,7 +46,8 @@ export function decideAttachmentRows(
   const children = parsed?.filter(entry => entry.isTNEFChild) ?? []
   const sizes = new Map(parsed?.map(({ partId, size }) => [partId, size]))
   const names = new Map(parsed?.map(({ partId, filename }) => [partId, filename]))
-  const files = structure ? filesOf(partsOfStructure(structure)) : []
+  const root = structure && partsOfStructure(structure)
+  const files = root ? filesOf(root) : []
   // A winmail.dat from which nothing could be taken stays a file, or its content would be out of reach.
   const isUnpacked = ({ id, node, type }: MessagePart) =>
     children.length > 0 && isTNEFAttachment(structurePartFilename(node), type) && !sizes.has(id)
@@ -60,6 +61,8 @@ export function decideAttachmentRows(
           ...row,
           size: sizes.get(part.id) ?? row.size,
           filename: ownName ? replaceReservedNameChars(ownName) : row.filename,
+          // A server gives it none.
+          partId: part === root && !row.isUnnamed ? null : row.partId,
         }
       }),
     ...children.map(rowOfUnpacked),

@@ -68,3 +68,6 @@ export function embeddedMessageFilename(node: Structure, fallbackSection?: strin
   const section = replaceReservedNameChars(fallbackSection || node?.part || '')
   return `${EMBEDDED_MESSAGE_FALLBACK}${section && `-${section}`}.eml`
 }
+
+/** The message has no subject, or its server did not tell it. */
+export const isMadeUpMessageName = (name: string) => name.startsWith(EMBEDDED_MESSAGE_FALLBACK)

@@ -58,8 +58,8 @@ function isKeyPart({ node, type }: MessagePart): boolean {
   return (node.size ?? 0) <= MAX_KEY_FILE_BYTES && isSyncKeyFile(file)
 }
 
-/** The root of a single-part message answers to "1". The search goes into embedded messages. */
+/** The root of a single-part message answers to "1", also one that is another message. The search goes into those. */
 export function findStructurePart(structure: Structure, section: string): StructureNode | null {
-  if (structure && !structure.part && !structure.childNodes?.length) return section === '1' ? structure : null
+  if (structure && section === '1' && ownNodes(structure).length === 1) return structure
   return allNodes(structure).find(node => node.part === section) ?? null
 }

@@ -1,6 +1,7 @@
 import { decodeUndeclared, decodeWithCharset } from '#main/foundation/charsets.ts'
 import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
-import type { MimeParams } from '../raw/MimeRaw.ts'
+import { decodeBytes, type MimeParams } from '../raw/MimeRaw.ts'
+import { extractHeaderField } from '../raw/RawMessageHeaders.ts'
 
 const MAX_SECTIONS = 100
 
@@ -10,6 +11,16 @@ const MAX_SECTIONS = 100
  */
 export function headerText(latin1: string | null | undefined, textCharset?: string | null): string {
   return latin1 ? decodeEncodedWords(decodeUndeclared(Buffer.from(latin1, 'latin1'), textCharset)).trim() : ''
+}
+
+/** Of an embedded message, of which the beginning will do. */
+export function subjectOf(
+  message: Uint8Array,
+  encoding: string | null | undefined,
+  textCharset?: string | null,
+): string {
+  const source = decodeBytes(encoding?.toLowerCase() ?? null, message)
+  return headerText(extractHeaderField(source, 'subject'), textCharset)
 }
 
 /** A parameter as its reader sees it, also one that is encoded or cut into sections (RFC 2231); '' for none. */
@@ -24,7 +35,10 @@ export function parameterText({ params }: MimeParams, name: string, textCharset?
       // A section that is not encoded may hold a percent sign of its own.
       sections.push(encoded === undefined ? section.replaceAll('%', '%25') : section)
     }
-    if (sections.length === 0) return headerText(params[name], textCharset)
+    if (sections.length === 0) {
+      if (!isEncodedValue(params[name])) return headerText(params[name], textCharset)
+      sections.push(params[name]!)
+    }
   }
   const whole = sections.join('')
   const [, charset, encoded] = /^([^']*)'[^']*'(.*)$/s.exec(whole) ?? [null, '', whole]
@@ -33,4 +47,10 @@ export function parameterText({ params }: MimeParams, name: string, textCharset?
   )
   const bytes = Buffer.from(latin1, 'latin1')
   return ((charset && decodeWithCharset(bytes, charset)) || decodeUndeclared(bytes)).trim()
+}
+
+/** Some programs put it into the parameter that is meant for a plain one. */
+function isEncodedValue(value = ''): boolean {
+  const charset = /^([\w-]+)'[a-z-]*'./i.exec(value)?.[1]
+  return charset !== undefined && decodeWithCharset(Buffer.alloc(0), charset) !== null
 }

@@ -57,7 +57,7 @@ export function contentOf(root: MessagePart, bytes: ReadonlyMap<string, Uint8Arr
         isCut && part.type === 'text/html'
           ? contentOfLongHtml(part, whole, limit)
           : contentOfText(part, whole.subarray(0, limit), isCut)
-      return { html: html && withPictureIds(html, byAddress), text }
+      return { html: html && withPictureIds(html, byAddress, part.node.location), text }
     }
     const contents = part.parts.map(read)
     return part.type === 'multipart/alternative' ? bestOf(contents) : joined(contents)
@@ -77,11 +77,12 @@ function picturesByAddress(root: MessagePart): Map<string, string> {
 }
 
 /** A page that was sent as a mail names its pictures as it did on the web. */
-function withPictureIds(html: string, byAddress: ReadonlyMap<string, string>): string {
+function withPictureIds(html: string, byAddress: ReadonlyMap<string, string>, page?: string): string {
   if (byAddress.size === 0) return html
   let count = 0
   return html.replace(PICTURE_ADDRESS, (written, double?: string, single?: string) => {
-    const id = byAddress.get((double ?? single!).replaceAll('&amp;', '&'))
+    const address = (double ?? single!).replaceAll('&amp;', '&')
+    const id = byAddress.get(address) ?? (page && byAddress.get(URL.parse(address, page)?.href ?? ''))
     return id && count++ < MAX_ADDRESSES ? `"cid:${encodeURIComponent(id)}"` : written
   })
 }

@@ -1,8 +1,13 @@
 import { textCharsetOf } from '#main/foundation/charsets.ts'
 import type { SelectivelyFetched } from '../content/bodyAssembly.ts'
-import { allNodes, type Structure, structurePartFilename } from '../content/EmbeddedMessageFilter.ts'
+import {
+  isEmbeddedMessagePart,
+  ownNodes,
+  type Structure,
+  structurePartFilename,
+} from '../content/EmbeddedMessageFilter.ts'
 import { headerBlocksOf, parseContentType, parseMimeParams } from '../raw/MimeRaw.ts'
-import { parameterText } from './headerText.ts'
+import { parameterText, subjectOf } from './headerText.ts'
 
 // Older programs write file names in the bytes of their own charset, of which a server's structure leaves only
 // replacement characters, or with blanks but without quotes, of which it leaves the first word. The headers of such
@@ -11,24 +16,38 @@ import { parameterText } from './headerText.ts'
 const MAX_HEADERS = 50
 /** Of one part; a name is never as long. */
 const MAX_HEADER_BYTES = 4 * 1024
+/** Of an embedded message, whose subject may stand below the marks of many servers. */
+const MAX_MESSAGE_BYTES = 16 * 1024
 
 /** Whether the message's own bytes may tell more of a name than the server's structure. */
 export function isDoubtfulName(name: string): boolean {
-  return name !== '' && (name.includes('\ufffd') || !/\.\w{1,9}$/.test(name))
+  return name !== '' && (name.includes('\ufffd') || !/\.\d*[a-z]\w{0,8}$/i.test(name))
 }
+
+/** An embedded message without a name is named by its subject. Some programs write that in raw bytes, or encode the message. */
+export const lacksSubject = (node: NonNullable<Structure>) =>
+  isEmbeddedMessagePart(node) &&
+  !structurePartFilename(node) &&
+  (!node.envelope?.subject || node.envelope.subject.includes('\ufffd'))
 
 const isRaw = (node: NonNullable<Structure>) => isDoubtfulName(structurePartFilename(node))
 
-export function headersForRawNames(structure: Structure): string[] {
-  const parts = allNodes(structure).filter(node => node.part && isRaw(node))
-  return parts.slice(0, MAX_HEADERS).map(({ part }) => `${part}.MIME`)
+export function headersForRawNames(structure: Structure): { key: string; maxLength?: number }[] {
+  const nodes = ownNodes(structure).filter(({ part }) => part)
+  const names = nodes.filter(isRaw).map(({ part }) => ({ key: `${part}.MIME` }))
+  const subjects = nodes
+    .filter(lacksSubject)
+    .map(({ part }) => ({ key: part!, maxLength: MAX_MESSAGE_BYTES }))
+  return [...names, ...subjects].slice(0, MAX_HEADERS)
 }
 
 /** Puts the names into the structure, for all who read it from here on. */
 export function restoreRawNames({ bodyStructure, bodyParts }: SelectivelyFetched) {
-  const nodes = allNodes(bodyStructure)
+  const nodes = ownNodes(bodyStructure)
   const textCharset = textCharsetOf(bodyStructure)
   for (const node of nodes) {
+    const message = lacksSubject(node) && bodyParts?.get(node.part!)
+    if (message) node.envelope = { subject: subjectOf(message, node.encoding, textCharset) }
     const header = isRaw(node) && bodyParts?.get(`${node.part}.mime`)
     if (!header) continue
     const blocks = headerBlocksOf(header.subarray(0, MAX_HEADER_BYTES))

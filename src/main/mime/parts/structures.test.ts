@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import iconv from 'iconv-lite'
+import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
 import { decideAttachmentRows } from '#main/attachments/rows/rowDecision.ts'
 import { fetchMailBodiesBatch, fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
 import { closeOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { entity, filePart, multipart, textPart, winmail } from '#test/mail/rawMail.ts'
 import { storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
@@ -124,6 +127,25 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     'look',
     ['inner.eml'],
   ],
+  'forwarded messages: in base64, and with a subject in the bytes of an older charset': [
+    latin1(
+      multipart('mixed', [
+        textPart('look'),
+        entity(
+          ['Content-Type: message/rfc822', 'Content-Transfer-Encoding: base64'],
+          Buffer.from('Subject: encoded\r\n\r\nnot shown').toString('base64'),
+        ),
+        entity(['Content-Type: message/rfc822'], 'Subject: Gr\xfc\xdfe\r\n\r\nnot shown'),
+      ]),
+    ),
+    'look',
+    ['Grüße.eml', 'encoded.eml'],
+  ],
+  'a mailing list: the post is the whole mail': [
+    entity(['Content-Type: message/rfc822'], 'Subject: The post\r\n\r\nnot shown'),
+    '',
+    ['The post.eml'],
+  ],
   'an invitation': [
     multipart('alternative', [
       textPart('come'),
@@ -184,13 +206,19 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     '予定表',
     ['予定表.pdf'],
   ],
-  'a file name with blanks and without quotes': [
+  'file names with blanks and without quotes': [
     multipart('mixed', [
       textPart('bill'),
       entity(['Content-Type: application/pdf; name=my bill.pdf'], 'pdf'),
+      entity(['Content-Type: application/pdf; name=12.05.2026 bill.pdf'], 'pdf'),
     ]),
     'bill',
-    ['my bill.pdf'],
+    ['12.05.2026 bill.pdf', 'my bill.pdf'],
+  ],
+  'an encoded file name in the parameter for plain ones': [
+    multipart('mixed', [textPart('bill'), pdf("utf-8''Gr%C3%BC%C3%9Fe.pdf")]),
+    'bill',
+    ['Grüße.pdf'],
   ],
   'a drawing, a picture by an address without quotes, and a forged mark': [
     multipart('related', [
@@ -215,6 +243,16 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     'our logo',
     ['lost.png'],
   ],
+  'a page with pictures by relative addresses': [
+    multipart('related', [
+      entity(
+        ['Content-Type: text/html', 'Content-Location: http://x.example/news/today.html'],
+        'our <img src="img/logo.png"> logo',
+      ),
+      entity(['Content-Type: image/png', 'Content-Location: http://x.example/news/img/logo.png'], 'png'),
+    ]),
+    'our logo',
+  ],
   'Korean and Chinese mail of seven bits': [
     multipart('mixed', [
       entity(['Content-Type: text/plain; charset=iso-2022-kr'], '\x1b$)C\x0e>H3g\x0f'),
@@ -237,17 +275,14 @@ const readFiles = db
   )
   .pluck()
 
-/** What each mail of the folder shows, by its name. */
-function shownIn(mailboxId: string) {
-  const rows = db
-    .prepare<[string], { pid: number; body_search_text: string }>(
-      'SELECT pid, body_search_text FROM mails WHERE mailbox_id = ? ORDER BY uid',
-    )
-    .all(mailboxId)
+const readText = db.prepare<[number], string>('SELECT body_search_text FROM mails WHERE pid = ?').pluck()
+
+/** What each mail shows, by its name. */
+function shownOf(pids: number[]) {
   return Object.fromEntries(
     Object.keys(STRUCTURES).map((name, index) => {
-      const { pid, body_search_text } = rows[index]!
-      return [name, [body_search_text.replace(/\s+/g, ' ').trim(), readFiles.all(pid)]]
+      const pid = pids[index]!
+      return [name, [readText.get(pid)!.replace(/\s+/g, ' ').trim(), readFiles.all(pid)]]
     }),
   )
 }
@@ -262,27 +297,32 @@ test('a mail shows the same text and files by every road', async () => {
   const mailboxId = account.mailboxId('INBOX')
   const pids = () => account.rows('INBOX').map(({ pid }) => pid)
   const withoutBodies = () =>
-    db
-      .prepare(`UPDATE mails SET mail_body = ?, body_search_text = '' WHERE mailbox_id = ?`)
-      .run(METADATA_BODY_PLACEHOLDER, mailboxId)
+    db.prepare(`UPDATE mails SET mail_body = ?, body_search_text = ''`).run(METADATA_BODY_PLACEHOLDER)
 
-  for (const content of ['text parts', 'source'] as const) {
+  for (const content of ['text parts', 'source', 'metadata'] as const) {
     db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(mailboxId)
     await storeFolder(account, 'INBOX', content)
-    assert.deepEqual(shownIn(mailboxId), expected, content)
+    if (content !== 'metadata') assert.deepEqual(shownOf(pids()), expected, content)
   }
-  withoutBodies()
   await fetchMailBodiesBatch(pids())
   for (const pid of pids()) await fetchMailBodyOnDemand(pid)
-  assert.deepEqual(shownIn(mailboxId), expected, 'the list')
+  assert.deepEqual(shownOf(pids()), expected, 'the list')
   withoutBodies()
   for (const pid of pids()) await fetchMailBodyOnDemand(pid, { fullSource: true })
-  assert.deepEqual(shownIn(mailboxId), expected, 'opening')
+  assert.deepEqual(shownOf(pids()), expected, 'opening')
   await closeOnDemandImapClient(account.id)
 
   db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(mailboxId)
   await account.sync()
-  assert.deepEqual(shownIn(mailboxId), expected, 'a sync')
+  const synced = pids()
+  assert.deepEqual(shownOf(synced), expected, 'a sync')
+
+  const folder = ensureLocalMailboxPath(['Kept'])
+  assert.ok(folder.ok)
+  await moveMailsToLocalFolder(synced, formatMailboxId(folder.path, folder.accountId))
+  withoutBodies()
+  for (const pid of synced) await fetchMailBodyOnDemand(pid)
+  assert.deepEqual(shownOf(synced), expected, 'Local Folders')
 })
 
 test('what the text parts do not tell is read from the whole message', async () => {

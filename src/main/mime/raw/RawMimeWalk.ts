@@ -1,5 +1,5 @@
 import type { MessageStructureObject } from 'imapflow'
-import { headerText, parameterText } from '../parts/headerText.ts'
+import { parameterText, subjectOf } from '../parts/headerText.ts'
 import {
   allParts,
   bodyBytes,
@@ -9,8 +9,7 @@ import {
   type SourcePart,
   splitSource,
 } from '../parts/splitSource.ts'
-import { decodeBytes, type MimeParams, parseMimeParams } from './MimeRaw.ts'
-import { extractHeaderField } from './RawMessageHeaders.ts'
+import { type MimeParams, parseMimeParams } from './MimeRaw.ts'
 
 // The parts of a message that is held as bytes, under the numbers that an IMAP server gives them, so that the
 // part id of an attachment row leads to the same part in a stored copy. An embedded message is one leaf.
@@ -88,7 +87,6 @@ function describePart(message: Uint8Array, source: SourcePart, textCharset: stri
   const isEmbeddedMessage = contentType.value === 'message/rfc822'
   const body = bodyBytes(message, source)
   const location = fieldOf(source, 'content-location')?.trim() || null
-  const head = isEmbeddedMessage && decodeBytes(encoding, body.subarray(0, EMBEDDED_HEAD_MAX_BYTES))
   return {
     partId: id,
     parentPartId: parent?.id ?? null,
@@ -107,7 +105,9 @@ function describePart(message: Uint8Array, source: SourcePart, textCharset: stri
     delsp: parameter('delsp'),
     encodedSize: parts.length > 0 ? 0 : body.length,
     isEmbeddedMessage,
-    subject: (head && headerText(extractHeaderField(head, 'subject'))) || null,
+    subject:
+      (isEmbeddedMessage && subjectOf(body.subarray(0, EMBEDDED_HEAD_MAX_BYTES), encoding, textCharset)) ||
+      null,
     source,
   }
 }
