@@ -90,8 +90,8 @@ function arm(jobs: readonly PeriodicJob[]): void {
   for (const { label, everyMs, run } of jobs) trackCron(runEvery(everyMs, label, run))
 }
 
-function tidyAttachmentCache(): void {
-  evictIfNeeded()
+async function tidyAttachmentCache(): Promise<void> {
+  await evictIfNeeded()
   cleanupOrphanedCacheDirectories()
 }
 

@@ -111,12 +111,12 @@ export const attachmentRequests = {
   },
 
   'attachment-cache:stats': () => getCacheStats(),
-  'attachment-cache:clear'() {
-    clearCache()
+  async 'attachment-cache:clear'() {
+    await clearCache()
     return { ok: true }
   },
-  'attachment-cache:evict'() {
-    evictIfNeeded()
+  async 'attachment-cache:evict'() {
+    await evictIfNeeded()
     return { ok: true }
   },
 } satisfies Handlers

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ATTACHMENT_CACHE_DIR_NAME } from '#main/database/storeFolders.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { app } from '#platform/app.ts'
@@ -52,7 +53,7 @@ function copyOf(id: number): CachedCopy | undefined {
 
 export function dropCopy({ id, file }: CachedCopy): void {
   removeCacheFile(cacheDir(), file)
-  db.prepare(FORGET_COPY_SQL).run({ id })
+  prepared(db, FORGET_COPY_SQL).run({ id })
 }
 
 /** Takes complete files only, and records their exact size. Files from inside an encryption never reach the disk. */
@@ -105,7 +106,7 @@ function scheduleEviction(): void {
   if (evictionTimer) return
   evictionTimer = setTimeout(() => {
     evictionTimer = undefined
-    evictIfNeeded()
+    void evictIfNeeded()
   }, EVICTION_DELAY_MS).unref()
 }
 
@@ -170,38 +171,52 @@ export function getCacheStats(): CacheStats {
 }
 
 /** Above the limit the least recently read copies go, but never an only copy. Returns how many. */
-export function evictIfNeeded(limit = DEFAULT_MAX_CACHE_SIZE): number {
+export function evictIfNeeded(limit = DEFAULT_MAX_CACHE_SIZE): Promise<number> {
   return guarded(
     '[AttachmentCache] evictIfNeeded failed:',
-    () => {
+    async () => {
       const { totalSize } = getCacheStats()
       if (totalSize <= limit) return 0
-      let freed = 0
-      let evicted = 0
-      for (const copy of cachedCopies(`AND NOT ${ONLY_COPY_SQL} ORDER BY a.cached_at`)) {
-        if (totalSize - freed <= limit * EVICTION_TARGET) break
-        dropCopy(copy)
-        freed += copy.size ?? 0
-        evicted++
-      }
+      let left = totalSize
+      const oldest = cachedCopies(`AND NOT ${ONLY_COPY_SQL} ORDER BY a.cached_at`)
+      const end = oldest.findIndex(({ size }) => {
+        if (left <= limit * EVICTION_TARGET) return true
+        left -= size ?? 0
+        return false
+      })
+      const evicted = await dropCopies(end < 0 ? oldest : oldest.slice(0, end))
       if (evicted > 0)
-        console.log(`[AttachmentCache] Evicted ${evicted} items, freed ${(freed / 2 ** 20).toFixed(1)} MB`)
+        console.log(
+          `[AttachmentCache] Evicted ${evicted} items, freed ${((totalSize - left) / 2 ** 20).toFixed(1)} MB`,
+        )
       return evicted
     },
     0,
   )
 }
 
+/** There may be thousands, and the windows get their turn in between. Meanwhile, one may have become an only copy. */
+async function dropCopies(copies: readonly CachedCopy[]): Promise<number> {
+  const dropped = await writeInPortions(copies, portion => {
+    const ids = JSON.stringify(portion.map(({ id }) => id))
+    const due = cachedCopies(`AND NOT ${ONLY_COPY_SQL} AND a.id IN (SELECT value FROM json_each(@ids))`, {
+      ids,
+    })
+    db.transaction(() => due.forEach(dropCopy))()
+    return due.length
+  })
+  return dropped.reduce((sum, count) => sum + count, 0)
+}
+
 /** Drops every copy that a server can give again. */
-export function clearCache(): number {
+export function clearCache(): Promise<number> {
   return guarded(
     '[AttachmentCache] clearCache failed:',
-    () => {
-      const copies = cachedCopies(`AND NOT ${ONLY_COPY_SQL}`)
-      db.transaction(() => copies.forEach(dropCopy))()
+    async () => {
+      const cleared = await dropCopies(cachedCopies(`AND NOT ${ONLY_COPY_SQL}`))
       cleanupOrphanedCacheDirectories()
-      console.log(`[AttachmentCache] Cleared ${copies.length} cached items`)
-      return copies.length
+      console.log(`[AttachmentCache] Cleared ${cleared} cached items`)
+      return cleared
     },
     0,
   )

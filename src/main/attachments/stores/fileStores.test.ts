@@ -104,13 +104,13 @@ test('the least recently read copies are evicted, and an only copy survives ever
     return id
   }) as [number, number, number]
   const { totalSize } = getCacheStats()
-  assert.equal(evictIfNeeded(totalSize), 0)
-  assert.equal(evictIfNeeded(totalSize - 1), 1)
+  assert.equal(await evictIfNeeded(totalSize), 0)
+  assert.equal(await evictIfNeeded(totalSize - 1), 1)
   assert.deepEqual([only, old, recent].map(hasCachedCopy), [true, false, true])
 
   for (const file of storedFiles()) fs.appendFileSync(file, 'damage')
   assert.deepEqual(await Promise.all([only, recent].map(getCachedBuffer)), [null, null])
-  clearCache()
+  await clearCache()
   assert.deepEqual([only, recent].map(hasCachedCopy), [true, false])
 })
 
@@ -120,7 +120,7 @@ test('a row cannot make the cache read or remove a file elsewhere', async () => 
     addAttachment({ cached_path: inProfile('attachment_cache', '..', 'elsewhere', 'file') }),
   )
   assert.equal(await getCachedBuffer(read!), null)
-  clearCache()
+  await clearCache()
   assert.deepEqual(storedFiles(), [outside])
 })
 
