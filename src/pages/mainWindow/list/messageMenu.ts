@@ -3,6 +3,7 @@ import type { ContactEvents } from '#main/contacts/channels.ts'
 import type { MessageMenuRequest, SelectionItem } from '#main/desktop/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { computeSnoozePresetTimestamp } from '#main/triage/shared/snoozePresets.ts'
+import { inTurns } from '#pages/composables/turns.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
@@ -55,12 +56,14 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
   const itemOf = await selectionItems(mails)
   const applies = (id: string) => isOffered(commandById(id), target) && commandById(id).isEnabled(target)
   const hasUnread = mails.some(mail => !mail.isSeen)
+  const selectionDetails: SelectionItem[] = []
+  await inTurns(mails.values().map(mail => selectionDetails.push(itemOf(mail))))
 
   shown = { target, confirmed: { ...target, mails, loadRest: undefined } }
   menuRowPid.value = isSelected ? null : group.mails[0]!.pid
   const request: MessageMenuRequest = {
     selectedPids: leads.map(mail => mail.pid),
-    selectionDetails: mails.map(itemOf),
+    selectionDetails,
     movePids: mails.filter(mail => !staysBehind(mail, target)).map(mail => mail.pid),
     rowCount: groups.length,
     showMarkAsRead: hasUnread,
