@@ -1,4 +1,4 @@
-import { endsLine, HOLDS_BLOCKS, styleOf } from './paragraphs.ts'
+import { endsLine, flowOf, HOLDS_BLOCKS, styleOf } from './paragraphs.ts'
 
 /**
  * For another width or other letters the browser lays out all of a mail at once, which holds the window if it is long.
@@ -9,7 +9,7 @@ import { endsLine, HOLDS_BLOCKS, styleOf } from './paragraphs.ts'
 /** What lies in one, as portions are weighed. */
 const BOX = 8_000
 /** What holds more has boxes of its own. */
-export const LONG = 20_000
+export const LONG = 40_000
 /** Nodes in one: the browser goes through all of them for each that is added. */
 const MAX_NODES = 2_000
 /** Pixels beyond what can be seen. */
@@ -50,7 +50,8 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
 
   function addBox(host: Host): void {
     const box = host.tree.ownerDocument.createElement('slot')
-    box.style.cssText = 'display: block; unicode-bidi: inherit; contain-intrinsic-block-size: auto 500px'
+    box.style.cssText =
+      'display: block; box-sizing: inherit; unicode-bidi: inherit; contain-intrinsic-block-size: auto 500px'
     host.tree.append(box)
     host.nodes = []
     host.start = weight
@@ -155,6 +156,6 @@ function endsBlock(last: Node): boolean {
     return end !== null && endsLine(end)
   }
   if (!BLOCKS.test(last.nodeName)) return endsLine(last)
-  const { display, float, position } = styleOf(last)
+  const { display, float, position } = flowOf(last)
   return /^(?:block|table)$/.test(display) && float === 'none' && /static|relative/.test(position)
 }

@@ -29,8 +29,33 @@ export const HOLDS_BLOCKS = /^(?:block|list-item|flow-root|inline-block|table-ce
 const RUBY = 'ruby, rt, rp, rb'
 
 export const styleOf = (node: Node) => node.ownerDocument!.defaultView!.getComputedStyle(node as Element)
-const hasNoBox = (node: Node) => WITHOUT_BOX.test(styleOf(node).display)
-const keepsBlanks = (node: Node) => styleOf(node).whiteSpaceCollapse !== 'collapse'
+const hasNoBox = (node: Node) => WITHOUT_BOX.test(flowOf(node).display)
+const keepsBlanks = (node: Node) => flowOf(node).whiteSpaceCollapse !== 'collapse'
+
+/** What decides whether an element stands in a line. */
+type Flow = Pick<CSSStyleDeclaration, 'display' | 'float' | 'position' | 'whiteSpaceCollapse'>
+const DECIDES_FLOW = ['id', 'class', 'style', 'align']
+const flows = new WeakMap<Node, Map<string, Flow>>()
+
+/**
+ * Before it tells a style, the browser goes through all that is there and new. So it is asked only once for siblings
+ * that are written alike.
+ */
+export function flowOf(node: Node): Flow {
+  const element = node as Element
+  // That of a frame that is gone has none.
+  const parent = element.parentNode ?? element
+  const known = flows.get(parent) ?? new Map<string, Flow>()
+  flows.set(parent, known)
+  const key = [element.nodeName, ...DECIDES_FLOW.map(name => element.getAttribute(name))].join('\n')
+  let flow = known.get(key)
+  if (!flow) {
+    const { display, float, position, whiteSpaceCollapse } = styleOf(element)
+    flow = { display, float, position, whiteSpaceCollapse }
+    known.set(key, flow)
+  }
+  return flow
+}
 
 /** Call it before each node that is put in. */
 export type ParagraphCutter = (next: Node) => void
@@ -126,7 +151,7 @@ function weightOfLines(last: Node, factor: number): number {
   let weight = 0
   for (let node: Node | null = last; node && weight < LONG; ) {
     if (node.nodeType === Node.ELEMENT_NODE && node.nodeName !== 'BR') {
-      const { display, float, position } = styleOf(node)
+      const { display, float, position } = flowOf(node)
       if (!IN_LINE.test(display) && float === 'none' && !/absolute|fixed/.test(position)) break
     }
     weight += weightOf(node) * factor
@@ -142,7 +167,7 @@ export const endsLine = (node: Node) =>
 function endsWithBlank(last: Node): boolean {
   let node: Node | null = last
   // What floats stands beside the lines.
-  while (node?.nodeType === Node.ELEMENT_NODE && styleOf(node).float !== 'none') node = node.previousSibling
+  while (node?.nodeType === Node.ELEMENT_NODE && flowOf(node).float !== 'none') node = node.previousSibling
   return /\s$/.test(node?.textContent ?? '')
 }
 

@@ -13,6 +13,8 @@ const FIRST_PORTION = 6_000
 const LEAST_PORTION = 4_000
 /** Of what is there already: the browser goes through that for each portion, so a long mail must not have too many. */
 const LEAST_SHARE = 1 / 32
+/** What lies in boxes is passed over as a whole. */
+const LEAST_SHARE_OF_BOXES = 1 / 128
 const WEIGHT_OF_ELEMENT = 80
 /** A picture, and the reading above a word, take as long as many others. */
 const WEIGHTS: Record<string, number> = { IMG: 500, RT: 300 }
@@ -130,7 +132,8 @@ export function fillInPortions(
     })
     layOut(isLast)
     const took = performance.now() - started
-    const least = Math.max(LEAST_PORTION, total * LEAST_SHARE)
+    const share = boxes?.areMany() ? LEAST_SHARE_OF_BOXES : LEAST_SHARE
+    const least = Math.max(LEAST_PORTION, total * share)
     if (took > SLOW_MS && amount <= least) slow += took
     if (slow > MAX_SLOW_MS) amount = Infinity
     else if (took < PORTION_MS / 2) amount *= 2
