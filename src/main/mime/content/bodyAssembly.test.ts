@@ -81,6 +81,7 @@ test('only a message whose other parts were found is known to have no text', () 
       .html
   assert.equal(htmlOf(empty, leaf('2', 'application/pdf')), TEXTLESS_MAIL_BODY)
   assert.equal(htmlOf(empty), null)
+  assert.equal(htmlOf(...Array.from({ length: 50 }, () => empty), leaf('51', 'text/plain')), null)
   assert.equal(
     htmlOf(empty, leaf('2', 'application/pgp-encrypted'), leaf('3', 'application/octet-stream')),
     null,

@@ -81,7 +81,8 @@ function lacksPicture({ type, node }: MessagePart, bytes: Buffer | undefined): b
 function isKnownToBeRead(structure: Structure): boolean {
   if (!structure || needsWholeMessage(structure) || isEncryptedContainerStructure(structure)) return false
   const root = partsOfStructure(structure)
-  return leavesOf(root).length > 1 && textPartsOf(root).length > 0 && !isProtected(root)
+  const { length } = textPartsOf(root)
+  return leavesOf(root).length > 1 && length > 0 && length <= MAX_TEXT_SECTIONS && !isProtected(root)
 }
 
 /** Never throws. Ask `shouldFallBackToSource` before storing the result. */
