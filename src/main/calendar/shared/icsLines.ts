@@ -5,7 +5,7 @@ const MAX_LINE_OCTETS = 75
 const MAX_DEPTH = 16
 /** As many as of the recipients of a mail. */
 const MAX_GUESTS_SHOWN = 3_000
-const MAX_LINES_SHOWN = 10_000
+const MAX_LINES_SHOWN = 5_000
 
 export interface IcsProperty {
   /** In upper case, as are the names of the parameters. */
@@ -64,14 +64,20 @@ const contentLinesOf = (text: string) =>
 /** Null without a calendar. Lines that cannot be read are left out, and so is all outside the calendar. */
 export const parseCalendar = (text: string): IcsComponent | null => parseLines(contentLinesOf(text))
 
+/** An event and its times are read from one text, one behind the other. */
+let lastShown: { text: string; calendar: IcsComponent | null } | undefined
+
 /**
- * The same to show an event. A stranger can invite a hundred thousand people, or send as many events, and the window
- * waits: it gets the first guests and events.
+ * The same to show an event, for those who change nothing in it. A stranger can invite a hundred thousand people, or
+ * send as many events, and the window waits: it gets the first guests and events.
  */
 export function parseShownCalendar(text: string): IcsComponent | null {
+  if (lastShown?.text === text) return lastShown.calendar
   let guests = 0
   const isShown = (line: string) => !/^ATTENDEE/i.test(line) || ++guests <= MAX_GUESTS_SHOWN
-  return parseLines(contentLinesOf(text).filter(isShown).slice(0, MAX_LINES_SHOWN))
+  const calendar = parseLines(contentLinesOf(text).filter(isShown).slice(0, MAX_LINES_SHOWN))
+  lastShown = { text, calendar }
+  return calendar
 }
 
 function parseLines(lines: string[]): IcsComponent | null {
