@@ -1,11 +1,4 @@
-import {
-  ATTRIBUTE,
-  COMMENT,
-  endOfTextOnly,
-  TAG_END,
-  TAG_NAME,
-  TEXT_ONLY,
-} from '#main/mime/shared/htmlTokens.ts'
+import { type HtmlTag, htmlTokens } from '#main/mime/shared/htmlTokens.ts'
 import { PART_MARK } from '#main/mime/shared/partMark.ts'
 
 /** What the checks look for. */
@@ -22,40 +15,24 @@ export function flatHtml(html: string): string {
 
 function flatPage(html: string): string {
   let flat = ''
-  let position = 0
-  const matchHere = (pattern: RegExp) => {
-    pattern.lastIndex = position
-    const match = pattern.exec(html)
-    if (match) position = pattern.lastIndex
-    return match
-  }
-  while (position < html.length) {
-    const next = html.indexOf('<', position)
-    const end = next < 0 ? html.length : next
-    flat += html.slice(position, end)
-    position = end
-    if (next < 0 || matchHere(COMMENT)) continue
-    const tag = matchHere(TAG_NAME)
-    if (!tag) {
-      flat += '&lt;'
-      position++
-      continue
+  for (const token of htmlTokens(html)) {
+    if (typeof token === 'string') flat += token
+    else if (token.kind !== 'held') {
+      // A link ends where the next one begins.
+      if (token.name === 'a') flat += '</a>'
+      if (token.kind === 'start' && CHECKED_TAGS.includes(token.name)) flat += flatTag(token)
     }
-    const name = tag[2]!.toLowerCase()
-    const attributes = new Map<string, string>()
-    for (let match = matchHere(ATTRIBUTE); match; match = matchHere(ATTRIBUTE)) {
-      const attribute = match[1]!.toLowerCase()
-      if (CHECKED_ATTRIBUTES.includes(attribute) && !attributes.has(attribute))
-        attributes.set(attribute, match[2] ?? '')
-    }
-    matchHere(TAG_END)
-    // A link ends where the next one begins.
-    if (name === 'a') flat += '</a>'
-    if (tag[1]) continue
-    if (CHECKED_TAGS.includes(name)) flat += `<${name}${Array.from(attributes, quoted).join('')}>`
-    if (TEXT_ONLY.has(name)) position = endOfTextOnly(html, name, position)
   }
   return flat
+}
+
+function flatTag({ name, attributes }: HtmlTag): string {
+  const checked = new Map<string, string>()
+  for (const [, written, value = ''] of attributes) {
+    const attribute = written!.toLowerCase()
+    if (CHECKED_ATTRIBUTES.includes(attribute) && !checked.has(attribute)) checked.set(attribute, value)
+  }
+  return `<${name}${Array.from(checked, quoted).join('')}>`
 }
 
 function quoted([name, written]: [string, string]): string {

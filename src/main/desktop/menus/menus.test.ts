@@ -160,6 +160,7 @@ test('a double click opens a window with the conversation, its keys and the appl
   xdotool('key', 'ctrl+e')
   await eventually(() => !isOpen('thread-window'), 'the window closed')
   await main.until(`!${row('Third')}`)
+  await main.sees('button', 'Undo')
   await main.press('Control+z')
   await main.until(row('Third'))
 })

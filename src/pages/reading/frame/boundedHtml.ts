@@ -1,11 +1,4 @@
-import {
-  ATTRIBUTE,
-  COMMENT,
-  endOfTextOnly,
-  TAG_END,
-  TAG_NAME,
-  TEXT_ONLY,
-} from '#main/mime/shared/htmlTokens.ts'
+import { type HtmlTag, htmlTokens, isTextOnly } from '#main/mime/shared/htmlTokens.ts'
 
 /**
  * A few hundred kilobytes of tags can keep the browser busy for minutes, long before anything could look at the
@@ -54,24 +47,17 @@ export function boundedHtml(html: string, taken = nothing()): string {
   let formatting = 0
   let isInLastCell = false
   let result = ''
-  let position = 0
 
-  const matchHere = (pattern: RegExp) => {
-    pattern.lastIndex = position
-    const match = pattern.exec(html)
-    if (match) position = pattern.lastIndex
-    return match
-  }
   const countFormatting = (name: string, change: number) => {
     if (FORMATTING.has(name)) formatting += change
   }
 
-  function startTag(name: string): string {
+  function startTag({ name, attributes }: HtmlTag): string {
     const kept: string[] = []
-    for (let match = matchHere(ATTRIBUTE); match; match = matchHere(ATTRIBUTE)) {
-      if (kept.length < MAX_ATTRIBUTES_OF_ELEMENT && taken.attributes++ < MAX_ATTRIBUTES) kept.push(match[0])
+    for (const [text] of attributes) {
+      if (kept.length === MAX_ATTRIBUTES_OF_ELEMENT || taken.attributes++ >= MAX_ATTRIBUTES) break
+      kept.push(text)
     }
-    matchHere(TAG_END)
     taken.elements += 1 + (FORMATTING.has(name) ? 0 : formatting)
     const isFlat = FLAT.has(name)
     const isTooMany = taken.elements > MAX_ELEMENTS || (name === 'img' && ++taken.pictures > MAX_PICTURES)
@@ -84,7 +70,7 @@ export function boundedHtml(html: string, taken = nothing()): string {
       }
       return isFlat ? ' ' : ''
     }
-    if (!isFlat && !TEXT_ONLY.has(name)) {
+    if (!isFlat && !isTextOnly(name)) {
       open.push(name)
       countFormatting(name, 1)
     }
@@ -92,8 +78,6 @@ export function boundedHtml(html: string, taken = nothing()): string {
   }
 
   function endTag(name: string): string {
-    while (matchHere(ATTRIBUTE));
-    matchHere(TAG_END)
     if (isInLastCell && TABLE_PARTS.has(name)) return ''
     const missing = dropped.get(name) ?? 0
     if (missing > 0) {
@@ -108,33 +92,17 @@ export function boundedHtml(html: string, taken = nothing()): string {
     return `</${name}>`
   }
 
-  while (position < html.length) {
-    const next = html.indexOf('<', position)
-    const end = next < 0 ? html.length : next
-    result += withBreaks(html.slice(position, end))
-    position = end
-    if (next < 0 || matchHere(COMMENT)) continue
-    const tag = matchHere(TAG_NAME)
-    if (!tag) {
-      result += '&lt;'
-      position++
-      continue
-    }
-    const name = tag[2]!.toLowerCase()
-    if (tag[1]) {
-      result += endTag(name)
-      continue
-    }
-    result += startTag(name)
-    if (TEXT_ONLY.has(name)) {
-      const textEnd = endOfTextOnly(html, name, position)
-      const text = html.slice(position, textEnd)
-      if (!dropped.get(name) && !(name === 'style' && isNestedDeeply(text)))
-        result += name === 'style' ? withoutMarkup(text) : text
-      position = textEnd
-    }
+  for (const token of htmlTokens(html)) {
+    if (typeof token === 'string') result += withBreaks(token)
+    else if (token.kind === 'held') result += dropped.get(token.name) ? '' : heldText(token.name, token.text)
+    else result += token.kind === 'start' ? startTag(token) : endTag(token.name)
   }
   return result
+}
+
+function heldText(name: string, text: string): string {
+  if (name !== 'style') return text
+  return isNestedDeeply(text) ? '' : withoutMarkup(text)
 }
 
 /** CSS passes over the comment that hides many sheets, and over tags in its own comments. The cleaning would drop the sheet. */
