@@ -35,6 +35,18 @@ export function createAuthority(): Authority {
   }
 }
 
+let shared: (Certificate & { ca: string }) | undefined
+
+/** With the authority to trust. Servers that bring no certificate share one: making it takes as long as starting them. */
+export function serverCertificate(own?: Certificate): Certificate & { ca: string } {
+  if (own) return { ...own, ca: own.cert }
+  if (!shared) {
+    const authority = createAuthority()
+    shared = { ...authority.issue(), ca: authority.cert }
+  }
+  return shared
+}
+
 const newKey = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-keyout', 'key.pem']
 
 function withOpenssl(

@@ -3,7 +3,7 @@ import { createHmac, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { chownSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { type Certificate, createAuthority } from './certificates.ts'
+import { type Certificate, serverCertificate } from './certificates.ts'
 import { configurationFiles } from './dovecotConfiguration.ts'
 import { freePorts, privateFolder, startProcess, unprivileged, untilListening } from './process.ts'
 
@@ -48,9 +48,8 @@ export interface Dovecot {
 
 /** An IMAP server of its own on the loopback address; without users for alice@example.test with "secret". */
 export async function startDovecot(options: DovecotOptions = {}): Promise<Dovecot> {
-  const { users = { 'alice@example.test': 'secret' }, certificate } = options
-  const authority = certificate ? null : createAuthority()
-  const { cert, key } = certificate ?? authority!.issue()
+  const { users = { 'alice@example.test': 'secret' } } = options
+  const { cert, key, ca } = serverCertificate(options.certificate)
   const tokenSecret = randomBytes(32)
   const folder = privateFolder()
   const [port, tlsPort] = (await freePorts(2)) as [number, number]
@@ -86,7 +85,7 @@ export async function startDovecot(options: DovecotOptions = {}): Promise<Doveco
     host: '127.0.0.1',
     port,
     tlsPort,
-    ca: authority?.cert ?? cert,
+    ca,
     doveadm,
     deliver: async (user, message, mailbox = 'INBOX') => {
       const args = ['-c', configuration, '-d', user, '-m', mailbox, '-o', 'lda_mailbox_autocreate=yes']

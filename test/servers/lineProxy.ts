@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net'
 import { setTimeout as delay } from 'node:timers/promises'
 import { createServer as createTlsServer } from 'node:tls'
-import { type Certificate, createAuthority } from './certificates.ts'
+import { type Certificate, serverCertificate } from './certificates.ts'
 
 /** What happens to a line that a rule matches. */
 type LineAction =
@@ -46,8 +46,7 @@ interface Rule {
 
 /** Stands between IMAP clients and the plain port of a server, and disturbs what they say to each other. */
 export async function startLineProxy(serverPort: number, certificate?: Certificate): Promise<LineProxy> {
-  const authority = certificate ? null : createAuthority()
-  const own = certificate ?? authority!.issue()
+  const { cert, key, ca } = serverCertificate(certificate)
   const open = new Set<Socket>()
   const commands: string[] = []
   const commandRules: Rule[] = []
@@ -115,7 +114,7 @@ export async function startLineProxy(serverPort: number, certificate?: Certifica
   }
 
   const plain = createServer(serve)
-  const secure = createTlsServer({ ...own }, serve)
+  const secure = createTlsServer({ cert, key }, serve)
   secure.on('tlsClientError', () => {})
   const [port, tlsPort] = await Promise.all([listen(plain), listen(secure)])
   const cutAll = () => {
@@ -125,7 +124,7 @@ export async function startLineProxy(serverPort: number, certificate?: Certifica
     host: '127.0.0.1',
     port,
     tlsPort,
-    ca: authority?.cert ?? own.cert,
+    ca,
     commands,
     onCommand: (pattern, action, times = Infinity) => {
       commandRules.push({ pattern, action, left: times })

@@ -1,6 +1,6 @@
 import type { AddressInfo } from 'node:net'
 import { SMTPServer } from 'smtp-server'
-import { type Certificate, createAuthority } from './certificates.ts'
+import { type Certificate, serverCertificate } from './certificates.ts'
 
 type SmtpStage = 'connect' | 'auth' | 'sender' | 'recipient' | 'data'
 
@@ -39,8 +39,7 @@ export interface SmtpPeer {
 /** An SMTP server in the test's own process; without users for alice@example.test with "secret". */
 export async function startSmtpServer(options: SmtpOptions = {}): Promise<SmtpPeer> {
   const { users = { 'alice@example.test': 'secret' }, secure = false, withoutTls = false, size } = options
-  const authority = options.certificate ? null : createAuthority()
-  const certificate = options.certificate ?? authority!.issue()
+  const { cert, key, ca } = serverCertificate(options.certificate)
   const received: ReceivedMail[] = []
   const refusals = new Map<SmtpStage, { code: number; text: string; only?: string }>()
 
@@ -52,7 +51,8 @@ export async function startSmtpServer(options: SmtpOptions = {}): Promise<SmtpPe
 
   const server = new SMTPServer({
     secure,
-    ...certificate,
+    cert,
+    key,
     size,
     authMethods: ['PLAIN', 'LOGIN', 'XOAUTH2'],
     allowInsecureAuth: withoutTls,
@@ -97,7 +97,7 @@ export async function startSmtpServer(options: SmtpOptions = {}): Promise<SmtpPe
   return {
     host: '127.0.0.1',
     port: (server.server.address() as AddressInfo).port,
-    ca: authority?.cert ?? certificate.cert,
+    ca,
     received,
     refuse: (stage, code, text, only) => {
       refusals.set(stage, { code, text, only })
