@@ -9,6 +9,7 @@ import {
   parseMimeParams,
   splitHeaderBlocks,
 } from '../raw/MimeRaw.ts'
+import { parameterText } from './headerText.ts'
 
 // The one place where the bytes of a message are cut into its parts. What is shown, listed, decrypted and checked all
 // comes from this cut, so no two of them can see different parts. One pass, whatever the message is made of.
@@ -160,7 +161,16 @@ function withoutLineBreak(bytes: Buffer, delimiter: number): number {
 function contentTypeOf(fields: readonly HeaderBlock[], parent: SourcePart | null): MimeParams {
   const header = fields.find(({ lowerName }) => lowerName === 'content-type')?.value
   const isDigest = !header && parent?.contentType.value === 'multipart/digest'
-  return isDigest ? { value: 'message/rfc822', params: {} } : parseContentType(header)
+  return isDigest ? { value: 'message/rfc822', params: {} } : withWholeParameters(parseContentType(header))
+}
+
+/** Some programs encode a boundary or charset, or cut it into sections. A server's structure has it whole. */
+function withWholeParameters(type: MimeParams): MimeParams {
+  for (const key of Object.keys(type.params)) {
+    const [name, section] = key.split('*', 2)
+    if (section !== undefined) type.params[name!] ??= parameterText(type, name!)
+  }
+  return type
 }
 
 /** A multipart whose boundary never appears has no parts. Its body is still worth reading. */
