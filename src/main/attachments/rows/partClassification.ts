@@ -7,6 +7,7 @@ const SUBTYPE_IS_EXTENSION =
 const EXTENSIONS = new Map(
   Object.entries({
     'message/global': 'eml',
+    'message/partial': 'eml',
     'image/jpeg': 'jpg',
     'image/pjpeg': 'jpg',
     'image/svg+xml': 'svg',
@@ -17,6 +18,7 @@ const EXTENSIONS = new Map(
     'text/plain': 'txt',
     'text/html': 'html',
     'text/csv': 'csv',
+    'text/rtf': 'rtf',
     'text/vcard': 'vcf',
     'text/x-vcard': 'vcf',
     'text/directory': 'vcf',

@@ -79,7 +79,8 @@ export function signedEnvelope(structure: Structure): StructureNode | null {
 }
 
 const PARTS_OF_EXCHANGE = 'text/plain,application/pgp-encrypted,application/octet-stream'
-const MAX_BLANK_BYTES = 4
+/** Of a text that says nothing. */
+export const MAX_BLANK_BYTES = 4
 
 /** Exchange puts an empty text before the parts of an OpenPGP message, and calls the whole a mail with two files. */
 export function isPgpContainerTakenApart(structure: Structure): boolean {

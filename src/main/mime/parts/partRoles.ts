@@ -8,7 +8,12 @@ import {
 import { normalizeDisposition } from '../InlineAttachmentRule.ts'
 import { isReactionPart } from '../parser/ReactionParser.ts'
 import { parseContentType } from '../raw/MimeRaw.ts'
-import { isEncryptedContainerStructure, signedEnvelope, wrappedEnvelope } from './cryptoStructure.ts'
+import {
+  isEncryptedContainerStructure,
+  MAX_BLANK_BYTES,
+  signedEnvelope,
+  wrappedEnvelope,
+} from './cryptoStructure.ts'
 
 // What each part of a message is. Everybody who shows, lists, forwards or checks parts asks here, whether the structure
 // came from the server or from the message's own bytes. The place of a part decides before its type, and never its name.
@@ -65,7 +70,14 @@ function describe(
     parts: [],
   }
   part.parts = children.map((child, place) => describe(child, part, place, isOpened))
+  // Nobody could read any form of the text.
+  if (type === 'multipart/alternative' && !part.parts.some(holdsText))
+    for (const form of part.parts) if (form.role === 'variant') form.role = 'file'
   return part
+}
+
+function holdsText({ role, node, parts }: MessagePart): boolean {
+  return (role === 'text' && (node.size ?? Infinity) > MAX_BLANK_BYTES) || parts.some(holdsText)
 }
 
 function roleOf(
@@ -84,8 +96,16 @@ function roleOf(
   if (isReactionPart(type, node.disposition)) return 'reaction'
   const isInline = (normalizeDisposition(node.disposition) ?? 'inline') === 'inline'
   if (isReportType(type) && isInline) return 'report'
-  if (READABLE_TEXTS.includes(type) && isInline) return 'text'
-  const isVariant = parent?.type === 'multipart/alternative' && type.startsWith('text/') && isInline
+  // Some older programs gave the text of an OpenPGP mail a type of its own.
+  const isText =
+    READABLE_TEXTS.includes(type) || (type === 'application/pgp' && node.parameters?.format === 'text')
+  if (isText && isInline) return 'text'
+  // Some scripts put their files among the forms of the text.
+  const isVariant =
+    parent?.type === 'multipart/alternative' &&
+    type.startsWith('text/') &&
+    isInline &&
+    structurePartFilename(node) === ''
   return isVariant && type !== 'text/calendar' ? 'variant' : 'file'
 }
 
@@ -128,7 +148,8 @@ export function leavesOf(part: MessagePart): MessagePart[] {
   return part.role === 'container' ? part.parts.flatMap(leavesOf) : [part]
 }
 
-/** Many programs send every file as "application/octet-stream". Its name then tells the type. */
+/** Many programs send every file as "application/octet-stream", and phones a picture as "image/*". The name then tells the type. */
 export function reportedType(type: string, filename: string | null | undefined): string {
-  return type === 'application/octet-stream' && filename ? detectMimeType(filename) : type
+  const isUnknown = type === 'application/octet-stream' || type.endsWith('/*')
+  return isUnknown && filename ? detectMimeType(filename) : type
 }
