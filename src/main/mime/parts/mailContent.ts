@@ -21,7 +21,9 @@ const MAX_HTML_READ_BYTES = 32 * 1024 * 1024
 /** All pictures in the markup together. What is left out is in the file that the mail then lists. */
 const MAX_PICTURE_CHARS = 4 * 1024 * 1024
 const EMBEDDED_PICTURE = /data:image\/[\w.+-]{1,30};base64,/g
-const PICTURE_ADDRESS = /(?<=\s(?:src|background)\s*=\s*)(?:"([^"]{1,2000})"|'([^']{1,2000})')/gi
+const PICTURE_ADDRESS =
+  /(\s(?:src|background)\s*=\s*)(?:"([^"]{1,2000})"|'([^']{1,2000})'|([^\s"'>]{1,2000}))/gi
+const BASE_ADDRESS = /<base\s[^>]{0,200}?\bhref\s*=\s*["']?([^\s"'>]{1,2000})/i
 /** A short address can stand for a long id, a hundred thousand times. */
 const MAX_ADDRESSES = 2_000
 const MAX_ID_LENGTH = 1_000
@@ -71,19 +73,25 @@ function picturesByAddress(root: MessagePart): Map<string, string> {
   const pictures = new Map<string, string>()
   for (const { node } of leavesOf(root)) {
     const id = node.location && pictureIdOf({ ...node, type: partContentType(node) })
-    if (id && id.length <= MAX_ID_LENGTH && !pictures.has(node.location!)) pictures.set(node.location!, id)
+    const address = withoutBlanks(node.location)
+    if (id && id.length <= MAX_ID_LENGTH && !pictures.has(address)) pictures.set(address, id)
   }
   return pictures
 }
 
+/** A long address stands on several lines of the header. */
+const withoutBlanks = (address = '') => address.replace(/\s+/g, '')
+
 /** A page that was sent as a mail names its pictures as it did on the web. */
 function withPictureIds(html: string, byAddress: ReadonlyMap<string, string>, page?: string): string {
   if (byAddress.size === 0) return html
+  const base = BASE_ADDRESS.exec(html)?.[1] ?? page
   let count = 0
-  return html.replace(PICTURE_ADDRESS, (written, double?: string, single?: string) => {
-    const address = (double ?? single!).replaceAll('&amp;', '&')
-    const id = byAddress.get(address) ?? (page && byAddress.get(URL.parse(address, page)?.href ?? ''))
-    return id && count++ < MAX_ADDRESSES ? `"cid:${encodeURIComponent(id)}"` : written
+  return html.replace(PICTURE_ADDRESS, (written, start: string, ...values: (string | undefined)[]) => {
+    const address = values.slice(0, 3).find(Boolean)!.replaceAll('&amp;', '&')
+    const whole = base && URL.parse(address, base)?.href
+    const id = byAddress.get(withoutBlanks(address)) ?? (whole && byAddress.get(whole))
+    return id && count++ < MAX_ADDRESSES ? `${start}"cid:${encodeURIComponent(id)}"` : written
   })
 }
 

@@ -122,7 +122,8 @@ export function pictureIdOf({
   id?: string | null | undefined
   location?: string | null | undefined
 }): string | null {
-  return withoutBrackets(id) ?? ((type.toLowerCase().startsWith('image/') && location) || null)
+  const address = type.toLowerCase().startsWith('image/') && location?.replace(/^cid:/i, '')
+  return withoutBrackets(id) ?? (address || null)
 }
 
 function withoutBrackets(cid: string | null | undefined): string | null {
