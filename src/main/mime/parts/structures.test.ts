@@ -253,6 +253,44 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     ]),
     'our logo',
   ],
+  'a page with a base, and its pictures by long addresses without quotes': [
+    multipart('related', [
+      html('<base href="http://x.example/news/"> our <img src=img/logo.png> logo'),
+      entity(['Content-Type: image/png', 'Content-Location: http://x.example/news/\r\n img/logo.png'], 'png'),
+    ]),
+    'our logo',
+  ],
+  'a script: files among the forms of the text': [
+    multipart('alternative', [
+      html('your orders'),
+      entity(['Content-Type: text/csv; name="orders.csv"'], 'a,b'),
+    ]),
+    'your orders',
+    ['orders.csv'],
+  ],
+  'no form that the app reads': [
+    multipart('alternative', [textPart(''), entity(['Content-Type: text/rtf'], '{\\rtf1 Hello}')]),
+    '',
+    ['attachment-2.rtf'],
+  ],
+  'a boundary in sections and an encoded charset': [
+    latin1(
+      "Content-Type: multipart/mixed; boundary*0=a; boundary*1=b\r\n\r\n--ab\r\nContent-Type: text/plain; charset*=us-ascii''iso-8859-7\r\n\r\n\xca\xe1\xeb\xe7\r\n--ab--",
+    ),
+    'Καλη',
+  ],
+  'a signed text of an older program': [
+    entity(
+      ['Content-Type: application/pgp; format=text; x-action=sign'],
+      '-----BEGIN PGP SIGNED MESSAGE-----\r\nHash: SHA1\r\n\r\nold words\r\n-----BEGIN PGP SIGNATURE-----\r\n\r\niQ==\r\n-----END PGP SIGNATURE-----',
+    ),
+    'old words',
+  ],
+  'certificates alone': [
+    filePart('smime.p7c', 'application/pkcs7-mime; smime-type=certs-only', 'p7c'),
+    '',
+    ['smime.p7c'],
+  ],
   'Korean and Chinese mail of seven bits': [
     multipart('mixed', [
       entity(['Content-Type: text/plain; charset=iso-2022-kr'], '\x1b$)C\x0e>H3g\x0f'),
