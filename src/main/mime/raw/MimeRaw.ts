@@ -5,6 +5,8 @@
 const CR = 0x0d
 const LF = 0x0a
 const EQUALS = 0x3d
+const UUENCODED = /^(?:x-)?uu/
+const BASE64_LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'
 
 export interface HeaderBlock {
   /** As the source spells it. */
@@ -137,10 +139,11 @@ export function decodeTransferEncoding(headerSection: string, body: Uint8Array):
   return decodeBytes(parseMimeParams(field?.value).value, body)
 }
 
-/** `encoding` in lower case; what is neither base64 nor quoted-printable comes back unchanged. */
+/** `encoding` in lower case; the bytes come back unchanged for one that only says how many bits they have. */
 export function decodeBytes(encoding: string | null, body: Uint8Array): Buffer {
   const bytes = asBuffer(body)
   if (encoding === 'quoted-printable') return decodeQuotedPrintable(bytes)
+  if (UUENCODED.test(encoding ?? '')) return decodeUuencoded(bytes.toString('latin1'))
   if (encoding !== 'base64') return bytes
   const latin1 = bytes.toString('latin1')
   const footer = footerOf(latin1)
@@ -163,6 +166,18 @@ function decodeBase64(latin1: string): Buffer {
   const padding = text.indexOf('=')
   if (padding < 0 || /^[=\s]*$/.test(text.slice(padding, padding + 100))) return Buffer.from(text, 'base64')
   return Buffer.concat(text.split(/=+/).map(run => Buffer.from(run, 'base64')))
+}
+
+/** As old programs do: each line between "begin" and "end" starts with the number of its bytes. */
+function decodeUuencoded(latin1: string): Buffer {
+  const lines = latin1.split(/\r?\n/)
+  const start = lines.findIndex(line => line.startsWith('begin ')) + 1
+  const end = lines.indexOf('end', start)
+  const decoded = lines.slice(start, end < 0 ? undefined : end).map(line => {
+    const base64 = line.slice(1).replace(/[ -`]/g, char => BASE64_LETTERS[(char.charCodeAt(0) - 32) % 64]!)
+    return Buffer.from(base64, 'base64').subarray(0, (line.charCodeAt(0) - 32) % 64)
+  })
+  return Buffer.concat(decoded)
 }
 
 /** An "=" that begins neither a soft line break nor a byte stays as it is. */

@@ -62,6 +62,7 @@ test('transfer encodings and line ends are undone leniently', () => {
     'hello\r\n\r\n-- \r\nThe list says\r\n',
   )
   assert.equal(decode('quoted-printable', 'a=3Db=\r\nc=ZZ=c3=a4='), 'a=bc=ZZä=')
+  assert.equal(decode('x-uuencode', 'begin 644 a.txt\r\n%:&5L;&\\\r\n`\r\nend\r\n'), 'hello')
   assert.equal(canonicalizeCrlf(Buffer.from('a\nb\r\r\n')).toString(), 'a\r\nb\r\n\r\n')
   const canonical = Buffer.from('a\r\nb')
   assert.equal(canonicalizeCrlf(canonical), canonical)
