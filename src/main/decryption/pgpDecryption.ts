@@ -13,6 +13,7 @@ import { ensurePrivateKeyDecrypted, readArmoredPrivateKey } from '#main/openpgp/
 import { storedPassphrase } from '#main/openpgp/keys/sealedSecrets.ts'
 import { loadOpenPgp } from '#main/openpgp/library.ts'
 import {
+  beginsWithHeader,
   decodePgpPlaintext,
   isEncryptedMessage,
   type LocatedPgpMessage,
@@ -201,7 +202,9 @@ async function renderPgpPayload(data: Uint8Array, located: LocatedPgpMessage): P
 /** They are parsed alone: nothing of the mail around them gets in. */
 async function readPgpPayload(data: Uint8Array, located: LocatedPgpMessage): Promise<PgpPayload> {
   const bytes = asBuffer(data)
-  if (located.kind === 'inline' && !looksLikeMimeEntity(bytes)) {
+  // Some forms on the web encrypt a bare text, whichever way they send it.
+  const isBareText = located.kind === 'inline' ? !looksLikeMimeEntity(bytes) : !beginsWithHeader(bytes)
+  if (isBareText) {
     const text = decodePgpPlaintext(bytes, located.charset)
     return { html: text ? plainTextToHtml(text, { flowed: false }) : null, text, entity: null }
   }

@@ -281,6 +281,7 @@ test('nothing that is readable of an encrypted mail is left out: subject, page, 
     [page, 'valid', /^SECRET<br>/],
     [hidden, '', /^Für dich<br>.*SECRET/],
     [takenApart, 'valid', /^SECRET<br>/],
+    [sealed.replace(armor, inline), 'valid', /^SECRET<br>/],
   ]
   for (const [content, verdict, body] of cases) {
     const row = await receive(account, mailFrom(BOB, content, '...'))
