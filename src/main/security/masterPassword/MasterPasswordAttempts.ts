@@ -8,7 +8,7 @@ const MASTER_PASSWORD_LOCKOUT_MS = 30_000
 interface AttemptState {
   /** Wrong entries in a row. */
   failedAttempts: number
-  /** When the pause ends, in epoch milliseconds. */
+  /** When the pause ends, in epoch milliseconds. What counts of it is only whether there is one. */
   lockedUntil: number | null
 }
 
@@ -19,9 +19,21 @@ export interface AttemptLimiter {
   recordSuccess(): void
 }
 
-/** Seven wrong entries in a row begin a pause. Both are kept over a restart; the store is read only here. */
+/**
+ * Seven wrong entries in a row begin a pause. Both are kept over a restart; the store is read only here. Whoever guesses
+ * can set the clock of the computer, so the pause runs on the monotonic one, and one that a start finds begins anew.
+ */
 export function createMasterPasswordAttemptLimiter(): AttemptLimiter {
   let state = load()
+  let pauseEndsAt = 0
+  if (state.lockedUntil !== null) beginPause()
+
+  function beginPause(): number {
+    pauseEndsAt = performance.now() + MASTER_PASSWORD_LOCKOUT_MS
+    // Nobody may ask again before the app ends.
+    setTimeout(retryAfterMs, MASTER_PASSWORD_LOCKOUT_MS + 1_000).unref()
+    return Date.now() + MASTER_PASSWORD_LOCKOUT_MS
+  }
 
   function change(next: AttemptState): void {
     state = next
@@ -33,14 +45,11 @@ export function createMasterPasswordAttemptLimiter(): AttemptLimiter {
     }
   }
 
-  /** A clock that was set back must not make the pause longer than it is. */
   function retryAfterMs(): number {
     if (state.lockedUntil === null) return 0
-    const left = state.lockedUntil - Date.now()
+    const left = Math.ceil(pauseEndsAt - performance.now())
     if (left <= 0) change({ failedAttempts: 0, lockedUntil: null })
-    else if (left > MASTER_PASSWORD_LOCKOUT_MS)
-      change({ ...state, lockedUntil: Date.now() + MASTER_PASSWORD_LOCKOUT_MS })
-    return Math.min(MASTER_PASSWORD_LOCKOUT_MS, Math.max(0, left))
+    return Math.max(0, left)
   }
 
   return {
@@ -50,10 +59,7 @@ export function createMasterPasswordAttemptLimiter(): AttemptLimiter {
       retryAfterMs()
       const failedAttempts = state.failedAttempts + 1
       const beginsPause = failedAttempts >= MAX_ATTEMPTS && state.lockedUntil === null
-      change({
-        failedAttempts,
-        lockedUntil: beginsPause ? Date.now() + MASTER_PASSWORD_LOCKOUT_MS : state.lockedUntil,
-      })
+      change({ failedAttempts, lockedUntil: beginsPause ? beginPause() : state.lockedUntil })
       return { attemptsLeft: Math.max(0, MAX_ATTEMPTS - failedAttempts), retryAfterMs: retryAfterMs() }
     },
 

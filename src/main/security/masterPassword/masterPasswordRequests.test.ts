@@ -85,6 +85,9 @@ test('a password is set, changed and removed, each with its rules', async () => 
 })
 
 test('seven wrong entries begin a pause, over restarts and however the clock is set', async () => {
+  const now = performance.now()
+  let passed = 0
+  mock.method(performance, 'now', () => now + passed)
   open(false)
   await ask('set', { password: PASSWORD })
   assert.deepEqual(
@@ -109,12 +112,14 @@ test('seven wrong entries begin a pause, over restarts and however the clock is 
   assert.equal((await ask('verify', PASSWORD)).valid, false)
   assert.equal((await ask('remove', { currentPassword: PASSWORD })).code, 'LOCKED_OUT')
 
-  mock.timers.setTime(Date.now() - 3_600_000)
   register()
-  assert.equal((await ask('status')).retryAfterMs, 30_000)
-  mock.timers.setTime(Date.now() + 29_999)
+  for (const step of [-3_600_000, 7_200_000]) {
+    mock.timers.setTime(Date.now() + step)
+    assert.equal((await ask('status')).retryAfterMs, 30_000)
+  }
+  passed = 29_999
   assert.equal((await ask('verify', PASSWORD)).retryAfterMs, 1)
-  mock.timers.setTime(Date.now() + 1)
+  passed = 30_000
   assert.equal((await ask('verify', 'wrong password')).attemptsLeft, 6)
   assert.equal((await ask('verify', PASSWORD)).valid, true)
   assert.equal(store.has('masterPasswordAttempts'), false)
