@@ -1,4 +1,3 @@
-import type { DelayedSend } from '#main/sending/channels.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
@@ -16,16 +15,17 @@ const notices = new Map<string, Notice>()
 /** Counts down every mail that can still be taken back, also one from before a restart; for the main window. */
 export function showUndoSendNotices(): void {
   useEvent('delayed-send-started', ({ id, delaySeconds }) =>
-    show({ id, delayUntil: Date.now() + delaySeconds * 1_000, undoable: true }),
+    show(id, delaySeconds * 1_000, true),
   )
   useEvent('delayed-send-cancelled', ({ id }) => withdraw(id))
   useEvent('delayed-send-completed', ({ id }) => withdraw(id))
   void attempt(async () => {
-    for (const send of await window.smtpAPI.listDelayedSends()) if (!notices.has(send.id)) show(send)
+    for (const { id, delayUntil, undoable } of await window.smtpAPI.listDelayedSends())
+      if (!notices.has(id)) show(id, delayUntil - Date.now(), undoable)
   })
 }
 
-function show({ id, delayUntil, undoable }: Omit<DelayedSend, 'totalSeconds'>): void {
+function show(id: string, delayMs: number, undoable: boolean): void {
   withdraw(id)
   const { add, update } = useToast()
   const action = undoable
@@ -33,8 +33,10 @@ function show({ id, delayUntil, undoable }: Omit<DelayedSend, 'totalSeconds'>): 
     : undefined
   const toastId = add({ type: 'info', message: '', action, timeoutMs: 0 })
   const endStep = undoable ? addQuietUndoStep(() => undo(id)) : undefined
+  // Not by the wall clock: the mail leaves after this time, however that is set.
+  const end = performance.now() + delayMs
   const tick = () => {
-    const leftMs = delayUntil - Date.now()
+    const leftMs = end - performance.now()
     notices.set(id, { toastId, timer: setTimeout(tick, leftMs % 1_000 || 1_000), endStep })
     const message = t('compose.undo.countdown', { seconds: Math.ceil(leftMs / 1_000) })
     if (leftMs <= 0 || !update(toastId, { message })) withdraw(id)

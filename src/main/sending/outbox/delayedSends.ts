@@ -7,6 +7,7 @@ import { withOriginalAccount } from '../sendMailOrQueue.ts'
 import type { SendRequest } from '../sendRequest.ts'
 import { addToOutbox, addWithFiles } from './OutboxDAO.ts'
 import { processOutboxWhenFree, sendsUnderWayEnded } from './processOutbox.ts'
+import { undoTimers } from './undoTimers.ts'
 
 /** A mail that can still be taken back is an outbox row with a due time. The row lasts; its timer is rebuilt at start. */
 
@@ -16,8 +17,6 @@ const STILL_DELAYED = "status = 'pending' AND delay_until > @now"
 const FROM_AHEAD = `
   UPDATE outbox SET delay_until = @now + delay_until - created_at, created_at = @now
   WHERE ${STILL_DELAYED} AND created_at > @now`
-
-const timers = new Map<number, NodeJS.Timeout>()
 
 export async function scheduleDelayedSend(
   request: SendRequest,
@@ -40,7 +39,7 @@ export async function scheduleDelayedSend(
 
 function armTimer(id: number, delayMs: number): void {
   const send = () => {
-    timers.delete(id)
+    undoTimers.delete(id)
     // A timer may fire a millisecond before the wall clock agrees.
     db.prepare('UPDATE outbox SET delay_until = @now WHERE id = @id AND delay_until > @now').run({
       id,
@@ -48,7 +47,7 @@ function armTimer(id: number, delayMs: number): void {
     })
     return processOutboxWhenFree()
   }
-  timers.set(
+  undoTimers.set(
     id,
     setTimeout(() => guarded('[Outbox] Delayed send processing failed:', send), delayMs),
   )
@@ -56,8 +55,8 @@ function armTimer(id: number, delayMs: number): void {
 
 /** True when the item's delay was still running. */
 export function cancelDelayedSendTimer(id: number): boolean {
-  clearTimeout(timers.get(id))
-  return timers.delete(id)
+  clearTimeout(undoTimers.get(id))
+  return undoTimers.delete(id)
 }
 
 /** Soonest first. */
@@ -75,7 +74,7 @@ export function listDelayedSends(): DelayedSend[] {
         Math.ceil((delay_until - now) / 1000),
         Math.round((delay_until - created_at) / 1000),
       ),
-      undoable: timers.has(id),
+      undoable: undoTimers.has(id),
     }))
 }
 
@@ -103,7 +102,7 @@ export function pullDelayedSendsBack(stepMs: number): void {
 /** Quitting ends every delay. Also waits for a mail that is being sent, so that its acceptance is recorded. */
 export async function flushDelayedSendsForShutdown(): Promise<void> {
   if (!db?.open) return
-  for (const id of [...timers.keys()]) cancelDelayedSendTimer(id)
+  for (const id of [...undoTimers.keys()]) cancelDelayedSendTimer(id)
   const { changes } = db
     .prepare(`UPDATE outbox SET delay_until = @now WHERE ${STILL_DELAYED}`)
     .run({ now: Date.now() })

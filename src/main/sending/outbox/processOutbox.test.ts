@@ -281,6 +281,9 @@ test('a delayed mail waits, keeps its delay through a restart, and leaves when t
     listDelayedSends().map(({ totalSeconds, undoable }) => [totalSeconds, undoable]),
     [[600, true]],
   )
+  // The clock is set forward.
+  db.prepare('UPDATE outbox SET delay_until = 1').run()
+  assert.equal(await processOutboxWhenFree(), 0)
 
   await flushDelayedSendsForShutdown()
   assert.deepEqual([account.smtp.received.length, states()], [2, []])

@@ -25,6 +25,7 @@ import {
 import { peekOutboxPassphrase } from './OutboxPassphraseVault.ts'
 import { announceDelivery, announceFailure, announcePause, announceRefusal } from './outboxNotices.ts'
 import { signInMarker, syncSignInMarkers } from './signInMarkers.ts'
+import { undoTimers } from './undoTimers.ts'
 
 const BATCH_SIZE = 10
 
@@ -56,7 +57,7 @@ export async function processOutbox(): Promise<number> {
   if (syncSignInMarkers()) broadcastOutboxStatus()
   const rows = db.prepare<[number], Pick<OutboxRow, 'id' | 'mail_account_id'>>(DUE).all(Date.now())
   const due = Map.groupBy(
-    rows.filter(({ id }) => !isPutOff(id)),
+    rows.filter(({ id }) => !isPutOff(id) && !undoTimers.has(id)),
     row => row.mail_account_id,
   )
   return total([...due].map(([accountId, rows]) => startRun(accountId, rows)))
