@@ -115,6 +115,21 @@ test('without new tokens the stored one has its chance, and while the provider i
   assert.equal(await leaseFailure(newAccount({ oauth_access_token: server.accessToken(user) })), undefined)
 })
 
+test('a token that has expired before its noted end is renewed once; what refuses the new one refuses the account', async () => {
+  const id = newAccount({ oauth_expiry: Date.now() + 365 * DAY })
+  assert.equal(await leaseFailure(id), 'connect-failed')
+  assert.equal(isSignInPaused(id), false)
+  assert.equal(await leaseFailure(id), undefined)
+  assert.equal(refresh.mock.callCount(), 1)
+
+  answer = () => ({ ok: true, access_token: server.accessToken(user, -30), expires_at: Date.now() + DAY })
+  const refused = newAccount({ oauth_access_token: server.accessToken(user, -90), oauth_expiry: Date.now() + DAY })
+  assert.deepEqual(
+    [await leaseFailure(refused), await leaseFailure(refused), await leaseFailure(refused)],
+    ['connect-failed', 'auth-rejected', 'auth-rejected'],
+  )
+})
+
 test('an account that has nothing to sign in with', async () => {
   assert.equal(
     await leaseFailure(newAccount({ oauth_access_token: '', oauth_refresh_token: '' })),

@@ -15,7 +15,7 @@ import { guardConnect } from './imapConnect.ts'
 import type { LeaseFailureReason } from './leaseErrors.ts'
 import { newImapFlow } from './newImapFlow.ts'
 import { getSocketTimeout, isGmailAccount } from './providerProfile.ts'
-import { noteStaleToken } from './staleTokens.ts'
+import { noteLivingToken, noteStaleToken, noteTokenRenewed, wasTokenRefused } from './staleTokens.ts'
 import { ensureBridgeCertPinned } from './trust/BridgeCertPin.ts'
 import { imapTlsOptions, mailTlsReady } from './trust/MailTlsOptions.ts'
 
@@ -85,8 +85,11 @@ function renewIfDue(
   toastOnReauth: boolean,
 ): Promise<Renewal> | null {
   const { oauth_refresh_token: refreshToken, oauth_client_id: clientId } = credentials
-  const isDue = isTokenDue(Number(credentials.oauth_expiry ?? 0))
-  if (!isOAuthProvider(credentials.provider) || !isDue || !refreshToken || !clientId) return null
+  if (!isOAuthProvider(credentials.provider) || !refreshToken || !clientId) return null
+  if (!isTokenDue(Number(credentials.oauth_expiry ?? 0)) && !wasTokenRefused(credentials)) {
+    noteLivingToken(credentials)
+    return null
+  }
   const running = activeRefreshes.get(accountId)
   if (running) {
     return reportFailure(running, `OAuth token refresh already in progress failed for account ${accountId}:`)
@@ -136,6 +139,7 @@ async function renewTokens(
   if (result.ok) {
     const { access_token, expires_at, refresh_token } = result
     services.storeRefreshedOAuthTokens(accountId, refreshToken, { access_token, expires_at, refresh_token })
+    noteTokenRenewed(credentials, access_token)
     return 'renewed'
   }
   if (result.kind === 'transport') {
