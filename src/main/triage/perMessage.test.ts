@@ -152,6 +152,24 @@ test('an unanswered follow-up fires once, and is then dismissed, not canceled', 
   )
 })
 
+test('what was set while the clock was a year ahead comes on its day; a clock that is behind now changes nothing', async t => {
+  const account = await world.addAccount()
+  await account.append('INBOX', testMail({ subject: 'Ahead' }))
+  await account.sync()
+  const mailPid = account.rows('INBOX')[0]!.pid
+  const now = Date.now()
+  t.mock.timers.enable({ apis: ['Date'], now: now + 365 * DAY_MS })
+  const remind_at = Date.now() + 3 * DAY_MS
+  scheduleFollowUp({ mailPid, remind_at, tracked_recipients: ['eve@example.org'] })
+  const momentAt = (time: number) => {
+    t.mock.timers.setTime(time)
+    assert.equal(processDueFollowUps(), 0)
+    return listFollowUps(mailPid)[0]!.remind_at
+  }
+  assert.equal(momentAt(now - 2_000 * DAY_MS), remind_at)
+  assert.equal(momentAt(now + 60_000), now + 3 * DAY_MS)
+})
+
 test('a follow-up that fell due while nobody was there first looks on the server, once the account is signed in', async () => {
   const account = await world.addAccount()
   await account.append('Sent', testMail({ subject: 'Ask', headers: { 'Message-ID': '<ask@x>' } }))

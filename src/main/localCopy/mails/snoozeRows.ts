@@ -2,6 +2,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Snooze } from '#main/triage/channels.ts'
 import { hasLeftSnoozedSql, isUnsettledSnoozeSql, SNOOZED_FOLDER_IDS_SQL } from './SnoozeSql.ts'
+import { correctSetAhead } from './setAhead.ts'
 
 /**
  * The life of a row of `snoozed_mails`, which nobody else writes. It begins before its mail is moved into the Snoozed
@@ -103,6 +104,9 @@ export function giveSnoozeUp(id: number, status: 'repair_failed' | 'unsnooze_fai
   const sql = 'UPDATE snoozed_mails SET status = ?, unsnooze_attempts = ? WHERE id = ?'
   prepared(db, sql).run(status, attempts, id)
 }
+
+/** Once the clock has been set right. True when a snooze has got another time. */
+export const correctWakeUpsSetAhead = () => correctSetAhead('snoozed_mails', 'wake_at')
 
 /** For wake-ups that failed before the app was closed. Returns how many there are. */
 export function pullWakeUpsForward(withinMs: number): number {

@@ -7,6 +7,7 @@ import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { AUTOMATIC_ANSWER } from '#main/localCopy/columns/answerKind.ts'
 import { FOLLOW_UP_OPEN_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
+import { correctSetAhead } from '#main/localCopy/mails/setAhead.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { FollowUp } from '../channels.ts'
 import { showReminder, wantsNotification } from '../reminderNotification.ts'
@@ -77,6 +78,7 @@ export function runFollowUpReplyCheck(): void {
  * unread on the server waits.
  */
 export function processDueFollowUps(): number {
+  correctSetAhead('follow_up_reminders', 'remind_at')
   const changed = db
     .prepare<[number, string], FollowUp>(DUE)
     .all(Date.now(), JSON.stringify(accountsToReadFirst()))

@@ -19,6 +19,7 @@ import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { ORPHANED_SNOOZED_MAIL_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import {
+  correctWakeUpsSetAhead,
   endSnooze,
   giveSnoozeUp,
   noteWakeUpBegun,
@@ -64,6 +65,7 @@ const waking = new Set<number>()
 
 /** Returns how many snoozes were resolved. */
 export async function processDueSnoozes(): Promise<number> {
+  if (correctWakeUpsSetAhead()) announceSnoozeChange()
   await checkDueInterruptedSnoozes()
   const due = db
     .prepare<[number], Pick<Snooze, 'id' | 'mail_account_id' | 'unsnooze_attempts'>>(DUE_SNOOZES)
