@@ -243,7 +243,7 @@ test('a mail never looks more trustworthy than it is', async () => {
 
 test('a good signature is no forged one because its key is old, its boundary odd or its sender’s clock ahead', async () => {
   const account = await world.addAccount()
-  const ahead = new Date(Date.now() + 600_000).toISOString().replace(/[-:]|\.\d+Z/g, '')
+  const ahead = new Date(Date.now() + 3 * 86_400_000).toISOString().replace(/[-:]|\.\d+Z/g, '')
   const rsa = { algorithms: ['rsa1024', 'rsa1024'] as [string, string] }
   const archived = await trustedSigner('archived@old.test', { ...rsa, expired: true })
   const dsa = await trustedSigner('dsa@old.test', { algorithms: ['dsa2048', 'elg2048'] })

@@ -23,14 +23,13 @@ const MAX_SIGNATURES = 16
 const SHA1_WAS_BROKEN = new Date('2020-01-05')
 /** How the library refuses what can be forged. */
 const TOO_WEAK = /^insecure|too weak/i
-/** The sender's clock may be ahead. */
-const CLOCK_TOLERANCE_MS = 86_400_000
 
 type SignatureEntry = VerifyMessageResult['signatures'][number]
 
+/** At no date: a good signature that seems to be of tomorrow tells of a wrong clock, the sender's or this computer's. */
 export const verificationBy = (candidates: readonly VerificationCandidate[]) => ({
   verificationKeys: candidates.map(({ key }) => key.toPublic()),
-  date: new Date(Date.now() + CLOCK_TOLERANCE_MS),
+  date: null as unknown as Date,
 })
 
 /** The best verdict; null without a signature. The entries must come from a verification `verificationBy` the candidates. */
@@ -50,7 +49,7 @@ async function classifyOne(
   candidates: readonly VerificationCandidate[],
   sender: string | null,
 ): Promise<PgpSignatureVerdict> {
-  const failure = await verified.then(() => null, errorMessage)
+  const failure = await verified.then(() => expiryOf(signature), errorMessage)
   // The library verifies with the first key that has the ID, so the verdict speaks of the key that was used.
   const signer = candidates.find(({ key }) => key.getKeys(keyID).length > 0)
   if (!signer) return { state: 'unknown-key', signedBy: hexKeyId(keyID), reasons: [] }
@@ -67,6 +66,11 @@ async function classifyOne(
   if (trust === 'own' || trust === 'trusted') return { state: 'valid', signedBy, reasons: notes }
   const reason = trust === 'same-mail' ? 'key-from-this-mail' : 'key-unconfirmed'
   return { state: 'valid-unconfirmed', signedBy, reasons: [reason, ...notes] }
+}
+
+async function expiryOf(signature: Promise<Signature>): Promise<string | null> {
+  const { packets } = await signature
+  return packets.some(packet => Number(packet.getExpirationTime()) <= Date.now()) ? 'Signature is expired' : null
 }
 
 async function isSha1OfToday({ packets }: Signature): Promise<boolean> {
