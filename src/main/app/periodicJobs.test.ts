@@ -22,6 +22,7 @@ test('do not disturb ends at its time, and without one only by the user', () => 
   const cases: [endTime: number | null, isOver: boolean][] = [
     [now - 1, true],
     [now + 60_000, false],
+    [now + 365 * 86_400_000, true],
     [null, false],
   ]
   for (const [endTime, isOver] of cases) {

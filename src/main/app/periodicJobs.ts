@@ -13,6 +13,7 @@ import { runCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting, writeSetting } from '#main/foundation/settings.ts'
+import { deadlinePassed } from '#main/foundation/wallClock.ts'
 import { cleanupOrphanedLocalMailFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
@@ -32,6 +33,8 @@ import { windows } from '#platform/windows.ts'
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const FIRST_QUOTA_FETCH_MS = 30_000
+/** Twice the longest time that the user can choose: an end beyond it was set while the clock was ahead. */
+const TOO_LONG_A_QUIET_MS = 48 * HOUR
 
 interface PeriodicJob {
   label: string
@@ -113,7 +116,7 @@ function followTimeZone(): void {
 /** Without an end time it lasts until the user ends it. */
 export function endDoNotDisturb(): void {
   const endTime = Number(readSetting(desktopSettings.dndEndTime) || 0)
-  if (!readSetting(desktopSettings.dndEnabled) || endTime === 0 || Date.now() < endTime) return
+  if (!readSetting(desktopSettings.dndEnabled) || endTime === 0 || !deadlinePassed(endTime, TOO_LONG_A_QUIET_MS)) return
   writeSetting(desktopSettings.dndEnabled, false)
   writeSetting(desktopSettings.dndEndTime, null)
   broadcastAppSettings()

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { getDomain } from 'tldts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { organizationOf } from '#main/foundation/addresses/organization.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { app } from '#platform/app.ts'
 import type { BimiLookupResult } from '../channels.ts'
 import { domainOfAuthValue } from '../shared/alignment.ts'
@@ -72,7 +73,7 @@ export async function readCachedBimi(domain: string, atAnyAge = false): Promise<
   if (!row) return undefined
   const { status, vmc_url: vmcUrl } = row
   const lifetime = status === 'found' ? CACHE_TTL_FOUND_MS : CACHE_TTL_NEGATIVE_MS
-  if (!atAnyAge && Date.now() - row.checked_at > lifetime) return undefined
+  if (!atAnyAge && wallAgeMs(row.checked_at) > lifetime) return undefined
   if (status !== 'found') return { status, vmcUrl }
   if (vmcUrl && row.validation_version < VALIDATION_VERSION) return undefined
   const svg = await readFile(logoFileOf(domain)).catch(() => undefined)

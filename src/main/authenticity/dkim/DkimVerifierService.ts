@@ -3,6 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { organizationOf } from '#main/foundation/addresses/organization.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { receivedAtOf } from '#main/smime/shared/SmimeSignatureVerdict.ts'
 import type { DkimVerificationResult } from '../channels.ts'
@@ -74,7 +75,7 @@ function isStale(result: DkimVerificationResult): boolean {
   const { status, reason = '', checkedAt } = result
   const lackedNetwork =
     status === 'temperror' || (status === 'unavailable' && !NOTHING_TO_VERIFY.includes(reason))
-  return isOutdated(result) || (lackedNetwork && Date.now() - checkedAt > CACHE_TTL_MS.error)
+  return isOutdated(result) || (lackedNetwork && wallAgeMs(checkedAt) > CACHE_TTL_MS.error)
 }
 
 function isOutdated({ status, signatures, verifiedAt }: DkimVerificationResult): boolean {

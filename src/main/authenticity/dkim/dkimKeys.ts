@@ -1,6 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { publishedTexts } from '../DnsRecordLookup.ts'
 import { parseDkimTagList } from './dkimMessage.ts'
 
@@ -83,7 +84,7 @@ function readCache(domain: string, selector: string): KeyLookup | undefined {
       'SELECT status, error, checked_at, keys_json FROM dkim_dns_cache WHERE domain = ? AND selector = ?',
     )
     .get(domain, selector)
-  if (!row || Date.now() - row.checked_at > CACHE_TTL_MS[row.status]) return undefined
+  if (!row || wallAgeMs(row.checked_at) > CACHE_TTL_MS[row.status]) return undefined
   const keys = parseRowJsonArray<PublishedKey>(row.keys_json)
   return row.status === 'found' && keys.length === 0
     ? undefined

@@ -43,14 +43,16 @@ export async function attemptWrite(row: PendingWrite, isAwaited: boolean): Promi
     return outcome
   }
 
-  if (Date.now() - row.createdAt > GIVE_UP_AFTER_MS) {
-    log('calendar change given up after a week')
-    return finish({ status: 'failed', error: t(`${QUEUE}.gaveUp`) }, false)
-  }
   const account = resolveTarget(row)
   if (typeof account === 'string') {
     log(`pending calendar change dropped (${account})`)
     return finish({ status: 'failed', error: account }, true)
+  }
+  // The week may have passed with the computer off, or in the moment in which a wrong clock was set right.
+  const hadItsChance = row.attempts >= RETRY_MINUTES.length || !account.password
+  if (hadItsChance && Date.now() - row.createdAt > GIVE_UP_AFTER_MS) {
+    log('calendar change given up after a week')
+    return finish({ status: 'failed', error: t(`${QUEUE}.gaveUp`) }, false)
   }
   if (!account.password) {
     reportSignIn(account, 'signInNoPassword')

@@ -68,6 +68,9 @@ const STATUS = `
     ORDER BY attempts DESC, id DESC LIMIT 1
   )`
 
+/** No wait is so long: one that seems to be was stored while the clock was ahead. */
+const TOO_LONG_A_WAIT_MS = 6 * 60 * 60_000
+
 export function announceQueueChange(): void {
   broadcast('integrations:caldav:queue-changed', {})
 }
@@ -89,11 +92,12 @@ export function loadRow({ accountId, calendarUrl, uid }: EventKey): PendingWrite
 
 export function dueKeys(limit: number): EventKey[] {
   return db
-    .prepare<[number, number], EventKey>(`
+    .prepare<object, EventKey>(`
       SELECT ${KEY_COLUMNS} FROM caldav_pending_writes
-      WHERE next_attempt_at <= ? AND held = 0 ORDER BY next_attempt_at, id LIMIT ?
+      WHERE next_attempt_at NOT BETWEEN @now + 1 AND @now + ${TOO_LONG_A_WAIT_MS} AND held = 0
+      ORDER BY next_attempt_at, id LIMIT @limit
     `)
-    .all(Date.now(), limit)
+    .all({ now: Date.now(), limit })
 }
 
 export function removeRow({ id, generation, createdAt }: PendingWrite): void {

@@ -18,7 +18,12 @@ import {
   type SentCopyJob,
   updateJob,
 } from './SentCopyDAO.ts'
-import { fileSentCopy, type QuotaRefusals, sentCopyRetryDelayMs } from './sentCopyUpload.ts'
+import {
+  fileSentCopy,
+  type QuotaRefusals,
+  sentCopyRetryDelayMs,
+  TOO_LONG_A_WAIT_MS,
+} from './sentCopyUpload.ts'
 
 const BATCH_SIZE = 10
 
@@ -33,7 +38,8 @@ const PARKING_REFUSALS: (AppendRefusal | null)[] = ['over-quota', 'too-big']
 
 const DUE = `
   SELECT id, mail_account_id FROM pending_sent_copies
-  WHERE status = 'pending' AND next_attempt_at <= ? ORDER BY created_at, id`
+  WHERE status = 'pending' AND next_attempt_at NOT BETWEEN @now + 1 AND @now + ${TOO_LONG_A_WAIT_MS}
+  ORDER BY created_at, id`
 
 const CLAIM = `
   UPDATE pending_sent_copies SET status = 'processing', attempts = attempts + 1
@@ -87,7 +93,7 @@ async function runAccount(accountId: number): Promise<void> {
 }
 
 function dueJobs(): Pick<SentCopyJob, 'id' | 'mail_account_id'>[] {
-  return db.prepare<[number], Pick<SentCopyJob, 'id' | 'mail_account_id'>>(DUE).all(Date.now())
+  return db.prepare<object, Pick<SentCopyJob, 'id' | 'mail_account_id'>>(DUE).all({ now: Date.now() })
 }
 
 function claimNext(accountId: number, tried: Set<number>): SentCopyJob | undefined {

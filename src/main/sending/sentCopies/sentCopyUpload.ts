@@ -15,6 +15,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { storeSentCopy, syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { deadlinePassed } from '#main/foundation/wallClock.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { moveCopyToItsRow } from './moveCopyToItsRow.ts'
 import { probeSentCopy } from './probeSentCopy.ts'
@@ -23,6 +24,8 @@ import { type SentCopyJob, updateJob } from './SentCopyDAO.ts'
 
 const RETRY_BASE_MS = 60_000
 const RETRY_MAX_MS = 3_600_000
+/** No wait is so long: one that seems to be was stored while the clock was ahead. */
+export const TOO_LONG_A_WAIT_MS = 2 * RETRY_MAX_MS
 /** Runs that wait for the copy which a provider files itself. After them a mail is uploaded; a redirect is not. */
 const MAX_SERVER_COPY_SYNC_ATTEMPTS = 20
 const MAX_SERVER_COPY_SYNC_ATTEMPTS_REDIRECT = 4
@@ -52,7 +55,7 @@ export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusal
   if (job.append_done) return {}
   if (!file) return { park: 'raw file missing' }
   if (quotaRefusals.has(accountId)) return noteAppendRefusal(job, 'over-quota', quotaRefusals.get(accountId))
-  if (job.append_retry_at > Date.now()) return {}
+  if (!deadlinePassed(job.append_retry_at, TOO_LONG_A_WAIT_MS)) return {}
   // The very first attempt cannot have been preceded by an upload.
   if (job.attempts > 1 || job.probe_first) {
     const found = await probeSentCopy(job, folderForCopy(job))
