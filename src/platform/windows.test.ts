@@ -215,11 +215,13 @@ test('after the death of their browser all windows come back with their pages', 
   await hands.evaluate(`document.querySelector('iframe').remove()`)
 
   // One that is busy for good is loaded again too.
+  for (const window of [second, third]) window.destroy()
   const freed = new Promise<void>(resolve => first.page.once('did-finish-load', resolve))
   windowBrowser.targets
     .find(({ page }) => page === first.page)!
     .tell('Runtime.evaluate', { expression: 'while (true);' })
-  await freed
+  // The next window opens from it.
+  await Promise.all([freed, shell.open('other')])
   await shell.hands(first).until("document.body.innerText === 'Main page'")
 })
 

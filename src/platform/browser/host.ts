@@ -35,6 +35,8 @@ interface Awaited {
 }
 
 const OPEN_TIMEOUT_MS = 10_000
+/** A page that is only busy answers within it, and another window opens the next all the same. */
+const ANSWER_TIMEOUT_MS = 1_000
 /** Somebody may be waiting for this very window, which can open without that. */
 const PREPARE_TIMEOUT_MS = 5_000
 /** A page that hangs must not keep the next window closed. */
@@ -238,8 +240,7 @@ export class BrowserHost extends Emitter<HostEvents> {
       first.navigateAhead(opening.url).catch(() => {})
       return first
     }
-    const openers = this.#openers()
-    const opener = openers.find(one => one === opening.prepared?.opener) ?? openers[0]
+    const opener = await this.#answeringOpener(opening.prepared?.opener)
     if (!opener && this.targets.some(({ isWindow }) => isWindow)) {
       // The browser is about to end with its last window.
       this.#end()
@@ -262,6 +263,19 @@ export class BrowserHost extends Emitter<HostEvents> {
       // The window that should have opened this one was closed meanwhile, or its browser has ended.
       if (connection.isClosed) await ended
       return this.#open(opening)
+    }
+  }
+
+  /** The wanted one if it can. A window whose page hangs opens none, and with it alone the next waits until it is started again. */
+  async #answeringOpener(wanted: PageTarget | null = null): Promise<PageTarget | undefined> {
+    while (true) {
+      const openers = this.#openers().sort((a, b) => Number(b === wanted) - Number(a === wanted))
+      if (openers.length === 0) return undefined
+      for (const opener of openers) {
+        const isLate = delay(ANSWER_TIMEOUT_MS, false, { ref: false })
+        const answers = opener.evaluate('0').then(() => true)
+        if (await Promise.race([answers.catch(() => isLate), isLate])) return opener
+      }
     }
   }
 
