@@ -116,7 +116,12 @@ function followTimeZone(): void {
 /** Without an end time it lasts until the user ends it. */
 export function endDoNotDisturb(): void {
   const endTime = Number(readSetting(desktopSettings.dndEndTime) || 0)
-  if (!readSetting(desktopSettings.dndEnabled) || endTime === 0 || !deadlinePassed(endTime, TOO_LONG_A_QUIET_MS)) return
+  if (
+    !readSetting(desktopSettings.dndEnabled) ||
+    endTime === 0 ||
+    !deadlinePassed(endTime, TOO_LONG_A_QUIET_MS)
+  )
+    return
   writeSetting(desktopSettings.dndEnabled, false)
   writeSetting(desktopSettings.dndEndTime, null)
   broadcastAppSettings()

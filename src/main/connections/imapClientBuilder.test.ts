@@ -123,7 +123,10 @@ test('a token that has expired before its noted end is renewed once; what refuse
   assert.equal(refresh.mock.callCount(), 1)
 
   answer = () => ({ ok: true, access_token: server.accessToken(user, -30), expires_at: Date.now() + DAY })
-  const refused = newAccount({ oauth_access_token: server.accessToken(user, -90), oauth_expiry: Date.now() + DAY })
+  const refused = newAccount({
+    oauth_access_token: server.accessToken(user, -90),
+    oauth_expiry: Date.now() + DAY,
+  })
   assert.deepEqual(
     [await leaseFailure(refused), await leaseFailure(refused), await leaseFailure(refused)],
     ['connect-failed', 'auth-rejected', 'auth-rejected'],

@@ -14,9 +14,7 @@ const notices = new Map<string, Notice>()
 
 /** Counts down every mail that can still be taken back, also one from before a restart; for the main window. */
 export function showUndoSendNotices(): void {
-  useEvent('delayed-send-started', ({ id, delaySeconds }) =>
-    show(id, delaySeconds * 1_000, true),
-  )
+  useEvent('delayed-send-started', ({ id, delaySeconds }) => show(id, delaySeconds * 1_000, true))
   useEvent('delayed-send-cancelled', ({ id }) => withdraw(id))
   useEvent('delayed-send-completed', ({ id }) => withdraw(id))
   void attempt(async () => {

@@ -70,7 +70,9 @@ async function classifyOne(
 
 async function expiryOf(signature: Promise<Signature>): Promise<string | null> {
   const { packets } = await signature
-  return packets.some(packet => Number(packet.getExpirationTime()) <= Date.now()) ? 'Signature is expired' : null
+  return packets.some(packet => Number(packet.getExpirationTime()) <= Date.now())
+    ? 'Signature is expired'
+    : null
 }
 
 async function isSha1OfToday({ packets }: Signature): Promise<boolean> {
