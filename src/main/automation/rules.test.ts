@@ -194,18 +194,23 @@ test('a mail held in an earlier run waits while its body is pending, and an unde
   assert.deepEqual(await subjectsIn(account, 'Trash'), ['Comes'])
 })
 
-test('a mail that arrives while the rules cannot be read meets them later', async () => {
-  const account = await syncedAccount()
-  replaceAutomationRules([testRule([], [['move_to_mailbox', account.mailboxId('Bills')]])])
-  db.exec('ALTER TABLE automation_rules RENAME TO unreadable')
-  await account.append('INBOX', testMail({ subject: 'March' }))
-  await account.sync()
-  await settleArrivals()
-  assert.equal(account.rows('INBOX').length, 1)
+for (const [unreadable, table] of [
+  ['the rules', 'automation_rules'],
+  ['its row', 'mail_note_metadata'],
+]) {
+  test(`a mail that arrives while ${unreadable} cannot be read meets the rules later`, async () => {
+    const account = await syncedAccount()
+    replaceAutomationRules([testRule([], [['move_to_mailbox', account.mailboxId('Bills')]])])
+    db.exec(`ALTER TABLE ${table} RENAME TO unreadable`)
+    await account.append('INBOX', testMail({ subject: 'March' }))
+    await account.sync()
+    await settleArrivals()
+    assert.equal(account.rows('INBOX').length, 1)
 
-  db.exec('ALTER TABLE unreadable RENAME TO automation_rules')
-  await until(() => settleArrivals().then(() => account.rows('Bills').length === 1))
-})
+    db.exec(`ALTER TABLE unreadable RENAME TO ${table}`)
+    await until(() => settleArrivals().then(() => account.rows('Bills').length === 1))
+  })
+}
 
 test('what a rule still has to do when the app ends is done after the next start', async () => {
   const account = await syncedAccount('March')

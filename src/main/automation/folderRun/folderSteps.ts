@@ -101,9 +101,10 @@ export async function runRuleFolderChunk(
 /** Its failures are counted apart, and make no mail fail. */
 async function callIntegration({ action, counters, signal }: Step, pid: number): Promise<void> {
   if (isIntegrationStopped(counters, action)) return void counters.integrationSkipped++
-  const context = buildRuleContext(pid)
-  if (!context) return void counters.integrationFailures++
-  const call = () => executeIntegrationAction(action, context, { signal })
+  const call = async () => {
+    const context = buildRuleContext(pid)
+    return context ? executeIntegrationAction(action, context, { signal }) : { success: false }
+  }
   noteIntegrationCall(
     counters,
     action,

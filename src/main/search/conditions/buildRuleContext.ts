@@ -15,18 +15,15 @@ import type { RuleEvaluationContext } from './contextTypes.ts'
 import { type BodySource, ruleBodyKnown, ruleBodyLinks, ruleBodyText } from './ruleBody.ts'
 
 /**
- * The one builder for every way in which a rule meets a mail. Null when the mail is gone. No row keeps the
- * header block, so it comes from whoever still holds the message.
+ * The one builder for every way in which a rule meets a mail. Null when the mail is gone; throws when it cannot be read,
+ * since nobody would come back to it. No row keeps the header block, so it comes from whoever still holds the message.
  */
 export function buildRuleContext(
   mailPid: number,
   { headers }: { headers?: string } = {},
 ): RuleEvaluationContext | null {
-  const build = () => {
-    const mail = getMailForMailPid(mailPid)
-    return mail ? contextOf(mail, headers) : null
-  }
-  return guarded('buildRuleContext failed:', build, null)
+  const mail = getMailForMailPid(mailPid)
+  return mail ? contextOf(mail, headers) : null
 }
 
 function contextOf(mail: Mail, headers: string | undefined): RuleEvaluationContext {
