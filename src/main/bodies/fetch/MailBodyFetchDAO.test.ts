@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { readFile, writeFile } from 'node:fs/promises'
 import { after, test } from 'node:test'
 import { readRowsOfMail } from '#main/attachments/reading/readRows.ts'
 import { hasCachedCopy } from '#main/attachments/stores/AttachmentCache.ts'
@@ -6,6 +7,8 @@ import { closeOnDemandImapClient } from '#main/connections/onDemandConnection.ts
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { resolveRawPath } from '#main/localCopy/mails/LocalMailFiles.ts'
+import { linkRawToPid, localMailStoreDir, storeRawMessage } from '#main/localCopy/mails/LocalMailStore.ts'
 import { TEXTLESS_MAIL_BODY } from '#main/mime/TextlessMailBody.ts'
 import { filePart, mimeMail, type TestPart } from '#test/mail/mimeMail.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
@@ -163,4 +166,17 @@ test('a mail of Local Folders whose message was not kept is marked as unavailabl
   db.prepare(`UPDATE mail_accounts SET account_type = 'local' WHERE id = ?`).run(account.id)
   await fetchMailBodyOnDemand(pids[0])
   assert.deepEqual([stateOf(pids[0]), sourceFetches()], ['unavailable', 0])
+})
+
+test('a mail of Local Folders whose file does not read now is read as soon as it does', async () => {
+  const { account, pids } = await withoutBodies(testMail())
+  db.prepare(`UPDATE mail_accounts SET account_type = 'local' WHERE id = ?`).run(account.id)
+  const stored = await storeRawMessage(Buffer.from(testMail({ body: 'kept' })))
+  linkRawToPid(pids[0], stored)
+  const path = resolveRawPath(localMailStoreDir(), stored.file)
+  const whole = await readFile(path)
+  await writeFile(path, whole.subarray(0, 50))
+  assert.deepEqual([await fetchMailBodyOnDemand(pids[0]), stateOf(pids[0])], [null, 'pending'])
+  await writeFile(path, whole)
+  assert.match((await fetchMailBodyOnDemand(pids[0]))!.mail_body!, /kept/)
 })

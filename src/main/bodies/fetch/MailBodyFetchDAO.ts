@@ -52,10 +52,7 @@ async function settleBody(
   { fullSource = false, selectiveTried }: FetchOptions,
 ): Promise<boolean> {
   const { pid, state } = row
-  if (row.account_type === 'local') {
-    await hydrateLocalBody(pid)
-    return true
-  }
+  if (row.account_type === 'local') return (await hydrateLocalBody(pid)) !== 'failed'
   if (!isOnServer(row)) {
     console.error(`${TAG} Invalid UID for pid=${pid}`)
     return false

@@ -1,4 +1,5 @@
 import type { ServerPlace } from '#main/attachments/reading/readRows.ts'
+import { fieldsOf } from '#main/connections/errorFields.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { settleCryptoOfSource } from '#main/decryption/onDemandCrypto.ts'
@@ -59,22 +60,28 @@ export function markBodyTooLarge(pid: number): Promise<void> {
   return markBody(pid, TOO_LARGE_PLACEHOLDER, 'too large')
 }
 
-/** Fills the body of a Local Folders mail from its stored message. Without one there will never be a body. */
-export async function hydrateLocalBody(
+/**
+ * Fills the body of a Local Folders mail from its stored message. Without one there will never be a body; one that
+ * cannot be read now is tried again.
+ */
+export function hydrateLocalBody(
   pid: number,
   { replacesBody = false } = {},
 ): Promise<'hydrated' | 'failed' | 'unavailable'> {
-  const source = await guarded(`${TAG} stored message of pid=${pid} not readable:`, async () =>
-    readRawForPid(pid),
-  )
-  if (source) {
-    const isWritten = await guarded(`${TAG} pid=${pid}: body not written:`, () =>
-      writeLocalBody(pid, source, replacesBody),
-    )
-    return isWritten ? 'hydrated' : 'failed'
+  const hydrate = async () => {
+    const source = await readRawForPid(pid).catch(error => {
+      if (fieldsOf(error).code === 'ENOENT') return null
+      throw error
+    })
+    if (source) return (await writeLocalBody(pid, source, replacesBody)) ? 'hydrated' : 'failed'
+    await markBody(pid, UNAVAILABLE_MAIL_BODY, 'unavailable')
+    return 'unavailable'
   }
-  await markBody(pid, UNAVAILABLE_MAIL_BODY, 'unavailable')
-  return 'unavailable'
+  return guarded(
+    `${TAG} the body of pid=${pid} could not be taken from its stored message:`,
+    hydrate,
+    'failed',
+  )
 }
 
 /**
