@@ -4,18 +4,23 @@ import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { scheduleCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
+import { learnAnnouncedKey } from '#main/decryption/mailKeyImport.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isPlaceholderBody } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import type { Yielder } from '#main/foundation/timeBasedYielder.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { buildMailUpdateByPidQueries } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { existingRowOf } from '#main/localCopy/mails/rowLookups.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { noteBodyArrivals } from './bodyArrivals.ts'
+import { enqueueBodyUpdate } from './hydration/bodyUpdateQueue.ts'
 import { STILL_WANTS_BODY } from './hydration/placeholderQueries.ts'
 import { recordDetectedKinds } from './mailKind.ts'
-import { type PrepareOptions, prepareMailWrite } from './pipeline/prepareMailWrite.ts'
-import { buildUpdatePayloadForExisting } from './pipeline/writePreparedMail.ts'
+import { type PrepareOptions, type PrepareParams, prepareMailWrite } from './pipeline/prepareMailWrite.ts'
+import { createReactionThreadEvent } from './pipeline/reactions.ts'
+import { buildContentPayload, findRowOfMail } from './pipeline/writePreparedMail.ts'
 
 /** Only a row that nothing has claimed is marked, so a stored verdict is never reset. */
 const UNCLAIMED_ROW =
@@ -58,7 +63,7 @@ export async function storeContent(
   guarded(`[storeContent] the files of pid=${pid} could not be listed:`, () =>
     saveAttachments(described, pid, parsed, { cacheTnefChildren: !isLocal }),
   )
-  const updates = buildUpdatePayloadForExisting(item, existing)
+  const updates = buildContentPayload(item, existing)
   // Nobody can leave a newsletter or answer a receipt from Local Folders.
   if (isLocal) {
     updates.is_newsletter = item.tempMessage.is_newsletter
@@ -71,6 +76,40 @@ export async function storeContent(
   if (!isLocal) await recordDetectedKinds(pid, item, mailAccount.id, false)
   noteBodyArrivals()
   return { html, parsed }
+}
+
+/**
+ * The same for one of many mails whose bodies are fetched in the background: it waits in the queue of body updates.
+ * False when no row is there for it.
+ */
+export async function queueContent(
+  params: PrepareParams,
+  { assembled, maybeYield }: Pick<ContentOptions, 'assembled'> & { maybeYield: Yielder },
+): Promise<boolean> {
+  const accountId = params.mailAccount.id
+  const item = await prepareMailWrite(params, { isBackgroundHydration: true, assembled })
+  await maybeYield()
+  const existing = item && findRowOfMail(item, accountId, params.mailboxId).target
+  if (!existing) return false
+  const { pid } = existing
+  const { message, parsed, tempMessage } = item
+  enqueueBodyUpdate(pid, buildContentPayload(item, existing))
+  if (parsed) await learnAnnouncedKey(pid, accountId, message, parsed)
+  await markSignatureAsOwed(pid, tempMessage)
+  scheduleOwedCrypto(tempMessage)
+  await recordDetectedKinds(pid, item, accountId, false)
+  await maybeYield()
+  // The row of a draft that is to go up lists the files of its newer text.
+  if (!draftOwesServer(pid))
+    guarded(`[queueContent] the files of pid=${pid} could not be listed:`, () =>
+      saveAttachments(message, pid, parsed),
+    )
+  createReactionThreadEvent(pid, tempMessage, accountId)
+  return true
+}
+
+export function scheduleOwedCrypto({ crypto_content_status, smime_status }: MailRow): void {
+  if (crypto_content_status === 'pending' || smime_status === 'signed') scheduleCryptoFollowUp()
 }
 
 export async function markSignatureAsOwed(pid: number, row: MailRow): Promise<void> {

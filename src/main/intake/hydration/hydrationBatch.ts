@@ -7,13 +7,13 @@ import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import { classifyLiveMessage, shouldFallBackToSource } from '#main/mime/content/bodyAssembly.ts'
 import { assembleBody } from '#main/mime/parser/parseMessage.ts'
 import { type FetchHandler, fetchMessagesInBatches } from '../fetchInBatches.ts'
-import { applyFetchedMessage } from '../pipeline/postWriteWork.ts'
 import {
   isSourceWorthALook,
   MAX_EMAIL_SIZE_INITIAL_SYNC,
   type PrepareOptions,
 } from '../pipeline/prepareMailWrite.ts'
 import type { ProfilerScope } from '../SyncProfiler.ts'
+import { queueContent } from '../storeContent.ts'
 import { groupUidsByBodyParts, STRUCTURE_FETCH_OPTIONS } from '../TextPartsFetch.ts'
 import { type HydrationFolder, hydrationSkips, markBodiesTooLarge } from './hydrationTargets.ts'
 
@@ -83,12 +83,12 @@ export async function hydrateBatchSelective(params: HydrationBatchParams): Promi
   }
   const withStructure = (message: FetchMessageObject) => ({ ...structures.get(message.uid), ...message })
   const apply = async (message: FetchMessageObject, assembled?: PrepareOptions['assembled']) => {
-    const action = await applyFetchedMessage(
-      { message, mailAccount, mailbox: { path: mailboxPath }, mailboxId, uidValidity, client },
-      { isBackgroundHydration: true, assembled, maybeYield },
+    const isQueued = await queueContent(
+      { message, mailAccount, mailbox: { path: mailboxPath }, mailboxId, uidValidity },
+      { assembled, maybeYield },
     )
     appliedUids.add(message.uid)
-    if (action !== 'enqueued-update') result.unmatchedUids.push(message.uid)
+    if (!isQueued) result.unmatchedUids.push(message.uid)
     else result[assembled ? 'appliedSelective' : 'appliedSource']++
   }
 

@@ -127,7 +127,7 @@ export async function writeBatchRows(
       continue
     }
     outcome.singlesFallback++
-    if (result.action === 'ignored' || result.action === 'no-row') unwritten.push(item.uid)
+    if (result.action === 'ignored') unwritten.push(item.uid)
     else written.push({ item, result })
     await maybeYield()
   }

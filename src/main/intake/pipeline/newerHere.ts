@@ -20,7 +20,7 @@ export interface FetchedFrom {
   fetchedSince?: number
 }
 
-export const NOTHING_NEWER: NewerHere = { flags: false, color: false, draftContent: false }
+const NOTHING_NEWER: NewerHere = { flags: false, color: false, draftContent: false }
 
 export function newerHere(
   accountId: number,

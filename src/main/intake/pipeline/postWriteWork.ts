@@ -4,7 +4,6 @@ import { actOnNewRow } from '#main/arrivals/arrivalSteps.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
-import { scheduleCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { learnAnnouncedKey, learnEnclosedKeys } from '#main/decryption/mailKeyImport.ts'
 import { decryptOrVerify } from '#main/decryption/onDemandCrypto.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -14,7 +13,7 @@ import { storeLongBody } from '#main/localCopy/mails/longBodies.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { adoptServerTags } from '#main/tags/ServerTagAdoption.ts'
 import { recordDetectedKinds } from '../mailKind.ts'
-import { markSignatureAsOwed } from '../storeContent.ts'
+import { markSignatureAsOwed, scheduleOwedCrypto } from '../storeContent.ts'
 import { applyLabelsAsTags } from './gmailLabels.ts'
 import {
   type FolderContext,
@@ -43,38 +42,29 @@ export async function runPostWriteWorkSingle(
   context: PostWriteContext,
 ): Promise<void> {
   const { pid, action } = result
-  if (action === 'ignored' || action === 'no-row') return
+  if (action === 'ignored') return
   const { mailAccount, maybeYield = createTimeBasedYielder() } = context
-  const { message, parsed, isBackgroundHydration } = item
-  const isNew = action === 'inserted' || action === 'dup-inserted'
+  const { message, parsed } = item
 
   // Before all that takes longer: the windows can show the mail by now, and the user answer it.
   if (parsed && action !== 'dup-inserted') await learnAnnouncedKey(pid, mailAccount.id, message, parsed)
   await storeLongBody(pid, result.longBody)
-  if (!isNew) await markSignatureAsOwed(pid, item.tempMessage)
-  const { crypto_content_status, smime_status } = item.tempMessage
-  if (crypto_content_status === 'pending' || smime_status === 'signed') scheduleCryptoFollowUp()
-  await recordDetectedKinds(pid, item, mailAccount.id, isNew)
+  if (action === 'updated') await markSignatureAsOwed(pid, item.tempMessage)
+  scheduleOwedCrypto(item.tempMessage)
+  await recordDetectedKinds(pid, item, mailAccount.id, action !== 'updated')
   await maybeYield()
-  if (!isNew && !isDraftAheadOfCopy(result)) {
-    guarded(`saveAttachments (${action}) failed:`, () => saveAttachments(message, pid, parsed))
+  if (action === 'updated' && !isDraftAheadOfCopy(result)) {
+    guarded('saveAttachments (updated) failed:', () => saveAttachments(message, pid, parsed))
     await maybeYield()
   }
   // The batch writer has dropped the source: its mails are left to the follow-up pass.
-  if (message.source && parsed && !isBackgroundHydration) await decryptOrVerify(pid, message.source, parsed)
+  if (message.source && parsed) await decryptOrVerify(pid, message.source, parsed)
   // A second copy in the folder, or another mail with the Message-ID of the first.
   if (action === 'dup-inserted') return actOnNewRow(pid, item, context)
 
   // The user is asked about every enclosed key, which would be a flood for years of old mail.
-  if (parsed && !isBackgroundHydration)
-    await learnEnclosedKeys(pid, message, parsed, () => appearanceOf(pid) === 'arrived')
-
-  if (item.tempMessage.is_reaction) {
-    await guarded('[Reaction] failed to create thread event for incoming reaction:', () =>
-      createReactionThreadEvent(pid, item.tempMessage, mailAccount.id),
-    )
-  }
-  if (isBackgroundHydration) return
+  if (parsed) await learnEnclosedKeys(pid, message, parsed, () => appearanceOf(pid) === 'arrived')
+  createReactionThreadEvent(pid, item.tempMessage, mailAccount.id)
   applyLabelsAsTags(pid, message.labels)
   if (hasKeywords(message.flags)) adoptServerTags(pid, message.flags)
   if (action === 'inserted' && !result.wasThere) await actOnNewRow(pid, item, context)
@@ -86,14 +76,8 @@ function hasKeywords(flags: Set<string> | undefined): flags is Set<string> {
 }
 
 /** Its row lists the files of the newer text. */
-function isDraftAheadOfCopy({
-  pid,
-  action,
-  draftContentKept,
-  draftRevision: revision,
-}: WriteResult): boolean {
-  if (action === 'enqueued-update') return draftOwesServer(pid)
-  return action === 'updated' && (draftContentKept || draftOwesServer(pid) || draftRevision(pid) !== revision)
+function isDraftAheadOfCopy({ pid, draftContentKept, draftRevision: revision }: WriteResult): boolean {
+  return draftContentKept || draftOwesServer(pid) || draftRevision(pid) !== revision
 }
 
 /** All three steps for one message. Null when it has no envelope or uid; throws on a database error. */
@@ -107,9 +91,7 @@ export async function applyFetchedMessage(
   if (!item) return null
   await maybeYield()
   const folderTakesColorBits = folderCarriesFlagColors(client, false, mailbox.path)
-  const write = () => writePreparedMail(item, params, { folderTakesColorBits })
-  // The hydration only queues its update.
-  const result = item.isBackgroundHydration ? write() : await withTransactionLock(write)
+  const result = await withTransactionLock(() => writePreparedMail(item, params, { folderTakesColorBits }))
   await runPostWriteWorkSingle(result, item, { mailAccount, mailbox, mailboxId, maybeYield })
   return result.action
 }

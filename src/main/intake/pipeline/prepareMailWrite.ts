@@ -78,7 +78,6 @@ export interface PreparedMailItem extends DetectedKinds {
   messageId: string
   uid: number
   metadataOnly: boolean
-  isBackgroundHydration: boolean
   /** The body is left to the background hydration: it is large, slow to parse or incomplete. */
   deferredForBackground: boolean
   tempMessage: MailRow
@@ -132,7 +131,6 @@ export async function prepareMailWrite(
     messageId: String(row.message_id),
     uid,
     metadataOnly: options.mode === 'metadata',
-    isBackgroundHydration: options.isBackgroundHydration === true,
     deferredForBackground: body.state === 'deferred',
     tempMessage: row,
     parsed,

@@ -39,12 +39,12 @@ export function noteReactionCandidate(accountId: number, candidate: ReactionCand
   candidatesByAccount.set(accountId, candidates.set(`${candidate.uid} ${candidate.mailboxId}`, candidate))
 }
 
-/** Enters a reaction in the timeline of the conversation it reacts to, once; nothing while that is unknown. */
-export async function createReactionThreadEvent(
-  pid: number,
-  record: MailRow,
-  accountId: number,
-): Promise<void> {
+/** Enters a reaction in the timeline of the conversation it reacts to, once; nothing while that is unknown. Never throws. */
+export function createReactionThreadEvent(pid: number, record: MailRow, accountId: number): void {
+  guarded('[Reaction] a reaction is missing in its conversation:', () => enter(pid, record, accountId))
+}
+
+function enter(pid: number, record: MailRow, accountId: number): void {
   const { reaction_emoji: emoji, reaction_source: source, reaction_parent_message_id: parentId } = record
   if (!pid || !emoji) return
   if (db.prepare(`SELECT 1 FROM thread_events WHERE mail_pid = ? AND event_type = 'reaction'`).get(pid))
@@ -119,8 +119,6 @@ async function markIfReaction(
   if (!reaction || !row) return false
   const columns = reactionColumns(reaction, getSanitizedMessageId(inReplyTo) || inReplyTo)
   updateMailByPidInDB(row.pid, columns)
-  await guarded('[Reaction] post-sync thread event failed:', () =>
-    createReactionThreadEvent(row.pid, columns, accountId),
-  )
+  createReactionThreadEvent(row.pid, columns, accountId)
   return true
 }

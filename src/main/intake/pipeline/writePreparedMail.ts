@@ -32,16 +32,15 @@ import {
 import { dropQueueOwnedFlagColumns } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { hasOpenDraftAppend } from '#main/queue/PendingAppends.ts'
-import { enqueueBodyUpdate } from '../hydration/bodyUpdateQueue.ts'
 import { REPORT_COLUMNS } from '../mailKind.ts'
-import { type FetchedFrom, type NewerHere, NOTHING_NEWER, newerHere } from './newerHere.ts'
+import { type FetchedFrom, type NewerHere, newerHere } from './newerHere.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 
 // The second step: which row a prepared mail becomes. It writes `mails`, and a new mail's attachment rows.
 
 const ENVELOPE_COLUMNS = [
   ...['uid', 'mailbox_id', 'uid_validity', 'size', 'flags', 'date', 'subject', 'mail_to', 'mail_from'],
-  ...['mail_sender', 'mail_cc', 'mail_bcc', 'mail_replyto', 'mail_references', 'in_reply_to'],
+  ...['mail_sender', 'mail_cc', 'mail_bcc', 'mail_replyto', 'in_reply_to'],
 ]
 const BODY_COLUMNS = ['mail_body', 'body_search_text', 'mail_preview', 'crypto_content_status']
 const DRAFT_CONTENT_COLUMNS = [
@@ -63,11 +62,8 @@ const REACTION_COLUMNS = ['is_reaction', 'reaction_emoji', 'reaction_parent_mess
 
 export interface WriteResult {
   pid: number
-  /**
-   * "dup-inserted": a second copy in the folder. "enqueued-update": the body waits in the queue of body updates.
-   * "ignored": a uniqueness rule swallowed the insert. "no-row": the hydration found no row to fill.
-   */
-  action: 'inserted' | 'dup-inserted' | 'updated' | 'enqueued-update' | 'ignored' | 'no-row'
+  /** "dup-inserted": a second copy in the folder. "ignored": a uniqueness rule swallowed the insert. */
+  action: 'inserted' | 'dup-inserted' | 'updated' | 'ignored'
   /** For "ignored": a queued move may tie the mail to its row. If it does not, the mail has to be fetched again. */
   awaitsMove?: boolean
   /** The mail was in its folder when that was first read: nobody acts on it. */
@@ -86,17 +82,12 @@ export function writePreparedMail(
   fetchedFrom: FetchedFrom = {},
 ): WriteResult {
   const row = item.tempMessage
-  const existing = findRowsOfFetchedMails(mailAccount.id, mailboxId, [fetchedMailKey(item)]).get(
-    item.messageId,
-  )
+  const { existing, target } = findRowOfMail(item, mailAccount.id, mailboxId)
   // It may be the copy that a move which was cut off has left. The queue ties it to its row; stored, it would show twice.
-  if (existing && !item.isBackgroundHydration && queuedMovePidsForSync(db).has(existing.pid)) {
+  if (existing && queuedMovePidsForSync(db).has(existing.pid)) {
     return { pid: existing.pid, action: 'ignored', awaitsMove: true }
   }
-  const target =
-    existing && namesAnotherCopy(existing, item.uid) ? rowOnOwnUid(item, mailAccount.id, mailboxId) : existing
   if (target) return updateRow(item, target, mailAccount.id, fetchedFrom)
-  if (item.isBackgroundHydration) return { pid: 0, action: 'no-row' }
   // Or it is what an upload without an answer has left of a draft: shown beside the draft, it could be written on.
   const mayBeOwn =
     existing && isDraftOnlyHere(existing.pid) && hasOpenDraftAppend(db, mailAccount.id, item.messageId)
@@ -110,6 +101,17 @@ export function writePreparedMail(
   const { lastInsertRowid: pid, wasIgnored, longBody } = insertWithAttachments(item)
   if (wasIgnored) return { pid, action: 'ignored' }
   return { pid, action: existing ? 'dup-inserted' : 'inserted', ...(longBody && { longBody }) }
+}
+
+/** The row under the mail's Message-ID, which may be that of another copy, and the mail's own. */
+export function findRowOfMail(
+  item: PreparedMailItem,
+  accountId: number,
+  mailboxId: string,
+): { existing: ExistingRow | undefined; target: ExistingRow | undefined } {
+  const existing = findRowsOfFetchedMails(accountId, mailboxId, [fetchedMailKey(item)]).get(item.messageId)
+  const isOther = existing && namesAnotherCopy(existing, item.uid)
+  return { existing, target: isOther ? rowOnOwnUid(item, accountId, mailboxId) : existing }
 }
 
 /** A draft that has never been uploaded, or lost its copy, is no copy of what the server has under its id: that text is another device's. */
@@ -143,10 +145,6 @@ function updateRow(
   fetchedFrom: FetchedFrom,
 ): WriteResult {
   const { pid } = row
-  if (item.isBackgroundHydration) {
-    enqueueBodyUpdate(pid, buildUpdatePayloadForExisting(item, row))
-    return { pid, action: 'enqueued-update' }
-  }
   const newer = newerHere(accountId, [pid], fetchedFrom)(pid)
   const payload = buildUpdatePayloadForExisting(item, row, newer)
   const revision = draftRevision(pid)
@@ -166,44 +164,42 @@ function updateRow(
 export function buildUpdatePayloadForExisting(
   item: PreparedMailItem,
   existing: ExistingRow,
-  newer: NewerHere = NOTHING_NEWER,
+  newer: NewerHere,
 ): MailRow {
   const row = item.tempMessage
-  const payload: MailRow = {}
-  const take = (columns: readonly string[]) => {
-    for (const column of columns) {
-      if (column in row) payload[column] = row[column]
-    }
+  const payload: MailRow = {
+    ...pick(row, ENVELOPE_COLUMNS),
+    flag_color: flagColorForServerFlags(parseRowJsonArray(row.flags), existing.flag_color, !newer.color),
+    ...buildContentPayload(item, existing),
   }
-
-  if (!item.isBackgroundHydration) {
-    take(ENVELOPE_COLUMNS)
-    payload.flag_color = flagColorForServerFlags(
-      parseRowJsonArray(row.flags),
-      existing.flag_color,
-      !newer.color,
-    )
-    const storedBcc = JSON.stringify(parseRowJsonArray(existing.mail_bcc))
-    if (shouldPreserveLocalBcc(storedBcc, String(row.mail_bcc))) delete payload.mail_bcc
-    if (newer.flags) dropQueueOwnedFlagColumns(payload)
-  }
-  // The envelope has no References: a fetch without the header must not wipe them, and the one with it brings them.
-  if (row.mail_references === '[]') delete payload.mail_references
-  else take(['mail_references'])
-
-  // A row that waited for its UID may have got that of another mail with its Message-ID, which must not show its text.
-  const isAnotherMail = compareMails(traitsOf(existing), traitsOf(row)) === 'different'
-  if (!item.metadataOnly || isAnotherMail) take(BODY_COLUMNS)
-  if (row.auth_checked === 1) take(AUTH_RESULT_COLUMN_NAMES)
-  if (!existing.priority && row.priority) take(['priority'])
-  if (!item.metadataOnly && !item.deferredForBackground) {
-    if (!existing.bounce_checked || row.is_read_receipt || row.dsn_status) take(REPORT_COLUMNS)
-    take([...REACTION_COLUMNS, 'mdn_requested'])
-  }
+  const storedBcc = JSON.stringify(parseRowJsonArray(existing.mail_bcc))
+  if (shouldPreserveLocalBcc(storedBcc, String(row.mail_bcc))) delete payload.mail_bcc
+  if (newer.flags) dropQueueOwnedFlagColumns(payload)
   if (newer.draftContent) {
     for (const column of DRAFT_CONTENT_COLUMNS) delete payload[column]
   }
   return payload
+}
+
+/** The part of it that a body brings, also one that is fetched later. */
+export function buildContentPayload(item: PreparedMailItem, existing: ExistingRow): MailRow {
+  const row = item.tempMessage
+  const isRead = !item.metadataOnly && !item.deferredForBackground
+  // A row that waited for its UID may have got that of another mail with its Message-ID, which must not show its text.
+  const isAnotherMail = compareMails(traitsOf(existing), traitsOf(row)) === 'different'
+  return pick(row, [
+    // The envelope has no References: a fetch without the header must not wipe them, and the one with it brings them.
+    ...(row.mail_references === '[]' ? [] : ['mail_references']),
+    ...(!item.metadataOnly || isAnotherMail ? BODY_COLUMNS : []),
+    ...(row.auth_checked === 1 ? AUTH_RESULT_COLUMN_NAMES : []),
+    ...(!existing.priority && row.priority ? ['priority'] : []),
+    ...(isRead && (!existing.bounce_checked || row.is_read_receipt || row.dsn_status) ? REPORT_COLUMNS : []),
+    ...(isRead ? [...REACTION_COLUMNS, 'mdn_requested'] : []),
+  ])
+}
+
+function pick(row: MailRow, columns: readonly string[]): MailRow {
+  return Object.fromEntries(columns.flatMap(column => (column in row ? [[column, row[column]]] : [])))
 }
 
 /** Whether the colour that the server's flags spell counts. Where it cannot be known, it does. */
