@@ -1,6 +1,5 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { indexHint } from '../indexHint.ts'
 import type { BuildJob, PackedRows } from './buildPlan.ts'
 
@@ -17,7 +16,7 @@ const MAIL_COLUMNS =
 /** Keeps each packed text far below the longest string there can be. */
 const PIDS_IN_TEXT = 16_384
 
-/** Null for an account without mails. What cannot be read of the user and the reports is left out. */
+/** Null for an account without mails. */
 export async function loadBuildJob(accountId: number): Promise<BuildJob | null> {
   const now = Date.now()
   const read = async (columns: string, source: string, pid: string) => {
@@ -44,21 +43,15 @@ export async function loadBuildJob(accountId: number): Promise<BuildJob | null> 
     stored: { threads: threads.rows, nodes: nodes.rows, threadsOfMails: threadsOfMails.rows },
     now,
     reportPids: await loadReportPids(accountId),
-    ownAddresses: guarded(
-      '[ThreadBuilder] Could not read the own addresses, the subject fallback counts them as participants:',
-      readOwnAddresses,
-    ),
-    sentMailboxIds: guarded(`[ThreadBuilder] Could not read the Sent folders of account ${accountId}:`, () =>
-      readSentMailboxIds(accountId),
-    ),
+    ownAddresses: readOwnAddresses(),
+    sentMailboxIds: readSentMailboxIds(accountId),
   }
 }
 
 async function loadReportPids(accountId: number): Promise<number[]> {
-  const failure = `[ThreadBuilder] Could not read the reports of account ${accountId}, the subject rule decides for them:`
   const reads = Object.entries(REPORT_INDEXES).map(([column, index]) => {
     const sql = `SELECT pid FROM mails ${indexHint(index)} WHERE ${column} = 1 AND mail_account_id = ?`
-    return guarded(failure, () => dbAsync.all<{ pid: number }>(sql, [accountId]), [])
+    return dbAsync.all<{ pid: number }>(sql, [accountId])
   })
   return (await Promise.all(reads)).flat().map(row => row.pid)
 }
