@@ -21,10 +21,12 @@ const SHUTDOWN_MS = 2_000
 /** The thread holds tens of megabytes, and is quickly started again. */
 const IDLE_MS = 60_000
 
+type Asked = Omit<AnalysisTask, 'userAccountEmails'>
+
 /** Starts with the first analysis, and again after it ended. */
 let worker: Worker | null = null
 /** The worker takes one mail at a time, the one asked for last first: that one is on the screen. */
-const waiting: { task: AnalysisTask; settle(result: PhishingAnalysisResult): void }[] = []
+const waiting: { task: Asked; settle(result: PhishingAnalysisResult): void }[] = []
 let isWorking = false
 let whenIdle: NodeJS.Timeout | undefined
 
@@ -44,13 +46,8 @@ export async function analyzePhishing(mailPid: number | undefined): Promise<Phis
     readSetting(phishingChecks[id]),
   )
   const settingsHash = JSON.stringify({ v: ANALYSIS_VERSION, checks: enabledChecks })
-  const userAccountEmails = guarded(
-    '[PhishingWorker] Could not read the accounts:',
-    () => [...getAllOwnAddresses()],
-    [],
-  )
   return new Promise(settle => {
-    waiting.push({ task: { mailPid, enabledChecks, settingsHash, userAccountEmails }, settle })
+    waiting.push({ task: { mailPid, enabledChecks, settingsHash }, settle })
     if (!isWorking) void workOff()
   })
 }
@@ -74,7 +71,8 @@ async function workOff(): Promise<void> {
   whenIdle = setTimeout(shutdownPhishingWorker, IDLE_MS).unref()
 }
 
-async function analyzeInWorker(task: AnalysisTask): Promise<PhishingAnalysisResult> {
+async function analyzeInWorker(asked: Asked): Promise<PhishingAnalysisResult> {
+  const task: AnalysisTask = { ...asked, userAccountEmails: [...getAllOwnAddresses()] }
   worker ??= startWorker()
   const thread = worker
   const ended = new AbortController()
