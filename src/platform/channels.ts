@@ -37,7 +37,12 @@ export async function answerRequest(event: RequestEvent, channel: string, args: 
   if (refusal !== null) throw new Error(refusal)
   const handler = handlers.get(channel)
   if (!handler) throw new Error(`No handler for "${channel}"`)
-  return handler(event, ...(args as never[]))
+  try {
+    return await handler(event, ...(args as never[]))
+  } catch (error) {
+    console.error(`The request "${channel}" failed:`, error)
+    throw error
+  }
 }
 
 export function receiveMessage(event: RequestEvent, channel: string, args: unknown[]): void {

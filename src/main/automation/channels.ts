@@ -48,7 +48,7 @@ export interface AutomationRequests {
   'automation-rules:list': () => AutomationRule[]
   /** By rule id. */
   'automation-rules:attention': () => Record<string, RuleAttentionMark>
-  /** Answers the list as stored, and an empty one when nothing was stored. */
+  /** Answers the list as stored. */
   'automation-rules:replace': (rules: AutomationRule[]) => AutomationRule[]
   'automation-rules:create': (rule: Partial<AutomationRule>) => AutomationRule
   'automation-rules:delete': (id: string) => { success: boolean; rules: AutomationRule[] }

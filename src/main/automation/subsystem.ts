@@ -32,10 +32,8 @@ export const automationSubsystem: Subsystem<AutomationRequests> = {
 
   requests: {
     'automation-rules:list': () => listAutomationRules(),
-    'automation-rules:attention': () =>
-      guarded('automation-rules:attention handler failed:', rulesNeedingAttentionNow, {}),
-    'automation-rules:replace': (_event, rules) =>
-      guarded('automation-rules:replace handler failed:', () => announced(replaceAutomationRules(rules)), []),
+    'automation-rules:attention': () => rulesNeedingAttentionNow(),
+    'automation-rules:replace': (_event, rules) => announced(replaceAutomationRules(rules)),
     'automation-rules:create': (_event, rule) => announced(insertAutomationRule(rule)),
     'automation-rules:delete': (_event, id) => ({
       success: deleteAutomationRule(id),

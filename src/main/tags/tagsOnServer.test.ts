@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
 import { rulesNeedingAttentionNow } from '#main/automation/store/AutomationRuleAttentionDAO.ts'
-import { readAutomationRules, replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
+import { listAutomationRules, replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
 import { createSmartFolder, getSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
@@ -233,7 +233,7 @@ test('rules and smart folders follow a merged tag, and one that spared the mails
     criteria: { tagName: 'invoices', exclude: [{ field: 'tagName', value: 'Keep' }] },
   })
   const searched = () => savedSearchRequests['saved-searches:get'](NOBODY, search.id)!.criteria
-  const stored = () => readAutomationRules().map(({ enabled, actions }) => [enabled, actions[0]!.value])
+  const stored = () => listAutomationRules().map(({ enabled, actions }) => [enabled, actions[0]!.value])
 
   await mergeTags([invoices], bills)
   assert.equal(getSmartFolder(folder.id)!.criteria.conditions[0]!.value, bills)

@@ -22,10 +22,7 @@ export const useRules = () =>
 
 /** Changes the list as it is stored now, since another window may have added a rule. Throws when it is not saved. */
 export async function changeRules(change: (rules: AutomationRule[]) => AutomationRule[]): Promise<void> {
-  const stored = await window.automationRulesAPI.list()
-  // A failed read gives the empty list too, and saving that would delete every rule.
-  const saved = stored.length > 0 ? await window.automationRulesAPI.saveAll(change(stored)) : []
-  if (saved.length === 0) throw new Error('The rules were not saved')
+  await window.automationRulesAPI.saveAll(change(await window.automationRulesAPI.list()))
 }
 
 export const editRule = (rule?: RuleDraft) => showDialog(RuleEditor, { rule })

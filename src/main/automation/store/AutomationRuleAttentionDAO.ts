@@ -4,7 +4,7 @@ import { mailboxRefLabels } from '#main/folders/MailboxExistence.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import type { RuleAttentionMark } from '../channels.ts'
-import { readAutomationRules } from './AutomationRuleDAO.ts'
+import { listAutomationRules } from './AutomationRuleDAO.ts'
 import { missingMailboxRefsByRule } from './folderReferences.ts'
 
 interface MarkRow {
@@ -50,7 +50,7 @@ export function markRuleNeedsAttention(rule: AutomationRule, { reason, labels }:
 
 /** By rule id. Deletes the marks of rules that were edited or deleted; throws, and deletes none, on a failed read. */
 export function rulesNeedingAttentionNow(): Record<string, RuleAttentionMark> {
-  const rules = readAutomationRules()
+  const rules = listAutomationRules()
   const marks = new Map<string, RuleAttentionMark>()
   for (const [id, refs] of missingMailboxRefsByRule(rules))
     marks.set(id, { reason: 'missing-folders', labels: [], folders: mailboxRefLabels(refs) })

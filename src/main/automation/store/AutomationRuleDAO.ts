@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { withBareAddress } from '#main/search/shared/conditionValidation.ts'
 import {
@@ -11,7 +10,8 @@ import {
   type RuleCondition,
 } from '#main/search/shared/ruleTypes.ts'
 
-// Whoever changes the list calls `announceRulesChanged` afterwards.
+// Whoever changes the list calls `announceRulesChanged` afterwards. What cannot be read throws: saved back, an empty
+// list in its place would delete every rule.
 
 const INSERT_RULE = `
   INSERT INTO automation_rules
@@ -49,15 +49,11 @@ function normalizeSenderCondition<Condition extends Partial<RuleCondition>>(cond
   return namesAddress ? { ...condition, field: 'from_address' } : condition
 }
 
-/** In the order of evaluation. Throws, for callers that must not take a failed read for "no rules". */
-export function readAutomationRules(): AutomationRule[] {
+/** In the order of evaluation. */
+export function listAutomationRules(): AutomationRule[] {
   return prepared(db, 'SELECT * FROM automation_rules ORDER BY created_at, rowid')
     .all()
     .map(sanitizeAutomationRule)
-}
-
-export function listAutomationRules(): AutomationRule[] {
-  return guarded('listAutomationRules failed:', readAutomationRules, [])
 }
 
 export function getAutomationRuleById(id: unknown): AutomationRule | undefined {
@@ -76,16 +72,14 @@ export function replaceAutomationRules(given: readonly unknown[]): AutomationRul
 
 /** Under a new id, and last in the order even when the clock was set back. */
 export function insertAutomationRule(given: unknown): AutomationRule {
-  const now = Math.max(Date.now(), readAutomationRules().at(-1)?.createdAt ?? 0)
+  const now = Math.max(Date.now(), listAutomationRules().at(-1)?.createdAt ?? 0)
   const rule = { ...sanitizeAutomationRule(given), id: randomUUID(), createdAt: now, updatedAt: now }
   writeRule(rule)
   return rule
 }
 
 export function deleteAutomationRule(id: unknown): boolean {
-  const remove = () =>
-    db.prepare('DELETE FROM automation_rules WHERE id = ?').run(String(id ?? '')).changes > 0
-  return guarded('deleteAutomationRule failed:', remove, false)
+  return db.prepare('DELETE FROM automation_rules WHERE id = ?').run(String(id ?? '')).changes > 0
 }
 
 export function deleteAllAutomationRules(): number {

@@ -1,7 +1,7 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { listSmartFolders, updateSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { markRuleNeedsAttention } from './AutomationRuleAttentionDAO.ts'
-import { readAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
+import { listAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
 import {
   type RetiredFolders,
   rewriteRuleForLabelFolders,
@@ -11,7 +11,7 @@ import { announceRulesChanged } from './ruleCache.ts'
 
 /** Stores the rules that can be rewritten, and switches off and marks the others. Returns their names. */
 export function adaptRulesToRetiredFolders(retired: RetiredFolders) {
-  const judged = readAutomationRules().map(rule => ({
+  const judged = listAutomationRules().map(rule => ({
     rule,
     verdict: rewriteRuleForLabelFolders(rule, retired),
   }))

@@ -3,7 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
-import { listAutomationRules, readAutomationRules } from './AutomationRuleDAO.ts'
+import { listAutomationRules } from './AutomationRuleDAO.ts'
 import { missingMailboxRefsByRule } from './folderReferences.ts'
 
 /** Everything that a run depends on, as one text: far cheaper to compare than the rules are to parse. */
@@ -22,7 +22,7 @@ const loggedPauses = new Map<string, string>()
  */
 export function getAutomationRulesSnapshot(): readonly AutomationRule[] {
   const { text } = prepared<{ text: string | null }>(db, TABLE_AS_TEXT).get()!
-  if (text !== cached.text) cached = { text, rules: readAutomationRules() }
+  if (text !== cached.text) cached = { text, rules: listAutomationRules() }
   return cached.rules
 }
 

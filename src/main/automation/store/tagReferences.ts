@@ -3,7 +3,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { AutomationRule, RuleCondition } from '#main/search/shared/ruleTypes.ts'
 import { listSmartFolders, updateSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { markRuleNeedsAttention } from './AutomationRuleAttentionDAO.ts'
-import { readAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
+import { listAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
 import { announceRulesChanged } from './ruleCache.ts'
 
 // What becomes of the rules and smart folders that name a tag which is about to go.
@@ -59,7 +59,7 @@ function changeRulesThat(
   isConcerned: (rule: AutomationRule) => boolean,
   change: (rule: AutomationRule) => AutomationRule,
 ): AutomationRule[] {
-  const rules = readAutomationRules()
+  const rules = listAutomationRules()
   const changed = new Map(
     rules.filter(isConcerned).map(rule => [rule, { ...change(rule), updatedAt: Date.now() }]),
   )

@@ -3,7 +3,7 @@ import { accountIdsForAddress } from '#main/accounts/AccountSetupMatch.ts'
 import {
   getAutomationRuleById,
   insertAutomationRule,
-  readAutomationRules,
+  listAutomationRules,
   sanitizeAutomationRule,
 } from '#main/automation/store/AutomationRuleDAO.ts'
 import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
@@ -102,7 +102,7 @@ function importMapped(
         mappingNotes: [...warnings, `No valid ${missing} after mapping`],
         notes: [...notes, { code: 'skip-nothing-after-mapping' }],
       }
-    const known = readAutomationRules().find(
+    const known = listAutomationRules().find(
       stored => meaningOf(stored) === meaningOf(sanitizeAutomationRule(rule)),
     )
     if (known) return { success: true, sourceRule, createdRuleId: known.id, ...notesOf(mapped) }
