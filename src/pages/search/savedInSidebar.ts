@@ -127,16 +127,13 @@ function followCounts(reload: () => Promise<unknown>): void {
   /** One after the other, so that a search of the user gets its turn in between. */
   async function recount(): Promise<void> {
     isDue = false
-    await guarded('Saved searches and smart folders could not be counted:', async () => {
-      for (const { id, show_in_sidebar, auto_refresh } of folders.value)
-        if (show_in_sidebar && (auto_refresh || id === openedFolderId.value))
-          await smartFolderAPI.refreshCounts(id)
-      for (const search of searches.value)
-        await savedSearchAPI.updateCachedCount(
-          search.id,
-          await emailAPI.countSearchMails(criteriaOfSaved(search)),
-        )
-    })
+    for (const { id, show_in_sidebar, auto_refresh } of folders.value)
+      if (show_in_sidebar && (auto_refresh || id === openedFolderId.value))
+        await guarded('A smart folder could not be counted:', () => smartFolderAPI.refreshCounts(id))
+    for (const search of searches.value)
+      await guarded('A saved search could not be counted:', async () =>
+        savedSearchAPI.updateCachedCount(search.id, await emailAPI.countSearchMails(criteriaOfSaved(search))),
+      )
     if (folders.value.length + searches.value.length > 0) await reload()
     timer = undefined
     if (isDue) recountSoon()

@@ -6,6 +6,7 @@ import { storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -114,7 +115,10 @@ export function writeReadState(requested: readonly number[], seen: boolean): Pro
     if (rows.mails.length === 0) return false
     const pids = pidsOf(rows.mails)
     const changed = new Set(pidsOf(rows.mails.filter(mail => mail.unseen === seen)))
-    if (seen) await inPortions([...changed], countNewsletterReads)
+    if (seen)
+      await guarded(`${LABEL}: read newsletters were not counted:`, () =>
+        inPortions([...changed], countNewsletterReads),
+      )
     broadcast(
       'mail-seen-updated',
       pids.map(pid => ({ pid, is_seen: seen })),

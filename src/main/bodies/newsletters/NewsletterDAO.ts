@@ -1,12 +1,11 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import type { Confidence } from '#main/intake/kinds/NewsletterParser.ts'
 import type { Newsletter, NewsletterFilter, NewsletterStats } from '../channels.ts'
 
-// One row for each sender and account. Nothing here throws: a failure is logged and returns a neutral value.
+// One row for each sender and account.
 
 /** One mail as it is counted into its newsletter. */
 export interface NewsletterEntry {
@@ -65,30 +64,24 @@ const CANDIDATE_COLUMNS = `m.pid, ifnull(m.uid, 0) AS uid, ${MAIL_ACCOUNT_SQL} A
   ${mailboxPathSql('m.mailbox_id')} AS mailboxPath, ifnull(mb.special_use, '') AS mailboxSpecialUse,
   lower(ifnull(m.sender_email, '')) AS senderEmail, nullif(m.mail_identity, '') AS identity`
 
-function orNeutral<T>(operation: string, neutral: T, work: () => T): T {
-  return guarded(`[NewsletterDAO] ${operation} failed:`, work, neutral)
+function changedRows(sql: string, params: object): number {
+  return db.prepare(sql).run({ ...params, now: Date.now() }).changes
 }
 
-function changedRows(operation: string, sql: string, params: object = {}): number {
-  return orNeutral(operation, 0, () => db.prepare(sql).run({ ...params, now: Date.now() }).changes)
-}
-
-function selectNewsletters(operation: string, clauses: string, params: object): Newsletter[] {
-  return orNeutral(operation, [], () => {
-    const rows = db.prepare(`SELECT * FROM newsletters ${clauses}`).all(params) as Newsletter[]
-    return rows.map(row => ({
-      ...row,
-      sender_name: row.sender_name ? decodeEncodedWords(row.sender_name) : null,
-      has_one_click_unsubscribe: Boolean(row.has_one_click_unsubscribe),
-      is_unsubscribed: Boolean(row.is_unsubscribed),
-      detection_confidence: row.detection_confidence ?? 'high',
-    }))
-  })
+function selectNewsletters(clauses: string, params: object): Newsletter[] {
+  const rows = db.prepare(`SELECT * FROM newsletters ${clauses}`).all(params) as Newsletter[]
+  return rows.map(row => ({
+    ...row,
+    sender_name: row.sender_name ? decodeEncodedWords(row.sender_name) : null,
+    has_one_click_unsubscribe: Boolean(row.has_one_click_unsubscribe),
+    is_unsubscribed: Boolean(row.is_unsubscribed),
+    detection_confidence: row.detection_confidence ?? 'high',
+  }))
 }
 
 /** Counts one mail. Mails of a sender that the user unsubscribed from still count. */
 export function upsertSubscription(entry: NewsletterEntry): void {
-  changedRows('upsertSubscription', UPSERT_SQL, {
+  changedRows(UPSERT_SQL, {
     ...entry,
     mailDate: entry.mailDate || Date.now(),
     hasOneClickUnsubscribe: Number(entry.hasOneClickUnsubscribe),
@@ -99,47 +92,42 @@ export function upsertSubscription(entry: NewsletterEntry): void {
 /** Newest first. */
 export function listNewsletters(filter?: NewsletterFilter | null): Newsletter[] {
   return selectNewsletters(
-    'listNewsletters',
     `WHERE @accountId IN (0, mail_account_id) AND (@all OR is_unsubscribed = 0) ORDER BY last_seen_date DESC`,
     { accountId: Number(filter?.mailAccountId) || 0, all: Number(filter?.includeUnsubscribed !== false) },
   )
 }
 
 export function getNewsletter(id: number): Newsletter | null {
-  return selectNewsletters('getNewsletter', 'WHERE id = @id', { id })[0] ?? null
+  return selectNewsletters('WHERE id = @id', { id })[0] ?? null
 }
 
 /** Older rows may differ in case; the one spelled like `sender` wins. */
 export function findBySenderAndAccount(sender: string, accountId: number): Newsletter | null {
   const clauses = `WHERE mail_account_id = @accountId AND lower(sender_email) = lower(@sender)
     ORDER BY sender_email = @sender DESC LIMIT 1`
-  return selectNewsletters('findBySenderAndAccount', clauses, { sender, accountId })[0] ?? null
+  return selectNewsletters(clauses, { sender, accountId })[0] ?? null
 }
 
 export function markUnsubscribed(id: number): boolean {
   const sql =
     'UPDATE newsletters SET is_unsubscribed = 1, unsubscribed_at = @now, updated_at = @now WHERE id = @id'
-  return changedRows('markUnsubscribed', sql, { id }) > 0
+  return changedRows(sql, { id }) > 0
 }
 
 export function deleteNewsletter(id: number): boolean {
-  return changedRows('deleteNewsletter', 'DELETE FROM newsletters WHERE id = @id', { id }) > 0
+  return changedRows('DELETE FROM newsletters WHERE id = @id', { id }) > 0
 }
 
 export function getStats(): NewsletterStats {
   const sql = `SELECT count(*) AS total, count(*) FILTER (WHERE is_unsubscribed = 0) AS active,
     count(*) FILTER (WHERE is_unsubscribed = 1) AS unsubscribed FROM newsletters`
-  return orNeutral(
-    'getStats',
-    { total: 0, active: 0, unsubscribed: 0 },
-    () => db.prepare(sql).get() as NewsletterStats,
-  )
+  return db.prepare(sql).get() as NewsletterStats
 }
 
 export function incrementReadCount(sender: string, accountId: number): void {
   const sql = `UPDATE newsletters SET read_count = read_count + 1, updated_at = @now
     WHERE sender_email = @sender AND mail_account_id = @accountId AND is_unsubscribed = 0`
-  changedRows('incrementReadCount', sql, { sender, accountId })
+  changedRows(sql, { sender, accountId })
 }
 
 /**
@@ -164,16 +152,12 @@ export function newsletterKey(sender: string, accountId: number): string {
 export function pruneUncountedNewsletters(accountId: number): number {
   const sql = `DELETE FROM newsletters
     WHERE mail_account_id = @accountId AND is_unsubscribed = 0 AND ifnull(email_count, 0) = 0`
-  return changedRows('pruneUncountedNewsletters', sql, { accountId })
+  return changedRows(sql, { accountId })
 }
 
 export function getUnsubscribeCandidateByPid(pid: number): UnsubscribeCandidate | null {
   const sql = `SELECT ${CANDIDATE_COLUMNS} FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id WHERE m.pid = @pid`
-  return orNeutral(
-    'getUnsubscribeCandidateByPid',
-    null,
-    () => (db.prepare(sql).get({ pid }) as UnsubscribeCandidate | undefined) ?? null,
-  )
+  return (db.prepare(sql).get({ pid }) as UnsubscribeCandidate | undefined) ?? null
 }
 
 /** The sender's newest mails on the server, whatever their newsletter mark says. */
@@ -182,10 +166,5 @@ export function listUnsubscribeCandidates(sender: string, accountId: number): Un
   const sql = `SELECT ${CANDIDATE_COLUMNS} FROM mails m CROSS JOIN mailboxes mb ON mb.id = m.mailbox_id
     WHERE m.sender_email = @sender AND m.uid > 0 AND ${MAIL_ACCOUNT_SQL} = @accountId
     ORDER BY m.date DESC LIMIT ${MAX_CANDIDATES}`
-  const params = { sender: sender.trim().toLowerCase(), accountId }
-  return orNeutral(
-    'listUnsubscribeCandidates',
-    [],
-    () => db.prepare(sql).all(params) as UnsubscribeCandidate[],
-  )
+  return db.prepare(sql).all({ sender: sender.trim().toLowerCase(), accountId }) as UnsubscribeCandidate[]
 }

@@ -75,7 +75,7 @@ export function regenerationStatus(): RegenerationStatus {
 }
 
 export function broadcastNewsletters(): void {
-  broadcast('newsletter-updated', listNewsletters())
+  guarded(`${TAG} The windows were not told:`, () => broadcast('newsletter-updated', listNewsletters()))
 }
 
 export function startNewsletterRegeneration(): RegenerationStart {

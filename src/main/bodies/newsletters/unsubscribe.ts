@@ -5,7 +5,7 @@ import {
   PRIVATE_ADDRESS,
   requestGuardedHttps,
 } from '#main/connections/web/GuardedHttps.ts'
-import { errorMessage } from '#main/foundation/failures.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { resolveNewsletterUnsubscribeFrom } from '#main/intake/kinds/NewsletterIdentity.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
@@ -61,7 +61,7 @@ async function runUnsubscribe(
     if (!target) continue
     const result = await attempt(target).catch(error => failureOf(method, error))
     if (result === 'done') {
-      markUnsubscribed(newsletter.id)
+      guarded(`${TAG} The list was left, but not marked as left:`, () => markUnsubscribed(newsletter.id))
       return { success: true, method }
     }
     wasBlocked ||= result === 'blocked'

@@ -1,12 +1,11 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { parseRows } from '#main/foundation/rowShaping.ts'
 import { hasLeftSnoozedSql } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { CONTACT_MAILS_SQL } from '#main/schema/tables/contacts.ts'
 import { IS_URGENT } from '#main/schema/tables/mailTraffic.ts'
-import type { OverviewRequests, VolumeTrend } from './channels.ts'
+import type { VolumeTrend } from './channels.ts'
 import { isMailTrafficFilled } from './mailTrafficFill.ts'
 import { ACCOUNT_NAME } from './statisticsSql.ts'
 
@@ -123,61 +122,28 @@ const VOLUME_BY_LOCAL_DAY = `
   FROM mailboxes mb CROSS JOIN mails m ON m.mailbox_id = mb.id
   WHERE mb.special_use IN ('inbox', 'sent') AND m.date >= @now - ${(TREND_DAYS + 1) * DAY_MS} GROUP BY day`
 
-type Widget = Exclude<keyof OverviewRequests, 'statistics:overview'>
-type Answer<W extends Widget> = ReturnType<OverviewRequests[W]>
-
 export const dashboardRequests = {
-  ...listWidget('dashboard:upcoming-snoozes', UPCOMING_SNOOZES),
-  ...listWidget('dashboard:account-stats', ACCOUNT_STATS),
-  ...listWidget('dashboard:recent-notes', RECENT_NOTES),
-  ...listWidget('dashboard:top-contacts', TOP_CONTACTS),
-  ...listWidget('dashboard:recent-activity', RECENT_ACTIVITY),
-  ...listWidget('dashboard:unanswered-mails', UNANSWERED_MAILS),
-  ...listWidget('dashboard:outbox-overview', OUTBOX_OVERVIEW),
-  ...widget(
-    'dashboard:priority-mails',
-    async () => readRows(isMailTrafficFilled() ? PRIORITY_MAILS : PRIORITY_MAILS_BY_ROW),
-    [],
-  ),
-  ...widget('dashboard:attachment-stats', () => readRow(attachmentStats()), {
-    total_count: 0,
-    total_size: 0,
-    top_largest: [],
-  }),
-  ...widget('dashboard:bounce-stats', () => readRow(BOUNCE_STATS), {
-    hard_bounces: 0,
-    soft_bounces: 0,
-    read_receipts: 0,
-  }),
-  ...widget('dashboard:auth-stats', () => readRow(AUTH_STATS), {
-    verified: 0,
-    partial: 0,
-    failed: 0,
-    unchecked: 0,
-  }),
-  ...widget('dashboard:pgp-stats', () => readRow(PGP_STATS), { encrypted: 0, signed: 0, total_keys: 0 }),
-  ...widget('dashboard:email-volume-trend', getEmailVolumeTrend, {
-    days: [],
-    totalReceived: 0,
-    totalSent: 0,
-  }),
+  'dashboard:upcoming-snoozes': () => readRows(UPCOMING_SNOOZES),
+  'dashboard:account-stats': () => readRows(ACCOUNT_STATS),
+  'dashboard:recent-notes': () => readRows(RECENT_NOTES),
+  'dashboard:top-contacts': () => readRows(TOP_CONTACTS),
+  'dashboard:recent-activity': () => readRows(RECENT_ACTIVITY),
+  'dashboard:unanswered-mails': () => readRows(UNANSWERED_MAILS),
+  'dashboard:outbox-overview': () => readRows(OUTBOX_OVERVIEW),
+  'dashboard:priority-mails': () => readRows(isMailTrafficFilled() ? PRIORITY_MAILS : PRIORITY_MAILS_BY_ROW),
+  'dashboard:attachment-stats': () => readRow(attachmentStats()),
+  'dashboard:bounce-stats': () => readRow(BOUNCE_STATS),
+  'dashboard:auth-stats': () => readRow(AUTH_STATS),
+  'dashboard:pgp-stats': () => readRow(PGP_STATS),
+  'dashboard:email-volume-trend': getEmailVolumeTrend,
 } satisfies Handlers
-
-function widget<W extends Widget>(channel: W, read: () => Promise<unknown>, neutral: Answer<W>) {
-  const handler = () => guarded(`${channel} failed:`, read, neutral)
-  return { [channel]: handler } as Record<W, () => Promise<Answer<W>>>
-}
-
-function listWidget<W extends Widget>(channel: W, sql: string) {
-  return widget(channel, () => readRows(sql), [] as Answer<W>)
-}
 
 async function readRows<Row>(sql: string): Promise<Row[]> {
   return parseRows(await dbAsync.all<Row>(sql, [{ now: Date.now() }], { lane: 'search' }))
 }
 
-async function readRow(sql: string): Promise<unknown> {
-  return (await readRows(sql))[0]
+async function readRow<Row>(sql: string): Promise<Row> {
+  return (await readRows<Row>(sql))[0]!
 }
 
 async function getEmailVolumeTrend(): Promise<VolumeTrend> {

@@ -1,5 +1,4 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { searchSettings } from '../settings.ts'
 import { buildSeries, getCalendarWindow } from '../shared/statisticsRollup.ts'
@@ -60,13 +59,11 @@ const ONLY_PREVIOUS = {
   wantsFirstContacts: 0,
 }
 
-/** Never fails: with statistics switched off, or after a failure, the parts that were asked for are empty. */
+/** With statistics switched off, the parts that were asked for are empty. */
 export async function getStatisticsOverview(raw: StatisticsRequest): Promise<StatisticsOverview> {
   const params = normalizeOverviewParams(raw)
   const isRead = params.parts.length > 0 && readSetting(searchSettings.statisticsEnabled) !== false
-  const figures = isRead
-    ? await guarded('statistics:overview failed:', () => readParts(params), EMPTY_PARTS)
-    : EMPTY_PARTS
+  const figures = isRead ? await readParts(params) : EMPTY_PARTS
   return Object.fromEntries(
     PARTS.map(part => [part, params.parts.includes(part) ? figures[part] : null]),
   ) as StatisticsOverview

@@ -1,6 +1,5 @@
 import { CONTACT_SELECT_COLUMNS } from '#main/contacts/store/contactSql.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { Attachment } from '#main/foundation/records/Attachment.ts'
 import { Contact } from '#main/foundation/records/Contact.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
@@ -20,7 +19,7 @@ const CONTACT_RANKING: Ranking = {
   interactionWeight: 0.15,
 }
 
-/** One page and the count of each kind. A kind whose search fails is logged and returns nothing. */
+/** One page and the count of each kind. */
 export async function searchGlobal(criteria: GlobalSearchCriteria): Promise<GlobalSearchResult> {
   const isWanted = (kind: FTSConfig['entityType']) =>
     criteria.query?.trim() && criteria.entities.includes(kind)
@@ -45,41 +44,36 @@ async function searchEntity<Entity>(
   toRecords: (rows: Row[]) => Promise<Entity[]>,
   ranking?: Ranking,
 ): Promise<{ hits: SearchHit<Entity>[]; count: number }> {
-  const nothing = { hits: [], count: 0 }
   const excludeMailboxIds = skipExclusions ? [] : getExcludedMailboxIds()
   const search = buildEntitySearch(config, query.slice(0, MAX_SEARCH_TEXT_LENGTH), {
     ranking,
     excludeMailboxIds,
   })
-  if (!search) return nothing
+  if (!search) return { hits: [], count: 0 }
   const params = [{ ...search.params, limit, offset }]
   const snippetOf = (row: Row) =>
     search.scanTerms ? literalSnippet(config, row, search.scanTerms) : (row.snippet as string)
 
-  const read = async () => {
-    const [rows, { count }] = await dbAsync.batch<[Row[], { count: number }]>(
-      [
-        { sql: search.pageSql, params, method: 'all' },
-        { sql: search.countSql, params, method: 'get' },
-      ],
-      { lane: 'search' },
-    )
-    const records = await toRecords(rows)
-    const hits = rows.map((row, at) => ({
-      entity: records[at]!,
-      score: row.fts_score as number | null,
-      snippet: includeSnippets ? snippetOf(row) : undefined,
-    }))
-    return { hits, count }
-  }
-  return guarded(`[FTS] Search error for ${config.ftsTableName}:`, read, nothing)
+  const [rows, { count }] = await dbAsync.batch<[Row[], { count: number }]>(
+    [
+      { sql: search.pageSql, params, method: 'all' },
+      { sql: search.countSql, params, method: 'get' },
+    ],
+    { lane: 'search' },
+  )
+  const records = await toRecords(rows)
+  const hits = rows.map((row, at) => ({
+    entity: records[at]!,
+    score: row.fts_score as number | null,
+    snippet: includeSnippets ? snippetOf(row) : undefined,
+  }))
+  return { hits, count }
 }
 
 /** A hit lacks the contact's addresses, which have a table of their own. */
 async function mapContactRows(hits: Row[]): Promise<Contact[]> {
   if (hits.length === 0) return []
   const sql = `SELECT ${CONTACT_SELECT_COLUMNS} FROM contacts c WHERE c.id IN (SELECT value FROM json_each(?))`
-  const read = () => dbAsync.all(sql, [JSON.stringify(hits.map(hit => hit.id))], { lane: 'search' })
-  const whole = await guarded('[SearchDAO] contact full-fetch failed:', read, [])
+  const whole = await dbAsync.all<Row>(sql, [JSON.stringify(hits.map(hit => hit.id))], { lane: 'search' })
   return hits.map(hit => new Contact(whole.find(row => row.id === hit.id) ?? hit))
 }

@@ -33,7 +33,6 @@ const SWITCHES = [
 
 const SAVED_SEARCHES: ViewKind<SavedSearch> = {
   type: 'saved_search',
-  name: 'SavedSearch',
   sanitize: sanitizeSavedSearch,
   ownColumns: [],
 }

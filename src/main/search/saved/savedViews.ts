@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonObject, type Row } from '#main/foundation/rowShaping.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { SavedView } from './channels.ts'
@@ -9,8 +8,6 @@ import type { SavedView } from './channels.ts'
 
 export interface ViewKind<View extends SavedView> {
   type: 'saved_search' | 'smart_folder'
-  /** For the log. */
-  name: string
   /** Makes a clean record of a row or of whatever a page sent. */
   sanitize(input: object): View
   /** The fields of its own that have a column. */
@@ -51,21 +48,18 @@ export function rawCriteriaOf({ criteria, criteria_json }: Row): Row {
   return parseRowJsonObject(criteria && typeof criteria === 'object' ? criteria : criteria_json)
 }
 
-export function listViews<View extends SavedView>({ type, name, sanitize }: ViewKind<View>): View[] {
+export function listViews<View extends SavedView>({ type, sanitize }: ViewKind<View>): View[] {
   const sql = `SELECT * FROM saved_searches WHERE ${OF_KIND} ORDER BY order_number, created_at`
-  return guarded(`list${name} failed:`, () => db.prepare<object, Row>(sql).all({ type }).map(sanitize), [])
+  return db.prepare<object, Row>(sql).all({ type }).map(sanitize)
 }
 
-export function getView<View extends SavedView>(
-  { type, name, sanitize }: ViewKind<View>,
-  id: string,
-): View | null {
+export function getView<View extends SavedView>({ type, sanitize }: ViewKind<View>, id: string): View | null {
   const sql = `SELECT * FROM saved_searches WHERE id = @id AND ${OF_KIND}`
-  const row = guarded(`get${name} failed:`, () => db.prepare<object, Row>(sql).get({ id, type }))
+  const row = db.prepare<object, Row>(sql).get({ id, type })
   return row ? sanitize(row) : null
 }
 
-/** It goes to the end of the order. Throws when the database refuses it. */
+/** It goes to the end of the order. */
 export function createView<View extends SavedView>(kind: ViewKind<View>, input: object): View {
   const now = Date.now()
   const among = kind.type === 'smart_folder' ? OF_KIND : '1'
@@ -80,7 +74,6 @@ export function createView<View extends SavedView>(kind: ViewKind<View>, input: 
   return view
 }
 
-/** Throws when the database refuses it. */
 export function updateView<View extends SavedView>(kind: ViewKind<View>, input: object): View {
   const view = kind.sanitize({ ...input, updated_at: Date.now() })
   const row = columnsOf(kind, view)
@@ -94,18 +87,17 @@ export function updateView<View extends SavedView>(kind: ViewKind<View>, input: 
 }
 
 /** Views that the list does not name keep their numbers. */
-export function reorderViews<View extends SavedView>({ type, name }: ViewKind<View>, ids: string[]): boolean {
+export function reorderViews<View extends SavedView>({ type }: ViewKind<View>, ids: string[]): boolean {
   if (!Array.isArray(ids) || ids.length === 0) return false
   const sql = `UPDATE saved_searches SET order_number = place.key FROM json_each(@ids) place
     WHERE saved_searches.id = place.value AND ${OF_KIND}`
-  return (
-    guarded(`reorder${name} failed:`, () => change(sql, { ids: JSON.stringify(ids), type }), null) !== null
-  )
+  change(sql, { ids: JSON.stringify(ids), type })
+  return true
 }
 
-export function deleteView<View extends SavedView>({ type, name }: ViewKind<View>, id: string): boolean {
+export function deleteView<View extends SavedView>({ type }: ViewKind<View>, id: string): boolean {
   const sql = `DELETE FROM saved_searches WHERE id = @id AND ${OF_KIND}`
-  return guarded(`delete${name} failed:`, () => change(sql, { id: String(id ?? ''), type }) > 0, false)
+  return change(sql, { id: String(id ?? ''), type }) > 0
 }
 
 export function deleteAllViews<View extends SavedView>({ type }: ViewKind<View>): { deleted: number } {
@@ -116,17 +108,13 @@ export function deleteAllViews<View extends SavedView>({ type }: ViewKind<View>)
 
 /** Tells no window: it was a window that asked for the counts. */
 export function storeCounts<View extends SavedView>(
-  { type, name }: ViewKind<View>,
+  { type }: ViewKind<View>,
   id: string,
   counts: { cached_count: number; cached_unread_count?: number; last_refreshed_at?: number },
 ): boolean {
   const assignments = Object.keys(counts).map(column => `${column} = @${column}`)
   const sql = `UPDATE saved_searches SET ${assignments} WHERE id = @id AND ${OF_KIND}`
-  return guarded(
-    `update${name}Counts failed:`,
-    () => db.prepare(sql).run({ ...counts, id, type }).changes > 0,
-    false,
-  )
+  return db.prepare(sql).run({ ...counts, id, type }).changes > 0
 }
 
 function columnsOf<View extends SavedView>({ ownColumns }: ViewKind<View>, view: View): Row {

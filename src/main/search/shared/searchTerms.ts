@@ -3,7 +3,7 @@
 /** Every word adds to the statement, and SQLite refuses one that is too deep. What lies beyond is not searched for. */
 export const MAX_SEARCH_TEXT_LENGTH = 500
 
-const QUERY_SYNTAX = /["^*()[\]{}\\]/g
+const QUERY_SYNTAX = /["^*()[\]{}\\\p{Cc}]/gu
 /** Scripts that put no blanks between words, and emoji, which the index leaves out: one character may be a word. */
 const UNSEGMENTED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}\p{Emoji_Presentation}]|\p{Extended_Pictographic}\ufe0f/u

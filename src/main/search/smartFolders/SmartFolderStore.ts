@@ -23,7 +23,6 @@ const DEFAULT_REFRESH_SECONDS = 300
 
 export const SMART_FOLDERS: ViewKind<SmartFolder> = {
   type: 'smart_folder',
-  name: 'SmartFolder',
   sanitize: sanitizeSmartFolder,
   ownColumns: [
     'show_in_sidebar',

@@ -1,7 +1,6 @@
-import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import type { SmartFolderCounts, SmartFolderCriteria } from '../saved/channels.ts'
+import type { SmartFolderCounts } from '../saved/channels.ts'
 import { deleteAllViews, deleteView, reorderViews, storeCounts } from '../saved/savedViews.ts'
 import {
   createSmartFolder,
@@ -45,15 +44,15 @@ export const smartFolderRequests = {
     })
     return counts
   },
-  'smart-folders:preview-count': async (_event, criteria, accountId) =>
-    (await count(criteria, accountId))?.count ?? 0,
+  'smart-folders:preview-count': async (_event, criteria, mailAccountId) =>
+    (await countMailsAndUnreadForCriteriaAsync(criteria, { mailAccountId })).count,
   'smart-folders:preview-mails': (_event, criteria, mailAccountId, offset, limit = PREVIEW_LIMIT) =>
     findMailsForCriteriaAsync(criteria, { mailAccountId }, { offset, limit }),
 } satisfies Handlers
 
-const recentCounts = new Map<string, { at: number; counts: Promise<SmartFolderCounts | null> }>()
+const recentCounts = new Map<string, { at: number; counts: Promise<SmartFolderCounts> }>()
 
-/** Requests that arrive together share one count, unless the folder was changed between them. */
+/** Null when the folder is gone. Requests that arrive together share one count, unless it was changed between them. */
 async function countFolder(id: string): Promise<SmartFolderCounts | null> {
   const folder = getSmartFolder(id)
   if (!folder) return null
@@ -61,14 +60,8 @@ async function countFolder(id: string): Promise<SmartFolderCounts | null> {
   const key = `${id} ${folder.updated_at}`
   const entry = recentCounts.get(key) ?? {
     at: Date.now(),
-    counts: count(folder.criteria, folder.mail_account_id),
+    counts: countMailsAndUnreadForCriteriaAsync(folder.criteria, { mailAccountId: folder.mail_account_id }),
   }
   recentCounts.set(key, entry)
   return entry.counts
-}
-
-/** Null after a failure. */
-function count(criteria: SmartFolderCriteria, mailAccountId?: number): Promise<SmartFolderCounts | null> {
-  const read = () => countMailsAndUnreadForCriteriaAsync(criteria, { mailAccountId })
-  return guarded('countMailsAndUnreadForCriteriaAsync SQL error:', read, null)
 }
