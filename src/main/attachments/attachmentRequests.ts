@@ -64,14 +64,10 @@ function rowIdsIn(list: unknown): number[] {
 }
 
 export const attachmentRequests = {
-  'get-attachments-for-mailpid': (_event, pid) =>
-    guarded('getAttachmentsForMailPid failed:', () => getAttachmentsForMailPid(pid), []),
-  'attachments:list-paged': (_event, request) =>
-    guarded('attachments:list-paged failed:', () => listAttachmentsPaged(request ?? {}), []),
-  'attachments:count': (_event, conditions) =>
-    guarded('attachments:count failed:', () => countAttachments(conditions ?? {}), 0),
-  'attachments:missing': (_event, ids) =>
-    guarded('attachments:missing failed:', () => missingAttachmentIds(rowIdsIn(ids)), []),
+  'get-attachments-for-mailpid': (_event, pid) => getAttachmentsForMailPid(pid),
+  'attachments:list-paged': (_event, request) => listAttachmentsPaged(request ?? {}),
+  'attachments:count': (_event, conditions) => countAttachments(conditions ?? {}),
+  'attachments:missing': (_event, ids) => missingAttachmentIds(rowIdsIn(ids)),
 
   'calendar:get-first-ics-text': (_event, pid) =>
     guarded('getFirstIcsText failed:', () => getFirstIcsText(pid), null),

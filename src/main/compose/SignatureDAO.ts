@@ -1,6 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { sortByText } from '#main/foundation/collation.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { Signature } from '#main/foundation/records/Signature.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import type { SignatureInput } from './channels.ts'
@@ -23,9 +22,8 @@ export function upsert({ id, name, content_html }: SignatureInput): Signature {
   return Signature.fromDbRow(row!)
 }
 
-/** False when the database refused. */
 export function remove(id: number): boolean {
-  return guarded('delete-signature failed:', () => deleteSignatures('= @id', { id })) !== undefined
+  return deleteSignatures('= @id', { id }) > 0
 }
 
 export function removeAll(): { deleted: number } {
@@ -34,13 +32,10 @@ export function removeAll(): { deleted: number } {
   return { deleted }
 }
 
-/** Null clears it. False when the database refused. */
+/** Null clears it. */
 export function setDefaultSignatureForMailAccount(accountId: number, signatureId: number | null): boolean {
-  const set = () =>
-    db
-      .prepare('UPDATE mail_accounts SET default_signature_id = @signatureId WHERE id = @accountId')
-      .run({ accountId, signatureId })
-  return guarded('set-default-signature-for-mailaccount failed:', set) !== undefined
+  const sql = 'UPDATE mail_accounts SET default_signature_id = @signatureId WHERE id = @accountId'
+  return db.prepare(sql).run({ accountId, signatureId }).changes > 0
 }
 
 /** No account and no alias is left with a default that is gone. */

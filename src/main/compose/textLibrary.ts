@@ -1,6 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { compareText, textCollator } from '#main/foundation/collation.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 
 /** What snippets and templates have in common: named HTML with favourites and an order of the user's. */
@@ -61,15 +60,11 @@ export function textLibrary<T extends LibraryText>(
 
     toggleFavorite(id: number): T | null {
       const toggle = `UPDATE ${table} SET is_favorite = is_favorite IS NOT 1, updated_at = @now WHERE id = @id RETURNING *`
-      return guarded(`toggle-favorite-${kind} failed:`, () => one(toggle, { id }), null)
+      return one(toggle, { id })
     },
 
-    /** False when the database refused. */
     remove(id: number): boolean {
-      return (
-        guarded(`delete-${kind} failed:`, () => db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(id)) !==
-        undefined
-      )
+      return db.prepare(`DELETE FROM ${table} WHERE id = ?`).run(id).changes > 0
     },
 
     removeAll(): { deleted: number } {

@@ -46,26 +46,23 @@ const MAX_LOOKUPS = 500
 const DEFAULT_ACTIVE_MS = 30 * 24 * 60 * 60_000
 
 const readRequests = {
-  'contacts:get-by-ids': (_event, ids) =>
-    guarded('contacts:get-by-ids failed', () => getContactsByIds(positiveIds(ids)), []),
+  'contacts:get-by-ids': (_event, ids) => getContactsByIds(positiveIds(ids)),
   'contacts:get-by-emails': (_event, emails) => {
     const addresses = Array.isArray(emails)
       ? emails.slice(0, MAX_LOOKUPS).flatMap(email => normalizeEmail(email) ?? [])
       : []
     return Object.fromEntries(addresses.map(address => [address, getContactByEmail(address)]))
   },
-  'search-contacts': (_event, term, limit, options) =>
-    guarded('search-contacts failed', () => searchContactsRanked(term, limit, options), []),
+  'search-contacts': (_event, term, limit, options) => searchContactsRanked(term, limit, options),
   'contacts:recipient-directory': getRecipientDirectory,
   'contacts:suggest-recipients': (_event, query, taken) => suggestRecipients(query, taken),
   'contacts:list-paged': (_event, request) => listContacts(request),
   'contacts:count': (_event, query) => countContacts(query),
   'contacts:count-active': (_event, request) => {
     const activeSince = Number.isFinite(request?.since) ? request.since : Date.now() - DEFAULT_ACTIVE_MS
-    return guarded('contacts:count-active failed', () => countContacts({ activeSince }), 0)
+    return countContacts({ activeSince })
   },
-  'contacts:with-group-by-sender': () =>
-    guarded('contacts:with-group-by-sender failed', getContactEmailsWithGroupBySender, []),
+  'contacts:with-group-by-sender': () => getContactEmailsWithGroupBySender(),
 } satisfies Handlers
 
 const changeRequests = {
@@ -135,14 +132,13 @@ const blockRequests = {
   'contacts:set-blocked': (_event, { email, blocked, name }) =>
     guarded('contacts:set-blocked failed', () => setContactBlocked(email, Boolean(blocked), name), null),
   'blocked-contact:unblock': (_event, email) => setContactBlocked(email, false),
-  'blocked-contacts:get-all': () => guarded('getAllBlockedContacts failed:', getAllBlockedContacts, []),
-  'blocked-patterns:get-all': () => guarded('getAllBlockedPatterns failed:', getAllBlockedPatterns, []),
+  'blocked-contacts:get-all': () => getAllBlockedContacts(),
+  'blocked-patterns:get-all': () => getAllBlockedPatterns(),
   'blocked-patterns:add': (_event, rule) =>
     guarded('addBlockedPattern failed:', () => addBlockedPattern(rule), null),
   'blocked-patterns:remove': (_event, id) =>
     guarded('removeBlockedPattern failed:', () => removeBlockedPattern(id), false),
-  'blocked-patterns:count-matches': (_event, rule) =>
-    guarded('blocked-patterns:count-matches failed:', () => countBlockedPatternMatches(rule), 0),
+  'blocked-patterns:count-matches': (_event, rule) => countBlockedPatternMatches(rule),
   'blocked-patterns:own-address': (_event, rule) => ownAddressMatchedBy(rule),
   'contact:is-email-blocked': (_event, email) => isEmailBlocked(email),
   'blocked-data:get-for-cache': () => {

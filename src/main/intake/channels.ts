@@ -20,8 +20,8 @@ export interface MailNote {
 export type SetNoteAnswer = ({ success: true } & MailNote) | { success: false; note: string | null } | Failure
 
 export interface IntakeRequests {
-  'hydration:get-status': () => HydrationStatus | null
-  'hydration:repair-bodies': () => { candidateCount: number } | null
+  'hydration:get-status': () => HydrationStatus
+  'hydration:repair-bodies': () => { candidateCount: number }
   /** An empty note removes the one that is there. */
   'mail:set-note': (payload: { mailPid: number; note: string | null }) => SetNoteAnswer
 }

@@ -1,5 +1,4 @@
 import { onConnectionSettingsChanged } from '#main/connections/AccountConnectionRevision.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import type { IntakeRequests } from './channels.ts'
 import {
@@ -11,8 +10,8 @@ import { repairBrokenMailBodies } from './repairs/bodyRepair.ts'
 
 export const intakeSubsystem: Subsystem<IntakeRequests> = {
   requests: {
-    'hydration:get-status': () => guarded('hydration:get-status error:', getBackgroundHydrationStatus, null),
-    'hydration:repair-bodies': () => guarded('hydration:repair-bodies error:', repairBrokenMailBodies, null),
+    'hydration:get-status': () => getBackgroundHydrationStatus(),
+    'hydration:repair-bodies': () => repairBrokenMailBodies(),
     'mail:set-note': (_event, payload) => handleSetNote(payload),
   },
   join() {

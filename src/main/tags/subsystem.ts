@@ -1,6 +1,5 @@
 import { registerDatabaseUser } from '#main/database/databaseUsers.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { deleteTag, deleteTags, mergeTags } from './catalogue/tagDeletion.ts'
 import { createTag, editTag, setTagsColor } from './catalogue/tagEditing.ts'
@@ -29,10 +28,10 @@ export const tagsSubsystem: Subsystem<TagRequests> = {
     'set-tags-color': (_event, tagIds, color) => setTagsColor(tagIds, color),
     'hide-tags': (_event, tagIds) => hideTags(tagIds),
     'show-hidden-tag': (_event, group) => showHiddenTag(String(group ?? '')),
-    'get-hidden-tags': () => guarded('get-hidden-tags failed:', () => listHiddenTags(db, mainTagNamer), []),
-    'get-tag-usage-counts': () => guarded('get-tag-usage-counts failed:', getTagUsageCounts, {}),
+    'get-hidden-tags': () => listHiddenTags(db, mainTagNamer),
+    'get-tag-usage-counts': () => getTagUsageCounts(),
     'get-all-mailtags': () => getAllTags(),
-    'search-tags': (_event, term, limit) => guarded('search-tags failed:', () => searchTags(term, limit), []),
+    'search-tags': (_event, term, limit) => searchTags(term, limit),
     'get-mails-for-tag': (_event, tagName) => getMailsForTag(tagName),
   },
   join: () => registerDatabaseUser({ forget: forgetAllHeldBack }),

@@ -23,30 +23,27 @@ export const triageSubsystem: Subsystem<TriageRequests> = {
   requests: {
     'snooze:schedule': (_event, request) => scheduleSnooze(request),
     'snooze:schedule-many': (_event, request) => scheduleSnoozes(request),
-    'snooze:cancel': (_event, id) => guarded('snooze:cancel error:', () => endSnooze(id), false),
-    'snooze:list': (_event, pid) => guarded('snooze:list error:', () => listSnoozes(pid), []),
-    'snooze:list-by-thread': (_event, threadId) =>
-      guarded('snooze:list-by-thread error:', () => listSnoozesByThread(threadId), []),
+    'snooze:cancel': (_event, id) => endSnooze(id),
+    'snooze:list': (_event, pid) => listSnoozes(pid),
+    'snooze:list-by-thread': (_event, threadId) => listSnoozesByThread(threadId),
     // Only an undo leaves the mail as it was.
     'snooze:unsnooze-now': (_event, id, markUnread = true) =>
       unsnoozeNow(id, Boolean(markUnread), false, markUnread ? 'canceled' : 'undone'),
     'snooze:unsnooze-many': (_event, ids, markUnread = true) => unsnoozeMany(ids, Boolean(markUnread)),
-    'snooze:orphans-by-thread': (_event, threadId) =>
-      guarded('snooze:orphans-by-thread error:', () => listSnoozeOrphansByThread(threadId), []),
+    'snooze:orphans-by-thread': (_event, threadId) => listSnoozeOrphansByThread(threadId),
     'snooze:wake-orphan': (_event, pid) =>
       guarded('wakeOrphanedSnoozedMail error:', () => wakeOrphanedSnoozedMail(pid), false),
 
     'followup:schedule': (_event, request) =>
       guarded('scheduleFollowUp error:', () => scheduleFollowUp(request), false),
-    'followup:cancel': (_event, id) => guarded('cancelFollowUp error:', () => cancelFollowUp(id), false),
-    'followup:dismiss': (_event, id) => guarded('dismissFollowUp error:', () => dismissFollowUp(id), false),
+    'followup:cancel': (_event, id) => cancelFollowUp(id),
+    'followup:dismiss': (_event, id) => dismissFollowUp(id),
     'followup:reschedule': (_event, id, remindAt) =>
       guarded('rescheduleFollowUp error:', () => rescheduleFollowUp(id, remindAt), false),
-    'followup:list': (_event, pid) => guarded('followup:list error:', () => listFollowUps(pid), []),
-    'followup:list-pending': () => guarded('followup:list-pending error:', listOpenFollowUps, []),
-    'followup:count-pending': () => guarded('followup:count-pending error:', countOpenFollowUps, 0),
-    'followup:states-for-pids': (_event, pids) =>
-      guarded('followup:states-for-pids error:', () => followUpStatesForPids(pids), []),
+    'followup:list': (_event, pid) => listFollowUps(pid),
+    'followup:list-pending': () => listOpenFollowUps(),
+    'followup:count-pending': () => countOpenFollowUps(),
+    'followup:states-for-pids': (_event, pids) => followUpStatesForPids(pids),
 
     'pin:toggle': (_event, pid) => togglePin(pid),
     'pin:set': (_event, pid, pinned) => setPinForMail(pid, pinned),

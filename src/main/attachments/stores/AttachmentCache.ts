@@ -163,11 +163,7 @@ export function getCachedCharset(id: number): string | null {
 export function getCacheStats(): CacheStats {
   const sql = `SELECT ifnull(sum(cache_size), 0) AS totalSize, count(*) AS itemCount
     FROM attachments WHERE cached_path IS NOT NULL`
-  const totals = guarded(
-    '[AttachmentCache] getCacheStats failed:',
-    () => db.prepare(sql).get() as Partial<CacheStats>,
-  )
-  return { totalSize: 0, itemCount: 0, ...totals, maxSize: DEFAULT_MAX_CACHE_SIZE }
+  return { ...(db.prepare(sql).get() as Omit<CacheStats, 'maxSize'>), maxSize: DEFAULT_MAX_CACHE_SIZE }
 }
 
 /** Above the limit the least recently read copies go, but never an only copy. Returns how many. */
@@ -209,17 +205,11 @@ async function dropCopies(copies: readonly CachedCopy[]): Promise<number> {
 }
 
 /** Drops every copy that a server can give again. */
-export function clearCache(): Promise<number> {
-  return guarded(
-    '[AttachmentCache] clearCache failed:',
-    async () => {
-      const cleared = await dropCopies(cachedCopies(`AND NOT ${ONLY_COPY_SQL}`))
-      cleanupOrphanedCacheDirectories()
-      console.log(`[AttachmentCache] Cleared ${cleared} cached items`)
-      return cleared
-    },
-    0,
-  )
+export async function clearCache(): Promise<number> {
+  const cleared = await dropCopies(cachedCopies(`AND NOT ${ONLY_COPY_SQL}`))
+  cleanupOrphanedCacheDirectories()
+  console.log(`[AttachmentCache] Cleared ${cleared} cached items`)
+  return cleared
 }
 
 /** Removes from the attachments' folders what no row names: copies of deleted mails, interrupted writes. */

@@ -1,5 +1,4 @@
 import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { retryAllDrafts } from '../upload/draftRetry.ts'
@@ -30,12 +29,11 @@ export const draftRequests = {
     void discardDraft(pid)
     return true
   },
-  'flush-draft-upload': (_event, pid) =>
-    guarded('flush-draft-upload error:', () => flushDraftUploadOnClose(Number(pid)), false),
+  // No fallback to false: the window would close, and it may have the only copy of its text.
+  'flush-draft-upload': (_event, pid) => flushDraftUploadOnClose(Number(pid)),
   'draft:unsent-at-quit': (_event, pid) => noteUnsentAtQuit(Number(pid)),
   // No fallback to an empty list: the window's next save would drop the draft's files.
   'get-draft-attachments-for-prefill': (_event, pid) => getDraftAttachmentsForPrefill(pid),
-  'draft-sync:unsynced-count': () => guarded('draft-sync:unsynced-count error:', countDraftsOwedToServer, 0),
-  'draft-sync:retry-all': () =>
-    guarded('draft-sync:retry-all error:', retryAllDrafts, { synced: 0, total: 0 }),
+  'draft-sync:unsynced-count': () => countDraftsOwedToServer(),
+  'draft-sync:retry-all': () => retryAllDrafts(),
 } satisfies Handlers

@@ -1,5 +1,4 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { guarded } from '#main/foundation/failures.ts'
 
 /** The columns of `contacts` from which a compose window ranks its suggestions; `contact_emails_json` follows them. */
 const RECIPIENT_DIRECTORY_COLUMNS = [
@@ -27,10 +26,6 @@ const DIRECTORY = `
   FROM contacts c WHERE COALESCE(c.is_deleted, 0) = 0`
 
 /** Every contact, as one JSON text: the main thread only passes it on. */
-export function getRecipientDirectory(): Promise<string> {
-  return guarded(
-    'contacts:recipient-directory failed:',
-    async () => (await dbAsync.get<{ directory: string }>(DIRECTORY, [], { lane: 'ui' }))!.directory,
-    '[]',
-  )
+export async function getRecipientDirectory(): Promise<string> {
+  return (await dbAsync.get<{ directory: string }>(DIRECTORY, [], { lane: 'ui' }))!.directory
 }

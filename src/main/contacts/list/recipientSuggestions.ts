@@ -1,6 +1,5 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import {
   buildSuggestionKey,
   normalizeSuggestionText,
@@ -38,7 +37,7 @@ export function suggestRecipients(query: string, taken: readonly string[]): Prom
   // Who wrote a minute ago is told by the event that follows.
   clearTimeout(whenTyped)
   whenTyped = setTimeout(syncContacts, AFTER_TYPING_MS).unref()
-  return guarded('contacts:suggest-recipients failed:', () => bestRecipients(query, taken), [])
+  return bestRecipients(query, taken)
 }
 
 async function bestRecipients(query: string, taken: readonly string[]): Promise<AddressEntry[]> {

@@ -185,12 +185,8 @@ function forgetAccount(accountId: number): void {
 }
 
 export async function getBackgroundHydrationStatus(): Promise<HydrationStatus> {
-  const count = (rows: string) =>
-    guarded(
-      '[MailDAO] getBackgroundHydrationStatus DB query failed:',
-      async () => (await dbAsync.get<{ count: number }>(`SELECT count(*) AS count FROM ${rows}`))!.count,
-      0,
-    )
+  const count = async (rows: string) =>
+    (await dbAsync.get<{ count: number }>(`SELECT count(*) AS count FROM ${rows}`))!.count
   const totalPendingInDB = await count(`mails WHERE ${BODYLESS} AND mailbox_id NOT IN (
     SELECT folder.id FROM mailboxes AS folder JOIN mail_accounts AS account ON account.id = folder.mail_account_id
     WHERE account.account_type = 'local')`)

@@ -1,6 +1,5 @@
 import type { AliasInput, MailAccountAlias } from '#main/compose/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 
 const COLUMNS =
   'id, mail_account_id, email_address, display_name, default_signature_id, COALESCE(order_number, 0) AS order_number'
@@ -40,11 +39,6 @@ export function createOrUpdate(alias: AliasInput): MailAccountAlias {
   })!
 }
 
-/** False when the database refused. */
 export function remove(id: number): boolean {
-  return (
-    guarded('delete-alias failed:', () =>
-      db.prepare('DELETE FROM mail_account_aliases WHERE id = ?').run(id),
-    ) !== undefined
-  )
+  return db.prepare('DELETE FROM mail_account_aliases WHERE id = ?').run(id).changes > 0
 }

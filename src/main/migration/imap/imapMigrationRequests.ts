@@ -27,7 +27,7 @@ let lastSession: { config: ImapMigrationConfig; result: ImapMigrationResult | nu
 let lastRunEnded: Promise<unknown> = Promise.resolve()
 
 export const imapMigrationRequests = {
-  'imap-migrate:list-accounts': () => guarded('[IPC-ImapMigration] list-accounts error:', listAccounts, []),
+  'imap-migrate:list-accounts': listAccounts,
   'imap-migrate:validate-connection': (_event, endpoint) => validateConnection(withSessionSecrets(endpoint)),
   'imap-migrate:start': (_event, config) => startMigration(config, whole => whole),
   'imap-migrate:retry-failed': (_event, config) => startMigration(config, buildRetryConfig),

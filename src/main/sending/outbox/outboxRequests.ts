@@ -43,7 +43,7 @@ export const outboxRequests = {
     return reopenOutboxItemInCompose(row) ? { ok: true } : { ok: false, error: 'sending' }
   },
 
-  'list-delayed-sends': () => guarded('[Outbox] listDelayedSends failed:', listDelayedSends, []),
+  'list-delayed-sends': () => listDelayedSends(),
 
   'cancel-delayed-send': (_event, sendId) =>
     guarded<Done, Done>('[Outbox] cancel-delayed-send failed:', () => undoSend(Number(sendId)), {

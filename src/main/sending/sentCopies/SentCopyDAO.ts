@@ -208,13 +208,11 @@ export function dropCopiesOfMails(pids: readonly number[]): void {
 }
 
 export function getSentSyncStatus(): SentSyncStatus {
-  const count = () => db.prepare<[number], SentSyncStatus>(STATUS).get(Date.now() - SENT_COPY_UI_GRACE_MS)!
-  return guarded('[SentCopy] Counting failed:', count, { unsyncedCount: 0, parkedCount: 0 })
+  return db.prepare<[number], SentSyncStatus>(STATUS).get(Date.now() - SENT_COPY_UI_GRACE_MS)!
 }
 
 export function listPendingSentCopies(): PendingSentCopy[] {
-  const list = () => db.prepare<[number], PendingSentCopy>(LIST).all(Date.now() - SENT_COPY_UI_GRACE_MS)
-  return guarded('[SentCopy] Listing failed:', list, [])
+  return db.prepare<[number], PendingSentCopy>(LIST).all(Date.now() - SENT_COPY_UI_GRACE_MS)
 }
 
 export function broadcastSentSyncStatus(): void {

@@ -4,7 +4,7 @@ import type { AppendRefusal } from '#main/connections/imapErrors.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { errorMessage } from '#main/foundation/failures.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { runFlagPhases } from './flagPhases.ts'
@@ -52,16 +52,11 @@ export const sentCopyRequests = {
   'sent-sync:unsynced-count': getSentSyncStatus,
   'sent-sync:list': listPendingSentCopies,
 
-  'sent-sync:discard': (_event, id) =>
-    guarded(
-      '[SentCopy] Discard failed:',
-      () => {
-        deleteJob(id)
-        broadcastSentSyncStatus()
-        return true
-      },
-      false,
-    ),
+  'sent-sync:discard': (_event, id) => {
+    deleteJob(id)
+    broadcastSentSyncStatus()
+    return true
+  },
 
   'sent-sync:retry-all': async () => {
     reactivateFailedSentCopies('manual')
