@@ -11,6 +11,7 @@ import { buildVirtualMailboxWhere, tabCondition, virtualAccountJoin } from './vi
 const DEFAULT_LIMIT = 1000
 /** Of the mails that came back from a snooze, older ones stand where their own date puts them. */
 const MOST_WOKEN = 50
+const MANY_MARKED = 2_000
 const UI = { lane: 'ui' } as const
 
 /** The tie-break turns with the direction, so that each order is the exact reverse of its opposite. */
@@ -49,10 +50,13 @@ export async function findByVirtualMailboxPaged(
   orderBy: ListOrder = 'newest',
   filterTab: ListTab = 'all',
 ): Promise<ListMail[]> {
-  const { whereParts, params, empty, mailboxScoped } = await buildVirtualMailboxWhere(viewName, filterTab, UI)
+  const { whereParts, params, empty, mark } = await buildVirtualMailboxWhere(viewName, filterTab, UI)
   if (empty) return []
   const flaggedIndex = /^flagged/i.test(viewName) && filterTab !== 'all' ? 'idx_mails_flagged_date' : null
-  const index = mailboxScoped ? folderIndex(orderBy, filterTab) : flaggedIndex
+  const index =
+    mark === null
+      ? folderIndex(orderBy, filterTab)
+      : (flaggedIndex ?? (await dateIndex(mark, params, orderBy, filterTab)))
   return readPage({ kind: 'combined', whereParts, params, orderBy, index }, offset, limit)
 }
 
@@ -60,6 +64,20 @@ function folderIndex(orderBy: ListOrder, filterTab: ListTab): string | null {
   if (orderBy === 'largest' || orderBy === 'smallest')
     return filterTab === 'all' ? null : 'idx_mails_mailbox_size'
   return filterTab === 'has-attachments' ? 'idx_mails_mailbox_date' : null
+}
+
+/** To sort what thousands of mails have, such as a tag, would read each of them: the newest ones come by the date. */
+async function dateIndex(
+  mark: string,
+  params: Record<string, unknown>,
+  orderBy: ListOrder,
+  filterTab: ListTab,
+): Promise<string | null> {
+  const isByDate = orderBy !== 'largest' && orderBy !== 'smallest'
+  if (!isByDate || (filterTab !== 'all' && filterTab !== 'read')) return null
+  const sql = `SELECT count(*) AS count FROM (SELECT 1 FROM mails m WHERE ${mark} LIMIT ${MANY_MARKED})`
+  const marked = await dbAsync.get<{ count: number }>(sql, [params], UI)
+  return marked?.count === MANY_MARKED ? 'idx_mails_calendar' : null
 }
 
 /** A view is one sequence: its pinned rows, then the others. One snapshot of the pins decides both. */

@@ -223,6 +223,22 @@ test('combined views, their counts and the sidebar name the same mails, and leav
   })
 })
 
+test('the mails of a tag are in order, also when it has thousands', async () => {
+  insert('tags', { id: 1, name: 'Work' })
+  const all = Array.from({ length: 2500 }, (_, at) => at + 1)
+  const tagged = all.filter(pid => pid % 10 > 0)
+  db.transaction(() => {
+    for (const pid of all) mail(pid, '1-INBOX', { flags: pid % 2 ? '["seen"]' : '[]' })
+    for (const pid of tagged) mark('tag', pid, { tag_id: 1 })
+  })()
+  const page = async (order: 'newest' | 'oldest', tab: 'all' | 'read') =>
+    pidsOf(await findByVirtualMailboxPaged('tag-id:1', 1000, 5, order, tab))
+  const read = tagged.filter(pid => pid % 2)
+  assert.deepEqual(await page('newest', 'all'), tagged.slice(1000, 1005))
+  assert.deepEqual(await page('oldest', 'all'), tagged.toReversed().slice(1000, 1005))
+  assert.deepEqual(await page('newest', 'read'), read.slice(1000, 1005))
+})
+
 test('the rest of a group is found by its key, within the view', async () => {
   thread('t')
   mail(1, '1-INBOX', { thread_id: 't', sender_email: 'ann@x' })

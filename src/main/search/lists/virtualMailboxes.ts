@@ -16,9 +16,13 @@ interface VirtualMailboxWhere {
   params: Record<string, unknown>
   /** No account has a folder of the role: there is nothing to ask the database. */
   empty: boolean
-  /** The view is a list of folders, which the folder indexes answer in order. */
-  mailboxScoped: boolean
+  /** What its mails have in common; null for a list of folders, which the folder indexes answer in order. */
+  mark: string | null
 }
+
+/** SQLite looks up the members of the set in place of testing every mail, so the column must stand alone. */
+export const inPidSet = (condition: string): string =>
+  `m.pid IN (SELECT m.pid FROM mails m WHERE ${condition})`
 
 /** Takes the parameter `role`. The app's own mails count as an inbox, as long as there are any. */
 export const GROUPED_ROLE_MAILBOXES_SQL = `
@@ -52,15 +56,17 @@ export async function buildVirtualMailboxWhere(
   const tab = tabCondition(filterTab)
   const marked = markedMails(viewName)
   if (marked) {
-    const [condition, params = {}] = marked
-    return { whereParts: [condition, ACCOUNT_TAKES_PART, ...tab], params, empty: false, mailboxScoped: false }
+    const [mark, params = {}] = marked
+    // Flagged mails have indexes of their own. With any other mark, the read state would lead to every read mail.
+    const condition = mark.startsWith(IS_FLAGGED_SQL) ? mark : inPidSet(mark)
+    return { whereParts: [condition, ACCOUNT_TAKES_PART, ...tab], params, empty: false, mark }
   }
   const folders = await dbAsync.all<{ id: string }>(GROUPED_ROLE_MAILBOXES_SQL, [{ role: viewName }], options)
   return {
     whereParts: [`m.mailbox_id IN (${folders.map((_, at) => `@_mb${at}`)})`, ...tab],
     params: Object.fromEntries(folders.map(({ id }, at) => [`_mb${at}`, id])),
     empty: folders.length === 0,
-    mailboxScoped: true,
+    mark: null,
   }
 }
 

@@ -10,7 +10,7 @@ import { HAS_NOTE_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import { IS_PINNED_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { IS_SNOOZED_SQL, SNOOZED_FOLDER_IDS_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
-import { IS_FLAGGED_SQL } from '../lists/virtualMailboxes.ts'
+import { IS_FLAGGED_SQL, inPidSet } from '../lists/virtualMailboxes.ts'
 import { searchSettings } from '../settings.ts'
 import { addressBehindName } from '../shared/conditionValidation.ts'
 import {
@@ -188,11 +188,6 @@ export function getExcludedMailboxIds(): string[] {
 
 /** A mail of which the condition cannot be told, such as one without a date, stays in the result. */
 export const negated = (condition: string): string => `NOT ifnull(${condition}, 0)`
-
-/** SQLite looks up the members of the set in place of testing every mail, so the column must stand alone. */
-function inPidSet(condition: string): string {
-  return `m.pid IN (SELECT m.pid FROM mails m WHERE ${condition})`
-}
 
 function addressFilter(...lists: AddressList[]): Filter {
   return trimmed((typed, bind, options) => {
