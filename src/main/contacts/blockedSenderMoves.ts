@@ -93,9 +93,9 @@ async function runBlockedSenderMove(
 async function collectBlockedSenderRefs(selector: BlockedSenderSelector): Promise<ScopeMailRef[]> {
   const sender = senderWhere(selector)
   if (!sender) return []
-  const rows = await dbAsync.all<ScopeMailRow>(`${MOVABLE_MAILS} AND (${sender.sql})`, [sender.params], {
-    lane: 'ui',
-  })
+  // By themselves, the senders come from an index, and not from the row of every mail.
+  const sql = `${MOVABLE_MAILS} AND m.pid IN (SELECT m.pid FROM mails m WHERE ${sender.sql})`
+  const rows = await dbAsync.all<ScopeMailRow>(sql, [sender.params], { lane: 'ui' })
   // On Gmail a move to Spam or Trash drops all labels at once; the moves of the message's other rows would fail.
   return [...Map.groupBy(rows, row => row.mail_account_id)]
     .flatMap(([accountId, ofAccount]) =>

@@ -1,7 +1,7 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { Contact } from '#main/foundation/records/Contact.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
@@ -28,13 +28,15 @@ import { CONTACT_SELECT_COLUMNS, IS_LIVE_SQL } from './store/contactSql.ts'
  * `is_from_blocked_sender` of the stored mails. Every change of a block ends here, which keeps them in line.
  */
 
-const FLAG_ADDRESSES = `
-  UPDATE mails SET is_from_blocked_sender = @flag
-  WHERE (sender_email IN (SELECT value FROM json_each(@addresses))
-    OR (sender_email IS NULL AND CASE WHEN json_valid(mail_from) THEN lower(mail_from ->> '$[0].address') END
-      IN (SELECT value FROM json_each(@addresses))))
-    AND is_from_blocked_sender IS NOT @flag`
+/** A mark writes the whole mail anew, and whatever else writes waits for it. */
+const MARKED_AT_ONCE = 100
 
+const FROM_ADDRESSES = `
+  sender_email IN (SELECT value FROM json_each(@addresses))
+  OR (sender_email IS NULL AND CASE WHEN json_valid(mail_from) THEN lower(mail_from ->> '$[0].address') END
+    IN (SELECT value FROM json_each(@addresses)))`
+
+const MARKING_FAILED = 'Marking the mails of blocked senders failed:'
 const FROM_OTHERS = isNotOwnSql('sender_email')
 
 /** The addresses that a contact blocks; a deleted one blocks none, and nobody blocks himself. */
@@ -70,9 +72,9 @@ export async function propagateIfBlockChanged(before: string[], after: string[])
     [added, true],
   ] as const) {
     if (emails.length === 0) continue
-    await flagMails([
-      { sql: FLAG_ADDRESSES, params: [{ flag: Number(blocked), addresses: JSON.stringify(emails) }] },
-    ])
+    await guarded(MARKING_FAILED, async () =>
+      markMails(await pidsWhere(FROM_ADDRESSES, { addresses: JSON.stringify(emails) }), blocked),
+    )
     broadcast('contact-blocked-status-changed', { emails, blocked })
   }
   scheduleBlockedSenderMove({ kind: 'addresses', addresses: added })
@@ -98,7 +100,7 @@ export async function addBlockedPattern(rule: NewBlockedPattern): Promise<Blocke
     .prepare<unknown[], BlockedPattern>(sql)
     .get(pattern, rule.match_type || 'exact', trimOrNull(rule.description))!
   invalidateBlockedCache()
-  await flagMails(flagPattern(row))
+  await guarded(MARKING_FAILED, async () => markMails(await pidsOfPattern(row), true))
   announceFullRefresh()
   scheduleBlockedSenderMove({ kind: 'pattern', pattern, matchType: row.match_type })
   return row
@@ -122,31 +124,34 @@ export async function countBlockedPatternMatches({
 /** For when blocks are gone and nobody knows whose mails they had marked. */
 export async function recalculateAllBlockedStatus(): Promise<void> {
   invalidateBlockedCache()
-  await flagMails([
-    { sql: 'UPDATE mails SET is_from_blocked_sender = 0 WHERE is_from_blocked_sender = 1' },
-    {
-      sql: `UPDATE mails SET is_from_blocked_sender = 1 WHERE ${FROM_OTHERS} AND sender_email IN (${BLOCKED_ADDRESSES_SQL})`,
-    },
-    ...ensureBlockedCacheLoaded().patterns.flatMap(flagPattern),
-  ])
+  await guarded(MARKING_FAILED, async () => {
+    const marked = await pidsWhere('is_from_blocked_sender = 1')
+    let blocked = await pidsWhere(`${FROM_OTHERS} AND sender_email IN (${BLOCKED_ADDRESSES_SQL})`)
+    for (const rule of ensureBlockedCacheLoaded().patterns) blocked = blocked.union(await pidsOfPattern(rule))
+    await markMails(marked.difference(blocked), false)
+    await markMails(blocked, true)
+  })
   announceFullRefresh()
 }
 
-function flagPattern({ pattern, match_type }: BlockRule): Statement[] {
+async function pidsOfPattern({ pattern, match_type }: BlockRule): Promise<Set<number>> {
   const where = blockedPatternWhere(match_type, pattern, 'sender_email')
-  return where
-    ? [
-        {
-          sql: `UPDATE mails SET is_from_blocked_sender = 1 WHERE ${FROM_OTHERS} AND ${where.sql}`,
-          params: [where.params],
-        },
-      ]
-    : []
+  return where ? pidsWhere(`${FROM_OTHERS} AND ${where.sql}`, where.params) : new Set()
+}
+
+/** Not within the write, since it may look at every sender. */
+async function pidsWhere(condition: string, params: object = {}): Promise<Set<number>> {
+  const sql = `SELECT json_group_array(pid) AS pids FROM mails WHERE ${condition}`
+  const row = await dbAsync.get<{ pids: string }>(sql, [params])
+  return new Set(JSON.parse(row!.pids))
 }
 
 /** After a failure the block still holds for new mail. */
-async function flagMails(statements: Statement[]): Promise<void> {
-  await guarded('Marking the mails of blocked senders failed:', () => dbAsync.batch(statements))
+async function markMails(pids: Set<number>, isBlocked: boolean): Promise<void> {
+  const sql = `UPDATE mails SET is_from_blocked_sender = @flag
+    WHERE pid IN (SELECT value FROM json_each(@pids)) AND is_from_blocked_sender IS NOT @flag`
+  for (const chunk of chunkArray([...pids], MARKED_AT_ONCE))
+    await dbAsync.run(sql, [{ flag: Number(isBlocked), pids: JSON.stringify(chunk) }])
 }
 
 function announceFullRefresh(): void {
