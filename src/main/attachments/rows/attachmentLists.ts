@@ -23,6 +23,9 @@ const DEFAULT_PAGE_SIZE = 50
 const ATTACHMENT_COLUMNS = 'a.id, a.mail_pid, a.filename, a.filepath, a.size, a.mime_type, a.hash, a.part_id'
 const PAGE_COLUMNS = `${ATTACHMENT_COLUMNS}, m.subject, m.date AS mail_date, m.mail_from, m.mail_account_id, m.mailbox_id`
 const WITH_MAILS = 'FROM attachments a JOIN mails m ON m.pid = a.mail_pid'
+/** For what asks no more of a mail than its date, folder and account, which lie together in that index. */
+const WITH_PLACES =
+  'FROM attachments a CROSS JOIN mails m INDEXED BY idx_mails_search_scope ON m.pid = a.mail_pid'
 
 type FieldKind = 'text' | 'addresses' | 'number'
 
@@ -70,24 +73,34 @@ export async function listAttachmentsPaged(request: AttachmentPageRequest): Prom
 
   const textKey = TEXT_ORDERS.get(sortBy)
   if (textKey) {
-    const keySql = `SELECT a.id, ${textKey} AS k ${WITH_MAILS} WHERE ${where}`
+    const keySql = `SELECT a.id, ${textKey} AS k ${mailsFor(where + textKey).from} WHERE ${where}`
     const rowSql = `SELECT ${PAGE_COLUMNS} ${WITH_MAILS} WHERE a.id IN (SELECT value FROM json_each(?))`
     const page = { keySql, rowSql, params: [params], locale: getLocale(), desc, offset, limit }
-    return parseRows(await dbAsync.collatedPage<AttachmentPageRow>(page, { lane: 'ui' }))
+    // Thousands of names take a while to sort.
+    return parseRows(await dbAsync.collatedPage<AttachmentPageRow>(page, { lane: 'search' }))
   }
-  const sql = `SELECT ${PAGE_COLUMNS} ${WITH_MAILS} WHERE ${where}
-    ORDER BY ${SQL_ORDERS.get(sortBy) ?? 'm.date'} ${desc ? 'DESC' : 'ASC'}, a.id LIMIT @limit OFFSET @offset`
-  return parseRows(await dbAsync.all<AttachmentPageRow>(sql, [{ ...params, limit, offset }], { lane: 'ui' }))
+  const order = `ORDER BY ${SQL_ORDERS.get(sortBy) ?? 'm.date'} ${desc ? 'DESC' : 'ASC'}, a.id`
+  const { from, lane } = mailsFor(where)
+  const sql = `SELECT ${PAGE_COLUMNS} ${WITH_MAILS} WHERE a.id IN (
+      SELECT a.id ${from} WHERE ${where} ${order} LIMIT @limit OFFSET @offset
+    ) ${order}`
+  return parseRows(await dbAsync.all<AttachmentPageRow>(sql, [{ ...params, limit, offset }], { lane }))
 }
 
 export async function countAttachments(conditions: AttachmentConditions): Promise<number> {
   const { where, params } = conditionsOf(conditions)
-  const row = await dbAsync.get<{ n: number }>(
-    `SELECT count(*) AS n ${WITH_MAILS} WHERE ${where}`,
-    [params],
-    { lane: 'ui' },
-  )
+  const { from, lane } = mailsFor(where)
+  const row = await dbAsync.get<{ n: number }>(`SELECT count(*) AS n ${from} WHERE ${where}`, [params], {
+    lane,
+  })
   return row!.n
+}
+
+/** What looks at the rows of all mails with files is slow in a large mailbox, and no list may wait for it. */
+function mailsFor(sql: string): { from: string; lane: 'ui' | 'search' } {
+  return /\bm\.(subject|mail_from)\b/.test(sql)
+    ? { from: WITH_MAILS, lane: 'search' }
+    : { from: WITH_PLACES, lane: 'ui' }
 }
 
 /** Makes a parameter of a value and returns its name. */
