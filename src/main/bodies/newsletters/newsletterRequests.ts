@@ -36,7 +36,8 @@ const PRESENT_MAILS = `
 
 async function countPresentMails(newsletters: Newsletter[]): Promise<ListedNewsletter[]> {
   type Counts = Pick<Newsletter, 'mail_account_id' | 'sender_email' | 'email_count' | 'read_count'>
-  const rows = await dbAsync.all<Counts>(PRESENT_MAILS, [], { lane: 'ui' })
+  // It reads every newsletter, which no mail list may wait for.
+  const rows = await dbAsync.all<Counts>(PRESENT_MAILS, [], { lane: 'search' })
   const counts = new Map(rows.map(row => [newsletterKey(row.sender_email, row.mail_account_id), row]))
   return newsletters.map(newsletter => {
     const present = counts.get(newsletterKey(newsletter.sender_email, newsletter.mail_account_id))
