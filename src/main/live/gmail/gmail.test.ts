@@ -53,6 +53,8 @@ test('labels arrive as tags, and follow what is changed on the web', async () =>
   assert.equal(knownAllMailPath(db, account.id), ALL_MAIL)
   const byCopy = (target: string) => movesOutOfAllMailByCopy(db, account.id, ALL_MAIL, target, true)
   assert.deepEqual([byCopy('INBOX'), byCopy('[Gmail]/Trash')], [true, false])
+  db.prepare('DELETE FROM mailbox_state WHERE mail_account_id = ?').run(account.id)
+  assert.equal(byCopy('INBOX'), true, 'as long as nobody has told its path')
 })
 
 test('a label that is called "Archive" is no archive folder, which would give it to every archived mail', async () => {

@@ -124,12 +124,17 @@ export function movesOutOfAllMailByCopy(
   targetPath: string,
   isGmail: boolean,
 ): boolean {
-  if (!isGmail || sourcePath === targetPath || sourcePath !== knownAllMailPath(db, accountId)) return false
-  const role = db
+  if (!isGmail || sourcePath === targetPath) return false
+  const roleOf = db
     .prepare<[number, string], string | null>(
       'SELECT special_use FROM mailboxes WHERE mail_account_id = ? AND path = ?',
     )
     .pluck()
-    .get(accountId, targetPath)
-  return !['trash', 'junk'].includes(normalizeImapflowValue(role?.trim() ?? ''))
+  // Before the first list nobody has named All Mail, but it alone has no row.
+  const isAllMail =
+    sourcePath === knownAllMailPath(db, accountId) || roleOf.get(accountId, sourcePath) === undefined
+  return (
+    isAllMail &&
+    !['trash', 'junk'].includes(normalizeImapflowValue(roleOf.get(accountId, targetPath)?.trim() ?? ''))
+  )
 }
