@@ -58,6 +58,8 @@ export interface DeleteSource {
   accountId: number
   path: string
   ledger: FlaggedDeletionLedger
+  /** Gmail's All Mail, where a message may stay whatever is deleted: that is no failure. */
+  isAllMail?: boolean
 }
 
 /** "flagged-only": marked and recorded, but other marks in the folder forbid the EXPUNGE. A retry ends the same way. */
@@ -285,8 +287,10 @@ export async function deleteUidRangeOrThrow(
     try {
       const before = existsIn(client)
       await runImapCommandOrThrow(client, 'expunge', detail, () => client.messageDelete(range, { ...BY_UID }))
-      if (await hasKept(client, uidsOfRange(range) ?? [], before))
-        throw new ImapCommandRejectedError('delete', detail)
+      if (await hasKept(client, uidsOfRange(range) ?? [], before)) {
+        if (!source.isAllMail) throw new ImapCommandRejectedError('delete', detail)
+        await takeDeletedMarkOff(client, range)
+      }
     } catch (error) {
       if (error instanceof ImapCommandRejectedError) await takeDeletedMarkOff(client, range)
       throw error

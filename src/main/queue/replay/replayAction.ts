@@ -35,6 +35,7 @@ import {
   type UidTransition,
 } from '#main/localCopy/queue/uidHandover.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { rowHoldingUid } from '../MovedRowPlacement.ts'
 import { readOnlyFolderError } from '../refusalNotice.ts'
 import { isAfterAwaitedSync } from '../run/awaitedSyncs.ts'
 import { rollbackSeenByPids } from '../SeenFlagRollback.ts'
@@ -66,7 +67,7 @@ export async function replayAction(action: QueuedAction): Promise<ReplayResult> 
 }
 
 async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult> {
-  const mails = resolveReplayUids(db, action)
+  const mails = resolveReplayUids(db, action).filter(mail => !isBackOnGmail(mail))
   if (mails.length === 0) return emptyReplayResult()
   const { accountId, mailboxPath: path } = mails[0]!
   const outcome = await withReplayClient(accountId, client =>
@@ -91,6 +92,18 @@ async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult>
     'SELECT 1 FROM mails WHERE mailbox_id = ? AND uid IN (SELECT value FROM json_each(?))',
   ).get(formatMailboxId(path, accountId), JSON.stringify(mails.map(mail => mail.uid)))
   return { ...emptyReplayResult(), staleAccounts: isRowLeft ? [accountId] : [] }
+}
+
+/**
+ * Gmail stores no message twice. A mail that was moved to another account and back, before its source copy was deleted, has
+ * its old UID again, and a row there.
+ */
+function isBackOnGmail({ accountId, mailboxPath, mailPid, uid, uidValidity }: ReplayTarget): boolean {
+  if (mailPid > 0 || !useImapflow().isGmailAccount(accountId)) return false
+  return (
+    rowHoldingUid(db, accountId, formatMailboxId(mailboxPath, accountId), { uid, uidValidity }, 0) !==
+    undefined
+  )
 }
 
 async function replayUndelete(action: QueuedAction): Promise<ReplayResult> {

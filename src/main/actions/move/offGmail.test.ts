@@ -1,0 +1,41 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
+import { processQueue } from '#main/queue/run/processQueue.ts'
+import { ask, assertFolder, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
+import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
+import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+
+const world = await startMailWorld()
+const gmail = await startGmail({ labelFolders: true })
+const account = await world.addAccount({ own: gmail.login })
+after(async () => {
+  await world.close()
+  await gmail.stop()
+})
+
+test('a mail that came back to Gmail before its source copy was deleted stays there', async () => {
+  gmail.deliver(testMail({ subject: 'Back' }))
+  await account.sync()
+  // Gmail knows the returning mail and gives it its old UID.
+  const { uid, uid_validity: uidValidity } = account.rows('INBOX')[0]!
+  enqueueAction('delete', account.id, sourceCopiesDeletePayload('INBOX', [uid], [uidValidity])!)
+  await processQueue()
+  assert.deepEqual(queuedActions(account), [])
+  await assertFolder(account, 'INBOX', 'Back')
+})
+
+test('an archived mail leaves for another account also when Gmail keeps it in All Mail', async () => {
+  const other = await world.addAccount()
+  await other.sync()
+  await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'), false)
+  account.proxy.onCommand(/UID EXPUNGE/, { refuse: 'OK Success' })
+  assert.equal(await moveTo(selection(account, ALL_MAIL), other.id, 'Archive'), true)
+  await assertFolder(other, 'Archive', 'Back')
+  assert.deepEqual(queuedActions(account), [])
+  assert.deepEqual(
+    (await account.onServer(ALL_MAIL)).map(({ flags }) => flags.has('\\Deleted')),
+    [false],
+  )
+})
