@@ -51,8 +51,9 @@ export async function collectMailboxUids(client: ImapFlow): Promise<UidEnumerati
 }
 
 /**
- * What other devices have replaced or discarded in a Drafts folder. Without UIDPLUS it may stay there, marked as
- * deleted, for as long as another program's mark shares the folder. Null when the search fails.
+ * What other devices have replaced or discarded in a Drafts folder. It may stay there for long, marked as deleted: some
+ * programs clean up later, and without UIDPLUS none may while another one's mark shares the folder. Null when the search
+ * fails.
  */
 export async function collectWithdrawnDrafts(client: ImapFlow): Promise<Set<number> | null> {
   const found = await guarded('UID SEARCH DELETED failed:', () =>

@@ -2,7 +2,7 @@ import type { ImapFlow, MailboxObject } from 'imapflow'
 import { noteFolderHead } from '#main/arrivals/appearance.ts'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
-import { mailboxTakesFlagColorBits, serverSupportsUidPlus } from '#main/connections/imapMailbox.ts'
+import { mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
@@ -158,7 +158,7 @@ async function takeNewMailsOnly(pass: FolderPass): Promise<Comparison | null> {
   const { client, mailbox, state, selected, uidValidity } = pass
   const completeUid = state?.complete_uid ?? 0
   if (pass.needsRemap || completeUid === 0 || pass.attempt.ask.userRequested) return null
-  if (keepsWithdrawnDrafts(pass)) return null
+  if (mayHoldWithdrawnDrafts(pass)) return null
 
   const newUids = selected.uidNext - 1 === completeUid ? [] : await collectNewUidsOnly(client, completeUid)
   if (!newUids) return null
@@ -196,7 +196,7 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
     )
     return null
   }
-  const withdrawn = keepsWithdrawnDrafts(pass) ? await collectWithdrawnDrafts(client) : new Set()
+  const withdrawn = mayHoldWithdrawnDrafts(pass) ? await collectWithdrawnDrafts(client) : new Set()
   if (!withdrawn) return null
   const serverUids = enumeration.uids.filter(uid => !withdrawn.has(uid))
   const folder = { client, mailboxId: mailbox.id, uidValidity, serverUids }
@@ -240,8 +240,8 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   }
 }
 
-function keepsWithdrawnDrafts({ client, mailbox }: FolderPass): boolean {
-  return isDraftsSpecialUse(mailbox.specialUse) && !serverSupportsUidPlus(client)
+function mayHoldWithdrawnDrafts({ mailbox }: FolderPass): boolean {
+  return isDraftsSpecialUse(mailbox.specialUse)
 }
 
 /** Also leaves out the mails that the user has moved or deleted and that the server still has. */
