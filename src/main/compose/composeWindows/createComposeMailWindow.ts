@@ -10,6 +10,7 @@ import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { ComposePayload } from '../channels.ts'
 import { openComposeWindows, trackComposeWindow } from '../windows/DraftWindowRegistry.ts'
+import { lookForChangesElsewhere } from '../windows/draftsElsewhere.ts'
 import { COMPOSE_WINDOW_SIZE, composeWindowOptions, takePreparedWindow } from './preparedWindow.ts'
 
 let rendererGoneHandler: ((window: AppWindow) => Promise<void>) | null = null
@@ -36,6 +37,7 @@ export function createComposeMailWindow(payload: ComposePayload, onReady?: () =>
   const window = prepared?.window ?? windows.create({ ...composeWindowOptions(), ...place, title: title() })
   trackComposeWindow(window)
   retitleOnLocaleChange(window, title)
+  window.on('focus', () => lookForChangesElsewhere(window))
 
   const fill = () => {
     window.setTitle(title())

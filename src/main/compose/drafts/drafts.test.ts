@@ -18,6 +18,7 @@ import { processQueue } from '#main/queue/run/processQueue.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
+import type { AppWindow } from '#platform/types.ts'
 import { mailFrom, NOBODY, opened, rowOf, textPart } from '#test/mail/cryptoMail.ts'
 import { filePart, mimeMail } from '#test/mail/mimeMail.ts'
 import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
@@ -37,6 +38,7 @@ import { retryAllDrafts } from '../upload/draftRetry.ts'
 import { loadOwedDraftUploads } from '../upload/owedDrafts.ts'
 import { flushDraftUploadOnClose } from '../upload/uploadGate.ts'
 import { isUploadOnItsWay } from '../upload/uploadState.ts'
+import { claimDraftWindow, trackComposeWindow } from '../windows/DraftWindowRegistry.ts'
 import { prepareDraftForEditing } from '../windows/editDraftGate.ts'
 import { deleteDraftEverywhere } from './deleteDraft.ts'
 import { writeDraftUpdate, writeNewDraft } from './saveDraft.ts'
@@ -130,6 +132,33 @@ test('a first upload whose answer was lost gives way to what another device has 
     ['Continued'],
   )
 })
+
+for (const isSeenBy of ['a sync', 'the next upload']) {
+  test(`a window hears from ${isSeenBy} that another device has changed its draft, and both texts stay`, async () => {
+    const { account, pid, save } = await startDraft()
+    const told: unknown[] = []
+    const page = { send: (...event: unknown[]) => told.push(event) }
+    const window = { page, once() {}, isDestroyed: () => false } as unknown as AppWindow
+    trackComposeWindow(window)
+    claimDraftWindow(pid, window)
+    await account.append('Drafts', testMail({ subject: 'Theirs' }), ['\\Draft'])
+    // Some programs clean up later.
+    await (await account.other('Drafts')).messageFlagsAdd('1', ['\\Deleted'], { uid: true })
+    if (isSeenBy === 'a sync') {
+      await account.sync()
+      assert.deepEqual(
+        account.rows('Drafts').map(row => row.subject),
+        ['Theirs'],
+      )
+      assert.equal(save({ subject: 'Mine' }).gone, true)
+    } else {
+      save({ subject: 'Mine' })
+      await idle(pid)
+      assert.deepEqual(await subjectsOnServer(account), ['Theirs', 'Mine'])
+    }
+    assert.match(JSON.stringify(told), /another device/)
+  })
+}
 
 test('two drafts under one Message-ID, as two devices leave them, go up side by side', async () => {
   const { account, pid, save } = await startDraft()

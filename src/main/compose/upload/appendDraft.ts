@@ -19,6 +19,7 @@ import {
   type PendingAppend,
   pendingDraftAppends,
 } from '#main/queue/PendingAppends.ts'
+import { findOutboxItemForDraft } from '#main/sending/outbox/OutboxDAO.ts'
 import { encryptDraftToSelf } from '#main/sending/protection/protect.ts'
 import { dropOvertakenDraft } from '../drafts/deleteDraft.ts'
 import { writeDraftProtection } from '../drafts/draftProtection.ts'
@@ -35,6 +36,7 @@ import {
   tieToCopy,
 } from '../drafts/draftRows.ts'
 import { draftWindowFor } from '../windows/DraftWindowRegistry.ts'
+import { tellOfChangeElsewhere } from '../windows/draftsElsewhere.ts'
 import { draftOwesServer, draftUploadTarget, settleDraftRevision } from './DraftUploadDebt.ts'
 import { removeLeftoversOfDiscardedDrafts } from './discardedDrafts.ts'
 import { createDraftsFolder, withDraftClient } from './draftConnection.ts'
@@ -53,6 +55,7 @@ import {
   findByField,
   findDraftUids,
   findOwnCopies,
+  hasCopy,
   removeOwnCopies,
 } from './draftRevisions.ts'
 import { isUntouchedSinceRestore } from './draftsOnlyHere.ts'
@@ -121,6 +124,8 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
     dropOvertakenDraft(draft, target)
     return false
   }
+  // It is to find out that its mail must not leave as if nothing had happened.
+  if ((await wasChangedElsewhere(client, upload)) && findOutboxItemForDraft(draft.pid)) return false
   const raw = await messageForServer(draft)
   if (!raw) return false
   await openDraftsFolder(client, target)
@@ -163,6 +168,18 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
   const others = [previous, target].map(({ accountId }) => noteDraftDiscarded(db, accountId, draft.messageId))
   if (Math.max(...others) > 0) await removeLeftoversOfDiscardedDrafts()
   return !isDeleted
+}
+
+/** Both texts stay. */
+async function wasChangedElsewhere(client: ImapFlow, upload: Upload): Promise<boolean> {
+  const { draft, previous } = upload
+  if (previous.uid === 0 || changesAccount(upload)) return false
+  const isThere = await hasCopy(client, previous).catch(error => {
+    if (isNetworkError(error)) throw error
+    return true
+  })
+  if (!isThere) tellOfChangeElsewhere(draft.pid)
+  return !isThere
 }
 
 /** A draft that lost its UID without a newer text here, as in a restored backup: the next sync ties it to its copy. */

@@ -51,6 +51,14 @@ export async function deleteDraftUidOnServer(
     )
 }
 
+/** False once another device has changed, sent or deleted the draft. */
+export async function hasCopy(client: ImapFlow, { mailboxPath, uid }: DraftRevision): Promise<boolean> {
+  await selectFolder(client, mailboxPath)
+  const message = await client.fetchOne(String(uid), { flags: true }, { uid: true })
+  if (!message && isImapConnectionGone(client)) throw imapConnectionGoneError()
+  return message !== false && !message.flags?.has('\\Deleted')
+}
+
 /** Only when the UID still carries the draft. */
 async function deleteSupersededDraftRevision(client: ImapFlow, revision: DraftRevision): Promise<void> {
   await selectFolder(client, revision.mailboxPath)
@@ -67,7 +75,7 @@ async function deleteSupersededDraftRevision(client: ImapFlow, revision: DraftRe
   }
 }
 
-function isCopyOf(draftId: string, { envelope, headers }: FetchMessageObject): boolean {
+export function isCopyOf(draftId: string, { envelope, headers }: FetchMessageObject): boolean {
   const mark = headers?.toString().split(':')[1]?.trim()
   return identityMatches(draftId, envelope) || (draftId !== '' && mark === draftMark(draftId))
 }

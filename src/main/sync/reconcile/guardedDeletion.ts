@@ -1,5 +1,6 @@
 import { activeMovePids, noteKeptFromSync } from '#main/actions/move/activeMoves.ts'
 import { IS_ONLY_HERE, releaseDraftsOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
+import { tellOfChangeElsewhere } from '#main/compose/windows/draftsElsewhere.ts'
 import { isShuttingDown } from '#main/connections/SyncState.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
@@ -74,6 +75,7 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
     const { existing, removed } = await deleteChunk({ mailAccountId, mailboxId }, free, pairs, history)
     for (const { pid, thread_id } of removed) {
       result.deleted.push(pid)
+      tellOfChangeElsewhere(pid)
       if (thread_id) threadIds.add(thread_id)
     }
     result.keptElsewhere.push(...existing.filter(pid => !removed.some(row => row.pid === pid)))
