@@ -8,7 +8,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { findSecrets } from '#test/secrets.ts'
 import { addSendingAccount, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
-import { startMailWorld, until } from '#test/syncedAccount.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { sendMailOrQueue } from '../sendMailOrQueue.ts'
 import { enqueueSentCopy } from '../sentCopies/SentCopyDAO.ts'
 import {
@@ -261,6 +261,30 @@ test('the draft of a delivered mail goes before its outbox row, so that no power
   db.exec('DROP TRIGGER draft_first')
   assert.deepEqual([account.smtp.received.length, states()], [2, []])
 })
+
+for (const [what, folder] of [
+  ['sent', 'Sent'],
+  ['changed', 'Drafts'],
+  ['deleted', null],
+] as const) {
+  test(`a mail that waited while another device has ${what} its draft ${folder ? 'asks before it leaves' : 'leaves'}`, async t => {
+    const account = await addSendingAccount(world, t)
+    const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
+    await until(() => account.rows('Drafts')[0]?.uid)
+    const id = addToOutbox(account.mail({ draftPid: pid }))
+    db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
+    await (await account.other('Drafts')).messageDelete('1:*')
+    if (folder)
+      await account.append(folder, testMail({ subject: 'Hello', headers: { To: 'bob@example.org' } }))
+    assert.equal(await processOutbox(), folder ? 0 : 1)
+    if (folder) {
+      assert.match(getOutboxItems()[0]!.last_error!, /another device/)
+      outboxRequests['outbox:retry'](event, id)
+    }
+    await until(() => account.smtp.received.length === 1 && states().length === 0)
+    await account.settled()
+  })
+}
 
 test('a delayed mail waits, keeps its delay through a restart, and leaves when the app quits', async t => {
   const account = await addSendingAccount(world, t)

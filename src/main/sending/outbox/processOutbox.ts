@@ -25,6 +25,7 @@ import {
 import { peekOutboxPassphrase } from './OutboxPassphraseVault.ts'
 import { announceDelivery, announceFailure, announcePause, announceRefusal } from './outboxNotices.ts'
 import { signInMarker, syncSignInMarkers } from './signInMarkers.ts'
+import { confirmMail, wasTakenUpElsewhere } from './takenUpElsewhere.ts'
 import { undoTimers } from './undoTimers.ts'
 
 const BATCH_SIZE = 10
@@ -85,6 +86,7 @@ export function allowRetryOf({
   mail_account_id: accountId,
 }: Pick<OutboxRow, 'id' | 'mail_account_id'>): void {
   putOff.delete(id)
+  confirmMail(id)
   smtpSignInGate.allowRetry([accountId])
   BackoffManager.clearSendBackoff(accountId)
 }
@@ -127,6 +129,7 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   }
   const missing = missingAttachmentRefusal(mail.attachments ?? [])
   if (missing) return fail(row, missing, true)
+  if (await wasTakenUpElsewhere(row)) return fail(row, t('outboxPanel.error.changedElsewhere'), true)
   const reply = row.ics_payload_json as CalendarReplyPayload | null
   const result = await (reply
     ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, mail.messageId!, row.rsvp_event_id)

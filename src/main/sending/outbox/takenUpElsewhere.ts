@@ -1,0 +1,76 @@
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import { revisionOfDraft } from '#main/compose/drafts/draftRows.ts'
+import { withDraftClient } from '#main/compose/upload/draftConnection.ts'
+import { DRAFT_MARK_FIELD } from '#main/compose/upload/draftMessage.ts'
+import { hasCopy, isCopyOf } from '#main/compose/upload/draftRevisions.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
+import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import type { OutboxRow } from './OutboxDAO.ts'
+
+/**
+ * While a mail waits, its draft still lies on the server, and the user may send or change it on another device. The mail
+ * here would then be a second one, or an older text.
+ */
+
+/** A mail that leaves sooner is not worth the question. */
+const MIN_WAIT_MS = 60_000
+const PATIENCE_MS = 15_000
+const DAY_MS = 24 * 60 * 60_000
+const NEWEST_MAILS = 200
+
+/** The user wants these to leave all the same. */
+const confirmed = new Set<number>()
+
+export function confirmMail(id: number): void {
+  confirmed.add(id)
+}
+
+/** False, too, when the server does not tell: the user has pressed "Send". */
+export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
+  if (!row.draft_pid || confirmed.has(row.id) || wallAgeMs(row.created_at) < MIN_WAIT_MS) return false
+  const draft = revisionOfDraft(row.draft_pid)
+  // The server never had it.
+  if (draft?.uid === 0) return false
+  const accountId = draft?.accountId ?? row.mail_account_id
+  const draftId = plainMessageId(draft?.identity ?? '')
+  const look = async (client: ImapFlow) => {
+    if (draft && (await hasCopy(client, draft))) return false
+    for (const role of ['sent', 'drafts']) {
+      const folder = findBySpecialUse(accountId, role)
+      const mails = folder ? await newestMails(client, folder.path, row.created_at) : []
+      if (mails.some(mail => isCopyOf(draftId, mail) || saysTheSame(mail, row))) return true
+    }
+    return false
+  }
+  return guarded(
+    '[Outbox] could not look for what has become of the draft on other devices:',
+    async () => (await withTimeout(withDraftClient(accountId, look), PATIENCE_MS, () => false)) === true,
+    false,
+  )
+}
+
+async function newestMails(client: ImapFlow, path: string, since: number): Promise<FetchMessageObject[]> {
+  await client.mailboxOpen(path, { readOnly: true })
+  // The server compares days, in a time zone of its own.
+  const query = { since: new Date(since - DAY_MS), deleted: false }
+  const uids = (await client.search(query, { uid: true })) || []
+  if (uids.length === 0) return []
+  const items = { envelope: true, internalDate: true, headers: [DRAFT_MARK_FIELD] }
+  return client.fetchAll(uids.slice(-NEWEST_MAILS), items, { uid: true })
+}
+
+/** Other programs give a mail a Message-ID of its own, and some forget what it answers. */
+function saysTheSame({ envelope, internalDate }: FetchMessageObject, row: OutboxRow): boolean {
+  if (Number(new Date(internalDate ?? 0)) < row.created_at) return false
+  const answered = plainMessageId(row.in_reply_to ?? '')
+  if (answered && plainMessageId(envelope?.inReplyTo ?? '') === answered) return true
+  const recipients = [...(envelope?.to ?? []), ...(envelope?.cc ?? []), ...(envelope?.bcc ?? [])]
+  const own = [...row.to_addresses, ...(row.cc_addresses ?? []), ...(row.bcc_addresses ?? [])]
+  return (
+    (envelope?.subject ?? '') === (row.subject ?? '') &&
+    recipients.some(({ address }) => own.some(one => one.toLowerCase() === address?.toLowerCase()))
+  )
+}
