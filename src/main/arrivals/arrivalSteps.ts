@@ -106,7 +106,7 @@ function isFromBlockedSender({ from }: ArrivedMail): boolean {
   return parseRowJsonArray<{ address?: unknown } | null>(from).some(sender => isEmailBlocked(sender?.address))
 }
 
-/** The mails must be of one folder. While a sync has their account's connection, they wait. */
+/** The mails must be of one folder. While a sync has their account's connection, they wait; and after a failure, which is thrown. */
 async function moveBlocked(mails: readonly ArrivedMail[]): Promise<void> {
   const { accountId, path, specialUse } = mails[0]!
   const mayMove = !NEVER_EMPTIED_BY_BLOCKS.includes(folderRoleOf(specialUse))

@@ -355,6 +355,25 @@ test('while nobody can tell who is blocked, no mail passes for a welcome one', a
   )
 })
 
+test('a blocked mail whose move breaks off does not stay in the inbox', async t => {
+  const account = await world.addAccount()
+  await account.sync()
+  const prepare = db.prepare.bind(db)
+  const fault = t.mock.method(db, 'prepare', (sql: string) => {
+    if (sql.includes('AS seen')) throw new Error('disk I/O error')
+    return prepare(sql)
+  })
+  await appendAll(account, 'INBOX', [testMail({ headers: { From: SPAMMER } })])
+  await account.sync()
+  await settleArrivals()
+  fault.mock.restore()
+  await settleArrivals()
+  assert.deepEqual(
+    [(await account.onServer('INBOX')).length, (await account.onServer('Junk')).length],
+    [0, 1],
+  )
+})
+
 test('two mails under one Message-ID, and a mail to oneself, meet the rules each', async () => {
   const account = await world.addAccount()
   await account.sync()

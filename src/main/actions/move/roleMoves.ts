@@ -1,4 +1,3 @@
-import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -85,11 +84,10 @@ export const moveMessagesToJunkMailbox = roleMove({
   junkFlagMode: 'mark',
 })
 
-/** Into Junk or Trash, as the user chose for blocked senders. Never rejects. */
+/** Into Junk or Trash, as the user chose for blocked senders. */
 export const moveBlockedContactMessagesToConfiguredFolder: RoleMove = (...args) => {
   const toTrash = readSetting(actionSettings.blockedSendersFolder) === 'trash'
-  const move = toTrash ? moveMessagesToTrashMailbox : moveMessagesToJunkMailbox
-  return guarded('moveBlockedContactMessagesToConfiguredFolder failed:', () => move(...args), false)
+  return toTrash ? moveMessagesToTrashMailbox(...args) : moveMessagesToJunkMailbox(...args)
 }
 
 function roleMove(role: Role): RoleMove {
