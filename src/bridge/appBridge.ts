@@ -5,7 +5,7 @@ import { attachmentsBridge } from './groups/mail/attachments.ts'
 import { automationBridge } from './groups/mail/automation.ts'
 import { bodiesBridge } from './groups/mail/bodies.ts'
 import { composeBridge } from './groups/mail/compose.ts'
-import { mimeBridge } from './groups/mail/mime.ts'
+import { decryptionBridge } from './groups/mail/decryption.ts'
 import { searchBridge } from './groups/mail/search.ts'
 import { sendingBridge } from './groups/mail/sending.ts'
 import { tagsBridge } from './groups/mail/tags.ts'
@@ -56,7 +56,7 @@ export function createAppBridge(host: BridgeHost) {
     intakeBridge(calls),
     integrationsBridge(calls),
     calendarBridge(calls),
-    mimeBridge(calls),
+    decryptionBridge(calls),
     liveBridge(calls),
     openpgpBridge(calls),
     queueBridge(calls),

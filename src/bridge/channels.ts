@@ -10,7 +10,7 @@ import type { CalendarRequests } from '#main/calendar/channels.ts'
 import type { ComposeEvents, ComposeMessages, ComposeRequests } from '#main/compose/channels.ts'
 import type { ConnectionEvents, ConnectionRequests } from '#main/connections/channels.ts'
 import type { ContactEvents, ContactRequests } from '#main/contacts/channels.ts'
-import type { MimeEvents, MimeRequests } from '#main/decryption/channels.ts'
+import type { DecryptionEvents, DecryptionRequests } from '#main/decryption/channels.ts'
 import type { DesktopEvents, DesktopRequests } from '#main/desktop/channels.ts'
 import type { FolderEvents, FolderRequests } from '#main/folders/channels.ts'
 import type { IntakeEvents, IntakeRequests } from '#main/intake/channels.ts'
@@ -48,7 +48,7 @@ export interface Requests
     IntegrationRequests,
     CalendarRequests,
     MigrationRequests,
-    MimeRequests,
+    DecryptionRequests,
     LiveRequests,
     PgpRequests,
     QueueRequests,
@@ -83,7 +83,7 @@ export interface Events
     IntakeEvents,
     IntegrationEvents,
     MigrationEvents,
-    MimeEvents,
+    DecryptionEvents,
     LiveEvents,
     PgpEvents,
     QueueEvents,

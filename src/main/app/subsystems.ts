@@ -10,7 +10,7 @@ import { calendarSubsystem } from '#main/calendar/subsystem.ts'
 import { composeSubsystem } from '#main/compose/subsystem.ts'
 import { connectionsSubsystem } from '#main/connections/subsystem.ts'
 import { contactsSubsystem } from '#main/contacts/subsystem.ts'
-import { mimeSubsystem } from '#main/decryption/subsystem.ts'
+import { decryptionSubsystem } from '#main/decryption/subsystem.ts'
 import { desktopSubsystem } from '#main/desktop/subsystem.ts'
 import { foldersSubsystem } from '#main/folders/subsystem.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -38,7 +38,7 @@ const allSubsystems = (): Subsystem<object>[] => [
   securitySubsystem(),
   accountsSubsystem,
   connectionsSubsystem,
-  mimeSubsystem,
+  decryptionSubsystem,
   intakeSubsystem,
   syncSubsystem,
   queueSubsystem,

@@ -23,6 +23,7 @@ import { getFirstIcsText, openIcsText } from './reading/invitationFiles.ts'
 import { prefetchAttachmentsToCache } from './reading/prefetch.ts'
 import { missingAttachmentIds } from './reading/readRows.ts'
 import { countAttachments, getAttachmentsForMailPid, listAttachmentsPaged } from './rows/attachmentLists.ts'
+import { handleExpandTnefMail } from './rows/expandStoredMail.ts'
 import { clearCache, evictIfNeeded, getCacheStats } from './stores/AttachmentCache.ts'
 
 // A page gets every failure as a value: an empty list, null, or the status "error".
@@ -105,6 +106,8 @@ export const attachmentRequests = {
     const failed: AttachmentExport = { status: 'failed', files: [], expected: 0, saved: 0 }
     return guarded('exportMailAttachmentsToTemp failed:', () => exportMailAttachmentsToTemp(pid), failed)
   },
+
+  'tnef:expand-mail': (_event, request) => handleExpandTnefMail(request?.mailPid),
 
   'attachment-cache:stats': () => getCacheStats(),
   async 'attachment-cache:clear'() {

@@ -118,6 +118,11 @@ export interface InlinePictures {
   next: number | null
 }
 
+export type TnefExpandAnswer =
+  | { ok: true; alreadyExpanded: true }
+  | { ok: true; bodyReplaced: boolean; attachmentCount: number }
+  | { ok: false; error: string }
+
 export interface AttachmentRequests {
   'get-attachments-for-mailpid': (mailPid: number) => MailAttachment[]
   'attachments:list-paged': (request?: AttachmentPageRequest) => AttachmentPageRow[]
@@ -141,6 +146,8 @@ export interface AttachmentRequests {
   /** Answers how many files it cached. */
   'prefetch-attachments-to-cache': (attachmentIds: number[]) => number
   'export-mail-attachments-to-temp': (mailPid: number) => AttachmentExport
+  /** Unpacks the winmail.dat of a stored mail. */
+  'tnef:expand-mail': (request: { mailPid: number }) => TnefExpandAnswer
   'attachment-cache:stats': () => CacheStats
   'attachment-cache:clear': () => { ok: true }
   'attachment-cache:evict': () => { ok: true }
@@ -149,4 +156,5 @@ export interface AttachmentRequests {
 export interface AttachmentEvents {
   /** To one window, which answers with `attachment:open-confirm`. */
   'attachment:open-confirm-request': (question: OpenQuestion) => void
+  'mail-attachments-changed': (change: { pids: number[] }) => void
 }

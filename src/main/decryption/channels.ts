@@ -1,10 +1,5 @@
 import type { SignatureState } from '#main/openpgp/shared/verdicts.ts'
 
-export type TnefExpandAnswer =
-  | { ok: true; alreadyExpanded: true }
-  | { ok: true; bodyReplaced: boolean; attachmentCount: number }
-  | { ok: false; error: string }
-
 /** `mails.crypto_content_status`; null where nothing is owed. */
 export type CryptoContentStatus = 'pending' | 'done' | 'locked' | 'key-missing' | 'failed' | 'no-source'
 export type DecryptionFailure =
@@ -34,7 +29,7 @@ export type RecheckAnswer =
   | { ok: true; state: SignatureState | null }
   | { ok: false; reason: FilesRefusal | 'not-applicable' | 'wrong-passphrase' | 'failed' }
 
-export interface MimeRequests {
+export interface DecryptionRequests {
   /** A wrong passphrase writes nothing. */
   'pgp:unlock-mail': (request: MailAndPassphrase) => UnlockAnswer
   'smime:unlock-mail': (request: MailAndPassphrase) => UnlockAnswer
@@ -43,13 +38,10 @@ export interface MimeRequests {
   'pgp:recheck-signature': (request: MailAndPassphrase) => RecheckAnswer
   'crypto:ensure-mail-content': (request: { mailPid: number }) => EnsuredContent
   'crypto:prepare-attachments': (request: MailAndPassphrase) => PreparedFiles
-  /** Unpacks the winmail.dat of a stored mail. */
-  'tnef:expand-mail': (request: { mailPid: number }) => TnefExpandAnswer
 }
 
-export interface MimeEvents {
+export interface DecryptionEvents {
   /** Body, verdicts or files of these mails were written again. */
   'mail-crypto-content-updated': (change: { pids: number[] }) => void
   'crypto:attachment-needs-passphrase': (mail: { mailPid: number }) => void
-  'mail-attachments-changed': (change: { pids: number[] }) => void
 }

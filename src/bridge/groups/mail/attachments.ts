@@ -1,8 +1,15 @@
 import type { Calls } from '../../calls.ts'
 
 export function attachmentsBridge({ request, subscription, allow }: Calls) {
-  allow('attachment-cache:stats', 'attachment-cache:clear', 'attachment-cache:evict')
+  allow(
+    'attachment-cache:stats',
+    'attachment-cache:clear',
+    'attachment-cache:evict',
+    'mail-attachments-changed',
+  )
+  const expandTnefMail = request('tnef:expand-mail')
   return {
+    emailAPI: { expandTnefMail: (mailPid: number) => expandTnefMail({ mailPid }) },
     attachmentAPI: {
       listPaged: request('attachments:list-paged'),
       count: request('attachments:count'),

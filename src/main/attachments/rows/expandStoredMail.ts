@@ -1,4 +1,3 @@
-import type { TnefExpandAnswer } from '#main/decryption/channels.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { fetchSourceForUnlock, loadStoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
@@ -7,6 +6,7 @@ import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { TEXTLESS_MAIL_BODY } from '#main/mime/TextlessMailBody.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { TnefExpandAnswer } from '../channels.ts'
 import { saveAttachments } from './attachmentRows.ts'
 
 type StoredRow = NonNullable<ReturnType<typeof loadStoredMailRow>>

@@ -1,7 +1,6 @@
 import type { Calls } from '../../calls.ts'
 
-export function mimeBridge({ request, subscription, allow }: Calls) {
-  allow('mail-attachments-changed')
+export function decryptionBridge({ request, subscription }: Calls) {
   const ofMail =
     <Answer>(send: (request: { mailPid: number }) => Answer) =>
     (mailPid: number) =>
@@ -9,7 +8,6 @@ export function mimeBridge({ request, subscription, allow }: Calls) {
   const prepareAttachments = request('crypto:prepare-attachments')
   return {
     emailAPI: {
-      expandTnefMail: ofMail(request('tnef:expand-mail')),
       ensureMailCryptoContent: ofMail(request('crypto:ensure-mail-content')),
       prepareEncryptedAttachments: (mailPid: number, passphrase?: string) =>
         prepareAttachments({ mailPid, passphrase }),
