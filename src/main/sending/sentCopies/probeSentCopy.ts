@@ -15,23 +15,25 @@ import type { SentCopyJob } from './SentCopyDAO.ts'
 type Miss = 'absent' | 'mailbox busy' | 'connection lost' | 'search not answered'
 
 const LOCK_TIMEOUT_MS = 20_000
+const DAY_MS = 24 * 60 * 60_000
 /** From this attempt on, a server that answers no search gets the copy all the same. */
 const MAX_UNSEARCHABLE_ATTEMPTS = 4
 
 /**
- * The folder that an earlier attempt got the copy into after all: `target`, where it belongs, or Sent, if its row was
- * moved since. In doubt it is absent: a wrong "absent" costs a duplicate, a wrong find the mail. Throws when there is no
- * connection.
+ * The folder that an earlier attempt or the server itself got the copy into: `target`, where it belongs, or Sent, if its row
+ * was moved since. In doubt it is absent: a wrong "absent" costs a duplicate, a wrong find the mail. Without `isRetry` only
+ * new mail is searched, which is quick on every server. Throws when there is no connection.
  */
 export async function probeSentCopy(
   job: SentCopyJob,
   target: string | undefined,
+  isRetry: boolean,
 ): Promise<Miss | { path: string }> {
   if (!target || !(job.message_id || job.resent_message_id)) return 'absent'
   const folders = new Set([target, findBySpecialUse(job.mail_account_id, 'sent')?.path ?? target])
   const search = async (client: ImapFlow) => {
     for (const path of folders) {
-      const found = await searchFolder(client, path, target, job)
+      const found = await searchFolder(client, path, target, job, isRetry)
       if (found !== 'absent') return found
     }
     return 'absent'
@@ -46,6 +48,7 @@ async function searchFolder(
   path: string,
   target: string,
   job: SentCopyJob,
+  isRetry: boolean,
 ): Promise<Miss | { path: string }> {
   let lock: { release(): void } | undefined
   try {
@@ -53,7 +56,7 @@ async function searchFolder(
       acquireTimeout: LOCK_TIMEOUT_MS,
       description: `sent-copy:probe:${job.id}`,
     })
-    const found = await searchCopy(client, job)
+    const found = await searchCopy(client, job, isRetry ? undefined : new Date(job.created_at - DAY_MS))
     if (typeof found === 'string') return found
     // What a provider has filed by itself stays where it put it.
     const isMoved =
@@ -72,7 +75,7 @@ async function searchFolder(
   }
 }
 
-async function searchCopy(client: ImapFlow, job: SentCopyJob): Promise<Miss | number[]> {
+async function searchCopy(client: ImapFlow, job: SentCopyJob, since?: Date): Promise<Miss | number[]> {
   const header = job.message_id ? 'Message-ID' : 'Resent-Message-ID'
   const id = job.message_id ?? job.resent_message_id!
   // A redirect shares its Message-ID with the redirected mail, which may lie in this folder itself.
@@ -80,7 +83,7 @@ async function searchCopy(client: ImapFlow, job: SentCopyJob): Promise<Miss | nu
   let hits: number[] = []
   let unanswered = false
   for (const candidate of new Set([getFullMessageId(id), getSanitizedMessageId(id)])) {
-    const answer = await client.search({ header: { [header]: candidate } }, { uid: true })
+    const answer = await client.search({ since, header: { [header]: candidate } }, { uid: true })
     if (Array.isArray(answer)) hits.push(...answer)
     else unanswered = true
     if (hits.length > 0 && !resentId) break

@@ -28,12 +28,13 @@ after(world.close)
 provideUnfiledCopies({ read: readUnfiledSource, drop: dropCopiesOfMails })
 
 let sent = 0
-async function recordSend(accountId: number, in_reply_to?: string) {
+async function recordSend(accountId: number, in_reply_to?: string): Promise<Buffer> {
   const message_id = `sent${++sent}@example.test`
   const raw = Buffer.from(testMail({ headers: { 'Message-ID': `<${message_id}>` } }))
   await withStoredCopy(raw, async raw_file =>
     enqueueSentCopy({ mail_account_id: accountId, message_id, in_reply_to, raw_file }),
   )
+  return raw
 }
 
 for (const cut of ['before', 'after'] as const) {
@@ -48,6 +49,13 @@ for (const cut of ['before', 'after'] as const) {
     assert.deepEqual(fs.readdirSync(sentPendingRoot()), [])
   })
 }
+
+test('a copy that the server has filed by itself is the only one', async t => {
+  const account = await addSendingAccount(world, t)
+  await account.append('Sent', await recordSend(account.id))
+  await account.settled()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+})
 
 test('a sent mail shows as its copy in Sent, which is not fetched back', async t => {
   const account = await addSendingAccount(world, t)

@@ -56,20 +56,22 @@ export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusal
   if (!file) return { park: 'raw file missing' }
   if (quotaRefusals.has(accountId)) return noteAppendRefusal(job, 'over-quota', quotaRefusals.get(accountId))
   if (!deadlinePassed(job.append_retry_at, TOO_LONG_A_WAIT_MS)) return {}
-  // The very first attempt cannot have been preceded by an upload.
-  if (job.attempts > 1 || job.probe_first) {
-    const found = await probeSentCopy(job, folderForCopy(job))
+  const isProviders = serverSentCopyProvider(accountId)
+  // Before the very first attempt there was no upload, but some servers file by themselves what they send.
+  const isRetry = job.attempts > 1 || Boolean(job.probe_first)
+  if (isRetry || !isProviders) {
+    const found = await probeSentCopy(job, folderForCopy(job), isRetry)
     if (typeof found === 'object') {
       markAppendDone(job)
       await fetchCopy(job, found.path)
       return {}
     }
-    if (found !== 'absent') return { again: `sent copy probe: ${found}` }
+    if (isRetry && found !== 'absent') return { again: `sent copy probe: ${found}` }
   }
   const raw = await guarded(`[SentCopy] Job ${job.id}: the raw copy cannot be read:`, () => readRawMail(file))
   if (!raw) return { park: 'raw file missing' }
   const isOverdue = !job.resent_message_id && job.sync_attempts >= MAX_SERVER_COPY_SYNC_ATTEMPTS
-  if (serverSentCopyProvider(accountId) && !isOverdue) return awaitProviderCopy(job)
+  if (isProviders && !isOverdue) return awaitProviderCopy(job)
   const path = folderForCopy(job)
   return path ? upload(job, raw, path, quotaRefusals) : { park: 'no sent folder' }
 }
