@@ -180,7 +180,7 @@ function filesHold(condition: RuleCondition, values: readonly (string | undefine
 
 /** A negative operator must hold for every value, any other for one. */
 function anyHolds(operator: string, needle: string, haystack: readonly string[]): boolean {
-  if (operator === 'matches') return haystack.some(value => timedRegexTest(needle, value) === true)
+  if (operator === 'matches') return timedRegexTest(needle, haystack) === true
   const wanted = foldCase(needle)
   switch (operator) {
     case 'contains':

@@ -119,7 +119,7 @@ test('a catastrophic pattern is stopped, not tried again on that text, and rests
   const stopped: string[] = []
   t.after(onRegexTimeout(pattern => stopped.push(pattern)))
   const slow = (number: number) => `${'a'.repeat(60)}!${number}`
-  assert.equal(timedRegexTest(`^${'(a|a)'.repeat(50)}$`, slow(0)), 'timeout')
+  assert.equal(timedRegexTest(`^${'(a|a)'.repeat(50)}$`, [slow(0)]), 'timeout')
   assert.equal(
     conditionVerdict(
       { field: 'subject', operator: 'matches', value: '(a+)+$' },
@@ -127,14 +127,15 @@ test('a catastrophic pattern is stopped, not tried again on that text, and rests
     ),
     null,
   )
-  assert.equal(timedRegexTest('(a+)+$', slow(0)), 'timeout')
+  assert.equal(timedRegexTest('(a+)+$', [slow(0)]), 'timeout')
   assert.equal(stopped.length, 2)
-  assert.equal(timedRegexTest('(a+)+$', 'a'), true)
-  for (let number = 1; number < 30; number++) timedRegexTest('(a+)+$', slow(number))
+  assert.equal(timedRegexTest('(a+)+$', ['a']), true)
+  for (let number = 1; number < 30; number++)
+    timedRegexTest('(a+)+$', [slow(number), slow(-number)])
   assert.equal(stopped.length, 21)
   const later = performance.now() + 61_000
   t.mock.method(performance, 'now', () => later)
-  assert.equal(timedRegexTest('(a+)+$', 'a'), true)
+  assert.equal(timedRegexTest('(a+)+$', ['a']), true)
 })
 
 test('smart folders accept more operators than the editor offers', () => {

@@ -39,27 +39,31 @@ export function onRegexTimeout(listener: (pattern: string) => void): () => void 
   return () => void listeners.delete(listener)
 }
 
-/** Ignores case. "timeout" is neither a match nor its opposite. */
-export function timedRegexTest(pattern: string, value: string): boolean | 'timeout' {
+/**
+ * Whether one of the texts matches; case does not count. "timeout" is neither yes nor no. The limit holds for all texts
+ * together: a mail can have thousands of recipients.
+ */
+export function timedRegexTest(pattern: string, values: readonly string[]): boolean | 'timeout' {
   const entry = entryOf(pattern)
-  if (!entry.compiled) return false
-  const text = value.slice(0, MAX_INPUT_LENGTH_FOR_REGEX)
-  if (!entry.isTimed) return entry.compiled.test(text)
+  const { compiled } = entry
+  if (!compiled) return false
+  const texts = values.map(value => value.slice(0, MAX_INPUT_LENGTH_FOR_REGEX))
+  if (!entry.isTimed) return texts.some(text => compiled.test(text))
 
   const now = performance.now()
   while (now - (entry.timeouts[0] ?? now) > REST_WINDOW_MS) entry.timeouts.shift()
-  const isKnownSlow = entry.slowTexts.size > 0 && entry.slowTexts.has(fingerprintOf(text))
+  const isKnownSlow = entry.slowTexts.size > 0 && entry.slowTexts.has(fingerprintOf(texts))
   if (isKnownSlow || entry.timeouts.length >= REST_THRESHOLD) {
     timeoutCount++
     return 'timeout'
   }
 
-  const answer = runWithLimit(entry.compiled, text)
+  const answer = runWithLimit(compiled, texts)
   if (answer !== 'timeout') return answer
   timeoutCount++
   entry.timeouts.push(now)
   if (entry.slowTexts.size >= MAX_REMEMBERED_TEXTS) entry.slowTexts.clear()
-  entry.slowTexts.add(fingerprintOf(text))
+  entry.slowTexts.add(fingerprintOf(texts))
   for (const listener of listeners) {
     try {
       listener(pattern)
@@ -84,36 +88,37 @@ function entryOf(pattern: string): PatternEntry {
   return entry
 }
 
-function runWithLimit(pattern: RegExp, text: string): boolean | 'timeout' {
+function runWithLimit(pattern: RegExp, texts: readonly string[]): boolean | 'timeout' {
   for (let run = 1; ; run++) {
     const before = process.threadCpuUsage()
-    const answer = runOnce(pattern, text)
+    const answer = runOnce(pattern, texts)
     if (answer !== 'timeout' || run === MAX_STARVED_RUNS) return answer
     const { user, system } = process.threadCpuUsage(before)
     if ((user + system) / 1000 > REGEX_TIME_LIMIT_MS / 2) return answer
   }
 }
 
-function runOnce(pattern: RegExp, text: string): boolean | 'timeout' {
+function runOnce(pattern: RegExp, texts: readonly string[]): boolean | 'timeout' {
   sandbox ??= {
     context: createContext(Object.create(null)),
-    script: new Script('found = pattern.test(text)'),
+    script: new Script('found = texts.some(text => pattern.test(text))'),
   }
   const { context, script } = sandbox
-  Object.assign(context, { pattern, text, found: undefined })
+  Object.assign(context, { pattern, texts, found: undefined })
   try {
     script.runInContext(context, { timeout: REGEX_TIME_LIMIT_MS })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') return false
   } finally {
-    context.text = ''
+    context.texts = []
   }
   // On a busy machine the limit can strike after the test has finished; its answer stands then.
   return context.found ?? 'timeout'
 }
 
 /** FNV-1a over the UTF-16 code units. */
-function fingerprintOf(text: string): string {
+function fingerprintOf(texts: readonly string[]): string {
+  const text = texts.join('\n')
   let hash = 0x811c9dc5
   for (let index = 0; index < text.length; index++)
     hash = Math.imul(hash ^ text.charCodeAt(index), 0x01000193)
