@@ -13,11 +13,13 @@ import { startMailWorld } from '#test/syncedAccount.ts'
 import { buildAutocryptField, parseAutocryptHeader } from './autocrypt/AutocryptParser.ts'
 import { listPeersByEmails } from './autocrypt/AutocryptPeerDAO.ts'
 import { extractInnerAttachment, listInnerAttachments } from './EncryptedInnerParts.ts'
+import { storePublicKeysFromMail } from './keys/arrivingKeys.ts'
 import { exportAllKeys } from './keys/keyExport.ts'
 import { importKey } from './keys/keyImport.ts'
 import { keyRequests } from './keys/keyRequests.ts'
 import { getByFingerprint, getById } from './keys/PGPKeyDAO.ts'
 import { describeRecipientKeys } from './keys/PgpRecipientKeyLookup.ts'
+import { loadOpenPgp } from './library.ts'
 
 const world = await startMailWorld()
 const gpg = startGnuPG()
@@ -98,6 +100,22 @@ test('an own key that was renewed or revoked in another program is so here, once
   assert.ok((await keyRequests['pgp:store-passphrase'](NOBODY, stored)).ok)
   gpg.revoke(fingerprint)
   assert.deepEqual(await bring(), [true, 'revoked', true, true])
+})
+
+test('a flood of names that somebody adds to copies of a key keeps no revocation out', async () => {
+  const carol = gpg.createKey('carol@example.org')
+  await importKey({ armored: gpg.publicKey(carol) })
+  const { readKey } = await loadOpenPgp()
+  const arrive = async (...names: Buffer[]) => {
+    const added = names.flatMap(name => [Buffer.of(0xb4, name.length), name])
+    const binaryKey = Buffer.concat([gpg.run(['--export', carol]).bytes, ...added])
+    await storePublicKeysFromMail([(await readKey({ binaryKey })).armor()], {})
+  }
+  for (const copy of ['a', 'b', 'c'])
+    await arrive(...Array.from({ length: 4_900 }, (_, index) => Buffer.from(`${index}`.padEnd(190, copy))))
+  gpg.revoke(carol)
+  await arrive()
+  assert.equal(getByFingerprint(carol, false)!.is_revoked, 1)
 })
 
 test('every key of a file is taken, and of an own key its private part, whatever stands first', async () => {

@@ -65,6 +65,17 @@ export async function keyNamesAddress(key: Key, address: string | null): Promise
   )
 }
 
+/** Of a stored key; null for one that cannot be read. A stranger's key may have thousands of names. */
+export const storedKeyNamesAddress = inThreadIf(
+  () => true,
+  'storedKeyNamesAddress',
+  (armored: string, address: string): Promise<boolean | null> =>
+    readArmoredKey(armored).then(
+      key => keyNamesAddress(key, address),
+      () => null,
+    ),
+)
+
 /**
  * The keys of a text, each by itself: a file may have several blocks, and a block several keys. Of an own key, whose
  * public part often stands before it, only the private one. What cannot be read comes back as it is.
@@ -127,6 +138,36 @@ export const keyIdsOf = inThreadIf(
 
 /** A passphrase is only tried on a locked key; a wrong one is thrown, as is a text that is no key. */
 export const analyzeArmoredKey = inThreadIf(() => true, 'analyzeArmoredKey', analyzeKey)
+
+/** A key together with what another copy of it says. */
+interface UnitedKey {
+  armored: string
+  publicArmored: string
+  validation: KeyValidation
+}
+
+/** Null when the stored key holds everything already. Throws for another key. */
+export const uniteKeys = inThreadIf(
+  () => true,
+  'uniteKeys',
+  async (storedArmored: string, incomingArmored: string): Promise<UnitedKey | null> => {
+    const stored = await readArmoredKey(storedArmored)
+    const read = await readArmoredKey(incomingArmored)
+    const incoming = stored.isPrivate() ? read : read.toPublic()
+    let united = await stored.update(incoming)
+    // Anybody can add names and signatures to a copy, until the key can't be read any more. Only its owner can revoke it.
+    if (united.toPacketList().length > MAX_KEY_PACKETS) {
+      Object.assign(incoming, { users: [], subkeys: [], directSignatures: [] })
+      united = await stored.update(incoming)
+    }
+    if (Buffer.compare(united.write(), stored.write()) === 0) return null
+    return {
+      armored: united.armor(),
+      publicArmored: united.toPublic().armor(),
+      validation: await validateKey(united),
+    }
+  },
+)
 
 async function analyzeKey(armored: string | undefined, passphrase?: string): Promise<KeyAnalysis> {
   const text = armored?.trim()

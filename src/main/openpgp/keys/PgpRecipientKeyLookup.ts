@@ -3,7 +3,7 @@ import { listPeersByEmails } from '../autocrypt/AutocryptPeerDAO.ts'
 import type { AutocryptPeer, KeyConflict, RecipientKeyReport } from '../channels.ts'
 import { senderOfMail } from './keyRecords.ts'
 import { getById, listPrivateFingerprints, listPublicKeysByEmails } from './PGPKeyDAO.ts'
-import { keyNamesAddress, readArmoredKey } from './PGPManager.ts'
+import { storedKeyNamesAddress } from './PGPManager.ts'
 import {
   ascendingBy,
   choosePgpRecipientKey,
@@ -95,10 +95,7 @@ async function describeConflict(address: string, { key, peer }: RecipientKeyCand
     trust_status: key.trust_status,
     way: peer?.role === 'direct' ? 'autocrypt' : (peer?.role ?? otherWay),
     storedUnder: storedUnder === address ? null : storedUnder,
-    namesAddress: await readArmoredKey(key.armored_key ?? '').then(
-      read => keyNamesAddress(read, address),
-      () => null,
-    ),
+    namesAddress: await storedKeyNamesAddress(key.armored_key ?? '', address),
     arrivedAt: key.last_seen_at,
     from: senderOfMail(key.source_mail_pid),
   }

@@ -4,13 +4,7 @@ import type { KeyHint } from '../channels.ts'
 import { nowSeconds, trustOf } from '../shared/keyState.ts'
 import { keyCondition } from './keyRecords.ts'
 import * as keys from './PGPKeyDAO.ts'
-import {
-  addressOfKey,
-  analyzeArmoredKey,
-  type KeyAnalysis,
-  readArmoredKey,
-  validateKey,
-} from './PGPManager.ts'
+import { addressOfKey, analyzeArmoredKey, type KeyAnalysis, uniteKeys } from './PGPManager.ts'
 
 // The one way for public keys from mail and key servers into the store. Nothing that arrives is confirmed, and a
 // copy of a stored key is merged into it: what its owner published takes effect, and an old copy changes nothing.
@@ -73,19 +67,10 @@ export async function mergeKeyMaterialIntoRow(id: number, incomingArmored: strin
   if (row.armored_key.trim() === incomingArmored.trim()) return false
   const merged = await uniteKeys(row.armored_key, incomingArmored).catch(() => null)
   if (!merged) return false
-  const validation = await validateKey(merged)
   // Another copy may have been merged meanwhile, and its revocation must not get lost.
   if (keys.getById(id)?.armored_key !== row.armored_key) return mergeKeyMaterialIntoRow(id, incomingArmored)
-  keys.update(id, { armored_key: merged.armor(), ...validation })
+  keys.update(id, { armored_key: merged.armored, ...merged.validation })
   return true
-}
-
-/** Null when the stored key holds everything already. Throws for another key. */
-export async function uniteKeys(storedArmored: string, incomingArmored: string) {
-  const stored = await readArmoredKey(storedArmored)
-  const incoming = await readArmoredKey(incomingArmored)
-  const merged = await stored.update(stored.isPrivate() ? incoming : incoming.toPublic())
-  return Buffer.compare(merged.write(), stored.write()) === 0 ? null : merged
 }
 
 /** Each key once. A block that fails is logged and passed over. */

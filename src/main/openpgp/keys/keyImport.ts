@@ -4,7 +4,7 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { ImportedKey, KeyToGenerate, KeyToImport } from '../channels.ts'
 import { onDecryptionKeyAdded } from '../decryptionKeys.ts'
-import { mergeKeyMaterialIntoRow, uniteKeys } from './arrivingKeys.ts'
+import { mergeKeyMaterialIntoRow } from './arrivingKeys.ts'
 import { keyForPage } from './keyRecords.ts'
 import * as keys from './PGPKeyDAO.ts'
 import {
@@ -13,7 +13,7 @@ import {
   generateKeyPair,
   type KeyAnalysis,
   separateKeys,
-  validateKey,
+  uniteKeys,
 } from './PGPManager.ts'
 import { openPrivateKey } from './sealedSecrets.ts'
 
@@ -74,9 +74,9 @@ async function renewOwnKey(id: number, armored: string | null, key: KeyAnalysis)
   const renewed = armored && (await uniteKeys(armored, key.privateKeyArmored!))
   if (!renewed) return false
   keys.update(id, {
-    armored_key: renewed.toPublic().armor(),
-    encrypted_private_key: encryptForStorage(renewed.armor()),
-    ...(await validateKey(renewed)),
+    armored_key: renewed.publicArmored,
+    encrypted_private_key: encryptForStorage(renewed.armored),
+    ...renewed.validation,
   })
   onDecryptionKeyAdded()
   return true

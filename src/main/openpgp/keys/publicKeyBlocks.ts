@@ -1,3 +1,4 @@
+import { inThread } from '#main/mime/parser/messageThreads.ts'
 import { loadOpenPgp } from '../library.ts'
 import { separateKeys } from './PGPManager.ts'
 
@@ -27,19 +28,19 @@ export function extractArmoredPublicKeyBlocks(text: string | null | undefined): 
 }
 
 /** `allowBinary`: the part is a key file, so it may hold keys without armor. */
-export async function extractPublicKeyCandidates(
-  data: Buffer,
-  { allowBinary = false } = {},
-): Promise<KeyCandidates> {
-  const text = data.toString()
-  const blocks = extractArmoredPublicKeyBlocks(text)
-  const armored = {
-    publicArmored: (await Promise.all(blocks.map(separateKeys))).flat().slice(0, MAX_KEYS_PER_PART),
-    privateCount: text.split(BEGIN_PRIVATE).length - 1,
-  }
-  const isArmored = armored.publicArmored.length + armored.privateCount > 0
-  return !isArmored && allowBinary && startsWithKeyPacket(data) ? readBinaryKeys(data) : armored
-}
+export const extractPublicKeyCandidates = inThread(
+  'extractPublicKeyCandidates',
+  async (data: Buffer, { allowBinary = false }: { allowBinary?: boolean } = {}): Promise<KeyCandidates> => {
+    const text = data.toString()
+    const blocks = extractArmoredPublicKeyBlocks(text)
+    const armored = {
+      publicArmored: (await Promise.all(blocks.map(separateKeys))).flat().slice(0, MAX_KEYS_PER_PART),
+      privateCount: text.split(BEGIN_PRIVATE).length - 1,
+    }
+    const isArmored = armored.publicArmored.length + armored.privateCount > 0
+    return !isArmored && allowBinary && startsWithKeyPacket(data) ? readBinaryKeys(data) : armored
+  },
+)
 
 function startsWithKeyPacket(bytes: Buffer): boolean {
   const first = bytes[0] ?? 0
