@@ -336,6 +336,24 @@ test('a chain says why it does not vouch', () => {
     assert.deepEqual([valid, reason], [false, expected])
 })
 
+test('a crowd of certificates that all seem to have issued the signer’s is not worked through', () => {
+  const extensions = ['authorityKeyIdentifier = none']
+  const [issuer, ...namesakes] = Array.from({ length: 21 }, () =>
+    pki.authority('Crowd', { by: root, key: EC }),
+  ).map(holder => ({ ...holder, x509: certOf(holder) }))
+  const signer = certOf(pki.person(BOB, { by: issuer, key: EC, extensions }))
+  const reasonWith = (others: typeof namesakes) =>
+    validateChain(
+      signer,
+      others.map(({ x509 }) => x509),
+      trustedAnchors(),
+    ).reason
+  assert.deepEqual(
+    [reasonWith([issuer!]), reasonWith([...namesakes, issuer!])],
+    [undefined, 'incomplete-chain'],
+  )
+})
+
 test('an authority vouches only within its limits', () => {
   const anchors = trustedAnchors()
   const reasonOf = (limit: string, address: string, extensions: string[] = []) => {

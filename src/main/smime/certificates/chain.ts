@@ -1,10 +1,15 @@
-import type { X509Certificate } from 'node:crypto'
+import type { KeyObject, X509Certificate } from 'node:crypto'
 import type { ChainReason, TrustedCA } from '../channels.ts'
 import { limitProblemOf } from './issuerLimits.ts'
 import { allowsEmail, epochSeconds, fingerprintOf, tryCert, validAt } from './SmimeX509.ts'
 import { enabledAuthorities } from './TrustedCADAO.ts'
 
 const MAX_STEPS = 10
+/** Of signatures. A sender can enclose dozens of certificates that all seem to have issued each other. */
+const MAX_CHECKS = 20
+/** Real keys are below these. Checking a signature takes ever longer with them, and the windows wait. */
+const MAX_RSA_BITS = 8192
+const MAX_RSA_EXPONENT = 2n ** 32n
 
 export interface ChainAnchor {
   cert: X509Certificate
@@ -32,11 +37,19 @@ export function trustedAnchors(): ChainAnchor[] {
   })
 }
 
-function issuedBy(child: X509Certificate, candidate: X509Certificate): boolean {
-  try {
-    return child.checkIssued(candidate) && child.verify(candidate.publicKey)
-  } catch {
-    return false
+function isQuickToCheck({ asymmetricKeyDetails: key }: KeyObject): boolean {
+  return (key?.modulusLength ?? 0) <= MAX_RSA_BITS && (key?.publicExponent ?? 0n) <= MAX_RSA_EXPONENT
+}
+
+function issuerCheck(): (child: X509Certificate, candidate: X509Certificate) => boolean {
+  let checksLeft = MAX_CHECKS
+  return (child, candidate) => {
+    try {
+      if (!child.checkIssued(candidate) || !isQuickToCheck(candidate.publicKey)) return false
+      return checksLeft-- > 0 && child.verify(candidate.publicKey)
+    } catch {
+      return false
+    }
   }
 }
 
@@ -52,6 +65,7 @@ export function validateChain(
   at = Date.now(),
 ): ChainResult {
   const chain = [leaf]
+  const issuedBy = issuerCheck()
   const refuse = (reason: ChainReason): ChainResult => ({ valid: false, reason, chain })
   const leafProblem = anchors.length === 0 ? 'no-trusted-cas' : unfitAt(leaf, at)
   if (leafProblem) return refuse(leafProblem)

@@ -20,6 +20,8 @@ import { matchesSid } from './identifiers.ts'
 
 /** Each may cost a signature check, and the sender chooses how many there are. */
 const MAX_CERTIFICATES = 32
+/** One with thousands of names would be read and stored with all of them. */
+const MAX_CERTIFICATE_BYTES = 64 * 1024
 
 /** A failure keeps what was found, so that content and signer can be shown with the verdict. */
 export interface CmsSignatureCheck {
@@ -90,7 +92,10 @@ function parseSignedData(der: Buffer) {
   return {
     signer: readSignerInfo(first),
     content: octetsOf(contextChild(encapsulated, 0)?.children[0]),
-    certs: certificates.slice(0, MAX_CERTIFICATES).flatMap(node => tryCert(nodeBytes(node)) ?? []),
+    certs: certificates
+      .filter(node => node.end - node.start <= MAX_CERTIFICATE_BYTES)
+      .slice(0, MAX_CERTIFICATES)
+      .flatMap(node => tryCert(nodeBytes(node)) ?? []),
   }
 }
 
