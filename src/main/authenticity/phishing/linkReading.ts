@@ -1,6 +1,7 @@
 import { domainToUnicode } from 'node:url'
 import { getDomain, parse } from 'tldts'
 import { normalizeText } from '#main/foundation/foldCase.ts'
+import { parseAddress } from '../urlSchemes.ts'
 
 // A link is read as a browser would open it, and its text as the reader sees it.
 
@@ -39,7 +40,7 @@ export interface LinkTarget {
 
 /** Undefined for an address without a host. */
 export function readLinkDestination(href: string): LinkTarget | undefined {
-  const url = URL.parse(href)
+  const url = parseAddress(href)
   const host = url?.hostname.toLowerCase().replace(/\.$/, '')
   if (!url || !host) return undefined
   const hasCredentials = /^https?:$/.test(url.protocol) && Boolean(url.username || url.password)
@@ -115,5 +116,8 @@ function isFileName(name: string, href: string): boolean {
   if (/^[^.]+\.(?:zip|mov|py)$/i.test(name)) return true
   if (!/^[^.]+\.(?:md|ps|rs|sh|pl|pm|cc|ai)$/i.test(name)) return false
   const isShared = FILE_SERVICES.includes(getDomain(href) ?? '')
-  return isShared || decoded(href).toLowerCase().includes(`/${name.toLowerCase()}`)
+  return (
+    isShared ||
+    decoded(href.slice(0, MAX_CHECKED_URL_LENGTH)).toLowerCase().includes(`/${name.toLowerCase()}`)
+  )
 }

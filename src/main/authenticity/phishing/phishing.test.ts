@@ -238,9 +238,10 @@ test('tricks with links give one', () => {
   assert.deepEqual(missed, [])
 })
 
-test('a link that shows a heap of accents is judged at once', () => {
+test('a link that shows a heap of accents, or with a host that never ends, is judged at once', () => {
   const startedAt = performance.now()
   checkSingleLink('https://example.org', `a${'\u0301\u0316'.repeat(100_000)}`)
+  checkSingleLink(`https://${'a.'.repeat(2_000_000)}org`, 'example.org')
   assert.ok(performance.now() - startedAt < 1000)
 })
 
