@@ -95,10 +95,10 @@ export function changeOfEntry(
  */
 function simplifyZoneNames(calendar: IcsComponent): void {
   const simple = (name: string) => name.replace(/[\\",;:]/g, '').trim()
-  const zones = childrenNamed(calendar, 'VTIMEZONE').map(zone =>
-    simple(propertyOf(zone, 'TZID')?.value ?? ''),
+  const zones = new Set(
+    childrenNamed(calendar, 'VTIMEZONE').map(zone => simple(propertyOf(zone, 'TZID')?.value ?? '')),
   )
-  const clear = (name: string) => (zones.includes(simple(name)) ? simple(name) : systemZone(simple(name)))
+  const clear = (name: string) => (zones.has(simple(name)) ? simple(name) : systemZone(simple(name)))
   const visit = (component: IcsComponent) => {
     component.properties = component.properties.map(property => {
       const { TZID } = property.params

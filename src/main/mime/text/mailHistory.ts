@@ -40,6 +40,10 @@ function findHistory(lines: readonly string[]): { start: number; kind: HistoryKi
   let followsHeader = false
   for (const [start, written] of lines.entries()) {
     const line = collapseWhitespace(written)
+    if (line === '') {
+      followsHeader = false
+      continue
+    }
     const ascii = fold(line)
     if (looksLikeHistoryDivider(ascii)) return { start, kind: 'divider' }
     if (looksLikeHistoryIntroStrong(line, ascii)) return { start, kind: 'intro' }
