@@ -7,7 +7,7 @@ import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { UNAVAILABLE_MAIL_BODY } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
-import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { updateMailOnWorker } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { fetchSourceForUnlock, type StoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
@@ -32,10 +32,14 @@ type CheckedSource =
 /** Short: a user may be waiting for the text. */
 const GATHER_MS = 150
 
+/** The length comes first: it is known without reading a long text. */
+const LACKS_BODY = `CASE WHEN octet_length(m.mail_body) > ${UNAVAILABLE_MAIL_BODY.length} THEN 0
+  ELSE ifnull(m.mail_body, '') IN ('', '${UNAVAILABLE_MAIL_BODY}') END`
+
 /** Rows of `mails AS m`; a condition follows. */
 export const CRYPTO_MAIL_ROWS = `
   SELECT m.pid, m.mail_account_id, m.mailbox_id, m.uid, m.uid_validity, m.message_id, m.mail_identity, m.mail_from,
-    m.date, ifnull(m.mail_body, '') IN ('', '${UNAVAILABLE_MAIL_BODY}') AS lacks_body, m.pgp_status, m.pgp_signature_state,
+    m.date, ${LACKS_BODY} AS lacks_body, m.pgp_status, m.pgp_signature_state,
     m.smime_status, m.crypto_content_status, ${mailboxPathSql('m.mailbox_id')} AS mailbox_path, account.account_type
   FROM mails AS m
   LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id
@@ -56,14 +60,14 @@ export async function writeFindings(
   columns: MailRow,
   alongWith?: () => void,
 ): Promise<void> {
-  const isWritten = await withTransactionLock(
-    db.transaction(() => {
-      if (hasTextOfItsOwn(row) || !updateMailByPidInDB(row.pid, columns)) return false
-      alongWith?.()
-      return true
-    }),
-  )
-  if (isWritten) announceContent(row.pid)
+  const { pid, date } = row
+  const isWritten = await withTransactionLock(async () => {
+    if (hasTextOfItsOwn(row)) return false
+    // Before the row: after a crash in between, the mail is opened or checked once more.
+    if (alongWith) db.transaction(alongWith)()
+    return updateMailOnWorker(pid, columns, 'AND date IS ?', date)
+  })
+  if (isWritten) announceContent(pid)
 }
 
 /** Mails whose news waits for that of the next ones: the background pass opens many. */

@@ -1,7 +1,7 @@
 import type { FetchMessageObject } from 'imapflow'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { updateMailOnWorker } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { beginsArmored } from '#main/mime/parts/armoredMessage.ts'
 import { isEncryptedContainerStructure, smimeSignedKindOfMessage } from '#main/mime/parts/cryptoStructure.ts'
@@ -56,7 +56,7 @@ export async function noteCryptoOfTextParts(
     await learnKeysOfMail(pid, row.mail_account_id, message, parsed)
     const isUnclaimed = !row.pgp_status && !row.smime_status && !row.crypto_content_status
     if (!isUnclaimed || Object.keys(owed).length === 0) return
-    await withTransactionLock(() => updateMailByPidInDB(pid, owed))
+    await withTransactionLock(() => updateMailOnWorker(pid, owed))
     announceContent(pid)
     scheduleCryptoFollowUp()
   })

@@ -5,7 +5,7 @@ import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { updateMailOnWorker } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { recordNewsletterMail } from './kinds/NewsletterArrival.ts'
@@ -30,7 +30,7 @@ export async function storeKindOfOpened(pid: number, content: ParsedMessage): Pr
   const kinds = readKinds(row, content, mail.envelope, mailAccount)
   if (row.is_bounce || row.is_read_receipt) {
     const columns = REPORT_COLUMNS.flatMap(column => (column in row ? [[column, row[column]]] : []))
-    await withTransactionLock(() => updateMailByPidInDB(pid, Object.fromEntries(columns)))
+    await withTransactionLock(() => updateMailOnWorker(pid, Object.fromEntries(columns)))
   }
   await recordDetectedKinds(pid, kinds, mailAccount.id, false)
 }

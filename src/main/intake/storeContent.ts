@@ -10,7 +10,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { isPlaceholderBody } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Yielder } from '#main/foundation/timeBasedYielder.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { buildMailUpdateByPidQueries } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { updateMailOnWorker } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { existingRowOf } from '#main/localCopy/mails/rowLookups.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
@@ -69,9 +69,8 @@ export async function storeContent(
     updates.is_newsletter = item.tempMessage.is_newsletter
     delete updates.mdn_requested
   }
-  const [update] = buildMailUpdateByPidQueries([{ pid, updates }])
-  const sql = `${update!.sql}${replacesBody ? '' : ` AND ${STILL_WANTS_BODY}`}`
-  await withTransactionLock(() => dbAsync.run(sql, update!.params))
+  const condition = replacesBody ? '' : `AND ${STILL_WANTS_BODY}`
+  await withTransactionLock(() => updateMailOnWorker(pid, updates, condition))
   await markSignatureAsOwed(pid, item.tempMessage)
   if (!isLocal) await recordDetectedKinds(pid, item, mailAccount.id, false)
   noteBodyArrivals()

@@ -9,7 +9,7 @@ import {
   UNAVAILABLE_MAIL_BODY,
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
-import { getMailForMailPid, getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
+import { getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { PART_MARK } from '#main/mime/shared/partMark.ts'
 import { findByMailboxPaged } from '#main/search/lists/listPages.ts'
@@ -27,6 +27,7 @@ after(() => Promise.all([pages.close(), database.close()]))
 db.exec(`INSERT INTO mailboxes (id, path, name, mail_account_id) VALUES ('1-Work', 'Work', 'Work', 1)`)
 
 const never = () => new Promise<never>(() => {})
+const readMail = async (pid: number) => (await getMailsForPidsFull([pid]))[0]!
 
 /** Opens the main window on a folder that holds one conversation of these bodies, oldest first. */
 async function openFolder(bodies: string[], answers: Answers = {}): Promise<TestPage> {
@@ -43,7 +44,7 @@ async function openFolder(bodies: string[], answers: Answers = {}): Promise<Test
     answers: {
       ...calmAnswers([accountRecord(1, 'Studio', { Work: 0 })]),
       'get-mails-for-mailboxid-paged': findByMailboxPaged,
-      'get-mail-for-mailpid': getMailForMailPid,
+      'get-mail-for-mailpid': readMail,
       'get-mail-text': (...args) => bodyRequests['get-mail-text'](NOBODY, ...args),
       'get-mails-for-mailpids': getMailsForPidsFull,
       'get-conversation': readConversation,
@@ -476,7 +477,7 @@ test('offline, a text and a file that never came say so, and come when the line 
   }
   const page = await openFolder([METADATA_BODY_PLACEHOLDER], {
     'network:status': () => ({ isOnline, lastCheck: 0 }),
-    'fetch-mail-body-on-demand': pid => (isOnline && arrive('The text') ? getMailForMailPid(pid)! : null),
+    'fetch-mail-body-on-demand': pid => (isOnline && arrive('The text') ? readMail(pid) : null),
     'get-attachments-for-mailpid': () => [file as never],
     'get-attachment-preview': () =>
       isOnline
@@ -501,7 +502,7 @@ test('a text is fetched anew when the line comes back during an attempt without 
     'network:status': () => ({ isOnline: false, lastCheck: 0 }),
     async 'fetch-mail-body-on-demand'(pid) {
       await new Promise<void>(resolve => attempts.push(resolve))
-      return attempts.length > 1 && arrive('The text') ? getMailForMailPid(pid)! : null
+      return attempts.length > 1 && arrive('The text') ? readMail(pid) : null
     },
   })
   await openRow(page)

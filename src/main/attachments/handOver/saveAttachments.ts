@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import fsp from 'node:fs/promises'
 import path from 'node:path'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { sortByText } from '#main/foundation/collation.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -25,8 +26,8 @@ import {
 import { isInsideDir, removeDirIfEmpty } from '../stores/storeFiles.ts'
 
 const CIDS_MARKER = `
-  SELECT substr(mail_body, marker) FROM (
-    SELECT mail_body, instr(mail_body, '${EMBEDDED_CIDS_META}') AS marker FROM mails WHERE pid = ?) WHERE marker > 0`
+  SELECT substr(mail_body, start) AS marker FROM (
+    SELECT mail_body, instr(mail_body, '${EMBEDDED_CIDS_META}') AS start FROM mails WHERE pid = ?) WHERE start > 0`
 
 interface BulkSaveOutcome {
   savedCount: number
@@ -110,7 +111,8 @@ export async function saveAttachmentsToPathBulk(
 export async function exportMailAttachmentsToTemp(mailPid: number): Promise<AttachmentExport> {
   // Some programs give all parts one Content-ID: only the picture that the text shows by it may be left out.
   const pictures = new Set(pictureRowsOf(mailPid).map(({ id }) => id))
-  const inText = embeddedCidKeys(db.prepare<[number], string>(CIDS_MARKER).pluck().get(mailPid))
+  const stored = await dbAsync.get<{ marker: string }>(CIDS_MARKER, [mailPid], { lane: 'ui' })
+  const inText = embeddedCidKeys(stored?.marker)
   const files = readRowsOfMail(mailPid).filter(({ id, cid }) => !pictures.has(id) || !inText.has(cidKey(cid)))
   const rows = sortByText(files, row => row.filename, getLocale())
   const expected = rows.length

@@ -1,5 +1,6 @@
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
@@ -28,6 +29,9 @@ type RowsState = 'complete' | 'checked' | 'unavailable'
 
 const MAX_PREFETCHED = 30
 const PORTION_BYTES = 192 * 1024
+
+/** Most long texts name none, and need not come to the main thread. */
+const BODY_WITH_PICTURES = "SELECT mail_body FROM mails WHERE pid = ? AND instr(lower(mail_body), 'cid:') > 0"
 
 const comparedPids = new Set<number>()
 const comparisons = new Map<number, Promise<RowsState>>()
@@ -111,9 +115,7 @@ export function ensureInlineImageRows(mailPid: number): Promise<RowsState> {
 
 async function compareWithServer(mailPid: number): Promise<RowsState> {
   if (comparedPids.has(mailPid)) return 'checked'
-  const stored = db.prepare('SELECT mail_body FROM mails WHERE pid = @mailPid').get({ mailPid }) as
-    | { mail_body: string | null }
-    | undefined
+  const stored = await dbAsync.get<{ mail_body: string }>(BODY_WITH_PICTURES, [mailPid], { lane: 'ui' })
   const missing = inlineImageCidsWithoutRow(mailPid, stored?.mail_body)
   if (missing.size === 0) return 'complete'
   const place = serverPlaceOfMail(mailPid)

@@ -1,10 +1,10 @@
+import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { checkedBodyColumns } from '#main/decryption/cryptoMailRow.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
-import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { updateMailOnWorker } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { fetchSourceForUnlock, loadStoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
-import { previewFromHtml } from '#main/mime/content/MailPreviewText.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
-import { TEXTLESS_MAIL_BODY } from '#main/mime/TextlessMailBody.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { TnefExpandAnswer } from '../channels.ts'
 import { saveAttachments } from './attachmentRows.ts'
@@ -37,24 +37,20 @@ async function expand(row: StoredRow): Promise<TnefExpandAnswer> {
   if (!answer.fetched?.source) return refuse(pid, 'no-source', 'Unable to fetch raw message from server.')
 
   const parsed = await parseMessage(answer.fetched.source)
-  const { html, isFromTnef } = shownBodyOf(parsed)
+  const shown = shownBodyOf(parsed)
   const files = parsed.attachments.filter(({ isTNEFChild }) => isTNEFChild)
-  if (!isFromTnef && files.length === 0)
+  if (!shown.isFromTnef && files.length === 0)
     return refuse(pid, 'failed', 'No readable TNEF container in this message.')
-  if (isFromTnef)
-    updateMailByPidInDB(pid, {
-      mail_body: html || TEXTLESS_MAIL_BODY,
-      mail_preview: previewFromHtml(html ?? ''),
-    })
   saveAttachments(answer.fetched, pid, parsed, { cacheTnefChildren: !isLocal })
-  updateMailByPidInDB(pid, { tnef_status: 'expanded' })
+  const body = shown.isFromTnef ? await checkedBodyColumns(shown) : {}
+  await withTransactionLock(() => updateMailOnWorker(pid, { ...body, tnef_status: 'expanded' }))
   broadcast('mail-attachments-changed', { pids: [pid] })
-  return { ok: true, bodyReplaced: isFromTnef, attachmentCount: files.length }
+  return { ok: true, bodyReplaced: shown.isFromTnef, attachmentCount: files.length }
 }
 
-function refuse(pid: number, status: 'failed' | 'no-source', error: string): TnefExpandAnswer {
-  guarded('tnef:expand-mail could not record its outcome:', () =>
-    updateMailByPidInDB(pid, { tnef_status: status }),
+async function refuse(pid: number, status: 'failed' | 'no-source', error: string): Promise<TnefExpandAnswer> {
+  await guarded('tnef:expand-mail could not record its outcome:', () =>
+    withTransactionLock(() => updateMailOnWorker(pid, { tnef_status: status })),
   )
   return { ok: false, error }
 }

@@ -194,6 +194,21 @@ export function updateMailByPidInDB(pid: number, updates: MailRow): boolean {
   })
 }
 
+/**
+ * The same on the write worker: of a long mail the whole row is written again, and every window would wait. `condition`
+ * stands behind the WHERE, and its values come last.
+ */
+export async function updateMailOnWorker(
+  pid: number,
+  updates: MailRow,
+  condition = '',
+  ...values: unknown[]
+): Promise<boolean> {
+  const { sql, params } = updateQuery(pid, updates)
+  const { changes } = await dbAsync.run(`${sql} ${condition}`, [...params, ...values])
+  return changes > 0
+}
+
 /** One transaction; returns the number of rows changed. */
 export function updateMailsBatchByPidInDB(items: readonly MailUpdate[]): number {
   const queries = buildMailUpdateByPidQueries(items)

@@ -5,7 +5,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { previewFromHtml } from '#main/mime/content/MailPreviewText.ts'
 import { descriptionOf } from '#main/mime/parser/parseMessage.ts'
-import { buildMailUpdateByPidQueries, KEPT } from './MailWriteDAO.ts'
+import { KEPT, updateMailOnWorker } from './MailWriteDAO.ts'
 import type { MailRow } from './MailWriteSql.ts'
 
 // Every window waits for the main thread, and the search index takes half a second for the longest bodies. So a row gets
@@ -30,9 +30,8 @@ export function withoutLongBody(row: MailRow): { row: MailRow; longBody?: MailRo
 export function storeLongBody(pid: number, longBody: MailRow | undefined): Promise<boolean> {
   const store = async () => {
     if (!longBody) return true
-    const [update] = buildMailUpdateByPidQueries([{ pid, updates: longBody }])
-    const sql = `${update!.sql} AND mail_body = '${METADATA_BODY_PLACEHOLDER}'`
-    await withTransactionLock(() => dbAsync.run(sql, update!.params))
+    const isMissing = `AND mail_body = '${METADATA_BODY_PLACEHOLDER}'`
+    await withTransactionLock(() => updateMailOnWorker(pid, longBody, isMissing))
     return true
   }
   return guarded(`The long body of pid=${pid} could not be stored:`, store, false)

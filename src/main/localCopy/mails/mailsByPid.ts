@@ -4,6 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { parseRow } from '#main/foundation/rowShaping.ts'
+import { STORED_MAIL_COLUMNS } from '#main/schema/tables/mails.ts'
 import { FOLLOW_UP_STATUS_SQL } from '../columns/FollowUpSql.ts'
 import { TAGS_SELECT_SQL } from '../columns/MailTagSql.ts'
 import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '../columns/NoteSql.ts'
@@ -11,24 +12,32 @@ import { PINNED_AT_SELECT_SQL } from '../columns/PinSql.ts'
 
 const MAIL_PID_CHUNK_SIZE = 500
 
-const selectFullMails = () => `
-  SELECT m.*, ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL}, ${FOLLOW_UP_STATUS_SQL} AS follow_up_status
+const selectMails = (columns: string) => `
+  SELECT ${columns}, ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL}, ${FOLLOW_UP_STATUS_SQL} AS follow_up_status
   FROM mails m ${NOTE_JOIN_SQL}`
 
-/** The whole mail with its body, note, pin, tags and follow-up, but nothing of its folder or thread row. */
+const COLUMNS_WITHOUT_TEXT = ['pid', ...STORED_MAIL_COLUMNS]
+  .filter(name => !['mail_body', 'body_search_text'].includes(name))
+  .map(name => `m.${name}`)
+  .join()
+
+/**
+ * The mail with its note, pin, tags and follow-up, but nothing of its folder or thread row, and without its text: that
+ * can be long, and every window waits for this.
+ */
 export function getMailForMailPid(pid: number): Mail | undefined {
-  const row = prepared<object>(db, `${selectFullMails()} WHERE m.pid = ?`).get(pid)
+  const row = prepared<object>(db, `${selectMails(COLUMNS_WITHOUT_TEXT)} WHERE m.pid = ?`).get(pid)
   return row ? new Mail(row) : undefined
 }
 
 /**
- * For windows. Bodies may be long, so they are read beside the main thread. Match the answer by pid: it has no particular
- * order, and a mail that is gone is left out.
+ * For windows, with the bodies. These may be long, so they are read beside the main thread. Match the answer by pid: it
+ * has no particular order, and a mail that is gone is left out.
  */
 export async function getMailsForPidsFull(pids: readonly unknown[]): Promise<Mail[]> {
   if (!Array.isArray(pids)) return []
   const wanted = [...new Set(pids.map(Number).filter(Number.isFinite))]
-  const sql = `${selectFullMails()} WHERE m.pid IN (SELECT value FROM json_each(?))`
+  const sql = `${selectMails('m.*')} WHERE m.pid IN (SELECT value FROM json_each(?))`
   const chunks = await Promise.all(
     chunkArray(wanted, MAIL_PID_CHUNK_SIZE).map(chunk =>
       dbAsync.all(sql, [JSON.stringify(chunk)], { lane: 'ui' }),

@@ -180,12 +180,11 @@ export function inheritBodiesOfCopies(accountId: number, mailboxId: string, rows
     const traits = traitsOf(row)
     const copy = copiesOf.get(row.message_id)?.find(other => compareMails(traits, traitsOf(other)) === 'same')
     if (!copy) continue
-    const { mail_body, mail_preview } = prepared<Pick<Mail, 'mail_body' | 'mail_preview'>>(
-      db,
-      'SELECT mail_body, mail_preview FROM mails WHERE pid = ?',
-    ).get(copy.pid)!
+    const { mail_body, mail_preview, body_search_text } = prepared<
+      Pick<Mail, 'mail_body' | 'mail_preview'> & { body_search_text: string | null }
+    >(db, 'SELECT mail_body, mail_preview, body_search_text FROM mails WHERE pid = ?').get(copy.pid)!
     row.mail_body = mail_body
     row.mail_preview = mail_preview || row.mail_preview || ''
-    row.body_search_text = mailBodySearchText(mail_body)
+    row.body_search_text = body_search_text ?? mailBodySearchText(mail_body)
   }
 }

@@ -29,18 +29,15 @@ export function buildRuleContext(
 function contextOf(mail: Mail, headers: string | undefined): RuleEvaluationContext {
   const { pid, mail_account_id: accountId } = mail
   const date = mail.date.getTime()
-  const body: BodySource = {
-    mailBody: mail.mail_body,
-    bodyState: mail.bodyState,
-    cryptoContentStatus: mail.crypto_content_status,
-  }
-
   // Every arriving mail gets a context, and most rules read two or three facts: what costs something waits
   // for its first read.
   const folder = once(() => readFolder(mail.mailbox_id))
-  const bodyKnown = once(() => ruleBodyKnown(body))
-  const bodyText = once(() => ruleBodyText({ ...body, searchText: readSearchText(pid) }))
-  const bodyLinks = once(() => ruleBodyLinks(body))
+  const body = once(
+    (): BodySource => ({ mailBody: readBody(pid), cryptoContentStatus: mail.crypto_content_status }),
+  )
+  const bodyKnown = once(() => ruleBodyKnown(body()))
+  const bodyText = once(() => ruleBodyText({ ...body(), searchText: readSearchText(pid) }))
+  const bodyLinks = once(() => ruleBodyLinks(body()))
   const attachments = once(() => readAttachments(pid))
   const isSnoozed = once(() =>
     guarded(`[automation] could not read the snooze state of mail ${pid}`, () => readIsSnoozed(pid)),
@@ -68,7 +65,6 @@ function contextOf(mail: Mail, headers: string | undefined): RuleEvaluationConte
     size: mail.size,
     date,
     subject: mail.subject ?? '',
-    bodyHtml: contentBodyOf(mail.mail_body),
     preview: mail.mail_preview ?? '',
     from: mail.mail_from,
     to: mail.mail_to,
@@ -90,6 +86,9 @@ function contextOf(mail: Mail, headers: string | undefined): RuleEvaluationConte
     },
     get mailboxSpecialUse() {
       return folder()?.special_use ?? null
+    },
+    get bodyHtml() {
+      return contentBodyOf(body().mailBody)
     },
     get bodyKnown() {
       return bodyKnown()
@@ -128,6 +127,11 @@ export function readFolder(mailboxId: string) {
     db,
     'SELECT path, special_use FROM mailboxes WHERE id = ?',
   ).get(mailboxId)
+}
+
+function readBody(pid: number): string | null | undefined {
+  return prepared<{ body: string | null }>(db, 'SELECT mail_body AS body FROM mails WHERE pid = ?').get(pid)
+    ?.body
 }
 
 function readSearchText(pid: number): string | null | undefined {
