@@ -130,8 +130,7 @@ test('a catastrophic pattern is stopped, not tried again on that text, and rests
   assert.equal(timedRegexTest('(a+)+$', [slow(0)]), 'timeout')
   assert.equal(stopped.length, 2)
   assert.equal(timedRegexTest('(a+)+$', ['a']), true)
-  for (let number = 1; number < 30; number++)
-    timedRegexTest('(a+)+$', [slow(number), slow(-number)])
+  for (let number = 1; number < 30; number++) timedRegexTest('(a+)+$', [slow(number), slow(-number)])
   assert.equal(stopped.length, 21)
   const later = performance.now() + 61_000
   t.mock.method(performance, 'now', () => later)
