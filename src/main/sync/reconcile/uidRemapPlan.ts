@@ -7,7 +7,10 @@ interface RemapPlan {
   assigned: Map<number, number>
   /** Rows for which the folder has no UID. */
   unplaced: number[]
-  /** Rows under a made-up id that cannot be tied to one mail; their mails are fetched again. */
+  /**
+   * Rows under a made-up id that cannot be tied to one mail, and drafts that another device has continued: their mails are
+   * fetched again, into rows of their own.
+   */
   dropped: number[]
 }
 
@@ -55,6 +58,7 @@ export function planUidRemap(
     for (const { pid, size } of copies) {
       const uid = uids.find(uid => !taken.has(uid) && (!sizes || sizes.get(uid) === size))
       if (uid) plan.assigned.set(pid, uid)
+      else if (sizes && uids.length > 0) plan.dropped.push(pid)
       else plan.unplaced.push(pid)
       if (uid) taken.add(uid)
     }
