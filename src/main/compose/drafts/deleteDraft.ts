@@ -14,7 +14,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isDraftAheadOf } from '../upload/DraftUploadDebt.ts'
 import { endDraftUploads, removeLeftoversOfDiscardedDrafts } from '../upload/discardedDrafts.ts'
 import { withDraftClient } from '../upload/draftConnection.ts'
-import { beginRemoval, deleteDraftUidOnServer } from '../upload/draftRevisions.ts'
+import { asNumberedNow, beginRemoval, deleteDraftUidOnServer } from '../upload/draftRevisions.ts'
 import { noteDraftDebtChanged } from '../upload/owedDrafts.ts'
 import { tombstoneDraft } from '../upload/uploadState.ts'
 import { cleanupDraftAttachments } from './DraftAttachmentStore.ts'
@@ -106,9 +106,11 @@ function queueDeletion(pid: number, revision: DraftRevision): WorkInProgress | n
 async function deleteOnServer(revision: DraftRevision, removal: WorkInProgress): Promise<DeleteOutcome> {
   const { accountId, mailboxPath, uid } = revision
   try {
-    const isDone = await withDraftClient(accountId, client =>
-      deleteDraftUidOnServer(client, revision).then(() => true),
-    )
+    const isDone = await withDraftClient(accountId, async client => {
+      const copy = await asNumberedNow(client, revision)
+      if (copy.uid > 0) await deleteDraftUidOnServer(client, copy)
+      return true
+    })
     if (isDone) removal.end()
     else removal.leaveToQueue()
     return true

@@ -23,11 +23,12 @@ export interface DraftRevision extends DraftFolder {
   uidValidity: number
   /** The Message-ID. */
   identity: string | null
+  size: number
 }
 
 const REVISION = `
   SELECT m.mail_account_id AS accountId, COALESCE(mb.path, '') AS mailboxPath, MAX(COALESCE(m.uid, 0), 0) AS uid,
-    COALESCE(m.uid_validity, 0) AS uidValidity, m.message_id AS identity, mb.special_use AS role
+    COALESCE(m.uid_validity, 0) AS uidValidity, m.message_id AS identity, COALESCE(m.size, 0) AS size, mb.special_use AS role
   FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id WHERE m.pid = ?`
 
 /** The copy that the draft's row names, with the role of its folder; nothing when the row is gone. */

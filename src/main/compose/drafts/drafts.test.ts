@@ -451,6 +451,32 @@ test('a text that only this device has stays beside the one of another device in
     )
 })
 
+test('in a renumbered folder the next text and the deletion of a draft find its copy, and a window does not write over that of another device', async () => {
+  const { account, pid, save } = await startDraft()
+  const server = await world.server()
+  await server.setUidValidity(account.user, 'Drafts', 77)
+  save({ subject: 'Second' })
+  await idle(pid)
+  assert.deepEqual(await subjectsOnServer(account), ['Second'])
+  await server.setUidValidity(account.user, 'Drafts', 78)
+  assert.equal(await deleteDraftEverywhere(pid), true)
+  assert.deepEqual(await subjectsOnServer(account), [])
+
+  const payload = { mail_account_id: account.id, subject: 'Mine', forceAppend: true }
+  const open = writeNewDraft(payload, null).pid!
+  await idle(open)
+  const [raw] = await sourcesOnServer(account, 'Drafts')
+  await (await account.other('Drafts')).messageDelete('1:*')
+  await account.append('Drafts', raw!.toString().replace('Mine', 'Their longer one'), ['\\Draft'])
+  await server.setUidValidity(account.user, 'Drafts', 79)
+  await account.sync()
+  assert.equal(writeDraftUpdate({ ...payload, pid: open }, null).gone, true)
+  assert.deepEqual(
+    account.rows('Drafts').map(row => row.subject),
+    ['Their longer one'],
+  )
+})
+
 test('a restored draft that has left the server since goes up again, and one that is still there does not', async () => {
   const { account } = await startDraft({ subject: 'Gone since' })
   const kept = writeNewDraft({ mail_account_id: account.id, subject: 'Still there', forceAppend: true }, null)

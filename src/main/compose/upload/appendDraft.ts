@@ -50,6 +50,7 @@ import {
   isTooLargeToUpload,
 } from './draftMessage.ts'
 import {
+  asNumberedNow,
   beginRemoval,
   carryOutRemoval,
   findByField,
@@ -118,21 +119,26 @@ async function keepOnDevice(upload: Upload): Promise<false> {
   return false
 }
 
-async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
-  const { draft, previous, target } = upload
+async function uploadOver(client: ImapFlow, begun: Upload): Promise<boolean> {
+  const { draft, target } = begun
   if (await wasSentSinceBackup(client, draft)) {
     dropOvertakenDraft(draft, target)
     return false
   }
-  // It is to find out that its mail must not leave as if nothing had happened.
-  if ((await wasChangedElsewhere(client, upload)) && findOutboxItemForDraft(draft.pid)) return false
+  const previous = await copyOnServer(client, begun)
+  const upload = { ...begun, previous }
+  if (previous.uid === 0 && begun.previous.uid > 0) {
+    tellOfChangeElsewhere(draft.pid)
+    // The outbox is to find out, too, before the mail leaves.
+    if (findOutboxItemForDraft(draft.pid)) return false
+  }
   const raw = await messageForServer(draft)
   if (!raw) return false
   await openDraftsFolder(client, target)
-  if (isDraftDeleted(draft.pid) || (await isUpAlready(client, upload))) return false
+  if (isDraftDeleted(draft.pid) || (await isUpAlready(client, begun))) return false
   // What earlier uploads may have left without an answer goes once the new copy is up.
   const earlier = pendingDraftAppends(db, target.accountId, target.mailboxPath, draft.messageId)
-  if (await wasContinuedElsewhere(client, upload, earlier)) {
+  if (await wasContinuedElsewhere(client, begun, earlier)) {
     // A window that shows the draft may still be written in.
     if (!draftWindowFor(draft.pid)) dropOvertakenDraft(draft, target)
     return false
@@ -170,16 +176,17 @@ async function uploadOver(client: ImapFlow, upload: Upload): Promise<boolean> {
   return !isDeleted
 }
 
-/** Both texts stay. */
-async function wasChangedElsewhere(client: ImapFlow, upload: Upload): Promise<boolean> {
-  const { draft, previous } = upload
-  if (previous.uid === 0 || changesAccount(upload)) return false
-  const isThere = await hasCopy(client, previous).catch(error => {
+/** Without a UID once another device has changed, sent or deleted it. A folder that cannot be opened tells nothing. */
+async function copyOnServer(client: ImapFlow, upload: Upload): Promise<DraftRevision> {
+  const { previous } = upload
+  if (previous.uid === 0 || changesAccount(upload)) return previous
+  try {
+    const copy = await asNumberedNow(client, previous)
+    return copy.uid > 0 && (await hasCopy(client, copy)) ? copy : { ...copy, uid: 0 }
+  } catch (error) {
     if (isNetworkError(error)) throw error
-    return true
-  })
-  if (!isThere) tellOfChangeElsewhere(draft.pid)
-  return !isThere
+    return previous
+  }
 }
 
 /** A draft that lost its UID without a newer text here, as in a restored backup: the next sync ties it to its copy. */

@@ -7,7 +7,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { identityMatches } from '#main/identity/envelopeIdentity.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
-import { assertUidGeneration } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { assertUidGeneration, selectedGenerationOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
@@ -31,7 +31,7 @@ import { isNoteOfRunningUpload } from './uploadState.ts'
 /** Throws for a renumbered folder, a refusal and a lost connection. */
 export async function deleteDraftUidOnServer(
   client: ImapFlow,
-  { accountId, mailboxPath, uid, uidValidity }: Omit<DraftRevision, 'identity'>,
+  { accountId, mailboxPath, uid, uidValidity }: Omit<DraftRevision, 'identity' | 'size'>,
 ): Promise<void> {
   await selectFolder(client, mailboxPath)
   assertUidGeneration(client, mailboxPath, [{ uid, uidValidity }])
@@ -49,6 +49,20 @@ export async function deleteDraftUidOnServer(
     console.warn(
       `[MailDraft] ${maskName(mailboxPath)} does not permit deleting; draft revision uid ${uid} stays`,
     )
+}
+
+/** The same copy in a folder that has been renumbered since; without a UID when it is no longer there. */
+export async function asNumberedNow(client: ImapFlow, revision: DraftRevision): Promise<DraftRevision> {
+  await selectFolder(client, revision.mailboxPath)
+  const uidValidity = selectedGenerationOf(client, revision.mailboxPath)
+  if (!revision.uidValidity || !uidValidity || revision.uidValidity === uidValidity) return revision
+  const draftId = plainMessageId(revision.identity ?? '')
+  const marked = draftId ? await findByField(client, DRAFT_MARK_FIELD, draftMark(draftId)) : []
+  for (const uid of new Set([...(await findDraftUids(client, draftId)), ...marked])) {
+    const { size } = (await client.fetchOne(String(uid), { size: true }, { uid: true })) || {}
+    if (size === revision.size) return { ...revision, uid, uidValidity }
+  }
+  return { ...revision, uid: 0, uidValidity: 0 }
 }
 
 /** False once another device has changed, sent or deleted the draft. */
