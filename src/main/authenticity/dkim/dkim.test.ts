@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { generateKeyPairSync, randomUUID } from 'node:crypto'
+import { createPublicKey, generateKeyPairSync, type KeyObject, randomUUID } from 'node:crypto'
 import dns from 'node:dns'
 import { after, test } from 'node:test'
 import { verifyHeaderBlock } from '#main/bodies/newsletters/signedHeaders.ts'
@@ -31,7 +31,14 @@ const record = (selector: string, text: string) => ({
   data: text.match(/.{1,200}/g)!,
 })
 const short = newRsa(768)
-const rsaRecord = ({ publicKey } = rsa, selector = 'rsa') =>
+/** Its exponent is as long as its modulus, so that each check takes a hundred times longer. */
+const slow = {
+  publicKey: createPublicKey({
+    key: { kty: 'RSA', n: `${'z'.repeat(340)}w`, e: 'z'.repeat(320) },
+    format: 'jwk',
+  }),
+}
+const rsaRecord = ({ publicKey }: { publicKey: KeyObject } = rsa, selector = 'rsa') =>
   record(selector, `v=DKIM1; p=${publicKey.export({ type: 'spki', format: 'der' }).toString('base64')}`)
 const names = await startDnsServer([
   rsaRecord(newRsa()),
@@ -39,6 +46,7 @@ const names = await startDnsServer([
   record('ed', `k=ed25519; p=${base64(ed.x)}`),
   record('old', 'v=DKIM1; p='),
   rsaRecord(short, 'short'),
+  rsaRecord(slow, 'slow'),
   rsaRecord(rsa, 'sha1'),
 ])
 dns.setServers([names.address])
@@ -102,6 +110,7 @@ test('signatures of an independent signer pass, and tampering does not', async (
     [signed('rsa', 'relaxed/relaxed', true), 'pass'],
     [`${signed('rsa', 'relaxed/relaxed', true)}Pay here instead\r\n`, 'body_not_covered'],
     [signed('short'), 'key_too_short'],
+    [signed('slow'), 'crypto_error: The key is too large'],
     [signed('sha1'), 'unsupported_algorithm'],
     [signed('old'), 'key_revoked'],
     [signed('gone'), 'key_not_found'],

@@ -19,6 +19,8 @@ export interface KeyLookup {
   error?: string | null
 }
 
+/** A selector has two while its key is being changed. Each may be tried with each signature. */
+const MAX_KEYS = 5
 export const CACHE_TTL_MS = { found: 86_400_000, not_found: 3_600_000, revoked: 3_600_000, error: 300_000 }
 
 export function ensureDkimDnsCacheTable(): void {
@@ -63,6 +65,7 @@ function parseDkimKeyRecord(texts: string[]): KeyLookup {
   // An empty key is a revoked one.
   const keys = records
     .filter(tags => tags.get('p'))
+    .slice(0, MAX_KEYS)
     .map(
       (tags): PublishedKey => ({
         keyType: tags.get('k')?.toLowerCase() ?? 'rsa',

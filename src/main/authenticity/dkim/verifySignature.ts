@@ -1,5 +1,6 @@
 import { createHash, createPublicKey, type KeyObject, verify } from 'node:crypto'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { isQuickToCheck } from '#main/foundation/quickKeys.ts'
 import type { DkimSignatureResult } from '../channels.ts'
 import type { PublishedKey } from './dkimKeys.ts'
 import { type DkimMessage, type DkimSignature, signedBody, signedHeader } from './dkimMessage.ts'
@@ -79,11 +80,13 @@ export function verifyDkimSignatureWithKeys(
 
 function loadKey({ keyType, publicKey }: PublishedKey): KeyObject {
   const bytes = Buffer.from(publicKey, 'base64')
-  return createPublicKey({
+  const key = createPublicKey({
     key: keyType === 'rsa' ? bytes : Buffer.concat([ED25519_PREFIX, bytes]),
     format: 'der',
     type: 'spki',
   })
+  if (!isQuickToCheck(key)) throw new Error('The key is too large')
+  return key
 }
 
 /** Null for a key of another type, and for one that can't be read. */

@@ -3,6 +3,9 @@ import { parseDkimSignatures, readDkimMessage } from '#main/authenticity/dkim/dk
 import { rsaKeyBits, verifyDkimSignatureWithKeys } from '#main/authenticity/dkim/verifySignature.ts'
 import { isCandidateSignature } from './NewsletterUnsubscribeAuth.ts'
 
+/** Honest mails have one or two that count. */
+const MAX_SIGNATURES = 5
+
 /**
  * Null unless the sender's domain signed the unsubscribe targets; "unknown" when its key could not be asked for.
  * Neither the body hash nor an expiry counts. `deadline` is on the clock of `performance.now`.
@@ -15,9 +18,11 @@ export async function verifyHeaderBlock(
   const message = readDkimMessage(block)
   let verdict = null
   let isUnknown = false
-  for (const signature of parseDkimSignatures(message)) {
+  const candidates = parseDkimSignatures(message).filter(signature =>
+    isCandidateSignature(signature, fromDomain),
+  )
+  for (const signature of candidates.slice(0, MAX_SIGNATURES)) {
     if (performance.now() >= deadline) break
-    if (!isCandidateSignature(signature, fromDomain)) continue
     const published = await lookupDkimPublicKey(signature.domain, signature.selector)
     isUnknown ||= published.status === 'error'
     const keys = published.keys.filter(isAcceptableKey)

@@ -1,4 +1,5 @@
-import type { KeyObject, X509Certificate } from 'node:crypto'
+import type { X509Certificate } from 'node:crypto'
+import { isQuickToCheck } from '#main/foundation/quickKeys.ts'
 import type { ChainReason, TrustedCA } from '../channels.ts'
 import { limitProblemOf } from './issuerLimits.ts'
 import { allowsEmail, epochSeconds, fingerprintOf, tryCert, validAt } from './SmimeX509.ts'
@@ -7,9 +8,6 @@ import { enabledAuthorities } from './TrustedCADAO.ts'
 const MAX_STEPS = 10
 /** Of signatures. A sender can enclose dozens of certificates that all seem to have issued each other. */
 const MAX_CHECKS = 20
-/** Real keys are below these. Checking a signature takes ever longer with them, and the windows wait. */
-const MAX_RSA_BITS = 8192
-const MAX_RSA_EXPONENT = 2n ** 32n
 
 export interface ChainAnchor {
   cert: X509Certificate
@@ -35,10 +33,6 @@ export function trustedAnchors(): ChainAnchor[] {
     const cert = parsedAuthorities.get(pem)
     return cert ? { cert, authority } : []
   })
-}
-
-function isQuickToCheck({ asymmetricKeyDetails: key }: KeyObject): boolean {
-  return (key?.modulusLength ?? 0) <= MAX_RSA_BITS && (key?.publicExponent ?? 0n) <= MAX_RSA_EXPONENT
 }
 
 function issuerCheck(): (child: X509Certificate, candidate: X509Certificate) => boolean {
