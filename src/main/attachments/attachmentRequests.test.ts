@@ -189,6 +189,24 @@ test('a mail that is nothing but a file gives that file', async () => {
   assert.match((await requests['get-attachment-text'](event, file.id))?.text ?? '', /^Subject: The post/)
 })
 
+test('a mail whose type its server cannot read gives its files', async () => {
+  const account = await world.addAccount()
+  const file = 'Content-Type: text/plain\r\nContent-Disposition: attachment; filename='
+  const body = `--b\r\n\r\nHello\r\n--b\r\n${file}a.txt\r\n\r\none\r\n--b\r\n${file}b.txt\r\n\r\ntwo\r\n--b--`
+  await account.append(
+    'INBOX',
+    testMail({ headers: { 'Content-Type': 'multipart/mixed boundary="b"' }, body }),
+  )
+  await account.sync()
+  const { pid } = await until(() =>
+    account.rows('INBOX').find(row => bodyStateOf(row.mail_body) === 'present'),
+  )
+  const texts = readRowsOfMail(pid).map(
+    async ({ id }) => (await requests['get-attachment-text'](event, id))?.text,
+  )
+  assert.deepEqual(await Promise.all(texts), ['one', 'two'])
+})
+
 test('pictures and invitations are found on the server when they have no row', async () => {
   const logo = { type: 'image/png', content: 'png', headers: ['Content-ID: <Logo@x>'] }
   const { pid } = await receive([logo, { type: 'text/calendar', content: 'BEGIN:VCALENDAR' }])

@@ -13,7 +13,7 @@ const MAX_ENCODING_GROWTH = 4
 const SMALL_PART_BYTES = 128 * 1024
 const SMALL_PARTS_AT_ONCE = 40
 
-type PartDownload =
+export type PartDownload =
   { kind: 'bytes'; buf: Buffer; charset: string | null } | { kind: 'too-large' } | { kind: 'missing' }
 
 /**

@@ -5,12 +5,13 @@ import { guarded } from '#main/foundation/failures.ts'
 import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import { readUnfiledCopy } from '#main/localCopy/mails/unfiledCopies.ts'
 import { type Structure, structurePartFilename } from '#main/mime/content/EmbeddedMessageFilter.ts'
+import { hasUnreadPart } from '#main/mime/content/textParts.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
 import { cacheDownload, getCachedCharset } from '../stores/AttachmentCache.ts'
 import { readStoredFile } from '../stores/OutgoingStores.ts'
-import { downloadAttachmentPart } from './AttachmentPartDownload.ts'
+import { downloadAttachmentPart, type PartDownload } from './AttachmentPartDownload.ts'
 import { partOfLocalMail, readLocalAttachment } from './LocalMailContent.ts'
 import { type AttachmentReadRow, attachmentReadRow } from './readRows.ts'
 import { type OpenMail, visitOnServer } from './serverVisit.ts'
@@ -130,18 +131,21 @@ export async function readDraftLocalFile({
 
 /** Caches what it downloads. A row without a part number is found by its name and keeps that number. */
 export async function downloadAttachmentFromServer(
-  { client, uid, structure, smallPart }: OpenMail,
+  { client, uid, structure, smallPart, wholeMessage }: OpenMail,
   row: AttachmentReadRow,
   { maxBytes, caller, allowLoneFallback = true }: ReadLimits & { allowLoneFallback?: boolean },
 ): Promise<AttachmentRead> {
   const partId = row.part_id || resolvePartIdByFilename(structure, row.filename, { allowLoneFallback })
-  const part = partId
-    ? await downloadAttachmentPart(client, uid, partId, {
-        maxBytes,
-        structure,
-        whole: await smallPart?.(partId),
-      })
-    : null
+  // A server that cannot read the type of a mail gives all its parts as one.
+  const isTakenApart = structure.childNodes !== undefined || !hasUnreadPart(structure)
+  let part: PartDownload | null = partId ? { kind: 'missing' } : null
+  if (partId && isTakenApart)
+    part = await downloadAttachmentPart(client, uid, partId, {
+      maxBytes,
+      structure,
+      whole: await smallPart?.(partId),
+    })
+  if (part?.kind === 'missing') part = await partOfWhole(row, wholeMessage, maxBytes)
   if (part?.kind === 'too-large') return { kind: 'too-large', row }
   if (part?.kind !== 'bytes') {
     const problem = part ? 'part is not on the server' : 'could not resolve part id'
@@ -155,6 +159,17 @@ export async function downloadAttachmentFromServer(
     guarded(`${caller}: could not record the part id:`, () => note.run({ partId, id: row.id }))
   }
   return { ...part, row, source: 'server' }
+}
+
+async function partOfWhole(
+  row: AttachmentReadRow,
+  wholeMessage: OpenMail['wholeMessage'],
+  maxBytes = Number.POSITIVE_INFINITY,
+): Promise<PartDownload> {
+  const message = await wholeMessage?.()
+  const part = message && (await partOfLocalMail(message, row))
+  if (!part) return { kind: 'missing' }
+  return part.buf.length > maxBytes ? { kind: 'too-large' } : { kind: 'bytes', ...part }
 }
 
 /** With `allowLoneFallback`, the only file of a mail is taken whatever it is called. */

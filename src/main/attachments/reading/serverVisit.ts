@@ -16,6 +16,8 @@ export interface OpenMail {
   structure: StructureNode
   /** See `smallPartReader`. */
   smallPart?: ReturnType<typeof smallPartReader>
+  /** For a mail whose parts the server cannot tell apart. */
+  wholeMessage?: () => Promise<Buffer | undefined>
 }
 
 type VisitedRow = ServerPlace & { part_id?: string | null }
@@ -73,7 +75,19 @@ async function openMail(client: ImapFlow, rows: VisitedRow[]): Promise<OpenMail 
   if (!message?.bodyStructure || !isStoredMail(place, message, selectedUidValidity(client))) return null
   const structure = message.bodyStructure
   const partIds = rows.flatMap(({ part_id }) => part_id ?? [])
-  return { client, uid, structure, smallPart: smallPartReader(client, uid, structure, partIds) }
+  let source: Promise<Buffer | undefined> | undefined
+  return {
+    client,
+    uid,
+    structure,
+    smallPart: smallPartReader(client, uid, structure, partIds),
+    wholeMessage: () => (source ??= fetchSource(client, uid)),
+  }
+}
+
+async function fetchSource(client: ImapFlow, uid: number): Promise<Buffer | undefined> {
+  const message = await client.fetchOne(String(uid), { source: true }, { uid: true })
+  return message ? message.source : undefined
 }
 
 /** Whether the UID still names the stored mail: another mail's content must not be shown, let alone kept. */
