@@ -13,6 +13,8 @@ export const ENCRYPTED_PART_PREFIX = 'ENC:'
 
 const MAX_KEY_FILE_BYTES = 5 * 1024 * 1024
 
+/** Such as "invoice.xml.p7m", which may be all that a mail consists of. */
+const SIGNED_FILE = /\.\w+\.p7m$/
 const PKCS7_MIME = ['application/pkcs7-mime', 'application/x-pkcs7-mime']
 const PKCS7_SIGNATURE = ['application/pkcs7-signature', 'application/x-pkcs7-signature']
 
@@ -34,9 +36,10 @@ export function ownCryptoType(contentType: string | null | undefined): MimeParam
 }
 
 function labelled(type: MimeParams): MimeParams {
-  const isUnlabelled =
-    type.value === 'application/octet-stream' && type.params.name?.toLowerCase() === 'smime.p7m'
-  return isUnlabelled ? { ...type, value: 'application/pkcs7-mime' } : type
+  const name = type.params.name?.toLowerCase() ?? ''
+  if (type.value === 'application/octet-stream' && name === 'smime.p7m')
+    return { ...type, value: 'application/pkcs7-mime' }
+  return SIGNED_FILE.test(name) ? { ...type, value: 'application/octet-stream' } : type
 }
 
 function parameter({ params }: MimeParams, name: string): string {

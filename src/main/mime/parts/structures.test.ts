@@ -286,6 +286,11 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     ),
     'old words',
   ],
+  'a signed invoice alone': [
+    filePart('fattura.xml.p7m', 'application/pkcs7-mime; name="fattura.xml.p7m"', 'p7m'),
+    '',
+    ['fattura.xml.p7m'],
+  ],
   'certificates alone': [
     filePart('smime.p7c', 'application/pkcs7-mime; smime-type=certs-only', 'p7c'),
     '',
