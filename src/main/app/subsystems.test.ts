@@ -19,6 +19,7 @@ const READS: Record<string, Read[]> = {
   automation_rules: [['automation-rules:list'], ['automation-rules:attention']],
   blocked_patterns: [['blocked-patterns:get-all']],
   follow_up_reminders: [['followup:list-pending']],
+  integration_configs: [['integrations:list'], ['integrations:caldav:invitation-target']],
   newsletters: [['newsletters:stats'], ['newsletters:list']],
   pending_sent_copies: [['sent-sync:list'], ['sent-sync:unsynced-count']],
   saved_searches: [['saved-searches:list'], ['smart-folders:list']],

@@ -45,8 +45,8 @@ export async function executeAction(
   options: IntegrationActionOptions = {},
 ): Promise<IntegrationActionResult> {
   if (!isIntegrationId(id)) return { success: false, error: `Unknown integration: ${id}` }
-  if (!getConfig(id).enabled) return { success: false, error: `Integration ${id} is disabled` }
   try {
+    if (!getConfig(id).enabled) return { success: false, error: `Integration ${id} is disabled` }
     return await providers()[id].executeAction(value, context, options)
   } catch (error) {
     console.error(`[integrations] Action ${actionType} failed for ${id}:`, error)

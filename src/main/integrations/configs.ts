@@ -2,7 +2,6 @@ import type { CalDAVAccount } from '#main/calendar/channels.ts'
 import { openSecret, sealSecret } from '#main/database/encryption/sealedSecrets.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import type { IntegrationId, TaskServiceId, VisibleSettings } from './channels.ts'
 import { mapIntegrationSecrets } from './secretFields.ts'
@@ -43,7 +42,7 @@ const reportedUnreadable = new Set<string>()
 
 /**
  * For whoever saves changes: secrets are still sealed, so that those which do not open now, as while the keyring is
- * away, are saved as they were. Throws when it cannot be read.
+ * away, are saved as they were.
  */
 export function readStoredConfig<Id extends IntegrationId>(id: Id): IntegrationConfig<Id> {
   const row = prepared<{ enabled: number; settings_json: unknown; updated_at: number }>(
@@ -57,14 +56,8 @@ export function readStoredConfig<Id extends IntegrationId>(id: Id): IntegrationC
   }
 }
 
-/** Never fails: an integration that was not saved, or cannot be read, is off and has no settings. */
+/** Throws when it cannot be read: whoever takes that for an integration that is off gives work up. */
 export function getConfig<Id extends IntegrationId>(id: Id): IntegrationConfig<Id> {
-  const nothing: IntegrationConfig<Id> = { enabled: false, settings: {}, updatedAt: Date.now() }
-  return guarded(`[integrations] Failed to load config for ${id}:`, () => readConfig(id), nothing)
-}
-
-/** For whoever gives work up when the integration is off. Throws when it cannot be read. */
-export function readConfig<Id extends IntegrationId>(id: Id): IntegrationConfig<Id> {
   const stored = readStoredConfig(id)
   const settings = mapIntegrationSecrets(
     id,

@@ -1,5 +1,5 @@
 import { t } from '#main/i18n/mainI18n.ts'
-import { readConfig } from '#main/integrations/configs.ts'
+import { getConfig } from '#main/integrations/configs.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { CalDAVAccount } from '../channels.ts'
 import {
@@ -92,7 +92,7 @@ export async function attemptWrite(row: PendingWrite, isAwaited: boolean): Promi
 
 /** The account, or why the user no longer wants the change. Throws when the settings cannot be read. */
 function resolveTarget(row: PendingWrite): CalDAVAccount | string {
-  const config = readConfig('caldav')
+  const config = getConfig('caldav')
   if (!config.enabled) return 'integration disabled'
   const account = calDAVAccounts(config).find(({ id }) => id === row.accountId)
   if (!account) return 'account removed'

@@ -42,11 +42,10 @@ export function grantOf({ access_token, refresh_token, expires_in }: Tokens) {
 /** An expiry written before the clock was set back lies too far ahead by the step. */
 export function pullGrantExpiriesBack(stepBackMs: number): void {
   const now = Date.now()
-  for (const id of REFRESHED_SERVICES) {
-    const { tokenExpiresAt = 0 } = getConfig(id).settings
-    if (tokenExpiresAt <= now) continue
-    guarded(`[integrations] ${id}: pulling the token expiry back failed:`, () =>
-      patchSettings(id, { tokenExpiresAt: Math.max(now, tokenExpiresAt - stepBackMs) }),
-    )
-  }
+  for (const id of REFRESHED_SERVICES)
+    guarded(`[integrations] ${id}: pulling the token expiry back failed:`, () => {
+      const { tokenExpiresAt = 0 } = getConfig(id).settings
+      if (tokenExpiresAt > now)
+        patchSettings(id, { tokenExpiresAt: Math.max(now, tokenExpiresAt - stepBackMs) })
+    })
 }
