@@ -66,24 +66,12 @@ export function labelsAreTags(credentials: { provider?: unknown } | null | undef
 
 export function accountLabelsAreTags(db: Connection, accountId: number): boolean {
   if (!(accountId > 0)) return false
-  try {
-    const sql = 'SELECT provider FROM mail_account_credentials WHERE mail_account_id = ?'
-    return labelsAreTags(prepared<{ provider: unknown }>(db, sql).get(accountId))
-  } catch {
-    return false
-  }
+  const sql = 'SELECT provider FROM mail_account_credentials WHERE mail_account_id = ?'
+  return labelsAreTags(prepared<{ provider: unknown }>(db, sql).get(accountId))
 }
 
 export function gmailTagLabelsEnabled(db: Connection, accountId: number): boolean {
-  try {
-    const enabled = db
-      .prepare('SELECT gmail_tag_labels FROM mail_accounts WHERE id = ?')
-      .pluck()
-      .get(accountId)
-    return enabled !== 0
-  } catch {
-    return true
-  }
+  return db.prepare('SELECT gmail_tag_labels FROM mail_accounts WHERE id = ?').pluck().get(accountId) !== 0
 }
 
 /** False when there is no such account. */
@@ -96,19 +84,15 @@ export function writesGmailLabels(db: Connection, accountId: number): boolean {
   return accountLabelsAreTags(db, accountId) && gmailTagLabelsEnabled(db, accountId)
 }
 
-/** The accounts whose labels are tags, in ascending order; none when they cannot be read. */
+/** The accounts whose labels are tags, in ascending order. */
 export function labelTagAccountIds(db: Connection): number[] {
-  try {
-    const accounts = db.prepare<[], { id: number; provider: unknown }>(`
-      SELECT a.id, c.provider FROM mail_accounts a
-      JOIN mail_account_credentials c ON c.mail_account_id = a.id ORDER BY a.id`)
-    return accounts
-      .all()
-      .filter(labelsAreTags)
-      .map(account => account.id)
-  } catch {
-    return []
-  }
+  const accounts = db.prepare<[], { id: number; provider: unknown }>(`
+    SELECT a.id, c.provider FROM mail_accounts a
+    JOIN mail_account_credentials c ON c.mail_account_id = a.id ORDER BY a.id`)
+  return accounts
+    .all()
+    .filter(labelsAreTags)
+    .map(account => account.id)
 }
 
 /** The app's snooze folder says where a mail waits, not what it is about. "Work/Snoozed" is the user's own. */
