@@ -2,12 +2,13 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { accountServices } from '#main/connections/accountServices.ts'
 import { clearGmailDetectionCache } from '#main/connections/providerProfile.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
 import { actionsInProgress } from '#main/queue/WorkInProgress.ts'
 import { accountWithMails, ask, assertFolder, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
 import type { TestAccount } from '#test/syncedAccount.ts'
-import { startMailWorld, until } from '#test/syncedAccount.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { emptyFolderNotice } from '../shared/emptySpecialFolder.ts'
 import { emptySpecialFolders } from './emptyFolders.ts'
 import {
@@ -37,6 +38,19 @@ for (const withoutExtensions of [false, true]) {
     await assertFolder(account, 'INBOX', 'theirs')
   })
 }
+
+test('without UIDPLUS, a deleted mail does not come back while the records of deletions cannot be read', async () => {
+  const account = await accountWithMails(world, 'theirs deleted', { withoutExtensions: true })
+  await (await account.other('INBOX')).messageFlagsAdd('1', ['\\Deleted'], { uid: true })
+  await remove(account, 'INBOX', 'deleted')
+  await account.append('INBOX', testMail({ subject: 'new' }))
+  db.exec('ALTER TABLE imap_flagged_deletions RENAME TO unreadable')
+  await account.sync()
+  assert.ok(!subjectsOf(account.rows('INBOX')).includes('deleted'))
+  db.exec('ALTER TABLE unreadable RENAME TO imap_flagged_deletions')
+  await account.sync()
+  assert.equal(subjectsOf(account.rows('INBOX')), 'new theirs')
+})
 
 test('a purge removes only the marks that the user has seen', async () => {
   const account = await accountWithMails(world, 'theirs ours later', { withoutExtensions: true })

@@ -54,19 +54,16 @@ export function forgetFlaggedDeletions(
   ).run({ ...generationOf(accountId, mailboxPath, uidValidity), uids: JSON.stringify([...uids]) })
 }
 
+/** Throws when they cannot be read: mails that the user has deleted would come back. */
 export function flaggedDeletionUids(
   db: Connection,
   accountId: number,
   mailboxPath: string,
   uidValidity: unknown,
 ): Set<number> {
-  const read = () =>
-    prepared<{ uid: number }>(db, `SELECT uid FROM imap_flagged_deletions WHERE ${IN_GENERATION}`).all(
-      generationOf(accountId, mailboxPath, uidValidity),
-    )
-  return new Set(
-    guarded('[flagged-deletions] could not read the recorded uids:', read, []).map(row => row.uid),
-  )
+  const sql = `SELECT uid FROM imap_flagged_deletions WHERE ${IN_GENERATION}`
+  const rows = prepared<{ uid: number }>(db, sql).all(generationOf(accountId, mailboxPath, uidValidity))
+  return new Set(rows.map(row => row.uid))
 }
 
 export function isFlaggedDeletion(
@@ -76,12 +73,8 @@ export function isFlaggedDeletion(
   uidValidity: unknown,
   uid: number,
 ): boolean {
-  const read = () =>
-    prepared(db, `SELECT 1 FROM imap_flagged_deletions WHERE ${IN_GENERATION} AND uid = @uid`).get({
-      ...generationOf(accountId, mailboxPath, uidValidity),
-      uid,
-    })
-  return guarded('[flagged-deletions] could not read the recorded uids:', read) !== undefined
+  const sql = `SELECT 1 FROM imap_flagged_deletions WHERE ${IN_GENERATION} AND uid = @uid`
+  return prepared(db, sql).get({ ...generationOf(accountId, mailboxPath, uidValidity), uid }) !== undefined
 }
 
 /** By how many mails the server's count of a folder exceeds ours. A record whose row is still there is in both. */
