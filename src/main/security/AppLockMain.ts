@@ -168,7 +168,9 @@ export function installAppLockGuards(): void {
   dialogs.refuseFilesWhile(isAppLocked)
   app.on('window-created', window => {
     const hideWhileLocked = () => {
-      if (isLockable(window)) theLock().hideWhileLocked(window)
+      if (!isLockable(window) || !theLock().hideWhileLocked(window)) return
+      // Its user is here, and the focus would be nowhere.
+      window.once('minimize', () => isAppLocked() && getMainWindow()?.focus())
     }
     window.on('show', hideWhileLocked)
     window.on('restore', hideWhileLocked)
