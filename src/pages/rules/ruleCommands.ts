@@ -2,6 +2,7 @@ import { defineAsyncComponent } from 'vue'
 import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import { type AutomationRule, RUN_RULE_ON_MAILS_MAX } from '#main/search/shared/ruleTypes.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
+import { keepUnchanged } from '#pages/composables/unchangedRecords.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { counted, formatCount } from '#pages/formats.ts'
@@ -17,8 +18,16 @@ const FolderRunDialog = defineAsyncComponent(() => import('./FolderRunDialog.vue
 /** Which existing mail a new rule is applied to. */
 export type ApplyTo = 'nothing' | 'selection' | 'folder'
 
-export const useRules = () =>
-  useQuery(() => window.automationRulesAPI.list(), { initial: [], staleOn: ['automation-rules-updated'] })
+export function useRules() {
+  const query = useQuery(
+    async (): Promise<readonly AutomationRule[]> => {
+      const fresh = await window.automationRulesAPI.list()
+      return keepUnchanged(query.data.value, fresh)
+    },
+    { initial: [], staleOn: ['automation-rules-updated'] },
+  )
+  return query
+}
 
 /** Changes the list as it is stored now, since another window may have added a rule. Throws when it is not saved. */
 export async function changeRules(change: (rules: AutomationRule[]) => AutomationRule[]): Promise<void> {
