@@ -196,7 +196,7 @@ test('Local Folders are renamed and deleted without a server; the account goes w
   const id = (path: string) => formatMailboxId(path, made.accountId)
   assert.deepEqual(await renameMailboxFolder(id('A/B'), 'X'), { ok: true, path: 'A/X' })
   assert.partialDeepStrictEqual(findById(id('A/X/C')), { name: 'C', parent_path: 'A/X', parents: ['A', 'X'] })
-  assert.deepEqual(deleteLocalMailbox(id('A'), made.accountId), ['A', 'A/X', 'A/X/C'].map(id))
+  assert.deepEqual(await deleteLocalMailbox(id('A'), made.accountId), ['A', 'A/X', 'A/X/C'].map(id))
   assert.equal(isLocalMailAccount(made.accountId), false)
 })
 

@@ -187,14 +187,14 @@ test('what cannot be downloaded, or is not the mail of its row, stays on the ser
 test('a local folder stays while a mail is downloaded into it, and a mail in a read-only folder stays there', async () => {
   const account = await accountWithMails(world, 'a')
   const [wanted, lasting] = [localFolder('Wanted'), localFolder('Lasting')]
-  const deletions: unknown[] = []
+  const deletions: Promise<unknown>[] = []
   const deleteFolder = (line: string) => {
     deletions.push(deleteLocalMailbox(wanted.id, wanted.accountId))
     return line
   }
   account.proxy.onCommand(/ UID FETCH /, { edit: deleteFolder }, 1)
   assert.equal(await moveTo(selection(account, 'INBOX'), wanted.accountId, 'Wanted'), true)
-  assert.deepEqual([deletions, subjectsOf(wanted.rows())], [[null], 'a'])
+  assert.deepEqual([await Promise.all(deletions), subjectsOf(wanted.rows())], [[null], 'a'])
 
   const shared = await accountWithMails(world, 'b')
   shared.proxy.onAnswer(/READ-WRITE/, { edit: line => line.replace('READ-WRITE', 'READ-ONLY') })

@@ -62,7 +62,7 @@ export async function deleteLocalFolderFromMenu({
   if (!isWanted) return
   let removed: string[] | null
   try {
-    removed = deleteLocalMailbox(mailboxId, accountId, announceThreadCounts)
+    removed = await deleteLocalMailbox(mailboxId, accountId, announceThreadCounts)
   } catch (error) {
     console.error('Exception while deleting local folder:', error)
     const reason = { error: errorMessage(error) }

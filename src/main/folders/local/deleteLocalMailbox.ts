@@ -1,50 +1,76 @@
+import { isShuttingDown } from '#main/connections/SyncState.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import {
   deleteAccountSql,
   deleteFoldersSql,
   deleteMailsWithTracesSql,
 } from '#main/localCopy/mails/deletions.ts'
-import { settleThreads } from '#main/localCopy/mails/ThreadSettle.ts'
-import { folderContext, isInUse } from '../operations/folderContext.ts'
+import { settleThreadsAsync, threadIdsOfPids } from '#main/localCopy/mails/ThreadSettle.ts'
+import { type FolderContext, folderContext, isInUse } from '../operations/folderContext.ts'
 
-const IN_FOLDERS = 'IN (SELECT value FROM json_each(?))'
+/** Whatever else writes waits for so many. */
+const MAILS_AT_ONCE = 50
 
-const DELETE_FOLDERS = [
-  ...deleteMailsWithTracesSql(`SELECT pid FROM mails WHERE mailbox_id ${IN_FOLDERS}`, 'go'),
-  `DELETE FROM mailbox_state WHERE id ${IN_FOLDERS}`,
-  deleteFoldersSql('SELECT value FROM json_each(?)'),
-]
+const IN_LIST = 'SELECT value FROM json_each(?)'
+const DELETE_MAILS = deleteMailsWithTracesSql(IN_LIST, 'go')
 
 /**
  * Deletes a folder of Local Folders with the folders below it and all their mails; with the last folder the account
- * goes. Returns the ids of the folders, or null when nothing was deleted, as while mails are moved. The store's cleanup removes the files.
+ * goes. Returns the ids of the folders, or null when they stay: while mails are moved, or with what came in meanwhile.
+ * The store's cleanup removes the files.
  */
-export function deleteLocalMailbox(
+export async function deleteLocalMailbox(
   mailboxId: string,
   accountId: number,
   onThreadsSettled?: (counts: Record<string, number>) => void,
-): string[] | null {
-  const context = folderContext(mailboxId)
-  if (!context?.isLocal || context.accountId !== accountId || isInUse(context)) return null
-  const ids = context.subtree.map(folder => folder.id)
+): Promise<string[] | null> {
+  const freeFolder = () => {
+    const context = folderContext(mailboxId)
+    return context?.isLocal && context.accountId === accountId && !isInUse(context) ? context : null
+  }
+  const context = freeFolder()
+  if (!context) return null
+  return guarded(
+    'deleteLocalMailbox error:',
+    async () => {
+      for (const { id } of context.subtree) {
+        const pids = (await readFolderRowsAsync(id)).map(row => row.pid)
+        for (const chunk of chunkArray(pids, MAILS_AT_ONCE)) {
+          if (isShuttingDown()) return null
+          const counts = await deleteMails(chunk)
+          onThreadsSettled?.(counts)
+        }
+      }
+      const emptied = freeFolder()
+      return emptied && deleteFolders(emptied)
+    },
+    null,
+  )
+}
+
+/** Returns the counts of their conversations. */
+async function deleteMails(pids: number[]): Promise<Record<string, number>> {
+  const threads = threadIdsOfPids(db, pids)
+  await dbAsync.batch(DELETE_MAILS.map(sql => ({ sql, params: [JSON.stringify(pids)] })))
+  return settleThreadsAsync(dbAsync, threads)
+}
+
+function deleteFolders({ subtree, rows, accountId }: FolderContext): string[] | null {
+  const ids = subtree.map(folder => folder.id)
+  const list = JSON.stringify(ids)
   const remove = db.transaction(() => {
-    const threads = db
-      .prepare<[string], string>(`SELECT DISTINCT thread_id FROM mails WHERE mailbox_id ${IN_FOLDERS}`)
-      .pluck()
-      .all(JSON.stringify(ids))
-    for (const sql of DELETE_FOLDERS) db.prepare(sql).run(JSON.stringify(ids))
-    if (context.rows.length === ids.length) {
+    if (db.prepare(`SELECT 1 FROM mails WHERE mailbox_id IN (${IN_LIST})`).get(list)) return null
+    db.prepare(`DELETE FROM mailbox_state WHERE id IN (${IN_LIST})`).run(list)
+    db.prepare(deleteFoldersSql(IN_LIST)).run(list)
+    if (rows.length === ids.length) {
       db.prepare('DELETE FROM mail_account_credentials WHERE mail_account_id = ?').run(accountId)
       db.prepare(deleteAccountSql('?')).run(accountId)
     }
-    return threads
+    return ids
   })
-  const threads = guarded('deleteLocalMailbox tx error:', () => remove())
-  if (!threads) return null
-  guarded('deleteLocalMailbox: settling the thread counts failed:', () => {
-    const counts = db.transaction(() => settleThreads(db, threads))()
-    if (threads.length > 0) onThreadsSettled?.(counts)
-  })
-  return ids
+  return remove()
 }
