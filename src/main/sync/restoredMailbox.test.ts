@@ -13,7 +13,7 @@ after(world.close)
 const NEW = ['New', 'Newer', 'Newest', 'Last']
 
 /** The provider has put a backup back, and new mail has got the UIDs of mails that only the app still knows. */
-async function restoredAccount(beforeRestore?: (account: TestAccount) => Promise<unknown>) {
+async function restoredAccount(beforeRestore?: (account: TestAccount) => Promise<unknown>, subjects = NEW) {
   const account = await world.addAccount()
   const server = await world.server()
   const home = (await server.doveadm('user', '-f', 'home', account.user)).trim()
@@ -28,7 +28,7 @@ async function restoredAccount(beforeRestore?: (account: TestAccount) => Promise
   await server.kick(account.user)
   execFileSync('rm', ['-r', home])
   execFileSync('mv', [`${home}.backup`, home])
-  for (const subject of NEW) await account.append('INBOX', testMail({ subject }))
+  for (const subject of subjects) await account.append('INBOX', testMail({ subject }))
   return account
 }
 
@@ -58,6 +58,12 @@ test('new mail does not show as mail that is gone', async () => {
   const account = await restoredAccount()
   // A server that has no answer at first is asked again.
   account.proxy.onCommand(/ UID FETCH \d+ \(.*ENVELOPE/, { refuse: 'NO [UNAVAILABLE] Busy' }, 1)
+  await account.sync()
+  await assertSameAsServer(account, 'INBOX')
+})
+
+test('nor when as many new mails came as were lost, so that the folder looks unchanged', async () => {
+  const account = await restoredAccount(undefined, NEW.slice(1))
   await account.sync()
   await assertSameAsServer(account, 'INBOX')
 })

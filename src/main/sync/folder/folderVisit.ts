@@ -49,7 +49,8 @@ export async function visitFolder(
   if (!row) return 'refused'
   const mailbox = Mailbox.fromDatabase(row)
   const { isUnchanged, missing } = await lookAtFolder(attempt, mailbox)
-  if (isUnchanged) {
+  // Where it can't be asked, the pass says what is wrong.
+  if (isUnchanged && !(await wasRestored(attempt.client, mailbox).catch(() => true))) {
     if (!handedToHydration.has(mailboxId)) await handWaitingBodiesToHydration(mailbox)
     return 'synced'
   }
@@ -85,6 +86,27 @@ async function lookAtFolder(attempt: Attempt, { id, path, mail_account_id: accou
     missing: localCount < 0 ? 0 : (status?.messages ?? 0) - localCount,
   }
 }
+
+/** Those whose inbox was compared. */
+const comparedConnections = new WeakSet<ImapFlow>()
+
+/**
+ * A mailbox that was restored from a backup and got as many new mails as it lost looks unchanged. A restore ends all
+ * connections, so each new one asks once, about the inbox.
+ */
+async function wasRestored(client: ImapFlow, mailbox: Mailbox): Promise<boolean> {
+  if (!isInbox(mailbox) || comparedConnections.has(client)) return false
+  const newest = newestKnownMail(mailbox.id)
+  const { lock, selected } = await selectAgain(client, mailbox.path)
+  try {
+    comparedConnections.add(client)
+    return await reusesUids(client, selected, newest)
+  } finally {
+    lock.release()
+  }
+}
+
+const isInbox = ({ path }: Mailbox) => path.toUpperCase() === 'INBOX'
 
 /** A server may report an old state of the selected folder, so that one is selected again instead. */
 async function statusOf(client: ImapFlow, path: string) {
@@ -129,6 +151,7 @@ async function passOverFolder(
     // The client's own record goes on with what the server reports, while the flags behind that are not here yet.
     const selected = { ...opened.selected }
     if (await reusesUids(client, selected, newest)) markUidRemapPending([mailbox.id])
+    if (isInbox(mailbox)) comparedConnections.add(client)
     pass = createFolderPass(attempt, client, mailbox, selected, position)
     updateMailboxUidValidity(mailbox.id, opened.selected.uidValidity)
     return (await runFolderPass(pass)) ? 'synced' : 'failed'
