@@ -29,7 +29,7 @@ export const taskRequests = {
       '[integrations:mail-description]',
       async () => ({
         ok: true as const,
-        description: taskServices()[id].describeMail(await buildMinimalContext(mail)),
+        description: await taskServices()[id].describeMail(await buildMinimalContext(mail)),
       }),
       { ok: false as const },
     ),

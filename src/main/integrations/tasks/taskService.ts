@@ -5,7 +5,7 @@ import type { ActionContext, IntegrationProvider } from '../provider.ts'
 /** A service at which a mail becomes a card, task, issue or page. Its calls throw what went wrong. */
 export interface TaskService extends IntegrationProvider {
   /** The description that its settings ask for: a rule sends it, the dialog shows it first. */
-  describeMail(context: ActionContext): string
+  describeMail(context: ActionContext): Promise<string>
   testConnection(): Promise<ConnectionTest>
 }
 

@@ -63,6 +63,7 @@ const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   readFileInThread: outgoingFiles,
   writeFileInThread: outgoingFiles,
   copyFilesInThread: outgoingFiles,
+  htmlToMarkdown: () => import('#main/integrations/tasks/texts/htmlToMarkdown.ts'),
   writeMessage: () => import('#main/sending/writeMessage.ts'),
 }
 

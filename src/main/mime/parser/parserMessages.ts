@@ -49,6 +49,7 @@ export type MessageWork =
   | 'encryptWithPgp'
   | 'protectWithSmime'
   | 'addHeaderFields'
+  | 'htmlToMarkdown'
 
 export interface ParserResults {
   message: ParsedMessage

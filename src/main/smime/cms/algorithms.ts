@@ -1,4 +1,5 @@
 import { type CipherGCMTypes, constants, type KeyObject, verify } from 'node:crypto'
+import { isQuickToCheck } from '#main/foundation/quickKeys.ts'
 import { contextChild, integerOf, type MaybeNode, oidOf } from '../asn1/Asn1Tlv.ts'
 
 export const OID = {
@@ -79,6 +80,7 @@ export function verifyWithAlgorithm(
   const parameters = algorithm?.children[1]
   try {
     const key = signer.publicKey
+    if (!isQuickToCheck(key)) return { ok: false }
     if (oid === OID.ed25519)
       return { ok: key.asymmetricKeyType === 'ed25519' && verify(null, data, key, value) }
     if (oid === OID.rsaPss) {

@@ -55,7 +55,8 @@ export async function createAsanaTask(
     name,
     workspace,
     notes:
-      truncateWithEllipsis(task.description ?? asanaService.describeMail(context), MAX_NOTES) || undefined,
+      truncateWithEllipsis(task.description ?? (await asanaService.describeMail(context)), MAX_NOTES) ||
+      undefined,
     projects: project ? [project] : undefined,
     due_on: task.dueDate || undefined,
   })

@@ -72,7 +72,7 @@ export async function createJiraIssue(
       project: { id: projectId },
       issuetype: { id: issueTypeId },
       summary: cutAt(title, MAX_SUMMARY),
-      description: textToAdf(issue.description ?? jiraService.describeMail(context)),
+      description: textToAdf(issue.description ?? (await jiraService.describeMail(context))),
     },
   })
   if (key && attachPdf) {

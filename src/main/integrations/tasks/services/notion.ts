@@ -54,7 +54,7 @@ export async function createNotionPage(
   const databaseId = page.databaseId || defaultDatabaseId
   if (!token) return { success: false, error: 'Notion is not authenticated' }
   if (!databaseId) return { success: false, error: 'No Notion database specified' }
-  const description = page.description ?? notionService.describeMail(context)
+  const description = page.description ?? (await notionService.describeMail(context))
   await api('/v1/pages', token, {
     parent: { database_id: databaseId },
     properties: { title: { title: [{ text: { content: cutAt(itemTitle(context, page), MAX_TEXT) } }] } },

@@ -44,7 +44,7 @@ export async function createTodoistTask(
   const fields = {
     content: itemTitle(context, task),
     description: truncateWithEllipsis(
-      task.description ?? todoistService.describeMail(context),
+      task.description ?? (await todoistService.describeMail(context)),
       MAX_DESCRIPTION,
     ),
     project_id: task.projectId || defaultProjectId,

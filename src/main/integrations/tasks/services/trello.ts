@@ -51,7 +51,10 @@ export async function createTrelloCard(
   if (!token) return { success: false, error: 'Trello is not authenticated' }
   if (!idList) return { success: false, error: 'No Trello list specified' }
   const name = itemTitle(context, card)
-  const desc = truncateWithEllipsis(card.description ?? trelloService.describeMail(context), MAX_DESCRIPTION)
+  const desc = truncateWithEllipsis(
+    card.description ?? (await trelloService.describeMail(context)),
+    MAX_DESCRIPTION,
+  )
   const fields = { name, desc, idList, pos: 'top' }
   const { id } = await callApi<Named>(apiUrl('/1/cards', token), {}, fields, 'Failed to create card')
   if (card.attachPdf) {

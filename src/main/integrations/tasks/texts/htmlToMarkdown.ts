@@ -1,9 +1,12 @@
 import { HTMLElement, type Node, parse, TextNode } from 'node-html-parser'
 import { truncateWithEllipsis } from '#main/foundation/cutText.ts'
+import { inThreadIf } from '#main/mime/parser/messageThreads.ts'
 import { cutAtUnclosedComment, replaceUpToLastGt } from '#main/mime/text/LinearScan.ts'
 
 /** Far more than fits into a description; it bounds the time that the parser takes. */
 const MAX_HTML_LENGTH = 500_000
+/** The parser may take half a second for the longest, and a rule may send each mail to a service. */
+const MAX_LENGTH_HERE = 20_000
 /** Every quote and table goes over its content once more, so nesting them would multiply the time. */
 const MAX_CONTENT_LENGTH = 40_000
 
@@ -24,22 +27,26 @@ const WRAPPERS = new Map(
   ).flatMap(([tags, ...around]) => tags.split(' ').map(tag => [tag, around] as const)),
 )
 
-/** Never fails: markup that cannot be converted gives its bare text. */
-export function htmlToMarkdown(html: string, maxLength: number): string {
-  const markup = html.slice(0, MAX_HTML_LENGTH)
-  try {
-    const root = parse(cutAtUnclosedComment(markup).replace(/<!doctype[^<>]*>/i, ''), {
-      blockTextElements: { script: false, style: false, noscript: false },
-      parseNoneClosedTags: true,
-    })
-    const lines = childrenOf(root).split('\n')
-    const text = lines.map(line => line.trimEnd()).join('\n')
-    return truncateWithEllipsis(text.replace(/\n{3,}/g, '\n\n').trim(), maxLength)
-  } catch {
-    const text = replaceUpToLastGt(markup, /<[^>]+>/g, ' ')
-    return truncateWithEllipsis(text.replace(/\s+/g, ' ').trim(), maxLength)
-  }
-}
+/** Markup that cannot be converted gives its bare text. */
+export const htmlToMarkdown = inThreadIf(
+  (html: string) => html.length > MAX_LENGTH_HERE,
+  'htmlToMarkdown',
+  (html, maxLength: number): string => {
+    const markup = html.slice(0, MAX_HTML_LENGTH)
+    try {
+      const root = parse(cutAtUnclosedComment(markup).replace(/<!doctype[^<>]*>/i, ''), {
+        blockTextElements: { script: false, style: false, noscript: false },
+        parseNoneClosedTags: true,
+      })
+      const lines = childrenOf(root).split('\n')
+      const text = lines.map(line => line.trimEnd()).join('\n')
+      return truncateWithEllipsis(text.replace(/\n{3,}/g, '\n\n').trim(), maxLength)
+    } catch {
+      const text = replaceUpToLastGt(markup, /<[^>]+>/g, ' ')
+      return truncateWithEllipsis(text.replace(/\s+/g, ' ').trim(), maxLength)
+    }
+  },
+)
 
 const childrenOf = (element: HTMLElement) => element.childNodes.map(markdownOf).join('')
 const contentOf = (element: HTMLElement) => childrenOf(element).trim().slice(0, MAX_CONTENT_LENGTH)

@@ -28,7 +28,7 @@ interface DescriptionForm {
   markdownLimit: number | null
 }
 
-export function mailDescription(context: ActionContext, form: DescriptionForm): string {
+export async function mailDescription(context: ActionContext, form: DescriptionForm): Promise<string> {
   const { includeBody, boldLabels, markdownLimit } = form
   const mark = includeBody && boldLabels ? '**' : ''
   const from = `${mark}${t(`${COMMON}.mailFromLabel`)}${mark} ${senderText(context)}`
@@ -36,7 +36,7 @@ export function mailDescription(context: ActionContext, form: DescriptionForm): 
   if (!includeBody) return `${from} | ${date}`
   const body =
     markdownLimit && context.bodyHtml
-      ? htmlToMarkdown(context.bodyHtml, markdownLimit)
+      ? await htmlToMarkdown(context.bodyHtml, markdownLimit)
       : context.bodyText || context.preview
   return `${from}\n${date}\n\n---\n${body}`
 }

@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { htmlToMarkdown } from './htmlToMarkdown.ts'
 import { textToAdf } from './textToAdf.ts'
 
-test('the HTML of a mail becomes Markdown', () => {
+test('the HTML of a mail becomes Markdown', async () => {
   const cases = [
     [
       '<style>p {}</style><h2> Title </h2><p>Hello <b>world</b> &amp;lt;</p><!-- open',
@@ -14,15 +14,18 @@ test('the HTML of a mail becomes Markdown', () => {
     ['<table><tr><th>h</th></tr><tr><td>a|b</td></tr></table>', '| h |\n| --- |\n| a\\|b |'],
     ['x'.repeat(200), `${'x'.repeat(97)}...`],
   ] as const
-  for (const [html, markdown] of cases) assert.equal(htmlToMarkdown(html, 100), markdown)
-  const nested = htmlToMarkdown(`${'<table><tr><td>'.repeat(30)}once${'</td></tr></table>'.repeat(30)}`, 9000)
+  for (const [html, markdown] of cases) assert.equal(await htmlToMarkdown(html, 100), markdown)
+  const nested = await htmlToMarkdown(
+    `${'<table><tr><td>'.repeat(30)}once${'</td></tr></table>'.repeat(30)}`,
+    9000,
+  )
   assert.equal(nested.match(/once/g)?.length, 1)
 })
 
-test('quotes in quotes cannot hold the process up', () => {
+test('quotes in quotes cannot hold the process up', async () => {
   const before = process.cpuUsage()
   const html = `${'<blockquote>'.repeat(400)}${'a<br>'.repeat(20_000)}${'</blockquote>'.repeat(400)}`
-  assert.match(htmlToMarkdown(html, 1000), /^(> ){400}a\n/)
+  assert.match(await htmlToMarkdown(html, 1000), /^(> ){400}a\n/)
   assert.ok(process.cpuUsage(before).user < 5_000_000)
 })
 
