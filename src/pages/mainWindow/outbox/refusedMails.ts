@@ -16,7 +16,8 @@ const MARKER = /^(smtp|backup):/
  */
 export function followRefusedMails(): void {
   const toast = useToast()
-  const told = new Set<string>()
+  /** And whether the mail was given up by then: that may have another reason than the refusals before. */
+  const told = new Map<string, boolean>()
   const { data: mails } = useQuery(() => window.channelAPI.invoke('outbox:list'), {
     staleOn: ['outbox:changed'],
     initial: [],
@@ -32,10 +33,11 @@ export function followRefusedMails(): void {
         .filter(({ last_error: error }) => error && !MARKER.test(error))
         .map(mail => [unsentToastKey(mail.id), mail]),
     )
-    for (const key of told) if (!refused.has(key) && told.delete(key)) withdraw(key)
-    for (const [key, { subject, last_error }] of refused) {
+    for (const key of [...told.keys()]) if (!refused.has(key) && told.delete(key)) withdraw(key)
+    for (const [key, { subject, status, last_error }] of refused) {
+      const isGivenUp = status === 'failed'
       if (sheet?.id === 'outbox') withdraw(key)
-      else if (!told.has(key)) {
+      else if (told.get(key) !== isGivenUp) {
         const message = t('outboxPanel.toast.sendFailedMessage', {
           subject: subject || t('outboxPanel.noSubject'),
           error: last_error ?? '',
@@ -43,9 +45,9 @@ export function followRefusedMails(): void {
         const action = { label: t('outboxPanel.title'), callback: () => openSheet('outbox') }
         // The main process may have told of it already, without the way to mend it.
         const id = toast.add({ type: 'error', key, title: t('outboxPanel.toast.sendFailedTitle'), message })
-        toast.update(id, { action, timeoutMs: 0 })
+        toast.update(id, { message, action, timeoutMs: 0 })
       }
-      told.add(key)
+      told.set(key, isGivenUp)
     }
   })
 
