@@ -19,6 +19,8 @@ const SEEDS = seedsToRun('3,14,107')
 const STEPS = 25
 /** From this seed on drafts are also filed in other folders, as any mail. */
 const FIRST_WITH_FILING = 2_000
+/** From this seed on the other program has the habits of several: another Message-ID, the old copy first, or only marked. */
+const FIRST_WITH_HABITS = 3_000
 const FILED_IN = { trash: 'Trash', archive: 'Archive' } as const
 const IMAP_COMMANDS = [/ APPEND /, / UID STORE /, /EXPUNGE/, / UID FETCH /, / UID SEARCH /, / SELECT /]
 const SMTP_COMMANDS = [/^MAIL/, /^RCPT/, /^DATA/]
@@ -238,11 +240,19 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       const draft = pick(await mailsIn(server, user, 'Drafts'))
       if (!draft) return
       const text = `o${++texts}`
-      log('another program continues', draft.subject, 'as', text)
-      const message = `Message-ID: ${draft.messageId}\r\nSubject: ${text}\r\nFrom: ${user}\r\nTo: bob@example.org\r\n\r\n${text}\r\n`
+      const [hasOwnId, deletesFirst, onlyMarks] =
+        seed < FIRST_WITH_HABITS ? [] : [below(2) === 0, below(2) === 0, below(3) === 0]
+      log('another program continues', draft.subject, 'as', text, { hasOwnId, deletesFirst, onlyMarks })
+      const messageId = hasOwnId ? `<${text}@phone.example>` : draft.messageId
+      const message = `Message-ID: ${messageId}\r\nSubject: ${text}\r\nFrom: ${user}\r\nTo: bob@example.org\r\n\r\n${text}\r\n`
       await asOther(server, user, 'Drafts', async client => {
+        const remove = () =>
+          onlyMarks
+            ? client.messageFlagsAdd(String(draft.uid), ['\\Deleted'], { uid: true })
+            : client.messageDelete(String(draft.uid), { uid: true })
+        if (deletesFirst) await remove()
         await client.append('Drafts', message, ['\\Draft', '\\Seen'])
-        await client.messageDelete(String(draft.uid), { uid: true })
+        if (!deletesFirst) await remove()
       })
       await settle(draft.subject)
       live.add(text)
