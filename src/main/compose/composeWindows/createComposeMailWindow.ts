@@ -37,7 +37,9 @@ export function createComposeMailWindow(payload: ComposePayload, onReady?: () =>
   const window = prepared?.window ?? windows.create({ ...composeWindowOptions(), ...place, title: title() })
   trackComposeWindow(window)
   retitleOnLocaleChange(window, title)
-  window.on('focus', () => lookForChangesElsewhere(window))
+  window.on('focus', () =>
+    guarded('[Compose] could not look for changes of the draft:', () => lookForChangesElsewhere(window)),
+  )
 
   const fill = () => {
     window.setTitle(title())
