@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { installSystemWake } from '#main/runtime/SystemWake.ts'
 import { openTestDatabase } from '#test/database.ts'
 import {
   listStoreEntries,
@@ -89,4 +90,13 @@ test('the cleanup takes only old files that no mail names, and waits after a res
     listReferencedRawFiles().map(({ file }) => file),
     [named.file],
   )
+})
+
+test('a file that was written before the computer slept for days waits on for its mail', async t => {
+  t.mock.timers.enable({ apis: ['Date', 'setInterval'], now: Date.now() })
+  installSystemWake({ on: () => () => {} })
+  const { file } = await storeRawMessage(MESSAGE)
+  t.mock.timers.setTime(Date.now() + 200 * HOUR)
+  cleanupOrphanedLocalMailFiles()
+  assert.ok(existsSync(resolveRawPath(localMailStoreDir(), file)!))
 })

@@ -6,6 +6,7 @@ import { tableExists } from '#main/database/schemaProbes.ts'
 import { db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { LOCAL_MAIL_DIR_NAME } from '#main/database/storeFolders.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { awakeMsSince } from '#main/runtime/SystemWake.ts'
 import { app } from '#platform/app.ts'
 import type { RawMessage, StoredMessage } from './LocalMailFiles.ts'
 import { listStoreEntries, readRawFile, removeStoreFiles, tryUnlink, writeRawFile } from './LocalMailFiles.ts'
@@ -108,11 +109,13 @@ export function cleanupOrphanedLocalMailFiles({ now = Date.now() } = {}) {
   const grace = (usual: number) => (forDevelopment >= 0 ? forDevelopment : usual)
   // After a reset the new database names none of the files, which the lost one's recovery key still opens.
   const resetAt = localDataResetAt() ?? 0
+  // In time awake: what was begun before a sleep, or before the clock jumped, goes on afterwards.
+  const ageSince = (moment: number) => (moment > now ? 0 : awakeMsSince(moment, now))
   const { files, tmp } = listStoreEntries(localMailStoreDir())
   const orphans = files.filter(
-    ({ rel, mtimeMs }) => !named.has(rel) && now - Math.max(mtimeMs, resetAt) >= grace(ORPHAN_GRACE_MS),
+    ({ rel, mtimeMs }) => !named.has(rel) && ageSince(Math.max(mtimeMs, resetAt)) >= grace(ORPHAN_GRACE_MS),
   )
-  const debris = tmp.filter(({ mtimeMs }) => now - mtimeMs >= grace(TMP_GRACE_MS))
+  const debris = tmp.filter(({ mtimeMs }) => ageSince(mtimeMs) >= grace(TMP_GRACE_MS))
   result.removed = orphans.filter(({ absPath }) => tryUnlink(absPath)).length
   result.tmpRemoved = debris.filter(({ absPath }) => tryUnlink(absPath)).length
 
