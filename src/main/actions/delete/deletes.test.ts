@@ -25,6 +25,22 @@ function remove(account: TestAccount, path: string, subjects: string) {
   return ask('delete-messages-from-mailbox', pids, uids, account.id, path)
 }
 
+test("a mail does not move with another program's mark while nobody can tell whether it has one", async t => {
+  const account = await accountWithMails(world, 'theirs')
+  await (await account.other('INBOX')).messageFlagsAdd('1', ['\\Deleted'], { uid: true })
+  await account.sync()
+  const prepare = db.prepare.bind(db)
+  t.mock.method(db, 'prepare', (sql: string) => {
+    if (sql.includes("flags LIKE '%deleted%'")) throw new Error('disk I/O error')
+    return prepare(sql)
+  })
+  await moveTo(selection(account, 'INBOX', 'theirs'), account.id, 'Archive')
+  assert.deepEqual(
+    (await account.onServer('Archive')).filter(mail => mail.flags.has('\\Deleted')),
+    [],
+  )
+})
+
 for (const withoutExtensions of [false, true]) {
   test(`${withoutExtensions ? 'without' : 'with'} UIDPLUS, another program's marked mail is never expunged`, async () => {
     const account = await accountWithMails(world, 'theirs deleted moved', { withoutExtensions })

@@ -31,7 +31,7 @@ export function withOwnDeletedMark(flags: unknown, rowFlags: unknown): string[] 
   return [...withoutDeletedMark(flags), ...(flagsHaveDeletedMark(rowFlags) ? ['deleted'] : [])]
 }
 
-/** Never throws: the move then goes ahead without removing marks. */
+/** Throws when it cannot be read: a mail must not move with its mark. */
 export function pidsWithDeletedMark(db: Connection, pids: Iterable<number>): Set<number> {
   return new Set(markedRows(db, pids).map(row => row.pid))
 }
@@ -49,14 +49,9 @@ export function dropDeletedMarkFromRows(db: Connection, pids: Iterable<number>):
 }
 
 function markedRows(db: Connection, pids: Iterable<number>) {
-  const read = () =>
-    prepared<{ pid: number; flags: unknown }>(
-      db,
-      `
-      SELECT pid, flags FROM mails WHERE pid IN (SELECT value FROM json_each(?)) AND flags LIKE '%deleted%'
-    `,
-    ).all(JSON.stringify([...pids]))
-  return guarded('[deleted-mark] could not read which rows carry \\Deleted:', read, []).filter(row =>
-    flagsHaveDeletedMark(row.flags),
-  )
+  const sql =
+    "SELECT pid, flags FROM mails WHERE pid IN (SELECT value FROM json_each(?)) AND flags LIKE '%deleted%'"
+  return prepared<{ pid: number; flags: unknown }>(db, sql)
+    .all(JSON.stringify([...pids]))
+    .filter(row => flagsHaveDeletedMark(row.flags))
 }
