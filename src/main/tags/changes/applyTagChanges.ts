@@ -141,34 +141,13 @@ async function applyToMails(
       all.filter(({ item }) => isRoutable(item) && item.uid > 0),
     )
 
-    const changed = new Map<number, boolean>()
-    const saved = new Set<number>()
-    // What goes out now is in the queue until it has arrived: the app may end in between.
-    const claimed: number[] = []
-    const waiting = new Map(queued.map(write => [write.pid, write]))
-    const leaving = new Map(going.map(write => [write.pid, write]))
-    const save = db.transaction((portion: TagWrite[]) => {
-      const pids = portion.flatMap(({ pid, message }) => message?.pids ?? [pid])
-      const written = writeTagAssignments(change.tag, portion)
-      const pidsToSend = [...new Set(pids)].filter(pid => !saved.has(pid))
-      for (const write of pidsToSend.flatMap(pid => waiting.get(pid) ?? [])) enqueue(change, write)
-      const claims = pidsToSend.flatMap(pid => leaving.get(pid) ?? []).map(write => claim(change, write))
-      return { pids, written, claims }
-    })
     const run = options.inPortions ? writeInPortions : atOnce
-    const saveAll = () =>
-      run(named, portion => {
-        const { pids, written, claims } = save(portion)
-        for (const pid of pids) saved.add(pid)
-        for (const id of claims) actionsInProgress.add(id)
-        claimed.push(...claims)
-        for (const [pid, isAdded] of written) changed.set(pid, isAdded)
-      })
-    try {
+    const { saved, changed, claimed, error } = await saveLocally(change, { queued, going }, save => {
+      const saveAll = () => run(named, save)
       const isLong = options.inPortions && named.length > 1
-      await (isLong ? asOneChange('tag', requestOf(tag, named), saveAll) : saveAll())
-    } catch (error) {
-      console.error('applyTagChanges: DB transaction failed', error)
+      return isLong ? asOneChange('tag', requestOf(tag, named), saveAll) : saveAll()
+    })
+    if (error) {
       const unsaved = named.filter(write => !saved.has(write.pid))
       if (!options.suppressToast) toastForLocalFailure(tag.name, unsaved.length)
       if (saved.size === 0) {
@@ -193,6 +172,44 @@ async function applyToMails(
     userWrite.end()
     endTagWrites()
   }
+}
+
+/**
+ * Saves each portion together with its queued changes. What goes out now is in the queue, too, until it has arrived:
+ * the app may end in between. After an `error` the portions before it stand.
+ */
+async function saveLocally(
+  change: Change,
+  { queued, going }: { queued: TagWrite[]; going: TagWrite[] },
+  runPortions: (save: (portion: TagWrite[]) => void) => Promise<unknown>,
+) {
+  const saved = new Set<number>()
+  const changed = new Map<number, boolean>()
+  const claimed: number[] = []
+  const waiting = new Map(queued.map(write => [write.pid, write]))
+  const leaving = new Map(going.map(write => [write.pid, write]))
+  const save = db.transaction((portion: TagWrite[]) => {
+    const pids = portion.flatMap(({ pid, message }) => message?.pids ?? [pid])
+    const written = writeTagAssignments(change.tag, portion)
+    const pidsToSend = [...new Set(pids)].filter(pid => !saved.has(pid))
+    for (const write of pidsToSend.flatMap(pid => waiting.get(pid) ?? [])) enqueue(change, write)
+    const claims = pidsToSend.flatMap(pid => leaving.get(pid) ?? []).map(write => claim(change, write))
+    return { pids, written, claims }
+  })
+  let error: unknown
+  try {
+    await runPortions(portion => {
+      const { pids, written, claims } = save(portion)
+      for (const pid of pids) saved.add(pid)
+      for (const id of claims) actionsInProgress.add(id)
+      claimed.push(...claims)
+      for (const [pid, isAdded] of written) changed.set(pid, isAdded)
+    })
+  } catch (failure) {
+    console.error('applyTagChanges: DB transaction failed', failure)
+    error = failure
+  }
+  return { saved, changed, claimed, error }
 }
 
 function requestOf({ id }: TagRow, writes: readonly TagWrite[]) {
