@@ -5,7 +5,7 @@ import { onMainThread } from '#main/mime/parser/mainThread.ts'
 import { inThread } from '#main/mime/parser/messageThreads.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
-import { asBuffer } from '#main/mime/raw/MimeRaw.ts'
+import { asBuffer, asEntity } from '#main/mime/raw/MimeRaw.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { listDecryptionKeys } from '#main/openpgp/keys/PGPKeyDAO.ts'
@@ -13,7 +13,6 @@ import { ensurePrivateKeyDecrypted, readArmoredPrivateKey } from '#main/openpgp/
 import { storedPassphrase } from '#main/openpgp/keys/sealedSecrets.ts'
 import { loadOpenPgp } from '#main/openpgp/library.ts'
 import {
-  beginsWithHeader,
   decodePgpPlaintext,
   isEncryptedMessage,
   type LocatedPgpMessage,
@@ -202,13 +201,12 @@ async function renderPgpPayload(data: Uint8Array, located: LocatedPgpMessage): P
 /** They are parsed alone: nothing of the mail around them gets in. */
 async function readPgpPayload(data: Uint8Array, located: LocatedPgpMessage): Promise<PgpPayload> {
   const bytes = asBuffer(data)
-  // Some forms on the web encrypt a bare text, whichever way they send it.
-  const isBareText = located.kind === 'inline' ? !looksLikeMimeEntity(bytes) : !beginsWithHeader(bytes)
-  if (isBareText) {
+  if (located.kind === 'inline' && !looksLikeMimeEntity(bytes)) {
     const text = decodePgpPlaintext(bytes, located.charset)
     return { html: text ? plainTextToHtml(text, { flowed: false }) : null, text, entity: null }
   }
-  const parsed = await parseMessage(bytes)
+  const entity = asEntity(bytes)
+  const parsed = await parseMessage(entity)
   const { html, text } = shownBodyOf(parsed)
-  return { html, text: text ?? '', entity: { bytes, parsed } }
+  return { html, text: text ?? '', entity: { bytes: entity, parsed } }
 }

@@ -118,10 +118,6 @@ export function looksLikeMimeEntity(bytes: Buffer): boolean {
   return header.every(isFieldLine) && header.some(line => /^content-type:/i.test(line))
 }
 
-/** Also with an empty one. */
-export const beginsWithHeader = (bytes: Buffer): boolean =>
-  /^(?:[!-9;-~]+[ \t]*:|\r?\n)/.test(bytes.toString('latin1', 0, ENTITY_HEAD_BYTES))
-
 /** Current programs write UTF-8, older ones the charset of the part that the armor stands in. */
 export function decodePgpPlaintext(bytes: Buffer, charset: string | null): string {
   const label = normalizeCharsetLabel(charset)

@@ -7,7 +7,7 @@ import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { isEncryptedContainerSource, ownCryptoType } from '#main/mime/parts/cryptoStructure.ts'
 import { topLevelContentType } from '#main/mime/raw/boundedHeader.ts'
-import { decodeTransferEncoding, findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
+import { asEntity, decodeTransferEncoding, findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { smimeCertCoversAddress } from '#main/openpgp/CryptoIdentity.ts'
 import {
@@ -209,7 +209,7 @@ async function readSigned(
 
 /** What the reader sees comes from the very bytes that were checked. */
 async function contentOf(entity: Buffer): Promise<Content> {
-  const { html, text } = shownBodyOf(await parseMessage(entity))
+  const { html, text } = shownBodyOf(await parseMessage(asEntity(entity)))
   return { html: html || null, text: text || null }
 }
 

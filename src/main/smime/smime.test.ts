@@ -123,6 +123,7 @@ test('what openssl encrypts opens, with a signature inside, around it or without
     [pki.encrypt(ENTITY, alice), 'encrypted'],
     [pki.encrypt(ENTITY, alice, '-des3 -keyid -stream'), 'encrypted'],
     [pki.encrypt(ENTITY, alice, '-aes-128-gcm'), 'encrypted'],
+    [pki.encrypt(TEXT, alice), 'encrypted'],
     [pki.encrypt(pki.sign(ENTITY, bob), alice, '-aes-256-gcm -keyid -stream'), 'signed+encrypted'],
     [
       pki.encrypt(

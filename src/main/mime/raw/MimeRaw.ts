@@ -125,6 +125,12 @@ export function findHeaderBodySeparator(bytes: Uint8Array): { headerEnd: number;
   return null
 }
 
+/** Some scripts sign or encrypt a bare text, which would pass for a header. */
+export function asEntity(bytes: Buffer): Buffer {
+  const beginsWithHeader = /^(?:[!-9;-~]+[ \t]*:|\r?\n)/.test(bytes.toString('latin1', 0, 1_000))
+  return beginsWithHeader ? bytes : Buffer.concat([Buffer.from('\r\n'), bytes])
+}
+
 /** The fields of a message's header, or of a part's. */
 export function headerBlocksOf(bytes: Uint8Array): HeaderBlock[] {
   const headerEnd = findHeaderBodySeparator(bytes)?.headerEnd ?? bytes.length
