@@ -14,7 +14,7 @@ export const ENCRYPTED_PART_PREFIX = 'ENC:'
 const MAX_KEY_FILE_BYTES = 5 * 1024 * 1024
 
 /** Such as "invoice.xml.p7m", which may be all that a mail consists of. */
-const SIGNED_FILE = /\.\w+\.p7m$/
+const SIGNED_FILE = /\.(?!eml\.)\w+\.p7m$/
 const PKCS7_MIME = ['application/pkcs7-mime', 'application/x-pkcs7-mime']
 const PKCS7_SIGNATURE = ['application/pkcs7-signature', 'application/x-pkcs7-signature']
 
