@@ -189,22 +189,25 @@ test('a mail that is nothing but a file gives that file', async () => {
   assert.match((await requests['get-attachment-text'](event, file.id))?.text ?? '', /^Subject: The post/)
 })
 
-test('a mail whose type its server cannot read gives its files', async () => {
-  const account = await world.addAccount()
+test('a mail whose type its server cannot read, or takes for a text, gives its files', async () => {
   const file = 'Content-Type: text/plain\r\nContent-Disposition: attachment; filename='
   const body = `--b\r\n\r\nHello\r\n--b\r\n${file}a.txt\r\n\r\none\r\n--b\r\n${file}b.txt\r\n\r\ntwo\r\n--b--`
-  await account.append(
-    'INBOX',
-    testMail({ headers: { 'Content-Type': 'multipart/mixed boundary="b"' }, body }),
-  )
-  await account.sync()
-  const { pid } = await until(() =>
-    account.rows('INBOX').find(row => bodyStateOf(row.mail_body) === 'present'),
-  )
-  const texts = readRowsOfMail(pid).map(
-    async ({ id }) => (await requests['get-attachment-text'](event, id))?.text,
-  )
-  assert.deepEqual(await Promise.all(texts), ['one', 'two'])
+  const mail = testMail({ headers: { 'Content-Type': 'multipart/mixed boundary="b"' }, body })
+  const asText = (line: string) =>
+    line.replace(/BODYSTRUCTURE \(\S+ \S+ (.*?"7bit" \d+)/, 'BODYSTRUCTURE ("text" "plain" $1 1')
+  for (const edit of [(line: string) => line, asText]) {
+    const account = await world.addAccount()
+    account.proxy.onAnswer(/BODYSTRUCTURE/, { edit })
+    await account.append('INBOX', mail)
+    await account.sync()
+    const { pid } = await until(() =>
+      account.rows('INBOX').find(row => bodyStateOf(row.mail_body) === 'present'),
+    )
+    const texts = readRowsOfMail(pid).map(
+      async ({ id }) => (await requests['get-attachment-text'](event, id))?.text,
+    )
+    assert.deepEqual(await Promise.all(texts), ['one', 'two'])
+  }
 })
 
 test('pictures and invitations are found on the server when they have no row', async () => {

@@ -62,7 +62,9 @@ function rowsOf(message: Message, parsed: Parsed): DecidedRow[] {
 }
 
 function structureOf({ bodyStructure }: Message, parsed: Parsed): Structure {
-  const isPoor = hasUnreadPart(bodyStructure) || ownNodes(bodyStructure).some(lacksSubject)
+  // Where the type of the whole has a fault, a server may take all the parts for one text.
+  const isOneForMany = !bodyStructure?.childNodes && parsed?.structure?.childNodes !== undefined
+  const isPoor = isOneForMany || hasUnreadPart(bodyStructure) || ownNodes(bodyStructure).some(lacksSubject)
   return (isPoor && parsed?.structure) || bodyStructure || parsed?.structure
 }
 
