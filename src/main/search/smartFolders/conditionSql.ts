@@ -1,8 +1,13 @@
-import { addressListAddressContainsSql, addressListContainsSql } from '#main/database/textMatching.ts'
+import {
+  addressListAddressContainsSql,
+  addressListContainsSql,
+  textContainsSql,
+} from '#main/database/textMatching.ts'
 import { normalizeFlagColorCondition } from '#main/foundation/flags/flagColors.ts'
 import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
 import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/localCopy/columns/MailTagSql.ts'
 import { IS_SNOOZED_DEFINITE_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
+import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import { durationConditionUnitMs, sizeConditionUnitBytes } from '../conditions/conditionVerdict.ts'
 import type { Bind } from '../query/criteriaSql.ts'
 import type { SmartFolderCriteria } from '../saved/channels.ts'
@@ -63,6 +68,20 @@ const TRANSLATORS: Partial<Record<ConditionField, Translator>> = {
   date_received: translateDateCondition,
   size: translateSizeCondition,
   has_attachments: condition => agreeing(condition, 'ifnull(m.amount_attachments, 0) > 0'),
+  has_calendar_invite: condition =>
+    agreeing(
+      condition,
+      hasFileSql(`lower(a.mime_type) = 'text/calendar' OR substr(lower(a.filename), -4) = '.ics'`),
+    ),
+  attachment_name: fileTranslator('a.filename'),
+  attachment_type: fileTranslator('a.mime_type'),
+  attachment_extension({ operator, value }, bind) {
+    const extension = valueAsText(value).replace(/^\./, '')
+    if (!/^\w+$/.test(extension) || !operator.endsWith('equals')) return POST_FILTER
+    const end = `zv_lower(${bind(`.${extension}`)})`
+    const hasIt = hasFileSql(`substr(rtrim(zv_lower(a.filename), ${BLANKS}), -length(${end})) = ${end}`)
+    return unless(operator === 'not_equals', hasIt)
+  },
   is_snoozed: condition => agreeing(condition, IS_SNOOZED_DEFINITE_SQL),
   flag_color({ operator, value }, bind) {
     const color = normalizeFlagColorCondition(value)
@@ -95,6 +114,24 @@ function translateSubject({ operator, value }: RuleCondition, bind: Bind): Retur
   if (operator === 'ends_with') return `substr(${subject}, -length(${wanted})) = ${wanted}`
   const test = operator.endsWith('equals') ? `${subject} = ${wanted}` : `instr(${subject}, ${wanted}) > 0`
   return unless(operator.startsWith('not_'), test)
+}
+
+/** All that `trimEnd` takes away. */
+const BLANKS = `char(9, 10, 11, 12, 13, 32, 160, 5760, 8192, 8193, 8194, 8195, 8196, 8197, 8198, 8199, 8200, 8201, 8202,
+  8232, 8233, 8239, 8287, 12288, 65279)`
+
+/** True or false for every mail. */
+function hasFileSql(condition: string): string {
+  return `m.pid IN (SELECT a.mail_pid FROM attachments a WHERE ${fileRowSql('a')} AND (${condition}))`
+}
+
+function fileTranslator(column: string): Translator {
+  return ({ operator, value }, bind) => {
+    const text = valueAsText(value)
+    if (!text) return NEVER
+    if (!operator.endsWith('contains')) return POST_FILTER
+    return unless(operator === 'not_contains', hasFileSql(textContainsSql(column, bind(text))))
+  }
 }
 
 function addressTranslator(columns: string[], comparison: 'both' | 'address' = 'both'): Translator {
