@@ -17,6 +17,8 @@ import { criteriaOfSaved, endSearch, openedSearch, runSavedSearch, savedSearchVi
 
 /** A count may read every mail, so changes that come in a burst are counted once. */
 const RECOUNT_AFTER_MS = 1000
+/** Before one is counted again, in times of what its count took. */
+const REST = 5
 const LOOK_FOR_OVERDUE_MS = 30_000
 const MAIL_CHANGES = [
   'saved-searches:changed',
@@ -123,18 +125,35 @@ function followCounts(reload: () => Promise<unknown>): void {
   const { emailAPI, savedSearchAPI, smartFolderAPI } = window
   let timer: ReturnType<typeof setTimeout> | undefined
   let isDue = false
+  const restsUntil = new Map<string, number>()
+
+  /** False while it rests: a folder that looks into texts would keep the computer busy with every mail that is read. */
+  async function count({ id, updated_at }: SavedView, work: () => Promise<unknown>): Promise<boolean> {
+    const key = `${id} ${updated_at}`
+    const began = performance.now()
+    if (began < (restsUntil.get(key) ?? 0)) {
+      isDue = true
+      return false
+    }
+    await guarded('A smart folder or saved search could not be counted:', work)
+    const ended = performance.now()
+    restsUntil.set(key, ended + REST * (ended - began))
+    return true
+  }
 
   /** One after the other, so that a search of the user gets its turn in between. */
   async function recount(): Promise<void> {
     isDue = false
-    for (const { id, show_in_sidebar, auto_refresh } of folders.value)
-      if (show_in_sidebar && (auto_refresh || id === openedFolderId.value))
-        await guarded('A smart folder could not be counted:', () => smartFolderAPI.refreshCounts(id))
-    for (const search of searches.value)
-      await guarded('A saved search could not be counted:', async () =>
-        savedSearchAPI.updateCachedCount(search.id, await emailAPI.countSearchMails(criteriaOfSaved(search))),
-      )
-    if (folders.value.length + searches.value.length > 0) await reload()
+    let hasCounted = false
+    for (const folder of folders.value)
+      if (folder.show_in_sidebar && (folder.auto_refresh || folder.id === openedFolderId.value))
+        hasCounted = (await count(folder, () => smartFolderAPI.refreshCounts(folder.id))) || hasCounted
+    for (const search of searches.value) {
+      const work = async () =>
+        savedSearchAPI.updateCachedCount(search.id, await emailAPI.countSearchMails(criteriaOfSaved(search)))
+      hasCounted = (await count(search, work)) || hasCounted
+    }
+    if (hasCounted) await reload()
     timer = undefined
     if (isDue) recountSoon()
   }
