@@ -17,6 +17,9 @@ import { buildVirtualMailboxWhere, virtualAccountJoin } from './virtualMailboxes
  * it has loaded and what its tab shows. Before it acts, it asks here for the rest.
  */
 
+/** Every command on a grouped list waits for it. */
+const UI = { lane: 'ui' } as const
+
 type CheckedRequest = Required<GroupMembersRequest>
 
 const GROUP_MEMBERS_DEFAULT_LIMIT = 5000
@@ -87,6 +90,7 @@ async function memberPids(request: CheckedRequest): Promise<number[]> {
         limit: limit + 1,
       },
     ],
+    UI,
   )
   return rows.map(({ pid }) => pid)
 }
@@ -99,7 +103,7 @@ async function conditionsOf(view: ListView): Promise<{ whereParts: string[]; par
     const folder = await smartFolderCondition(view.folderId)
     return folder && { whereParts: [folder.condition], params: folder.params }
   }
-  const where = await buildVirtualMailboxWhere(view.specialUse)
+  const where = await buildVirtualMailboxWhere(view.specialUse, 'all', UI)
   return where.empty ? null : where
 }
 
@@ -146,5 +150,6 @@ function memberRows(pids: number[], { mode, senderEmails }: CheckedRequest): Pro
       FROM mails m ${GROUP_KEY_THREADS_JOIN} LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id
       WHERE m.pid IN (SELECT value FROM json_each(@pids))`,
     [{ ...groupKeySqlParams(mode, senderEmails), pids: JSON.stringify(pids) }],
+    UI,
   )
 }
