@@ -20,6 +20,7 @@ import {
 
 // What the user does to contacts, with what follows from it for blocks and photos.
 
+/** Other writes get their turn in between. */
 const DELETE_CHUNK = 500
 
 function cleaned(form: ContactForm): ContactForm {
@@ -69,10 +70,11 @@ export async function changeAddresses(
 export async function deleteContacts(emails: string[]): Promise<number> {
   const owners = 'SELECT contact_id FROM contact_emails WHERE email IN (SELECT value FROM json_each(?))'
   const blockedBefore = [...ensureBlockedCacheLoaded().emails]
-  const { changes } = await dbAsync.run(
-    `UPDATE contacts SET is_deleted = 1, profile_image = NULL, updated_at = CURRENT_TIMESTAMP WHERE id IN (${owners})`,
-    [JSON.stringify(emails.flatMap(email => normalizeEmail(email) ?? []))],
-  )
+  const sql = `UPDATE contacts SET is_deleted = 1, profile_image = NULL, updated_at = CURRENT_TIMESTAMP WHERE id IN (${owners})`
+  const addresses = emails.flatMap(email => normalizeEmail(email) ?? [])
+  let changes = 0
+  for (const chunk of chunkArray(addresses, DELETE_CHUNK))
+    changes += (await dbAsync.run(sql, [JSON.stringify(chunk)])).changes
   cleanupOrphanedProfileImages()
   await propagateIfBlockChanged(
     blockedBefore.filter(email => !getContactByEmail(email)),
@@ -81,7 +83,7 @@ export async function deleteContacts(emails: string[]): Promise<number> {
   return changes
 }
 
-/** Their addresses become free. In chunks, so that other writes get their turn. */
+/** Their addresses become free. */
 export async function deleteContactsForGood(ids: number[]): Promise<number> {
   const hadBlocks = ensureBlockedCacheLoaded().emails.size > 0
   let deleted = 0
