@@ -68,6 +68,14 @@ const WORKS: readonly Work[] = [
     name: `the ${order} mails are listed`,
     run: listOf(order),
   })),
+  {
+    name: 'the read mails of all tags are listed',
+    run: `emailAPI.getMailsForVirtualMailboxPaged('tags', 0, 50, 'newest', 'read')`,
+  },
+  {
+    name: 'the files of all mails are listed',
+    run: `attachmentAPI.listPaged({ sortBy: 'created_at', limit: 50 })`,
+  },
   { name: 'the sidebar counts', run: 'emailAPI.getAllSidebarCounts()' },
 
   {
