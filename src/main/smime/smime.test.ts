@@ -19,7 +19,7 @@ import { listTrustedCAs } from './certificates/TrustedCADAO.ts'
 import { encryptEnveloped } from './cms/enveloped.ts'
 import { checkCmsSignature } from './cms/SmimeCms.ts'
 import { signDetached } from './cms/signing.ts'
-import { checkCertificateAgainstCrl, parseCrl } from './revocation/SmimeCrl.ts'
+import { checkCertificateAgainstCrl } from './revocation/SmimeCrl.ts'
 import { refreshRevocation } from './revocation/SmimeRevocation.ts'
 import { revocationOf } from './revocation/SmimeRevocationStatus.ts'
 import { listSystemIdentities } from './roots/systemStores.ts'
@@ -262,7 +262,7 @@ test('an authority that is added late has its lists read at once, and a revoked 
   await requests['smime:set-revocation-check'](NOBODY, { enabled: true })
 })
 
-test('a list counts only while it is current and its whole scope is understood', () => {
+test('a list counts only while it is current and its whole scope is understood', async () => {
   const point = (field: string) => `issuingDistributionPoint = critical, @point\n[point]\n${field}`
   const cases: [Parameters<typeof pki.crl>[2], string][] = [
     [{ extension: point('onlyuser = TRUE') }, 'revoked'],
@@ -275,8 +275,8 @@ test('a list counts only while it is current and its whole scope is understood',
     [{ args: '-crl_lastupdate 20900101000000Z -crl_nextupdate 20900102000000Z' }, 'CRL issued in the future'],
   ]
   for (const [options, expected] of cases) {
-    const list = parseCrl(pki.openssl('crl -outform DER', pki.crl(root, [bob], options)))
-    const answer = checkCertificateAgainstCrl(certOf(bob), certOf(root), list)
+    const list = pki.openssl('crl -outform DER', pki.crl(root, [bob], options))
+    const answer = await checkCertificateAgainstCrl(list, certOf(bob).raw, certOf(root).raw)
     assert.equal(answer.status === 'unknown' ? answer.problem : answer.status, expected)
   }
 })

@@ -27,6 +27,7 @@ const decryption = () => import('#main/decryption/mailCrypto.ts')
 const pgp = () => import('#main/decryption/pgpDecryption.ts')
 const pgpKeys = () => import('#main/openpgp/keys/PGPManager.ts')
 const smime = () => import('#main/smime/SMIMEMailProcessor.ts')
+const revocationLists = () => import('#main/smime/revocation/SmimeCrl.ts')
 const protectedForms = () => import('#main/sending/crypto/protectedForms.ts')
 const cacheFiles = () => import('#main/attachments/stores/AttachmentCacheFiles.ts')
 const outgoingFiles = () => import('#main/attachments/stores/longFiles.ts')
@@ -64,6 +65,8 @@ const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   writeFileInThread: outgoingFiles,
   copyFilesInThread: outgoingFiles,
   htmlToMarkdown: () => import('#main/integrations/tasks/texts/htmlToMarkdown.ts'),
+  isSignedCrl: revocationLists,
+  checkCertificateAgainstCrl: revocationLists,
   writeMessage: () => import('#main/sending/writeMessage.ts'),
 }
 

@@ -50,6 +50,8 @@ export type MessageWork =
   | 'protectWithSmime'
   | 'addHeaderFields'
   | 'htmlToMarkdown'
+  | 'isSignedCrl'
+  | 'checkCertificateAgainstCrl'
 
 export interface ParserResults {
   message: ParsedMessage

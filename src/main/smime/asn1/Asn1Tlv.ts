@@ -40,9 +40,25 @@ export interface Asn1Node {
 /** The accessors take a missing node too, so callers index untrusted structures without testing bounds. */
 export type MaybeNode = Asn1Node | undefined
 
+interface Input {
+  buffer: Buffer
+  nodesLeft: number
+  /** At this depth nodes have no children yet, except where only these tell the length. */
+  unreadFrom: number
+}
+
 /** Throws on malformed input. Bytes behind the root are ignored. */
-export function parseAsn1(buffer: Buffer, maxNodes = MAX_NODES): Asn1Node {
-  return readNode({ buffer, nodesLeft: maxNodes }, 0, buffer.length, 0)
+export function parseAsn1(buffer: Buffer, unreadFrom = MAX_DEPTH + 1): Asn1Node {
+  return readNode({ buffer, nodesLeft: MAX_NODES, unreadFrom }, 0, buffer.length, 0)
+}
+
+/** The unread children one after the other, with theirs unread: all nodes of a long list would fill the memory. */
+export function* readChildren({ buffer, contentStart, contentEnd }: Asn1Node): Generator<Asn1Node, void> {
+  for (let at = contentStart; at < contentEnd; ) {
+    const child = readNode({ buffer, nodesLeft: MAX_NODES, unreadFrom: 0 }, at, contentEnd, 0)
+    yield child
+    at = child.end
+  }
 }
 
 export function tryAsn1(buffer: Buffer): MaybeNode {
@@ -53,12 +69,7 @@ export function tryAsn1(buffer: Buffer): MaybeNode {
   }
 }
 
-function readNode(
-  input: { buffer: Buffer; nodesLeft: number },
-  start: number,
-  limit: number,
-  depth: number,
-): Asn1Node {
+function readNode(input: Input, start: number, limit: number, depth: number): Asn1Node {
   const { buffer } = input
   if (depth > MAX_DEPTH) throw new Error('ASN.1 nesting too deep')
   if (--input.nodesLeft < 0) throw new Error('ASN.1 has too many elements')
@@ -91,7 +102,7 @@ function readNode(
   let contentEnd = indefinite ? limit : at + length
   if (contentEnd > limit) throw new Error('ASN.1 content runs past its container')
   let children = NO_CHILDREN
-  if (constructed) {
+  if (constructed && (indefinite || depth < input.unreadFrom)) {
     const found: Asn1Node[] = []
     while (indefinite || at < contentEnd) {
       if (indefinite && limit - at < 2) throw new Error('ASN.1 missing end-of-contents')

@@ -1,4 +1,5 @@
-import type { X509Certificate } from 'node:crypto'
+import { X509Certificate } from 'node:crypto'
+import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import {
   type Asn1Node,
   boolOf,
@@ -6,10 +7,12 @@ import {
   type DerExtension,
   integerHex,
   isContext,
+  type MaybeNode,
   nodeBytes,
   nodeContent,
   parseAsn1,
   primitiveOf,
+  readChildren,
   readExtensions,
   timeOf,
   universal,
@@ -38,8 +41,6 @@ const REASONS: Record<number, string> = {
   9: 'privilegeWithdrawn',
   10: 'aACompromise',
 }
-/** Enough for the largest list that is downloaded. */
-const MAX_CRL_NODES = 5_000_000
 const CLOCK_TOLERANCE_MS = 86_400_000
 
 /** In epoch seconds. */
@@ -59,8 +60,8 @@ export interface ParsedCrl {
   /** What the signature covers. */
   tbs: Buffer
   signature: Signature
-  /** By serial number. */
-  revoked: Map<string, CrlEntry | 'unsupported'>
+  /** Not read yet: a large authority has hundreds of thousands of entries. */
+  revoked: MaybeNode
 }
 
 export type CrlCertStatus =
@@ -78,7 +79,7 @@ export function crlUrlsOf(cert: X509Certificate): string[] {
 
 /** Throws for what is no list. Does not check the signature. */
 export function parseCrl(der: Buffer): ParsedCrl {
-  const [tbs, algorithm, bits] = universal(parseAsn1(der, MAX_CRL_NODES), 'SEQUENCE')?.children ?? []
+  const [tbs, algorithm, bits] = universal(parseAsn1(der, 2), 'SEQUENCE')?.children ?? []
   const signature = primitiveOf(bits, 'BIT_STRING')
   if (!tbs || !universal(tbs, 'SEQUENCE') || !signature) throw new Error('not a CRL')
   const [, issuer, issued, ...optional] = tbs.children.slice(universal(tbs.children[0], 'INTEGER') ? 1 : 0)
@@ -86,21 +87,19 @@ export function parseCrl(der: Buffer): ParsedCrl {
   if (!issuer || !universal(issuer, 'SEQUENCE') || thisUpdate === undefined)
     throw new Error('CRL without issuer or thisUpdate')
 
-  const revoked: ParsedCrl['revoked'] = new Map()
-  for (const entry of optional.find(field => universal(field, 'SEQUENCE'))?.children ?? []) {
-    const serial = integerHex(entry.children[0])
-    if (serial !== undefined) revoked.set(serial, readEntry(entry))
-  }
+  const extensions = contextChild(tbs, 0)
   return {
     issuer: nodeBytes(issuer),
     thisUpdate,
     nextUpdate: timeOf(optional[0]),
-    ...readScope(readExtensions(contextChild(tbs, 0)?.children[0])),
+    ...readScope(readExtensions(extensions && wholeOf(extensions).children[0])),
     tbs: nodeBytes(tbs),
-    signature: { algorithm, value: signature.subarray(1) },
-    revoked,
+    signature: { algorithm: algorithm && wholeOf(algorithm), value: signature.subarray(1) },
+    revoked: optional.find(field => universal(field, 'SEQUENCE')),
   }
 }
+
+const wholeOf = (node: Asn1Node) => parseAsn1(nodeBytes(node))
 
 function readScope(extensions: DerExtension[]): Pick<ParsedCrl, 'scope' | 'unsupported'> {
   let scope: ParsedCrl['scope'] = 'all'
@@ -119,6 +118,20 @@ function readScope(extensions: DerExtension[]): Pick<ParsedCrl, 'scope' | 'unsup
   return { scope, unsupported }
 }
 
+/** Of several for one certificate the last counts. */
+function findEntry(list: Asn1Node, serialHex: string): CrlEntry | 'unsupported' | undefined {
+  let found: Asn1Node | undefined
+  try {
+    for (const entry of readChildren(list)) {
+      const [serial] = readChildren(entry)
+      if (integerHex(serial) === serialHex) found = entry
+    }
+    return found && readEntry(wholeOf(found))
+  } catch {
+    return 'unsupported'
+  }
+}
+
 function readEntry({ children: [, date, extensions] }: Asn1Node): CrlEntry | 'unsupported' {
   const revokedAt = timeOf(date)
   if (revokedAt === undefined) return 'unsupported'
@@ -132,11 +145,18 @@ function readEntry({ children: [, date, extensions] }: Asn1Node): CrlEntry | 'un
   return entry
 }
 
-export function checkCertificateAgainstCrl(
-  cert: X509Certificate,
-  issuer: X509Certificate,
-  crl: ParsedCrl,
-): CrlCertStatus {
+/** Both take a while for a long list. Certificates come as their bytes. */
+export const isSignedCrl = inThreadWhenLong('isSignedCrl', (der: Buffer, issuer: Buffer): boolean => {
+  const { signature, tbs } = parseCrl(der)
+  return verifyWithAlgorithm(new X509Certificate(issuer), signature, tbs).ok
+})
+export const checkCertificateAgainstCrl = inThreadWhenLong(
+  'checkCertificateAgainstCrl',
+  (der: Buffer, cert: Buffer, issuer: Buffer) =>
+    statusIn(parseCrl(der), new X509Certificate(cert), new X509Certificate(issuer)),
+)
+
+function statusIn(crl: ParsedCrl, cert: X509Certificate, issuer: X509Certificate): CrlCertStatus {
   const unknown = (problem: string): CrlCertStatus => ({ status: 'unknown', problem })
   if (crl.unsupported) return unknown(crl.unsupported)
   const facts = certDerParts(cert)
@@ -150,7 +170,7 @@ export function checkCertificateAgainstCrl(
   if (crl.thisUpdate > Date.now() + CLOCK_TOLERANCE_MS) return unknown('CRL issued in the future')
   if (crl.nextUpdate !== undefined && crl.nextUpdate < Date.now()) return unknown('CRL expired')
 
-  const entry = crl.revoked.get(facts.serialHex)
+  const entry = crl.revoked && findEntry(crl.revoked, facts.serialHex)
   if (entry === 'unsupported') return unknown('unreadable CRL entry')
   return !entry || entry.reason === 'removeFromCRL' ? { status: 'good' } : { status: 'revoked', ...entry }
 }

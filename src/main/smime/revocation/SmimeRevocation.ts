@@ -124,7 +124,7 @@ async function verdictForLink(
     verdict =
       typeof crl === 'string'
         ? { status: 'unknown', problem: crl }
-        : checkCertificateAgainstCrl(cert, issuer, crl)
+        : await checkCertificateAgainstCrl(crl, cert.raw, issuer.raw)
     if (verdict.status !== 'unknown') break
   }
   return verdict

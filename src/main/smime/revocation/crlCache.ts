@@ -6,10 +6,10 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { moveFile } from '#main/foundation/moveFile.ts'
+import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { app } from '#platform/app.ts'
 import { epochSeconds } from '../certificates/SmimeX509.ts'
-import { verifyWithAlgorithm } from '../cms/algorithms.ts'
-import { type ParsedCrl, parseCrl } from './SmimeCrl.ts'
+import { isSignedCrl, type ParsedCrl, parseCrl } from './SmimeCrl.ts'
 
 // Revocation lists are public, so they lie in plain files also beside an encrypted database.
 
@@ -17,7 +17,6 @@ export const RETRY_UNREACHABLE_MS = 3_600_000
 const CRL_REFETCH_MS = 86_400_000
 const CRL_MAX_BYTES = 30 * 1024 * 1024
 const FETCH_TIMEOUT_MS = 30_000
-const PARSED_CRLS_KEPT = 8
 const MAX_PROBLEM_LENGTH = 200
 
 interface CacheRow {
@@ -26,9 +25,6 @@ interface CacheRow {
   failed_at: number | null
   failure: string | null
 }
-
-/** The most recently used last. */
-const parsedLists = new Map<string, { fetchedAt: number; crl: ParsedCrl }>()
 
 /** A time in the future is not recent: the clock was set back. */
 export function isRecent(seconds: number | null | undefined, lifeMs: number): boolean {
@@ -44,7 +40,7 @@ export async function loadCrl(
   url: string,
   issuer: X509Certificate,
   allowPrivateAddresses: boolean,
-): Promise<ParsedCrl | string> {
+): Promise<Buffer | string> {
   const row = db.prepare<[string], CacheRow>('SELECT * FROM smime_crl_cache WHERE url = ?').get(url)
   const cached = row && (await cachedList(url, row))
   if (cached && isRecent(row.fetched_at, CRL_REFETCH_MS)) return cached
@@ -55,39 +51,29 @@ export async function loadCrl(
   try {
     der = await download(url, allowPrivateAddresses)
     crl = parseCrl(der)
-    if (!verifyWithAlgorithm(issuer, crl.signature, crl.tbs).ok)
-      throw new Error('CRL signature does not verify')
+    if (!(await isSignedCrl(der, issuer.raw))) throw new Error('CRL signature does not verify')
   } catch (error) {
+    if (wasThreadEnded(error)) throw error
     const problem = `${der ? 'invalid CRL' : 'unreachable'}: ${errorMessage(error).slice(0, MAX_PROBLEM_LENGTH)}`
     await noteFailure(url, problem)
     return cached ?? problem
   }
   await store(url, der, crl)
-  return crl
+  return der
 }
 
 async function cachedList(
   url: string,
   { fetched_at: fetchedAt, next_update: until }: CacheRow,
-): Promise<ParsedCrl | undefined> {
+): Promise<Buffer | undefined> {
   if (!fetchedAt || (until && until < epochSeconds())) return undefined
-  const kept = parsedLists.get(url)
   try {
-    return remember(
-      url,
-      fetchedAt,
-      kept?.fetchedAt === fetchedAt ? kept.crl : parseCrl(await readFile(pathOf(url))),
-    )
+    const der = await readFile(pathOf(url))
+    parseCrl(der)
+    return der
   } catch {
     return undefined
   }
-}
-
-function remember(url: string, fetchedAt: number, crl: ParsedCrl): ParsedCrl {
-  parsedLists.delete(url)
-  parsedLists.set(url, { fetchedAt, crl })
-  for (const oldest of [...parsedLists.keys()].slice(0, -PARSED_CRLS_KEPT)) parsedLists.delete(oldest)
-  return crl
 }
 
 async function download(url: string, allowPrivateAddresses: boolean): Promise<Buffer> {
@@ -114,7 +100,6 @@ async function store(url: string, der: Buffer, crl: ParsedCrl): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   await writeFile(temporary, der)
   await moveFile(temporary, path)
-  const fetchedAt = epochSeconds()
   await dbAsync.run(
     `INSERT OR REPLACE INTO smime_crl_cache (url, file, this_update, next_update, fetched_at)
     VALUES (@url, @file, @thisUpdate, @nextUpdate, @fetchedAt)`,
@@ -124,11 +109,10 @@ async function store(url: string, der: Buffer, crl: ParsedCrl): Promise<void> {
         file: fileNameOf(url),
         thisUpdate: epochSeconds(crl.thisUpdate),
         nextUpdate: crl.nextUpdate === undefined ? null : epochSeconds(crl.nextUpdate),
-        fetchedAt,
+        fetchedAt: epochSeconds(),
       },
     ],
   )
-  remember(url, fetchedAt, crl)
 }
 
 async function noteFailure(url: string, problem: string): Promise<void> {
