@@ -32,29 +32,58 @@ export const styleOf = (node: Node) => node.ownerDocument!.defaultView!.getCompu
 const hasNoBox = (node: Node) => WITHOUT_BOX.test(flowOf(node).display)
 const keepsBlanks = (node: Node) => flowOf(node).whiteSpaceCollapse !== 'collapse'
 
-/** What decides whether an element stands in a line. */
-type Flow = Pick<CSSStyleDeclaration, 'display' | 'float' | 'position' | 'whiteSpaceCollapse'>
-const DECIDES_FLOW = ['id', 'class', 'style', 'align']
-const flows = new WeakMap<Node, Map<string, Flow>>()
+/** What decides how an element and its lines are laid out. */
+const FLOW = [
+  'display',
+  'float',
+  'position',
+  'whiteSpaceCollapse',
+  'unicodeBidi',
+  'writingMode',
+  'fontVariantCaps',
+] as const
+type Flow = Pick<CSSStyleDeclaration, (typeof FLOW)[number]>
+const DECIDES_FLOW = ['id', 'class', 'style', 'align', 'data-history']
+
+/** Of elements that are written alike, and so are all that they are in. */
+interface Kind {
+  flow?: Flow
+  inner: Map<string, Kind>
+}
+const kinds = new WeakMap<Node, Kind>()
+
+function kindOf(node: Node): Kind {
+  let kind = kinds.get(node)
+  if (kind) return kind
+  // Each mail has a body of its own.
+  if (node.parentNode && node.nodeName !== 'BODY') {
+    const { inner } = kindOf(node.parentNode)
+    const element = node as Element
+    const key = [element.nodeName, ...DECIDES_FLOW.map(name => element.getAttribute(name))].join('\n')
+    kind = inner.get(key) ?? { inner: new Map() }
+    inner.set(key, kind)
+  }
+  kind ??= { inner: new Map() }
+  kinds.set(node, kind)
+  return kind
+}
 
 /**
- * Before it tells a style, the browser goes through all that is there and new. So it is asked only once for siblings
- * that are written alike.
+ * Before it tells a style, the browser goes through all that is there and new. So it is asked only once for each kind of
+ * element.
  */
 export function flowOf(node: Node): Flow {
-  const element = node as Element
-  // That of a frame that is gone has none.
-  const parent = element.parentNode ?? element
-  const known = flows.get(parent) ?? new Map<string, Flow>()
-  flows.set(parent, known)
-  const key = [element.nodeName, ...DECIDES_FLOW.map(name => element.getAttribute(name))].join('\n')
-  let flow = known.get(key)
-  if (!flow) {
-    const { display, float, position, whiteSpaceCollapse } = styleOf(element)
-    flow = { display, float, position, whiteSpaceCollapse }
-    known.set(key, flow)
+  const kind = kindOf(node)
+  if (!kind.flow) {
+    const style = styleOf(node)
+    kind.flow = Object.fromEntries(FLOW.map(name => [name, style[name]])) as Flow
   }
-  return flow
+  return kind.flow
+}
+
+function factorOf(parent: Node): number {
+  const { writingMode, fontVariantCaps } = flowOf(parent)
+  return writingMode.startsWith('vertical') || fontVariantCaps !== 'normal' ? WEIGHT_OF_SLOW : 1
 }
 
 /** Call it before each node that is put in. */
@@ -65,19 +94,8 @@ export type ParagraphCutter = (next: Node) => void
  * its lines end, and copies of them go on.
  */
 export function paragraphCutter(open: Node[]): ParagraphCutter {
-  const factors = new WeakMap<Node, number>()
   let last: Node | null = null
   let sinceCut = 0
-
-  function factorOf(parent: Node): number {
-    const known = factors.get(parent)
-    if (known) return known
-    const { writingMode, fontVariantCaps } = styleOf(parent)
-    const isSlow = writingMode.startsWith('vertical') || fontVariantCaps !== 'normal'
-    const factor = isSlow ? WEIGHT_OF_SLOW : 1
-    factors.set(parent, factor)
-    return factor
-  }
 
   function cutBetween(last: Node, next: Node): void {
     let end = last
@@ -95,7 +113,7 @@ export function paragraphCutter(open: Node[]): ParagraphCutter {
     let level = open.length - 1
     while (level > 0 && hasNoBox(open[level]!)) level--
     const paragraph = open[level] as HTMLElement
-    const { display, unicodeBidi } = styleOf(paragraph)
+    const { display, unicodeBidi } = flowOf(paragraph)
     if (!HOLDS_BLOCKS.test(display) || paragraphOf(last) !== paragraph) return
     if (!isBlankNext && paragraphOf(end) !== paragraph) return
     if (!isEndOfLine) {
@@ -142,7 +160,7 @@ function weightOf(node: Node): number {
 
 function paragraphOf(node: Node): Node {
   let parent = node.parentNode!
-  while (hasNoBox(parent)) parent = parent.parentNode!
+  while (parent.parentNode && hasNoBox(parent)) parent = parent.parentNode
   return parent
 }
 

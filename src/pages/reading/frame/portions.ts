@@ -1,4 +1,4 @@
-import { LONG, type MailBoxes } from './boxes.ts'
+import { LONG, type MailBoxes, VERY_LONG } from './boxes.ts'
 import { type TableCutter, tableCutter } from './longTables.ts'
 import { paragraphCutter, weightOfText } from './paragraphs.ts'
 
@@ -29,7 +29,7 @@ const LINES_OR_WORDS = new RegExp(
 )
 /** What may come after a portion that took longer or less long is half or twice as much. */
 const PORTION_MS = 16
-/** Where even the least takes long, the browser works on all that is there, and portions would take minutes. */
+/** Where even the least takes long and there are no boxes, the browser works on all that is there, and portions would take minutes. */
 const SLOW_MS = 50
 const MAX_SLOW_MS = 10_000
 
@@ -41,8 +41,11 @@ interface Piece {
 
 /** Copies what is in `source` into the last of `open`, to which it adds the elements that it is in. */
 function* piecesOf(source: Node, open: Node[], cutBefore: TableCutter, boxes?: MailBoxes): Generator<Piece> {
+  const parent = open.at(-1) as HTMLElement
+  const weight = boxes ? weightOf(source, VERY_LONG) : 0
+  const holder = weight > LONG ? boxes!.begin(parent, source, weight) : parent
+  if (holder !== parent) open.push(holder)
   const depth = open.length - 1
-  if (boxes && weightOf(source, LONG) > LONG) boxes.begin(open[depth] as HTMLElement, source)
   const document = open[depth]!.ownerDocument!
   const piece = (node: Node, source: Node, weight: number): Piece => {
     cutBefore(node, source)
@@ -61,7 +64,7 @@ function* piecesOf(source: Node, open: Node[], cutBefore: TableCutter, boxes?: M
     if (!isTaken) continue
     open.push(node)
     yield* piecesOf(child, open, cutBefore, boxes)
-    open.pop()
+    open.length = depth + 1
   }
 }
 
@@ -116,6 +119,8 @@ export function fillInPortions(
   let isLast = false
   let timer = 0
   const putPortion = () => {
+    // A frame that was replaced or moved is empty, and nobody waits for the rest.
+    if (!target.ownerDocument!.defaultView) return
     const started = performance.now()
     change(() => {
       for (const end = total + amount; total < end && !isLast; ) {
@@ -135,7 +140,7 @@ export function fillInPortions(
     const share = boxes?.areMany() ? LEAST_SHARE_OF_BOXES : LEAST_SHARE
     const least = Math.max(LEAST_PORTION, total * share)
     if (took > SLOW_MS && amount <= least) slow += took
-    if (slow > MAX_SLOW_MS) amount = Infinity
+    if (slow > MAX_SLOW_MS && !boxes?.areMany()) amount = Infinity
     else if (took < PORTION_MS / 2) amount *= 2
     else if (took > PORTION_MS) amount /= 2
     amount = Math.max(least, amount)
