@@ -12,7 +12,8 @@ import {
   saveAttachments,
   tellSaved,
 } from './attachments/attachmentActions.ts'
-import { addressOf, contentIdOf, writtenMail } from './frame/inlinePictures.ts'
+import { writtenMail } from './frame/copying.ts'
+import { addressOf, contentIdOf } from './frame/inlinePictures.ts'
 import type { MailLink } from './frame/MailFrame.vue'
 import { openMailLink } from './links.ts'
 import { printMail } from './printing.ts'

@@ -261,12 +261,17 @@ test('a long mail comes in portions, and is copied as if it had come at once', a
 
 test('a very long mail takes another width and other letters in steps, and what is read stays where it is', async () => {
   const words = (n: number) => `${n} ${'as people write them in a letter '.repeat(3 + (n % 9))}`
-  const html = `<div>${many(n => `<p>${words(n)}</p>`, 300)}</div><blockquote>${many(n => `${words(n)}<br>`, 300)}</blockquote>`
+  const html = [
+    `<div>${many(n => `<p>${words(n)}</p>`, 200)}</div>`,
+    `<blockquote>${many(n => `${words(n)}<br>`, 200)}</blockquote>`,
+    `<ul>${many(n => `<li>${words(n)}</li>`, 600)}</ul>`,
+    `<p>${many(words, 200)}</p><p>The end</p>`,
+  ].join('')
   const page = await openFolder([html])
   await openRow(page)
-  await frameShows(page, '299 as')
+  await frameShows(page, 'The end')
   const frame = `${FRAMES}[0].contentDocument`
-  const read = `${frame}.querySelectorAll('p')[150]`
+  const read = `${frame}.querySelectorAll('p')[100]`
   await page.evaluate(`${read}.scrollIntoView()`)
   const placeOf = () =>
     page.evaluate<number>(`${FRAMES}[0].getBoundingClientRect().top + ${read}.getBoundingClientRect().top`)
@@ -286,6 +291,14 @@ test('a very long mail takes another width and other letters in steps, and what 
     })(${frame})`)
     assert.ok(Math.abs((await placeOf()) - place) < 40)
   }
+  const copied = await page.evaluate<string[]>(`(frame => {
+    const copied = new DataTransfer()
+    frame.getSelection().selectAllChildren(frame.querySelector('ul'))
+    frame.body.dispatchEvent(new ClipboardEvent('copy', { clipboardData: copied, bubbles: true }))
+    return ['text/html', 'text/plain'].map(type => copied.getData(type))
+  })(${frame})`)
+  assert.equal(copied[0], `<div style="white-space: normal;">${html.match(/<ul>.*<\/ul>/)![0]}</div>`)
+  assert.match(copied[1]!, /^0 as .*\n1 as /)
   assert.deepEqual(page.errors, [])
 })
 

@@ -1,10 +1,9 @@
 import type { InlinePictures } from '#main/attachments/channels.ts'
 import { cidKey, isSafePictureUrl } from '#main/mime/shared/cidImages.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
-import { MEASURES } from './longTables.ts'
 
 const HELD = 'data-content-id'
-const HELD_BACK = 'data-held-back'
+export const HELD_BACK = 'data-held-back'
 const WEB_PICTURE = 'img:is([src^="http" i], [src^="//"])'
 /** Neither what is matched nor what is put there can end the address, or whatever else it stands in. */
 const CSS_REFERENCE = /(?<=(?<![\w-])url\(\s*["']?)cid:[\w.@%$+=&~!# -]{1,1000}(?=["'\s)])/gi
@@ -44,18 +43,6 @@ export function holdWebPictures(copy: Node): void {
 
 export const addressOf = (picture: Element): string =>
   picture.getAttribute(HELD_BACK) ?? picture.getAttribute('src') ?? ''
-
-/** What is in the frame of a mail, as the mail has it. */
-export function writtenMail(body: HTMLElement): string {
-  if (!body.querySelector(`[${HELD_BACK}], [${MEASURES}]`)) return body.innerHTML
-  const copy = document.implementation.createHTMLDocument().importNode(body, true)
-  for (const measures of copy.querySelectorAll(`[${MEASURES}]`)) measures.remove()
-  for (const picture of copy.querySelectorAll(`[${HELD_BACK}]`)) {
-    picture.setAttribute('src', addressOf(picture))
-    picture.removeAttribute(HELD_BACK)
-  }
-  return copy.innerHTML
-}
 
 /**
  * Puts in the pictures that were held. `pictures` holds `data:` addresses by Content-ID; more may come later. Returns
