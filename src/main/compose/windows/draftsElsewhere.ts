@@ -1,5 +1,4 @@
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
-import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { AppWindow } from '#platform/types.ts'
@@ -11,17 +10,13 @@ import { draftHeldBy, draftWindowFor } from './DraftWindowRegistry.ts'
  * user could send a second mail, or an older text.
  */
 
-const MIN_LOOK_INTERVAL_MS = 60_000
 const SETTLE_MS = 200
 
-const lookedAt = new WeakMap<AppWindow, number>()
-
-/** For a window that gets the focus: the user may come from another device. */
+/** For a window that opens or gets the focus: the user may come from another device. */
 export function lookForChangesElsewhere(window: AppWindow): void {
   const draft = revisionOfDraft(draftHeldBy(window) ?? 0)
-  if (!draft?.uid || wallAgeMs(lookedAt.get(window) ?? 0) < MIN_LOOK_INTERVAL_MS) return
-  lookedAt.set(window, Date.now())
-  requestAccountSync(draft.accountId, { folders: [draft.mailboxPath], settleMs: SETTLE_MS })
+  // A folder that was synced within the last minute is passed over.
+  if (draft?.uid) requestAccountSync(draft.accountId, { folders: [draft.mailboxPath], settleMs: SETTLE_MS })
 }
 
 /** The draft's copy has left the server, and not by this device. */

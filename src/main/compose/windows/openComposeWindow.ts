@@ -6,6 +6,7 @@ import type { ComposePayload } from '../channels.ts'
 import { createComposeMailWindow } from '../composeWindows/createComposeMailWindow.ts'
 import { raiseWindowDraftProtection, storedDraftCryptoChoice } from '../drafts/draftProtection.ts'
 import { bringDraftWindowToFront, claimDraftWindow } from './DraftWindowRegistry.ts'
+import { lookForChangesElsewhere } from './draftsElsewhere.ts'
 import { prepareDraftForEditing } from './editDraftGate.ts'
 
 /** Opens at most one window, and says whether it does. Where a draft cannot be opened, a toast says why. */
@@ -27,6 +28,7 @@ export async function openComposeWindowFor(payload: ComposePayload): Promise<boo
   })
   claimDraftWindow(draftPid, window)
   raiseWindowDraftProtection(window, draftProtection)
+  lookForChangesElsewhere(window)
   return true
 }
 
