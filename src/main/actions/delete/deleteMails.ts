@@ -22,7 +22,7 @@ import { deleteManyMails } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   byFolder,
-  locateMails,
+  locateManyMails,
   moveItemsOf,
   partition,
   pidsOf,
@@ -68,7 +68,7 @@ export function deleteMessagesFromMailboxWithOutcome(
   const run = async (): Promise<MailDeleteOutcome> => {
     // An upload that runs is about to give its draft another uid.
     for (const pid of pids.filter(draftOwesServer)) await uploadsEnded(pid)
-    const { settled, behind, stalePids } = locateMails(
+    const { settled, behind, stalePids } = await locateManyMails(
       moveItemsOf(pids, uids, accountId, path, options.uidValidities),
       LABEL,
     )

@@ -119,6 +119,16 @@ export function locateMails(items: readonly MoveItem[], label: string): LocatedM
   return located
 }
 
+/** The same for any number of mails, which the caller holds. */
+export async function locateManyMails(items: readonly MoveItem[], label: string): Promise<LocatedMails> {
+  const parts = await inPortions(items, portion => locateMails(portion, label))
+  return {
+    settled: parts.flatMap(part => part.settled),
+    behind: parts.flatMap(part => part.behind),
+    stalePids: parts.flatMap(part => part.stalePids),
+  }
+}
+
 /** A queue that cannot be read names every mail: "could not look" must never pass for "nothing waits". */
 export function pidsBehindQueuedMoves(pids: readonly number[], label: string): Set<number> {
   const failure = `${label}: could not check queued moves, queueing these mails:`
