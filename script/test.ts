@@ -62,6 +62,8 @@ async function runTests(): Promise<boolean> {
     const [app, pages] = await Promise.all([buildOnce().catch(() => ''), buildTestPages().catch(() => '')])
     process.env[BUILD_VARIABLE] = app
     process.env[PAGES_VARIABLE] = pages
+    // Hundreds of processes load the same modules.
+    if (app) process.env.NODE_COMPILE_CACHE = join(app, 'compiled')
   }
   const bus = await startSessionBus()
   const display = await startVirtualDisplay()

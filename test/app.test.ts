@@ -7,7 +7,7 @@ let app: TestApp | undefined
 after(() => app?.close())
 
 test('the app as users get it starts, hands over, survives its browser and leaves in order', async () => {
-  app = await startApp({ built: true })
+  app = await startApp()
   const main = await app.window()
   await main.until(`document.title === 'Pendravell' && document.readyState === 'complete'`)
   assert.equal(await app.startSecond(['mailto:anna@example.test']), 0)

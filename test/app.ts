@@ -17,7 +17,7 @@ import { startSecretService } from './servers/secretService.ts'
 import { startSessionBus } from './servers/sessionBus.ts'
 
 export interface AppOptions {
-  /** The bundle as users get it; without it the sources as they stand, as a development build. */
+  /** False for the sources as they stand, as a development build, which takes twice as long to start. */
   built?: boolean
   /** False for a desktop that has no secure storage. */
   secretService?: boolean
@@ -50,7 +50,7 @@ export type TestApp = Awaited<ReturnType<typeof startApp>>
  */
 export async function startApp(options: AppOptions = {}) {
   const {
-    built = false,
+    built = true,
     secretService = true,
     settings = USED_BEFORE,
     prepare,

@@ -44,7 +44,7 @@ export async function startAppWithMail({
     startSmtpServer({ users, certificate }),
   ])
   const env = { ...mailProviderEnv(authority, imap, smtp), ...options.env }
-  const app = await startApp({ built: true, ...options, env })
+  const app = await startApp({ ...options, env })
   for (const mail of mails) await imap.deliver(address, mail)
 
   const setup = await app.window('#/setup-mailaccount')

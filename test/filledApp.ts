@@ -28,7 +28,6 @@ const settings = {
 export function startFilledApp(fill: () => void): Promise<TestApp> {
   provideSchemaSetUp(setUpSchema)
   return startApp({
-    built: true,
     secretService: false,
     settings,
     async prepare(folder) {

@@ -23,7 +23,6 @@ const imap = await startDovecot({ certificate, users })
 const smtp = await startSmtpServer({ certificate, users })
 const cables = [await startCable(imap.tlsPort), await startCable(smtp.port)] as const
 const app = await startApp({
-  built: true,
   settings: {},
   env: mailProviderEnv(authority, { tlsPort: cables[0].port }, cables[1]),
 })

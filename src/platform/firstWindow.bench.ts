@@ -11,7 +11,7 @@ const ROUNDS = 9
 
 const program = findBrowser()!
 // The app talks to its browser itself, without the test in between.
-const app = await startApp({ built: true, env: { PENDRAVELL_BROWSER: program } })
+const app = await startApp({ env: { PENDRAVELL_BROWSER: program } })
 const paints = () => app.log().split(/revealed via (?:first-paint|ready-to-show)/).length - 1
 const profile = join(app.bus.folder, 'blank')
 

@@ -37,6 +37,8 @@ writeFileSync(
 chmodSync(browser, 0o755)
 
 const app = await startApp({
+  // A built app takes no stand-in for the sign-in servers.
+  built: false,
   env: {
     ...mailProviderEnv(authority, imap, smtp),
     PATH: `${folder}:${process.env.PATH}`,

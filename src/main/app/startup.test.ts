@@ -14,10 +14,10 @@ afterEach(() => app.close())
 
 const fileOf = (name: string) => path.join(app.profile, name)
 
-/** Warnings and errors in the log, but for what is owed to the desktop of the tests. */
+/** Warnings and errors in the log, but for what is owed to the tests' own build and desktop. */
 function complaints(): string[] {
   const lines = app.log().match(/^.*\[(?:error|warn)\].*$/gm) ?? []
-  return lines.filter(line => !/Sleep is not noticed|running UNENCRYPTED/.test(line))
+  return lines.filter(line => !/Sleep is not noticed|running UNENCRYPTED|No feed is set/.test(line))
 }
 
 /** The window in which the app asks before it has a page of its own. */

@@ -12,7 +12,7 @@ const apps: Awaited<ReturnType<typeof startApp>>[] = []
 
 /** The built app with its encrypted database, once it has imported so many contacts. Times are as the window has them. */
 async function appWith(count: number) {
-  const app = await startApp({ built: true })
+  const app = await startApp()
   apps.push(app)
   const filePath = join(app.profile, 'book.csv')
   writeFileSync(filePath, manyContactsCsv(count))

@@ -14,7 +14,7 @@ const [imap, smtp] = await Promise.all([
   startDovecot({ certificate }),
   startSmtpServer({ certificate, users: { [alice]: 'secret' } }),
 ])
-const app = await startApp({ built: true, env: mailProviderEnv(authority, imap, smtp) })
+const app = await startApp({ env: mailProviderEnv(authority, imap, smtp) })
 after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
 
 async function shown(text: string, isShown = true): Promise<void> {

@@ -88,7 +88,7 @@ test('a backup is restored under another keyring, with a restart', async t => {
   await settings.click('button', 'Show key')
   const { key } = await revealed
 
-  const other = await startApp({ built: true, env })
+  const other = await startApp({ env })
   t.after(other.close)
   await (await other.window('#/setup-mailaccount')).close()
   const otherSettings = await openDataPage(other)

@@ -13,7 +13,6 @@ const authority = createAuthority()
 const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
 const [imap, smtp] = await Promise.all([startDovecot({ certificate }), startSmtpServer({ certificate })])
 const app = await startApp({
-  built: true,
   env: mailProviderEnv(authority, imap, smtp),
   displaySize: '1700x1000',
 })

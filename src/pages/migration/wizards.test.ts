@@ -24,7 +24,7 @@ const users = Object.fromEntries(
 const imap = await startDovecot({ certificate, users: { ...users, [NEW]: 'another' } })
 // Claws Mail is set up to send without a sign-in.
 const smtp = await startSmtpServer({ certificate, users: { ...users, 'claws@example.test': 'none' } })
-const app = await startApp({ built: true, env: mailProviderEnv(authority, imap, smtp) })
+const app = await startApp({ env: mailProviderEnv(authority, imap, smtp) })
 after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
 writeThunderbirdProfile(app.env.HOME!)
 await imap.deliver(ALICE, testMail({ subject: 'Waiting on the server' }))
