@@ -124,7 +124,10 @@ export function holdLongQuotes(squire: Squire): (options?: { all?: boolean }) =>
   function finishSelected(): void {
     if (copies.length === 0) return
     const selection = squire.getSelection()
-    for (const { element, filling } of copies) if (selection.intersectsNode(element)) filling.finish()
+    // The editor's own is an older one as long as it does not have the focus.
+    const shown = root.ownerDocument.getSelection()
+    for (const { element, filling } of copies)
+      if (selection.intersectsNode(element) || shown?.containsNode(element, true)) filling.finish()
   }
   for (const type of ['keydown', 'beforeinput', 'copy', 'cut', 'paste', 'dragstart', 'drop'])
     view!.addEventListener(type, finishSelected, true)
