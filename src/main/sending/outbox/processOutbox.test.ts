@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
 import fs from 'node:fs'
-import { after, test } from 'node:test'
+import { after, mock, test } from 'node:test'
+import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { outboxAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
-import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
+import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { findSecrets } from '#test/secrets.ts'
@@ -30,6 +32,8 @@ import { processOutbox, processOutboxWhenFree } from './processOutbox.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)
+
+type SendingAccount = Awaited<ReturnType<typeof addSendingAccount>>
 
 const event = {} as RequestEvent
 const states = () => getOutboxItems().map(({ status, attempts }) => `${status} ${attempts}`)
@@ -282,6 +286,45 @@ for (const [what, folder] of [
       outboxRequests['outbox:retry'](event, id)
     }
     await until(() => account.smtp.received.length === 1 && states().length === 0)
+    await account.settled()
+  })
+}
+
+const DRAFT_STILL_THERE: Record<string, (draft: { account: SendingAccount; pid: number }) => unknown> = {
+  async 'went up again while the server was asked'({ account, pid }) {
+    account.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { delay: 1000 }, 1)
+    void processOutbox()
+    await until(() => account.proxy.commands.at(-1)?.match(/ (LOGIN|AUTHENTICATE) /))
+    writeDraftUpdate({ mail_account_id: account.id, pid, mail_body: 'Newer', forceAppend: true }, null)
+  },
+  async 'was moved here without a network'({ account, pid }) {
+    const mail = { mailPid: pid, mailUid: 1, mail_account_id: account.id, current_mailbox_path: 'Drafts' }
+    const online = mock.getter(networkMonitor, 'isOnline', () => false)
+    await moveMessagesToMailboxWithOutcome([mail], account.id, 'Trash')
+    online.mock.restore()
+  },
+  async 'lies in a renumbered folder'({ account }) {
+    const other = await account.other('Drafts')
+    await other.messageMove('1:*', 'Archive')
+    await other.mailboxOpen('Archive')
+    await other.mailboxDelete('Drafts')
+    await other.mailboxCreate('Drafts')
+    await account.append('Drafts', testMail({ subject: 'Another' }))
+    await other.messageCopy('1:*', 'Drafts')
+    await (await account.other('Drafts')).messageDelete('1', { uid: true })
+  },
+}
+
+for (const [what, change] of Object.entries(DRAFT_STILL_THERE)) {
+  test(`a mail that waited leaves when its draft ${what}`, async t => {
+    const account = await addSendingAccount(world, t)
+    const pid = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null).pid!
+    await until(() => account.rows('Drafts')[0]?.uid)
+    addToOutbox(account.mail({ draftPid: pid }))
+    db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
+    await change({ account, pid })
+    await processOutboxWhenFree()
+    assert.deepEqual([account.smtp.received.length, states()], [1, []])
     await account.settled()
   })
 }

@@ -1,8 +1,9 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
-import { revisionOfDraft } from '#main/compose/drafts/draftRows.ts'
+import { type DraftRevision, isBehindQueuedMove, revisionOfDraft } from '#main/compose/drafts/draftRows.ts'
 import { withDraftClient } from '#main/compose/upload/draftConnection.ts'
 import { DRAFT_MARK_FIELD } from '#main/compose/upload/draftMessage.ts'
-import { hasCopy, isCopyOf } from '#main/compose/upload/draftRevisions.ts'
+import { asNumberedNow, hasCopy, isCopyOf } from '#main/compose/upload/draftRevisions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
@@ -37,7 +38,7 @@ export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
   const accountId = draft?.accountId ?? row.mail_account_id
   const draftId = plainMessageId(draft?.identity ?? '')
   const look = async (client: ImapFlow) => {
-    if (draft && (await hasCopy(client, draft))) return false
+    if (draft && ((await isStillThere(client, draft)) || wasChangedHere(row.draft_pid!, draft))) return false
     for (const role of ['sent', 'drafts']) {
       const folder = findBySpecialUse(accountId, role)
       const mails = folder ? await newestMails(client, folder.path, row.created_at) : []
@@ -50,6 +51,17 @@ export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
     async () => (await withTimeout(withDraftClient(accountId, look), PATIENCE_MS, () => false)) === true,
     false,
   )
+}
+
+async function isStillThere(client: ImapFlow, draft: DraftRevision): Promise<boolean> {
+  const copy = await asNumberedNow(client, draft)
+  return copy.uid > 0 && (await hasCopy(client, copy))
+}
+
+/** The copy is gone because this device has uploaded a newer one meanwhile, or is still to move it. */
+function wasChangedHere(pid: number, draft: DraftRevision): boolean {
+  const now = revisionOfDraft(pid)
+  return now !== undefined && (!isDeepStrictEqual(now, draft) || isBehindQueuedMove(pid))
 }
 
 async function newestMails(client: ImapFlow, path: string, since: number): Promise<FetchMessageObject[]> {
