@@ -238,3 +238,30 @@ test("on Windows the window's icon carries the number in its color, until there 
   await page.until(`!${icon}.startsWith('data:image/png')`)
   await page.close()
 })
+
+test('a request that fails is told of, and leaves a way on', async () => {
+  const unreadable = () => {
+    throw new Error('disk I/O error')
+  }
+  const page = await pages.open({
+    answers: {
+      ...answers,
+      'followup:list-pending': unreadable,
+      'imap-migrate:session': () => null,
+      'imap-migrate:list-accounts': unreadable,
+    },
+  })
+  await page.push('followup-suggest-after-send', {
+    mail_account_id: 1,
+    message_id: '<offer@example.com>',
+    thread_id: 'offer',
+    subject: 'Offer',
+    recipients: ['ingrid@example.com'],
+  })
+  await page.click('button', 'Follow up')
+  await page.click('button', 'Remind me')
+  await page.until('document.body.innerText.includes("That did not work.")')
+  await page.push('open-imap-migration-wizard')
+  await page.sees('button', 'Test and continue')
+  await page.close()
+})

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { guarded } from '#main/foundation/failures.ts'
 import type { MigrationStart } from '#main/migration/channels.ts'
 import type {
   ImapMigrationConfig,
@@ -96,7 +97,7 @@ export function useServerMigration() {
       progress.value = session.progress
       result.value = session.result
     } else {
-      const [first] = await api.listAccounts()
+      const [first] = await guarded('The accounts could not be listed:', () => api.listAccounts(), [])
       if (first) sides.source.accountId = first.id
     }
     step.value = session?.progress ? 'running' : session?.result ? 'result' : 'servers'

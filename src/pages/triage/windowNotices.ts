@@ -8,6 +8,7 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
+import { attempt } from '#pages/mailCommands/commands.ts'
 import { setFollowUp } from './triageActions.ts'
 
 const SUGGESTION_MS = 10_000
@@ -25,7 +26,9 @@ export function useTriageNotices(): void {
     ({ mail_account_id, message_id, thread_id, subject, recipients }) => {
       if (!suggestsFollowUps.value) return
       const callback = () =>
-        void setFollowUp({ mail_account_id, thread_id, tracked_message_id: message_id }, recipients)
+        void attempt(() =>
+          setFollowUp({ mail_account_id, thread_id, tracked_message_id: message_id }, recipients),
+        )
       toast.add({
         type: 'success',
         title: t('triage.followUp.sent'),
