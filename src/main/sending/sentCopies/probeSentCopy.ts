@@ -18,6 +18,7 @@ const LOCK_TIMEOUT_MS = 20_000
 const DAY_MS = 24 * 60 * 60_000
 /** From this attempt on, a server that answers no search gets the copy all the same. */
 const MAX_UNSEARCHABLE_ATTEMPTS = 4
+const MAX_CANDIDATES = 50
 
 /**
  * The folder that an earlier attempt or the server itself got the copy into: `target`, where it belongs, or Sent, if its row
@@ -88,10 +89,27 @@ async function searchCopy(client: ImapFlow, job: SentCopyJob, since?: Date): Pro
     else unanswered = true
     if (hits.length > 0 && !resentId) break
   }
-  if (hits.length > 0 && resentId)
-    hits = await filterUidsByResentMessageId(client, [...new Set(hits)], resentId)
+  if (hits.length > 0)
+    hits = resentId
+      ? await filterUidsByResentMessageId(client, [...new Set(hits)], resentId)
+      : await filterByMessageId(client, hits, job.message_id)
   if (hits.length > 0) return hits
   // On a dead connection the client answers a search with nothing, not with an error.
   if (isImapConnectionGone(client)) return 'connection lost'
   return unanswered && job.attempts < MAX_UNSEARCHABLE_ATTEMPTS ? 'search not answered' : 'absent'
+}
+
+/** Some servers do not look at the header that is asked for, and name other mails. */
+async function filterByMessageId(
+  client: ImapFlow,
+  uids: readonly number[],
+  messageId: string | null,
+): Promise<number[]> {
+  if (!messageId) return [...uids]
+  const newest = uids.toSorted((a, b) => b - a).slice(0, MAX_CANDIDATES)
+  const mails = await client.fetchAll(newest.join(), { uid: true, envelope: true }, { uid: true })
+  const wanted = getFullMessageId(messageId)
+  return mails
+    .filter(({ envelope }) => getFullMessageId(envelope?.messageId) === wanted)
+    .map(mail => mail.uid)
 }

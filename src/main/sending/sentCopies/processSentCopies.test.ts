@@ -57,6 +57,15 @@ test('a copy that the server has filed by itself is the only one', async t => {
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
 })
 
+test('a server that answers each search with another mail gets the copy', async t => {
+  const account = await addSendingAccount(world, t)
+  await account.append('Sent', testMail({ subject: 'Another' }))
+  account.proxy.onAnswer(/^\* SEARCH/, { edit: () => '* SEARCH 1' })
+  await recordSend(account.id)
+  await account.settled()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 2)
+})
+
 test('a sent mail shows as its copy in Sent, which is not fetched back', async t => {
   const account = await addSendingAccount(world, t)
   const attachments = [{ filename: 'plan.txt', filePath: userFile('plan.txt', 'the plan') }]
