@@ -2,10 +2,11 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
+import { retryAllActions } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { ask, assertFolder, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
 import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
-import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 
 const world = await startMailWorld()
 const gmail = await startGmail({ labelFolders: true })
@@ -38,4 +39,27 @@ test('an archived mail leaves for another account also when Gmail keeps it in Al
     (await account.onServer(ALL_MAIL)).map(({ flags }) => flags.has('\\Deleted')),
     [false],
   )
+})
+
+test('a mail whose source copy Gmail would not delete leaves when the user tries again', async () => {
+  const other = await world.addAccount()
+  await other.sync()
+  gmail.deliver(testMail({ subject: 'Refused' }))
+  await account.sync()
+  account.proxy.clear()
+  account.proxy.onCommand(/UID EXPUNGE/, { refuse: 'NO Not now' })
+  await moveTo(selection(account, 'INBOX', 'Refused'), other.id, 'Archive')
+  await until(async () => {
+    await processQueue()
+    return queuedActions(account)[0]?.status === 'failed'
+  })
+  await account.sync()
+  await assertFolder(account, 'INBOX', 'Refused')
+
+  account.proxy.clear()
+  retryAllActions()
+  await until(() => queuedActions(account).length === 0)
+  await account.sync()
+  await assertFolder(account, 'INBOX', '')
+  await assertFolder(other, 'Archive', 'Refused')
 })

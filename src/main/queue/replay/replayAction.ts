@@ -67,7 +67,7 @@ export async function replayAction(action: QueuedAction): Promise<ReplayResult> 
 }
 
 async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult> {
-  const mails = resolveReplayUids(db, action).filter(mail => !isBackOnGmail(mail))
+  const mails = resolveReplayUids(db, action).filter(mail => !isBackOnGmail(mail, action))
   if (mails.length === 0) return emptyReplayResult()
   const { accountId, mailboxPath: path } = mails[0]!
   const outcome = await withReplayClient(accountId, client =>
@@ -94,16 +94,26 @@ async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult>
   return { ...emptyReplayResult(), staleAccounts: isRowLeft ? [accountId] : [] }
 }
 
+const IS_IN_OTHER_ACCOUNT = `
+  SELECT 1 FROM mails source CROSS JOIN mail_accounts a CROSS JOIN mails m
+    ON m.mail_account_id = a.id AND m.mail_identity = source.mail_identity
+  WHERE source.pid = ? AND a.id <> source.mail_account_id`
+
 /**
  * Gmail stores no message twice. A mail that was moved to another account and back, before its source copy was deleted, has
- * its old UID again, and a row there.
+ * its old UID again, and a row there. So has a source copy that is shown since its delete failed, but that row is younger
+ * than the delete, and the mail is in the other account.
  */
-function isBackOnGmail({ accountId, mailboxPath, mailPid, uid, uidValidity }: ReplayTarget): boolean {
+function isBackOnGmail(
+  { accountId, mailboxPath, mailPid, uid, uidValidity }: ReplayTarget,
+  { newest_mail_pid: newestPid }: QueuedAction,
+): boolean {
   if (mailPid > 0 || !useImapflow().isGmailAccount(accountId)) return false
-  return (
-    rowHoldingUid(db, accountId, formatMailboxId(mailboxPath, accountId), { uid, uidValidity }, 0) !==
-    undefined
-  )
+  const mailboxId = formatMailboxId(mailboxPath, accountId)
+  const pid = rowHoldingUid(db, accountId, mailboxId, { uid, uidValidity }, 0)
+  if (!pid) return false
+  const isShownAgain = newestPid !== null && pid > newestPid
+  return !(isShownAgain && prepared(db, IS_IN_OTHER_ACCOUNT).get(pid))
 }
 
 async function replayUndelete(action: QueuedAction): Promise<ReplayResult> {
