@@ -12,6 +12,9 @@ interface AttemptState {
   lockedUntil: number | null
 }
 
+/** In whole milliseconds, of which sums are exact: a fraction too much would be a second more on the lock screen. */
+const monotonicNow = () => Math.floor(performance.now())
+
 export interface AttemptLimiter {
   /** What is left of the pause; 0 when none runs. */
   retryAfterMs(): number
@@ -29,7 +32,7 @@ export function createMasterPasswordAttemptLimiter(): AttemptLimiter {
   if (state.lockedUntil !== null) beginPause()
 
   function beginPause(): number {
-    pauseEndsAt = performance.now() + MASTER_PASSWORD_LOCKOUT_MS
+    pauseEndsAt = monotonicNow() + MASTER_PASSWORD_LOCKOUT_MS
     // Nobody may ask again before the app ends.
     setTimeout(retryAfterMs, MASTER_PASSWORD_LOCKOUT_MS + 1_000).unref()
     return Date.now() + MASTER_PASSWORD_LOCKOUT_MS
@@ -47,7 +50,7 @@ export function createMasterPasswordAttemptLimiter(): AttemptLimiter {
 
   function retryAfterMs(): number {
     if (state.lockedUntil === null) return 0
-    const left = Math.ceil(pauseEndsAt - performance.now())
+    const left = pauseEndsAt - monotonicNow()
     if (left <= 0) change({ failedAttempts: 0, lockedUntil: null })
     return Math.max(0, left)
   }

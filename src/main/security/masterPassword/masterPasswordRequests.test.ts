@@ -85,7 +85,7 @@ test('a password is set, changed and removed, each with its rules', async () => 
 })
 
 test('seven wrong entries begin a pause, over restarts and however the clock is set', async () => {
-  const now = performance.now()
+  const now = 2_768.3
   let passed = 0
   mock.method(performance, 'now', () => now + passed)
   open(false)
