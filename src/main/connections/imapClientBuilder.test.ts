@@ -7,7 +7,9 @@ import { provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { isSignInPaused } from './AccountSignInGate.ts'
 import type { TokenRefreshResult } from './accountServices.ts'
+import { prepareCredentials } from './imapClientBuilder.ts'
 import { startSignInPauseBroadcast } from './SignInPauseBroadcast.ts'
+import { staleTokenError } from './staleTokens.ts'
 import { cleanupAllImapConnections, useImapflow } from './useImapflow.ts'
 
 const DAY = 24 * 60 * 60_000
@@ -131,6 +133,16 @@ test('a token that has expired before its noted end is renewed once; what refuse
     [await leaseFailure(refused), await leaseFailure(refused), await leaseFailure(refused)],
     ['connect-failed', 'auth-rejected', 'auth-rejected'],
   )
+})
+
+test('a token that the outgoing server refuses, and the provider hands out again, is not renewed with every connection', async () => {
+  const token = server.accessToken(user)
+  answer = () => ({ ok: true, access_token: token, expires_at: Date.now() + DAY })
+  const id = newAccount({ oauth_access_token: token, oauth_expiry: Date.now() + DAY })
+  const { credentials } = await prepareCredentials(id)
+  assert.ok(staleTokenError(credentials!, 'refused'))
+  for (let i = 0; i < 3; i++) assert.equal(await leaseFailure(id), undefined)
+  assert.equal(refresh.mock.callCount(), 1)
 })
 
 test('an account that has nothing to sign in with', async () => {

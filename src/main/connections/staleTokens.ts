@@ -23,6 +23,8 @@ export function wasTokenRefused({ oauth_access_token: token }: MailAccountCreden
 
 export function noteTokenRenewed(old: MailAccountCredentials, accessToken: string): void {
   if (wasTokenRefused(old)) replacements.add(accessToken)
+  // The provider may hand out the same one again.
+  refusedTokens.delete(accessToken)
 }
 
 /** For a refused sign-in: the error to throw instead, which waits like a lost line. */
