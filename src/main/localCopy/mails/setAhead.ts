@@ -3,7 +3,11 @@ import { db } from '#main/database/sqliteDatabase.ts'
 
 const DAY_MS = 24 * 60 * 60_000
 
-const AHEAD_MS = `(CAST((created_at - @now) / ${DAY_MS} AS INTEGER) + 1) * ${DAY_MS}`
+/** A wrong date often comes with some minutes, or the hour of summer time. */
+const BESIDE_DAYS_MS = 2 * 60 * 60_000
+
+/** In whole days: what is missing to the next one has passed since. */
+const AHEAD_MS = `(CAST((created_at - @now - ${BESIDE_DAYS_MS}) / ${DAY_MS} AS INTEGER) + 1) * ${DAY_MS}`
 
 /** A clock that is behind by now makes rows look alike, but then mail has been received after "now". */
 const SET_AHEAD = `

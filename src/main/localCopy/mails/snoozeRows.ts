@@ -31,9 +31,10 @@ const SNOOZE_OF_MAIL = `
     s.mail_pid = @pid AND ${isUnsettledSnoozeSql('s')})
   ORDER BY s.mail_pid IS @pid DESC LIMIT 1`
 
-// With the failures of an earlier wake-up kept, the next start would wake the mail within a minute.
+// With the failures of an earlier wake-up kept, the next start would wake the mail within a minute. By its creation a
+// time that was set while the clock was ahead is known, and until the mail has moved in, which changes came after that.
 const RESCHEDULE = `
-  UPDATE snoozed_mails SET wake_at = @wake_at, note = @note, notify = @notify, mail_pid = @pid,
+  UPDATE snoozed_mails SET wake_at = @wake_at, created_at = iif(move_state = 'confirmed', @now, created_at), note = @note, notify = @notify, mail_pid = @pid,
     unsnooze_attempts = 0, wake_started_at = NULL
   WHERE id = @id`
 

@@ -91,6 +91,26 @@ test('a snoozed mail waits in Snoozed and comes back unread, once', async () => 
   )
 })
 
+test('a snooze that gets another time keeps that, whichever of the two was set while the clock was ahead', async t => {
+  const year = 365 * 24 * HOUR_MS
+  const now = Date.now()
+  t.mock.timers.enable({ apis: ['Date'], now })
+  for (const ahead of [
+    [0, year],
+    [year, 0],
+  ]) {
+    t.mock.timers.setTime(now)
+    const { mail } = await accountWithMail()
+    for (const ms of ahead) {
+      t.mock.timers.setTime(now + ms)
+      assert.ok((await snooze(mail.pid, 72)).ok)
+    }
+    t.mock.timers.setTime(now)
+    await processDueSnoozes()
+    assert.equal(listSnoozes(mail.pid)[0]?.wake_at, now + 72 * HOUR_MS)
+  }
+})
+
 test('offline both moves wait in the queue, and no mail wakes before it has moved in', async () => {
   const { account, mail } = await accountWithMail()
   await whileOffline(async () => {
