@@ -11,6 +11,7 @@ import {
   dismissFollowUp,
   followUpStatesForPids,
   listFollowUps,
+  rescheduleFollowUp,
   scheduleFollowUp,
 } from './followUps/FollowUpDAO.ts'
 import { checkForReplies, cleanupResolvedFollowUps, processDueFollowUps } from './followUps/followUpJobs.ts'
@@ -168,6 +169,10 @@ test('what was set while the clock was a year ahead comes on its day; a clock th
   }
   assert.equal(momentAt(now - 2_000 * DAY_MS), remind_at)
   assert.equal(momentAt(now + 60_000), now + 3 * DAY_MS)
+
+  t.mock.timers.setTime(now + 365 * DAY_MS)
+  rescheduleFollowUp(listFollowUps(mailPid)[0]!.id, Date.now() + 5 * DAY_MS)
+  assert.equal(momentAt(now + 60_000), now + 5 * DAY_MS)
 })
 
 test('a follow-up that fell due while nobody was there first looks on the server, once the account is signed in', async () => {

@@ -117,10 +117,11 @@ export function dismissFollowUp(id: number): boolean {
 
 export function rescheduleFollowUp(id: number, newRemindAt: number): boolean {
   requireFuture('newRemindAt', newRemindAt)
-  const reschedule = db.prepare<[number, number], FollowUp>(
-    `UPDATE follow_up_reminders SET remind_at = ? WHERE id = ? AND status = 'pending' RETURNING *`,
+  // By its creation a time that was set while the clock was ahead is known.
+  const reschedule = db.prepare<[number, number, number], FollowUp>(
+    `UPDATE follow_up_reminders SET remind_at = ?, created_at = ? WHERE id = ? AND status = 'pending' RETURNING *`,
   )
-  return announceFollowUpChanges([reschedule.get(newRemindAt, id)])
+  return announceFollowUpChanges([reschedule.get(newRemindAt, Date.now(), id)])
 }
 
 const TRANSITIONS = {
