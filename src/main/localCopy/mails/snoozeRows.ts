@@ -107,7 +107,13 @@ export function giveSnoozeUp(id: number, status: 'repair_failed' | 'unsnooze_fai
 }
 
 /** Once the clock has been set right. True when a snooze has got another time. */
-export const correctWakeUpsSetAhead = () => correctSetAhead('snoozed_mails', 'wake_at')
+export function correctWakeUpsSetAhead(): boolean {
+  const isCorrected = correctSetAhead('snoozed_mails', 'wake_at')
+  // No wake-up that failed waits for a day.
+  const sql = `SELECT 1 FROM snoozed_mails WHERE status = 'pending' AND unsnooze_attempts > 0 AND wake_at > ?`
+  const hasLateRetry = prepared(db, sql).get(Date.now() + 24 * 60 * 60_000) !== undefined
+  return (hasLateRetry && pullWakeUpsForward(0) > 0) || isCorrected
+}
 
 /** For wake-ups that failed before the app was closed. Returns how many there are. */
 export function pullWakeUpsForward(withinMs: number): number {

@@ -340,13 +340,17 @@ test('a refused move leaves no snooze; a refused wake-up backs off, gives up and
   await snooze(mail.pid)
   refuseMoves()
   assert.equal(await wakeWhatIsSnoozed(account), 0)
-  const { wake_at, syncState } = snoozesOf(account)[0]!
+  const waiting = () => snoozesOf(account)[0]!
+  const { wake_at, syncState } = waiting()
   assert.deepEqual([Math.round((wake_at - Date.now()) / 60_000), syncState], [5, 'failed'])
   assert.equal(await wakeOrphanedSnoozedMail(mail.pid), false)
+  // As if the clock had been ahead at the refusal.
+  db.prepare('UPDATE snoozed_mails SET wake_at = ? WHERE id = ?').run(wake_at + 9_000 * HOUR_MS, waiting().id)
+  await processDueSnoozes()
+  assert.equal(Math.round((waiting().wake_at - Date.now()) / 60_000), 15)
   await snooze(mail.pid, 48)
   repairInterruptedSnoozes()
-  const again = snoozesOf(account)[0]!
-  assert.deepEqual([Math.round((again.wake_at - Date.now()) / HOUR_MS), again.syncState], [48, null])
+  assert.deepEqual([Math.round((waiting().wake_at - Date.now()) / HOUR_MS), waiting().syncState], [48, null])
   await wakeWhatIsSnoozed(account)
   await wakeWhatIsSnoozed(account)
   await wakeWhatIsSnoozed(account)
