@@ -91,8 +91,8 @@ function roleOf(
   if (parent?.type === 'multipart/encrypted') return isOpened || index === 0 ? 'envelope' : 'file'
   if (parent?.type === 'multipart/signed' && index === 1 && SIGNATURES.includes(type)) return 'signature'
   if (!parent && isOpened) return 'envelope'
-  if (parent?.id === '' && (wrappedEnvelope(parent.node) ?? signedEnvelope(parent.node)) === node)
-    return 'envelope'
+  const isWrapped = () => (wrappedEnvelope(parent!.node) ?? signedEnvelope(parent!.node)) === node
+  if (parent?.id === '' && index === 0 && isWrapped()) return 'envelope'
   if (isReactionPart(type, node.disposition)) return 'reaction'
   const isInline = (normalizeDisposition(node.disposition) ?? 'inline') === 'inline'
   if (isReportType(type) && isInline) return 'report'
