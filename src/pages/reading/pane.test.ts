@@ -302,6 +302,27 @@ test('a very long mail takes another width and other letters in steps, and what 
   assert.deepEqual(page.errors, [])
 })
 
+test('a very long mail is copied whole, also right after its window was resized', async () => {
+  const copied: string[] = []
+  const lines = many(n => `<b>${n}</b> <i>x</i>  <u>y</u>\n`, 2_300)
+  const page = await openFolder([`<pre>${lines}</pre><p>The end</p>`], {
+    'show-mail-body-context-menu': options => {
+      copied.push(options.copyText!)
+      return null
+    },
+  })
+  await openRow(page)
+  await frameShows(page, 'The end')
+  const click = `${FRAMES}[0].contentDocument.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`
+  await page.evaluate(click)
+  await page.resize(900, 760)
+  await page.evaluate(
+    `new Promise(done => requestAnimationFrame(() => setTimeout(done, 60))).then(() => ${click})`,
+  )
+  await eventually(() => copied.length === 2, 'both menus')
+  assert.equal(copied[1], copied[0])
+})
+
 test('a paragraph as people write them stays whole; a huge one is marked, numbered and linked as one', async () => {
   const words = (length: number) => 'What people write. '.repeat(length)
   const style = `<style>a:nth-child(odd), a:last-child { color: red }</style>`

@@ -175,6 +175,12 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
       layOut()
     },
 
+    /** Lays out at once what still waits: the text of a whole mail would lack it. */
+    showAll(): void {
+      for (const box of aside) box.style.contentVisibility = ''
+      aside = []
+    },
+
     stop: () => clearTimeout(timer),
   }
 }
