@@ -73,7 +73,14 @@ export async function openPages() {
   const browser = launch({
     program,
     profile: join(folder, 'profile'),
-    switches: ['--headless=new', '--hide-scrollbars', '--force-color-profile=srgb'],
+    switches: [
+      '--headless=new',
+      '--hide-scrollbars',
+      '--force-color-profile=srgb',
+      // A stand-in for a graphics card costs a process and time for each page.
+      '--disable-gpu',
+      '--disable-software-rasterizer',
+    ],
     startPage: 'data:text/html,',
   })
   process.once('exit', () => browser.process.kill('SIGKILL'))
