@@ -27,6 +27,7 @@ import { shutdownThreadBuilder } from '#main/threads/build/threadBuilderPool.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase, type TestDatabase } from './database.ts'
 import { type Dovecot, startDovecot } from './servers/dovecot.ts'
+import { startGmail } from './servers/gmail.ts'
 import { type LineProxy, startLineProxy } from './servers/lineProxy.ts'
 
 /**
@@ -74,6 +75,17 @@ export interface MailWorld {
   /** The payloads that the windows have been sent on a channel. */
   sent<C extends EventName>(channel: C): Parameters<Events[C]>[0][]
   close(): Promise<void>
+}
+
+/** With an account on the stand-in for Gmail, where a mail lies in the folder of each of its labels. */
+export async function startGmailWorld() {
+  const world = await startMailWorld()
+  const gmail = await startGmail({ labelFolders: true })
+  const close = async () => {
+    await world.close()
+    await gmail.stop()
+  }
+  return { world, gmail, account: await world.addAccount({ own: gmail.login }), close }
 }
 
 export async function startMailWorld({ encrypted = false } = {}): Promise<MailWorld> {

@@ -56,7 +56,10 @@ export function startNetworkMonitor(): void {
   networkMonitor.start()
   networkMonitor.onChange(isOnline => {
     broadcast('network:status-changed', { isOnline })
-    if (isOnline) setTimeout(catchUp, SETTLE_MS)
+    const whenSettled = () => {
+      if (!isLeaving()) void catchUp()
+    }
+    if (isOnline) setTimeout(whenSettled, SETTLE_MS)
   })
 }
 

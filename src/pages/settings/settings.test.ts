@@ -48,13 +48,6 @@ const answers: Answers = {
   'get-mail-account-credentials-summary': summaryOf,
   'conferencing:list': () => [],
   'attachment-cache:stats': () => ({ totalSize: 3_000_000, itemCount: 4, maxSize: 500_000_000 }),
-  'hydration:get-status': () => ({
-    isRunning: false,
-    totalMailCount: 0,
-    totalPendingInDB: 0,
-    accountDetails: [],
-    largeEmailPhases: [],
-  }),
   'threads:rebuild-status': () => ({
     isRunning: false,
     phase: 'threads',

@@ -5,16 +5,11 @@ import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDelet
 import { retryAllActions } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { ask, assertFolder, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
-import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
-import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { ALL_MAIL } from '#test/servers/gmail.ts'
+import { startGmailWorld, testMail, until } from '#test/syncedAccount.ts'
 
-const world = await startMailWorld()
-const gmail = await startGmail({ labelFolders: true })
-const account = await world.addAccount({ own: gmail.login })
-after(async () => {
-  await world.close()
-  await gmail.stop()
-})
+const { world, gmail, account, close } = await startGmailWorld()
+after(close)
 
 test('a mail that came back to Gmail before its source copy was deleted stays there', async () => {
   gmail.deliver(testMail({ subject: 'Back' }))

@@ -32,6 +32,7 @@ const OUTBOX_COLUMNS: readonly ColumnSpec[] = [
   { name: 'ics_payload_json', def: 'TEXT' },
   { name: 'draft_pid', def: 'INTEGER' },
   { name: 'message_id', def: 'TEXT' },
+  { name: 'is_confirmed', def: 'INTEGER NOT NULL DEFAULT 0' }, // 1: leaves whatever became of its draft elsewhere
 ]
 
 /** What remains to be done after a mail was delivered. */

@@ -21,6 +21,7 @@ import { copyAttachmentsToOutbox, removeOutboxFiles } from './outboxFiles.ts'
 
 export interface OutboxRow extends OutboxItem {
   compose_body: string | null
+  is_confirmed: number
 }
 
 interface QueuedMail extends SendRequest {
@@ -200,10 +201,10 @@ export async function heldSendsEnded(): Promise<void> {
   await Promise.allSettled(sendsUnderWay.values())
 }
 
-/** Gives an item that failed, or that waits for a sign-in, all its attempts back. */
+/** The user wants an item to leave that failed, or that waits for a sign-in: it gets all its attempts back. */
 export function resetOutboxItem(id: number): void {
   db.prepare(
-    `UPDATE outbox SET status = 'pending', attempts = 0, last_error = NULL
+    `UPDATE outbox SET status = 'pending', attempts = 0, last_error = NULL, is_confirmed = 1
      WHERE id = ? AND (status = 'failed' OR status = 'pending' AND last_error LIKE 'smtp:%')`,
   ).run(id)
   broadcastOutboxStatus()

@@ -15,7 +15,7 @@ import { reopenOutboxItemInCompose } from './outboxEdit.ts'
 import { allowRetryOf, processOutboxWhenFree } from './processOutbox.ts'
 
 export const outboxRequests = {
-  'outbox:list': () => getOutboxItems().map(({ compose_body: _, ...item }) => item),
+  'outbox:list': () => getOutboxItems().map(({ compose_body: _, is_confirmed: __, ...item }) => item),
   'outbox:count': getOutboxCounts,
 
   'outbox:retry': (_event, id) => {

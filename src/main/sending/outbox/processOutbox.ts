@@ -25,7 +25,7 @@ import {
 import { peekOutboxPassphrase } from './OutboxPassphraseVault.ts'
 import { announceDelivery, announceFailure, announcePause, announceRefusal } from './outboxNotices.ts'
 import { signInMarker, syncSignInMarkers } from './signInMarkers.ts'
-import { confirmMail, wasTakenUpElsewhere } from './takenUpElsewhere.ts'
+import { wasTakenUpElsewhere } from './takenUpElsewhere.ts'
 import { undoTimers } from './undoTimers.ts'
 
 const BATCH_SIZE = 10
@@ -86,7 +86,6 @@ export function allowRetryOf({
   mail_account_id: accountId,
 }: Pick<OutboxRow, 'id' | 'mail_account_id'>): void {
   putOff.delete(id)
-  confirmMail(id)
   smtpSignInGate.allowRetry([accountId])
   BackoffManager.clearSendBackoff(accountId)
 }

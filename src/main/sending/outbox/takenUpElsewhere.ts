@@ -22,16 +22,9 @@ const PATIENCE_MS = 15_000
 const DAY_MS = 24 * 60 * 60_000
 const NEWEST_MAILS = 200
 
-/** The user wants these to leave all the same. */
-const confirmed = new Set<number>()
-
-export function confirmMail(id: number): void {
-  confirmed.add(id)
-}
-
 /** False, too, when the server does not tell: the user has pressed "Send". */
 export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
-  if (!row.draft_pid || confirmed.has(row.id) || wallAgeMs(row.created_at) < MIN_WAIT_MS) return false
+  if (!row.draft_pid || row.is_confirmed || wallAgeMs(row.created_at) < MIN_WAIT_MS) return false
   const draft = revisionOfDraft(row.draft_pid)
   // The server never had it.
   if (draft?.uid === 0) return false

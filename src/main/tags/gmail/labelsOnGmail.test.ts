@@ -4,8 +4,8 @@ import { scheduleGmailLabelBackfill } from '#main/actions/bulk/GmailLabelBackfil
 import { db } from '#main/database/sqliteDatabase.ts'
 import { setGmailTagLabelsEnabled } from '#main/localCopy/accounts/GmailAccount.ts'
 import { createOrUpdateMailbox } from '#main/localCopy/folders/MailboxDAO.ts'
-import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
-import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { ALL_MAIL } from '#test/servers/gmail.ts'
+import { startGmailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
 import { deleteTag } from '../catalogue/tagDeletion.ts'
 import { editTag } from '../catalogue/tagEditing.ts'
@@ -15,13 +15,8 @@ import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
 import { listHiddenTags } from '../keywords/hiddenTags.ts'
 import { labelsOf, tagIdForLabel, tagNameOf } from '../keywords/TagKeywordStore.ts'
 
-const world = await startMailWorld()
-const gmail = await startGmail({ labelFolders: true })
-const account = await world.addAccount({ own: gmail.login })
-after(async () => {
-  await world.close()
-  await gmail.stop()
-})
+const { world, gmail, account, close } = await startGmailWorld()
+after(close)
 
 const setTag = (tagId: number, add: boolean, pid: number) =>
   applyTagToMailItems(tagId, add, resolveTagTargetsForPids([pid]))
