@@ -25,6 +25,7 @@ import { flushDelayedSendsForShutdown, scheduleDelayedSend } from '#main/sending
 import { resetInterruptedSends } from '#main/sending/outbox/interruptedSends.ts'
 import { getOutboxItems } from '#main/sending/outbox/OutboxDAO.ts'
 import { processOutboxWhenFree } from '#main/sending/outbox/processOutbox.ts'
+import { undoTimers } from '#main/sending/outbox/undoTimers.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import {
@@ -123,6 +124,8 @@ const commands = {
     await until(() => activeMovePids.size === 0)
     await removeLeftoversOfDiscardedDrafts()
     await processQueue()
+    // The user may still take it back.
+    await until(() => undoTimers.size === 0)
     db.prepare('UPDATE outbox SET delay_until = NULL').run()
     await processOutboxWhenFree()
     db.prepare('UPDATE pending_sent_copies SET next_attempt_at = 0').run()
