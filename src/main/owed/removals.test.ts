@@ -97,12 +97,13 @@ test('a folder is neither deleted nor renamed while mails are on their way out o
   }
 })
 
-test('a folder is not deleted with a mail in it that came after the last sync', async () => {
+test('a folder is not deleted with a mail in it that came after the last sync, also when another one left', async () => {
   const account = await accountWithFolders(['Old'], 'seen')
   const below = 'Old/Below'
   await (await account.other()).mailboxCreate(below)
   for (const path of ['Old', below]) {
     await account.append(path, testMail({ subject: 'new' }))
+    await (await account.other(path)).messageDelete({ subject: 'seen' })
     assert.deepEqual(await deleteMailboxFolder(account.mailboxId('Old')), { ok: false, code: 'sync-busy' })
     account.proxy.onCommand(/ STATUS /, { refuse: 'NO Try again later' })
     const answer = await deleteMailboxFolder(account.mailboxId('Old'))

@@ -9,6 +9,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
+import { FOLDER_LOCK_LIMIT } from '#main/localCopy/folders/serverFolders.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
 import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
@@ -88,24 +89,34 @@ async function deleteSubtree(
   return refused(removed.length > 0 ? 'partial' : 'server-refused', serverText(failure))
 }
 
-const KNOWN_MAILS = `
-  SELECT count(*) AS count, max(ifnull(max(uid), 0), ifnull((SELECT last_uid FROM mailbox_state WHERE id = @id), 0)) AS lastUid
+const LAST_UID = `
+  SELECT max(ifnull(max(uid), 0), ifnull((SELECT last_uid FROM mailbox_state WHERE id = @id), 0))
   FROM mails WHERE mailbox_id = @id`
 
 /**
  * Mails that came in since the last sync: the user was asked about a folder without them. Null when the server does not
- * tell, so that none is deleted unseen.
+ * tell, so that none is deleted unseen. Their number tells nothing, since others may have left the folder meanwhile.
  */
 async function hasUnseenMails(client: ImapFlow, id: string, path: string): Promise<boolean | null> {
-  const status = client.status(path, { messages: true, uidNext: true }).catch(error => {
-    if (isMissingMailboxError(error)) return { messages: 0, uidNext: 0 }
-    console.warn('[folder-ops] counting the mails of a folder failed:', describeImapError(error))
-    return false as const
-  })
-  const { messages, uidNext = Infinity } = (await status) || { messages: undefined }
-  if (messages === undefined) return null
-  const known = db.prepare<object, { count: number; lastUid: number }>(KNOWN_MAILS).get({ id })!
-  return messages > known.count && uidNext > known.lastUid + 1
+  const lastUid = db.prepare<object, number>(LAST_UID).pluck().get({ id })!
+  try {
+    const { messages, uidNext = Infinity } =
+      (await client.status(path, { messages: true, uidNext: true })) || {}
+    if (messages === undefined) return null
+    if (messages === 0 || uidNext <= lastUid + 1) return false
+    const lock = await client.getMailboxLock(path, { ...FOLDER_LOCK_LIMIT, readOnly: true })
+    try {
+      const newest = await client.search({ uid: `${lastUid + 1}:*` }, { uid: true })
+      // A range that ends in * also yields the last mail when nothing arrived.
+      return Array.isArray(newest) ? newest.some(uid => uid > lastUid) : null
+    } finally {
+      lock.release()
+    }
+  } catch (error) {
+    if (isMissingMailboxError(error)) return false
+    console.warn('[folder-ops] looking for new mails of a folder failed:', describeImapError(error))
+    return null
+  }
 }
 
 async function removeRows(accountId: number, folders: MailboxRow[]): Promise<void> {
