@@ -3,6 +3,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db as mainConnection } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { noteThreadsCounted } from '#main/localCopy/mails/ThreadSettle.ts'
+import { builderThreadId } from './joinRules.ts'
 import {
   aloneInThread,
   copiesOf,
@@ -14,7 +15,6 @@ import {
   type ThreadedMail,
   threadOfCopy,
 } from './replyLookups.ts'
-import { builderThreadId } from './subjectRules.ts'
 
 // A mail that is stored outside a full build joins its conversation at once, under the id that the next build
 // gives it too. The trees written here are flat; that build writes the real ones.
@@ -95,7 +95,7 @@ function ensureThread(db: Connection, accountId: number, mail: ThreadedMail): st
 /** Returns the parent's thread, or null when the mail has no parent. */
 function joinReplyParent(db: Connection, accountId: number, mail: ThreadedMail): string | null {
   const parent = findReplyParent(db, accountId, mail)
-  const threadId = parent && ensureThread(db, accountId, parent)
+  const threadId = parent ? ensureThread(db, accountId, parent) : null
   if (!threadId || mail.thread_id === threadId) return threadId
   // The root of a thread takes its replies along.
   if (mail.thread_id && mail.thread_id === builderThreadId(accountId, mail.message_id, mail.pid))

@@ -122,6 +122,83 @@ test('mails that arrive one by one, in any order, form the conversations of a re
   }
 })
 
+function* ordersOf<T>(list: readonly T[]): Generator<T[]> {
+  if (list.length === 0) yield []
+  for (const [index, first] of list.entries())
+    for (const others of ordersOf(list.toSpliced(index, 1))) yield [first, ...others]
+}
+
+const mailsOfConversations = () => conversations().map(thread => (thread as { mails: string }).mails)
+
+/** Mails in the order in which they were sent, and the conversations that they are. */
+const JOINED: [name: string, mails: [string, Columns][], conversations: string[]][] = [
+  [
+    'a reply hangs below the newest mail that it names and whose subject fits',
+    [
+      ['1@x', {}],
+      ['2@x', {}],
+      ['3@x', { subject: 'Lunch', in_reply_to: '2@x' }],
+      ['4@x', { in_reply_to: '3@x', mail_references: '["2@x","3@x","4@x"]' }],
+    ],
+    ['1@x', '2@x 4@x', '3@x'],
+  ],
+  [
+    'a reply on a new topic stays apart, also from a mail on that topic',
+    [
+      ['1@x', {}],
+      ['2@x', { subject: 'Lunch' }],
+      ['3@x', { subject: 'Lunch', in_reply_to: '1@x' }],
+      ['4@x', { subject: 'Re: Lunch', in_reply_to: '3@x' }],
+    ],
+    ['1@x', '2@x', '3@x 4@x'],
+  ],
+  [
+    'a report stays with the mail that it names',
+    [
+      ['1@x', {}],
+      ['2@x', { subject: 'Undeliverable', in_reply_to: '1@x', is_bounce: 1 }],
+    ],
+    ['1@x 2@x'],
+  ],
+  [
+    'mails that name each other',
+    [
+      ['1@x', { in_reply_to: '2@x' }],
+      ['2@x', { in_reply_to: '1@x' }],
+    ],
+    ['1@x 2@x'],
+  ],
+  [
+    'a list as In-Reply-To',
+    [
+      ['1@x', {}],
+      ['2@x', {}],
+      ['3@x', { in_reply_to: '["2@x","1@x"]' }],
+    ],
+    ['1@x', '2@x 3@x'],
+  ],
+]
+
+for (const [name, mails, expected] of JOINED) {
+  test(`arriving and built: ${name}`, async () => {
+    const whole = expected.map(conversation => new Set(conversation.split(' ')))
+    for (const order of ordersOf(mails)) {
+      db.exec('DELETE FROM mails; DELETE FROM threads')
+      for (const mail of order) arrive(...mail)
+      const arrived = mailsOfConversations()
+      if (order.every((mail, index) => mail === mails[index])) assert.deepEqual(arrived, expected)
+      // What came in another order may wait for the next build, and is in no wrong conversation until then.
+      for (const part of arrived)
+        assert.ok(
+          whole.some(conversation => new Set(part.split(' ')).isSubsetOf(conversation)),
+          part,
+        )
+    }
+    await rebuildFromNothing()
+    assert.deepEqual(mailsOfConversations(), expected)
+  })
+}
+
 test('a reply joins that one of the mails with its Message-ID whose subject fits, in whatever order they come', async () => {
   const reply = { in_reply_to: 'same@x', mail_references: '["same@x"]' }
   const mails: [string, Columns][] = [
@@ -130,15 +207,11 @@ test('a reply joins that one of the mails with its Message-ID whose subject fits
     ['a@x', { ...reply, subject: 'Re: Dinner party', date: 2 }],
     ['b@x', { ...reply, subject: 'Re: Big plan', date: 2 }],
   ]
-  for (let turn = 0; turn < 24; turn++) {
+  for (const order of ordersOf(mails)) {
     db.exec('DELETE FROM mails; DELETE FROM threads')
-    const left = [...mails]
-    for (const place of [turn % 4, (turn >> 2) % 3, turn % 2, 0]) arrive(...left.splice(place, 1)[0]!)
+    for (const mail of order) arrive(...mail)
     const arrived = conversations()
-    assert.deepEqual(
-      arrived.map(thread => (thread as { mails: string }).mails),
-      ['b@x same@x', 'a@x same@x__namesake9_1'],
-    )
+    assert.deepEqual(mailsOfConversations(), ['b@x same@x', 'a@x same@x__namesake9_1'])
     await rebuildFromNothing()
     assert.deepEqual(arrived, conversations())
   }

@@ -1,6 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
-import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import {
   isFallbackMessageId,
   NAMESAKE_MARKER,
@@ -8,19 +7,21 @@ import {
   stripDupUidSuffix,
 } from '#main/identity/storedId.ts'
 import {
+  findParent,
+  fitsBelow,
   isThreadReport,
+  MAX_NAMESAKES,
+  type Message,
+  namedIdsOf,
   type ReportColumns,
-  referencesNewestFirst,
-  threadSubjectsAgree,
-} from './subjectRules.ts'
+  threadSubjectKey,
+} from './joinRules.ts'
 
-// The copies, parent and replies of one stored mail, by the rules of the full build. Nothing here writes.
+// The copies, parent and replies of one stored mail. Nothing here writes.
 
 const MAX_FORECAST_MAILS = 200
-/** A scanner may give all its mails one Message-ID. */
-const MAX_NAMESAKES = 64
 
-export interface ThreadedMail extends ReportColumns {
+interface MailColumns extends ReportColumns {
   pid: number
   uid: number | null
   date: number | null
@@ -32,16 +33,21 @@ export interface ThreadedMail extends ReportColumns {
   mail_references: unknown
 }
 
+export interface ThreadedMail extends MailColumns, Message {}
+
 const SELECT_MAILS = `
   SELECT pid, uid, date, subject, message_id, mail_identity, thread_id, in_reply_to, mail_references,
     is_reaction, is_bounce, is_read_receipt
   FROM mails`
 
+function readMails(db: Connection, condition: string, ...params: unknown[]): ThreadedMail[] {
+  return prepared<MailColumns>(db, `${SELECT_MAILS} WHERE ${condition}`)
+    .all(...params)
+    .map(row => ({ ...row, isReport: isThreadReport(row), subjectKey: threadSubjectKey(row.subject) }))
+}
+
 export function mailOfPid(db: Connection, accountId: number, pid: number): ThreadedMail | undefined {
-  return prepared<ThreadedMail>(db, `${SELECT_MAILS} WHERE pid = ? AND mail_account_id = ?`).get(
-    pid,
-    accountId,
-  )
+  return readMails(db, 'pid = ? AND mail_account_id = ?', pid, accountId)[0]
 }
 
 /** A row of the message that a header names; none for a made-up id that several rows carry. */
@@ -52,19 +58,17 @@ export function mailNamed(db: Connection, accountId: number, messageId: string):
 }
 
 function rowsOfIdentity(db: Connection, accountId: number, identity: string): ThreadedMail[] {
-  const sql = `${SELECT_MAILS} WHERE mail_account_id = ? AND mail_identity = ? ORDER BY +pid`
-  return prepared<ThreadedMail>(db, sql).all(accountId, identity)
+  return readMails(db, 'mail_account_id = ? AND mail_identity = ? ORDER BY +pid', accountId, identity)
 }
 
 /** The mails that a header may mean: the one under this Message-ID first, then those that only share it. */
 function mailsNamed(db: Connection, accountId: number, messageId: string): ThreadedMail[] {
   const named = mailNamed(db, accountId, messageId)
   if (isFallbackMessageId(messageId)) return named ? [named] : []
-  const sql = `${SELECT_MAILS} WHERE mail_account_id = @accountId
-    AND mail_identity > @first AND mail_identity < @first || ':'
+  const condition = `mail_account_id = @accountId AND mail_identity > @first AND mail_identity < @first || ':'
     ORDER BY mail_identity LIMIT ${MAX_NAMESAKES}`
   const first = `${stripDupUidSuffix(messageId)}${NAMESAKE_MARKER}`
-  return [...(named ? [named] : []), ...prepared<ThreadedMail>(db, sql).all({ accountId, first })]
+  return [...(named ? [named] : []), ...readMails(db, condition, { accountId, first })]
 }
 
 /** What the copies of one message share; null for a row that stands for itself alone. */
@@ -99,25 +103,18 @@ export function aloneInThread(db: Connection, mail: ThreadedMail): boolean {
   return !other.get({ threadId: mail.thread_id, pid: mail.pid, identity: copyIdentityOf(mail) })
 }
 
-function fitsBelow(reply: ThreadedMail, parent: ThreadedMail): boolean {
-  return isThreadReport(reply) || threadSubjectsAgree(reply.subject, parent.subject)
+export function findReplyParent(
+  db: Connection,
+  accountId: number,
+  mail: ThreadedMail,
+): ThreadedMail | undefined {
+  const named = (id: string) =>
+    mailsNamed(db, accountId, id).map(found => (found.mail_identity === mail.mail_identity ? mail : found))
+  return findParent(mail, namedIdsOf(mail.message_id, mail), named).parent
 }
 
-/** The ids that a mail answers, in the order in which they are tried. */
-function answeredIds(mail: ThreadedMail): string[] {
-  const inReplyTo = Array.isArray(mail.in_reply_to) ? mail.in_reply_to[0] : mail.in_reply_to
-  return referencesNewestFirst([...parseRowJsonArray(mail.mail_references), inReplyTo], mail.message_id)
-}
-
-/** The first mail that the headers name and whose subject fits. */
-export function findReplyParent(db: Connection, accountId: number, mail: ThreadedMail): ThreadedMail | null {
-  for (const id of answeredIds(mail)) {
-    const parent = mailsNamed(db, accountId, id).find(
-      named => named.pid !== mail.pid && fitsBelow(mail, named),
-    )
-    if (parent) return parent
-  }
-  return null
+function answers(db: Connection, accountId: number, reply: ThreadedMail, mail: ThreadedMail): boolean {
+  return findReplyParent(db, accountId, reply)?.mail_identity === mail.mail_identity
 }
 
 /** The stored mails that name this one in In-Reply-To under a fitting subject. */
@@ -125,14 +122,12 @@ export function repliesTo(db: Connection, accountId: number, mail: ThreadedMail)
   const identity = copyIdentityOf(mail)
   if (!identity) return []
   const messageId = plainMessageId(identity)
-  const sql = `${SELECT_MAILS} WHERE in_reply_to = @messageId AND +mail_account_id = @accountId
-    AND mail_identity IS NOT @identity`
-  const replies = prepared<ThreadedMail>(db, sql)
-    .all({ messageId, identity, accountId })
-    .filter(reply => fitsBelow(reply, mail))
-  if (messageId === identity) return replies
-  // They may answer the other mail with this Message-ID.
-  return replies.filter(reply => findReplyParent(db, accountId, reply)?.mail_identity === identity)
+  const condition =
+    'in_reply_to = @messageId AND +mail_account_id = @accountId AND mail_identity IS NOT @identity'
+  return readMails(db, condition, { messageId, identity, accountId }).filter(
+    // What goes by another id than its headers' has a namesake, which they may mean.
+    reply => fitsBelow(reply, mail) && (messageId === identity || answers(db, accountId, reply, mail)),
+  )
 }
 
 /** Whether the root of a thread answers the mail, so that the whole thread belongs below it. */
@@ -148,11 +143,7 @@ export function rootAnswers(
   const madeUp = /^[^@]+#(\d+)$/.exec(key)
   const rows = madeUp ? [mailOfPid(db, accountId, Number(madeUp[1]))] : rowsOfIdentity(db, accountId, key)
   const root = rows.find(row => row?.thread_id === threadId)
-  return (
-    root !== undefined &&
-    fitsBelow(root, mail) &&
-    answeredIds(root).includes(plainMessageId(mail.mail_identity ?? ''))
-  )
+  return root !== undefined && answers(db, accountId, root, mail)
 }
 
 /**

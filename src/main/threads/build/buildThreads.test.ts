@@ -46,24 +46,7 @@ const CASES: [
   context?: Partial<BuildInput>,
 ][] = [
   ['the same subject alone joins nothing', [{}, {}], [[1], [2]]],
-  [
-    'the newest fitting reference wins',
-    [{}, {}, { subject: 'Lunch' }, { mail_references: '["2@x","3@x"]' }],
-    [[1], [2, 4], [3]],
-  ],
   ['References link the mails in them', [{}, {}, { mail_references: '["1@x","gone@x","2@x"]' }], [[1, 2, 3]]],
-  [
-    'a reply on a new topic stays apart, also from its namesake',
-    [{}, { subject: 'Lunch' }, { subject: 'Lunch', in_reply_to: '1@x' }],
-    [[1], [2], [3]],
-  ],
-  [
-    'a report follows its headers',
-    [{}, { subject: 'Undeliverable', in_reply_to: '1@x' }],
-    [[1, 2]],
-    { reportPids: [2] },
-  ],
-  ['mails that name each other', [{ in_reply_to: '2@x' }, { in_reply_to: '1@x' }], [[1, 2]]],
   [
     'a shared made-up id names nobody',
     [{ message_id: 'abc' }, { message_id: 'abc' }, { in_reply_to: 'abc', mail_from: 'eve@x' }],

@@ -1,5 +1,4 @@
-import { parsedJson } from '#main/foundation/rowShaping.ts'
-import { SYNTHETIC_MESSAGE_ID_SUFFIX } from '../subjectRules.ts'
+import { namedIdsOf, SYNTHETIC_MESSAGE_ID_SUFFIX } from '../joinRules.ts'
 import type { Container, Row, Tick } from './containers.ts'
 import {
   gatherMessages,
@@ -103,12 +102,13 @@ function readRow(mail: BuildMail, repairs: Repairs): Row {
   const messageId = mail.message_id || generateSyntheticMessageId(mail)
   if (!mail.message_id) repairs.generatedMessageIds.push({ pid, generated_message_id: messageId })
 
-  const stored = idsIn(mail.mail_references)
-  const references = [...new Set(stored)].filter(id => id !== messageId)
-  if (references.length < stored.length)
-    repairs.cleanedReferences.push({ pid, cleaned_refs: references.length > 0 ? references : null })
+  const { isClean, ...named } = namedIdsOf(messageId, mail)
+  if (!isClean)
+    repairs.cleanedReferences.push({
+      pid,
+      cleaned_refs: named.references.length > 0 ? named.references : null,
+    })
 
-  const inReplyTo = mail.in_reply_to ?? ''
   return {
     pid,
     uid: mail.uid ?? 0,
@@ -116,17 +116,11 @@ function readRow(mail: BuildMail, repairs: Repairs): Row {
     messageId,
     mailboxId: mail.mailbox_id,
     subject: mail.subject,
-    inReplyTo: inReplyTo === '' || inReplyTo.startsWith('[') ? idsIn(inReplyTo) : [inReplyTo],
-    references,
+    ...named,
     from: mail.mail_from,
     to: mail.mail_to,
     cc: mail.mail_cc,
   }
-}
-
-function idsIn(json: string | null): string[] {
-  const list = json ? parsedJson(json) : null
-  return Array.isArray(list) ? list.filter(id => typeof id === 'string' && id !== '') : []
 }
 
 function generateSyntheticMessageId({ pid, date, subject, mail_from }: BuildMail): string {

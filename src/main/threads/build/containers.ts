@@ -1,22 +1,20 @@
-import { normalizeSubject, threadSubjectKey, threadSubjectKeysAgree } from '../subjectRules.ts'
+import { type Message, type NamedIds, normalizeSubject, threadSubjectKey } from '../joinRules.ts'
 
 /** A mail row as the build reads it, with its headers as lists. */
-export interface Row {
+export interface Row extends NamedIds {
   pid: number
   uid: number
   date: number
   messageId: string
   mailboxId: string
   subject: string | null
-  inReplyTo: string[]
-  references: string[]
   from: string | null
   to: string | null
   cc: string | null
 }
 
 /** One message with all its folder copies, and its place in a tree. */
-export class Container {
+export class Container implements Message {
   /** The Message-ID; a made-up one is followed by "#" and the pid, since different mails may share it. */
   readonly id: string
   /** The copy that the tree names. */
@@ -24,7 +22,6 @@ export class Container {
   readonly mails: Row[]
   readonly children: Container[] = []
   parent: Container | null = null
-  /** A reaction, bounce or read receipt. */
   isReport = false
   /** It answers a mail of the account under another subject, and so starts a conversation of its own. */
   isTopicStart = false
@@ -45,10 +42,6 @@ export class Container {
   get subjectKey(): string {
     this.#subjectKey ??= threadSubjectKey(this.first.subject)
     return this.#subjectKey
-  }
-
-  fitsBelow(parent: Container): boolean {
-    return this.isReport || threadSubjectKeysAgree(this.subjectKey, parent.subjectKey)
   }
 
   /** Refuses a link that would close a loop, and one to a container that is above this one already. */

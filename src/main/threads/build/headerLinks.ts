@@ -1,5 +1,6 @@
 import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import { stripDupUidSuffix } from '#main/identity/storedId.ts'
+import { findParent, fitsBelow, MAX_NAMESAKES } from '../joinRules.ts'
 import { Container, type Row, type Tick } from './containers.ts'
 
 // Links messages by In-Reply-To and References, in the manner of the JWZ algorithm. No container is made for a
@@ -14,10 +15,10 @@ interface Messages {
   /** Each row with its container, in the order given. */
   rows: [Row, Container][]
   /**
-   * The message that a header names: among those that share the Message-ID, the first below which the reply fits. A
-   * made-up id names one only while a single row carries it.
+   * What an id in a header may mean: the message under this Message-ID, and then those that only share it. A made-up id
+   * names one only while a single row carries it.
    */
-  resolve(id: string, reply?: Container): Container | undefined
+  named(id: string): readonly Container[]
 }
 
 export function gatherMessages(rows: readonly Row[], reportPids: ReadonlySet<number>, tick: Tick): Messages {
@@ -47,55 +48,46 @@ export function gatherMessages(rows: readonly Row[], reportPids: ReadonlySet<num
     return container
   }
 
+  const rowsWithContainers = rows.map((row): [Row, Container] => {
+    tick(3)
+    const container = containerFor(row)
+    if (reportPids.has(row.pid)) container.isReport = true
+    return [row, container]
+  })
+  for (const others of namesakes.values()) others.sort((a, b) => (a.id < b.id ? -1 : 1))
   return {
     containers,
-    rows: rows.map(row => {
-      tick(3)
-      const container = containerFor(row)
-      if (reportPids.has(row.pid)) container.isReport = true
-      return [row, container]
-    }),
-    resolve(id, reply) {
-      if (!id.includes('@')) return byMadeUpId.get(stripDupUidSuffix(id))
-      const named = byId.get(id)
-      const others = namesakes.get(id)
-      if (!others) return named
-      const sorted = others.slice(0, HEADS_ASKED).sort((a, b) => (a.id < b.id ? -1 : 1))
-      const all = named ? [named, ...sorted] : sorted
-      return (reply && all.find(candidate => candidate !== reply && reply.fitsBelow(candidate))) ?? all[0]
+    rows: rowsWithContainers,
+    named(id) {
+      const named = id.includes('@') ? byId.get(id) : byMadeUpId.get(stripDupUidSuffix(id))
+      const others = namesakes.get(id)?.slice(0, MAX_NAMESAKES) ?? []
+      return named ? [named, ...others] : others
     },
   }
 }
 
-/** Hangs each message below the newest mail that it names and whose subject fits. */
-export function linkNamedParents({ rows, containers, resolve }: Messages, tick: Tick): void {
+/** Hangs each message below the one that it answers. */
+export function linkNamedParents({ rows, containers, named }: Messages, tick: Tick): void {
   for (const [row, container] of rows) {
     tick(4)
-    for (const id of [...row.inReplyTo.slice(0, 1), ...row.references.toReversed()]) {
-      const named = resolve(id, container)
-      if (!named || named === container) continue
-      if (container.fitsBelow(named)) {
-        container.linkBelow(named)
-        container.isTopicStart = false
-        break
-      }
-      container.isTopicStart = true
-    }
+    const { parent, isNewTopic } = findParent(container, row, named)
+    if (parent) container.linkBelow(parent)
+    if (parent || isNewTopic) container.isTopicStart = isNewTopic
   }
   for (const container of containers) if (container.parent) container.isTopicStart = false
 }
 
 /** A References list also tells the parents of the mails in it, which their own headers may not. */
-export function linkReferenceChains({ rows, resolve }: Messages, tick: Tick): void {
+export function linkReferenceChains({ rows, named }: Messages, tick: Tick): void {
   for (const [row] of rows) {
     tick(5)
     let previous: Container | undefined
     for (const id of row.references) {
-      const named = resolve(id)
-      if (!named) continue
-      if (previous && !named.parent && !named.isTopicStart && named.fitsBelow(previous))
-        named.linkBelow(previous)
-      previous = named
+      const [message] = named(id)
+      if (!message) continue
+      if (previous && !message.parent && !message.isTopicStart && fitsBelow(message, previous))
+        message.linkBelow(previous)
+      previous = message
     }
   }
 }
@@ -111,7 +103,7 @@ export function joinRepliesToMissingMails(messages: Messages, tick: Tick): numbe
       tick(5)
       const head =
         (root.isReport ? heads[0] : headOfKey.get(root.subjectKey)) ??
-        heads.slice(-HEADS_ASKED).find(candidate => root.fitsBelow(candidate))
+        heads.slice(-HEADS_ASKED).find(candidate => fitsBelow(root, candidate))
       if (!head) {
         heads.push(root)
         headOfKey.set(root.subjectKey, root)
@@ -124,7 +116,7 @@ export function joinRepliesToMissingMails(messages: Messages, tick: Tick): numbe
 }
 
 /** Roots that name the same missing mail, directly or through other roots; groups of one are left out. */
-function groupByMissingMails({ rows, resolve }: Messages, tick: Tick): Container[][] {
+function groupByMissingMails({ rows, named }: Messages, tick: Tick): Container[][] {
   const leaders = new Map<Container, Container>()
   const firstToName = new Map<string, Container>()
   const leaderOf = (root: Container) => {
@@ -141,7 +133,7 @@ function groupByMissingMails({ rows, resolve }: Messages, tick: Tick): Container
     tick(5)
     if (root.parent) continue
     for (const id of [...row.inReplyTo, ...row.references]) {
-      if (!id.includes('@') || resolve(id)) continue
+      if (!id.includes('@') || named(id).length > 0) continue
       if (!leaders.has(root)) leaders.set(root, root)
       const first = firstToName.get(id)
       if (first) leaders.set(leaderOf(root), leaderOf(first))

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { groupKeyOf, messagesNotShown } from '#main/foundation/mails/groupKeys.ts'
-import { builderThreadId, normalizeSubject, threadSubjectKey, threadSubjectsAgree } from './subjectRules.ts'
+import { builderThreadId, normalizeSubject, threadSubjectKey, threadSubjectKeysAgree } from './joinRules.ts'
 
 test('subjects without their prefixes', () => {
   const cases: [subject: string, normalized: string, key: string][] = [
@@ -25,7 +25,8 @@ test('two subjects agree when more than half of the shorter one is in the other'
     ['', 'Anything', true],
     ['会議の予定', '明日の会議の予定', true],
   ]
-  for (const [a, b, agree] of cases) assert.equal(threadSubjectsAgree(a, b), agree, a)
+  for (const [a, b, agree] of cases)
+    assert.equal(threadSubjectKeysAgree(threadSubjectKey(a), threadSubjectKey(b)), agree, a)
 })
 
 test('a made-up Message-ID names neither a thread nor a message by itself', () => {

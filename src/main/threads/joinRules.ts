@@ -1,7 +1,8 @@
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 
-// What every way of putting a mail into a conversation shares, so that all of them reach the same result.
+// Which mails are one conversation. The build of a whole account and the threading of a single mail both ask here, and
+// only look up the mails that an id may mean.
 
 /** The ending of the id that a build gives a row without any Message-ID. */
 export const SYNTHETIC_MESSAGE_ID_SUFFIX = '@synthetic.invalid'
@@ -60,20 +61,73 @@ export function threadSubjectKeysAgree(a: string, b: string): boolean {
   return 2 * shared > Math.min(wordsOfA.length, wordsOfB.length)
 }
 
-/** A reply on a new topic opens a conversation of its own. */
-export function threadSubjectsAgree(a: Subject, b: Subject): boolean {
-  return threadSubjectKeysAgree(threadSubjectKey(a), threadSubjectKey(b))
-}
-
 export interface ReportColumns {
   is_reaction?: unknown
   is_bounce?: unknown
   is_read_receipt?: unknown
 }
 
-/** A reaction, bounce or read receipt stays with the mail that it names, whatever its subject. */
 export function isThreadReport(row: ReportColumns | null | undefined): boolean {
   return [row?.is_reaction, row?.is_bounce, row?.is_read_receipt].some(value => Number(value) === 1)
+}
+
+/** A message, whichever of its copies was read. */
+export interface Message {
+  /** A reaction, bounce or read receipt. */
+  readonly isReport: boolean
+  readonly subjectKey: string
+}
+
+/** A reply on a new topic does not; a report stays with the mail that it names, whatever its subject. */
+export function fitsBelow(reply: Message, parent: Message): boolean {
+  return reply.isReport || threadSubjectKeysAgree(reply.subjectKey, parent.subjectKey)
+}
+
+/** A scanner may give all its mails one Message-ID: no more of them are compared with a reply. */
+export const MAX_NAMESAKES = 64
+
+/** What the headers of a mail name. */
+export interface NamedIds {
+  inReplyTo: string[]
+  /** Oldest first, each once, and never the mail itself. */
+  references: string[]
+}
+
+/** `isClean` tells whether the References are stored like this, too. */
+export function namedIdsOf(
+  messageId: string | null,
+  { in_reply_to, mail_references }: { in_reply_to: unknown; mail_references: unknown },
+): NamedIds & { isClean: boolean } {
+  const stored = idsIn(mail_references)
+  const references = [...new Set(stored)].filter(id => id !== messageId)
+  // As a rule it is a single id.
+  const isList = typeof in_reply_to !== 'string' || in_reply_to === '' || in_reply_to.startsWith('[')
+  const inReplyTo = isList ? idsIn(in_reply_to) : [in_reply_to]
+  return { inReplyTo, references, isClean: references.length === stored.length }
+}
+
+function idsIn(list: unknown): string[] {
+  return parseRowJsonArray(list).filter((id): id is string => typeof id === 'string' && id !== '')
+}
+
+/**
+ * The mail that a reply hangs below: the first that it names and fits below, In-Reply-To before the newest reference.
+ * `named` gives the messages that an id may mean, and the reply itself where it means that. A reply on a new topic
+ * names others, fits below none, and starts a conversation of its own.
+ */
+export function findParent<M extends Message>(
+  reply: M,
+  { inReplyTo, references }: NamedIds,
+  named: (id: string) => readonly M[],
+): { parent?: M; isNewTopic: boolean } {
+  let isNewTopic = false
+  for (const id of [...inReplyTo.slice(0, 1), ...references.toReversed()]) {
+    const messages = named(id)
+    const parent = messages.find(message => message !== reply && fitsBelow(reply, message))
+    if (parent) return { parent, isNewTopic: false }
+    if (messages[0] && messages[0] !== reply) isNewTopic = true
+  }
+  return { isNewTopic }
 }
 
 /** The id of the conversation rooted at this row. Different mails may share a made-up id, so it needs the pid. */
@@ -86,12 +140,4 @@ export function builderThreadId(
   const id = stripDupUidSuffix(messageId)
   if (!isFallbackMessageId(id)) return `${accountId}:${id}`
   return Number(pid) > 0 ? `${accountId}:${id}#${pid}` : null
-}
-
-/** References in the order in which they are tried as the parent, from a list or its JSON text. */
-export function referencesNewestFirst(references: unknown, ownMessageId?: string | null): string[] {
-  const ownId = stripDupUidSuffix(ownMessageId ?? '')
-  return parseRowJsonArray(references)
-    .filter((id): id is string => typeof id === 'string' && id !== '' && id !== ownId)
-    .reverse()
 }
