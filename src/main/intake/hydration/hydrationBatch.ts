@@ -49,7 +49,30 @@ interface HydrationBatchResult {
 
 /** Queues the bodies as body updates. Throws when the structures or the sources cannot be fetched. */
 export async function hydrateBatchSelective(params: HydrationBatchParams): Promise<HydrationBatchResult> {
-  const { client, batch, mailAccount, folder, appliedUids, profiler, isGmail } = params
+  const work = beginBatch(params)
+  work.skip(hydrationSkips(params.folder, params.batch))
+  const structures = await fetchStructures(work, work.openOf(params.batch))
+  const uids = [...structures.keys()]
+  await applyTextParts(work, structures)
+
+  const tooLarge = work.openOf(uids).filter(uid => (structures.get(uid)!.size ?? 0) > TOO_LARGE_BODY_BYTES)
+  await markBodiesTooLarge(params.folder, tooLarge)
+  work.skip(tooLarge)
+
+  await applySources(work, structures, work.openOf(uids))
+  return work.result
+}
+
+/** What the steps share: how they fetch, how a mail's content is stored, and what has become of each mail. */
+function beginBatch({
+  client,
+  batch,
+  mailAccount,
+  folder,
+  appliedUids,
+  profiler,
+  isGmail,
+}: HydrationBatchParams) {
   const { mailboxId, mailboxPath, uidValidity } = folder
   const result: HydrationBatchResult = {
     unfetchableUids: [],
@@ -58,78 +81,78 @@ export async function hydrateBatchSelective(params: HydrationBatchParams): Promi
     appliedSource: 0,
     skipped: 0,
   }
-  const structures = new Map<number, FetchMessageObject>()
   const maybeYield = createTimeBasedYielder()
+  return {
+    result,
+    openOf: (uids: readonly number[]) => uids.filter(uid => !appliedUids.has(uid)),
+    fetch: (uids: readonly number[], items: FetchQueryObject, handler: FetchHandler) =>
+      fetchMessagesInBatches(client, uids, items, handler, {
+        batchSize: BACKGROUND_HYDRATION_BATCH_SIZE,
+        isGmail,
+        isPatient: batch.length === 1,
+        profiler,
+        rethrowErrors: true,
+      }),
+    skip(uids: Iterable<number>) {
+      for (const uid of uids) {
+        appliedUids.add(uid)
+        result.skipped++
+      }
+    },
+    noteUnanswered(asked: readonly number[], answered: { has(uid: number): boolean }) {
+      const missing = asked.filter(uid => !answered.has(uid))
+      // A short answer on a dead connection says nothing about the mails.
+      if (missing.length > 0 && isImapConnectionGone(client)) throw imapConnectionGoneError()
+      result.unfetchableUids.push(...missing)
+    },
+    async apply(message: FetchMessageObject, assembled?: PrepareOptions['assembled']) {
+      const isQueued = await queueContent(
+        { message, mailAccount, mailbox: { path: mailboxPath }, mailboxId, uidValidity },
+        { assembled, maybeYield },
+      )
+      appliedUids.add(message.uid)
+      if (!isQueued) result.unmatchedUids.push(message.uid)
+      else result[assembled ? 'appliedSelective' : 'appliedSource']++
+    },
+  }
+}
 
-  const fetch = (uids: readonly number[], items: FetchQueryObject, handler: FetchHandler) =>
-    fetchMessagesInBatches(client, uids, items, handler, {
-      batchSize: BACKGROUND_HYDRATION_BATCH_SIZE,
-      isGmail,
-      isPatient: batch.length === 1,
-      profiler,
-      rethrowErrors: true,
-    })
-  const skip = (uids: Iterable<number>) => {
-    for (const uid of uids) {
-      appliedUids.add(uid)
-      result.skipped++
-    }
-  }
-  const noteUnanswered = (asked: number[], answered: { has(uid: number): boolean }) => {
-    const missing = asked.filter(uid => !answered.has(uid))
-    // A short answer on a dead connection says nothing about the mails.
-    if (missing.length > 0 && isImapConnectionGone(client)) throw imapConnectionGoneError()
-    result.unfetchableUids.push(...missing)
-  }
-  const withStructure = (message: FetchMessageObject) => ({ ...structures.get(message.uid), ...message })
-  const apply = async (message: FetchMessageObject, assembled?: PrepareOptions['assembled']) => {
-    const isQueued = await queueContent(
-      { message, mailAccount, mailbox: { path: mailboxPath }, mailboxId, uidValidity },
-      { assembled, maybeYield },
-    )
-    appliedUids.add(message.uid)
-    if (!isQueued) result.unmatchedUids.push(message.uid)
-    else result[assembled ? 'appliedSelective' : 'appliedSource']++
-  }
+type BatchWork = ReturnType<typeof beginBatch>
+type Structures = ReadonlyMap<number, FetchMessageObject>
 
-  skip(hydrationSkips(folder, batch))
-  const wanted = batch.filter(uid => !appliedUids.has(uid))
-  await fetch(wanted, { ...STRUCTURE_FETCH_OPTIONS, size: true }, message => {
+async function fetchStructures(work: BatchWork, uids: readonly number[]): Promise<Structures> {
+  const structures = new Map<number, FetchMessageObject>()
+  await work.fetch(uids, { ...STRUCTURE_FETCH_OPTIONS, size: true }, message => {
     if (message.bodyStructure || message.size !== undefined) structures.set(message.uid, message)
   })
-  noteUnanswered(wanted, structures)
+  work.noteUnanswered(uids, structures)
+  return structures
+}
 
-  // Whatever goes wrong with a mail here, it is fetched as source below.
+/** Whatever goes wrong with a mail here, it is fetched as source afterwards. */
+async function applyTextParts(work: BatchWork, structures: Structures): Promise<void> {
   const selective = new Map([...structures].filter(([, message]) => isTextReadableAlone(message)))
   for (const { uids, bodyParts } of groupUidsByBodyParts(selective).values()) {
     await guarded('[Background Hydration] Selective group fetch failed, falling back to source:', () =>
-      fetch(uids, { ...CONTENT_ITEMS, headers: true, bodyParts }, async answer => {
-        const message = withStructure(answer)
-        const assembled = await assembleBody(message, {
-          uid: message.uid,
-          isBackgroundHydration: true,
-        })
+      work.fetch(uids, { ...CONTENT_ITEMS, headers: true, bodyParts }, async answer => {
+        const message = { ...structures.get(answer.uid), ...answer }
+        const assembled = await assembleBody(message, { uid: message.uid, isBackgroundHydration: true })
         const needsSource =
           shouldFallBackToSource(assembled) || (!assembled.html && isSourceWorthALook(message))
-        if (!needsSource) await apply(message, assembled)
+        if (!needsSource) await work.apply(message, assembled)
       }),
     )
   }
+}
 
-  const open = [...structures.keys()].filter(uid => !appliedUids.has(uid))
-  const tooLarge = open.filter(uid => (structures.get(uid)!.size ?? 0) > TOO_LARGE_BODY_BYTES)
-  await markBodiesTooLarge(folder, tooLarge)
-  skip(tooLarge)
-
-  const asSource = open.filter(uid => !appliedUids.has(uid))
+async function applySources(work: BatchWork, structures: Structures, uids: readonly number[]): Promise<void> {
   const returned = new Set<number>()
-  await fetch(asSource, { ...CONTENT_ITEMS, source: true }, async message => {
+  await work.fetch(uids, { ...CONTENT_ITEMS, source: true }, async message => {
     if (!message.source) return
     returned.add(message.uid)
-    await apply(withStructure(message))
+    await work.apply({ ...structures.get(message.uid), ...message })
   })
-  noteUnanswered(asSource, returned)
-  return result
+  work.noteUnanswered(uids, returned)
 }
 
 function isTextReadableAlone({ bodyStructure, size }: FetchMessageObject): boolean {

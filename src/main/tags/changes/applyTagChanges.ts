@@ -129,49 +129,56 @@ async function applyToMails(
     states: new Map(named.map(write => [write.pid, initialState(write.item)])),
     keptOnDevice: 0,
   }
-  const all = [...named, ...change.siblings]
   pruneTagWrites()
   const endTagWrites = beginTagWrites(
     named.flatMap(({ message }) => (message ? [{ ...message, tagId: tag.id }] : [])),
   )
   const userWrite = openUserFlagWrite()
   try {
-    userWrite.add(all.map(write => write.pid))
-    const { queued = [], stored: going = [] } = splitByRoad(
-      all.filter(({ item }) => isRoutable(item) && item.uid > 0),
-    )
-
-    const run = options.inPortions ? writeInPortions : atOnce
-    const { saved, changed, claimed, error } = await saveLocally(change, { queued, going }, save => {
-      const saveAll = () => run(named, save)
-      const isLong = options.inPortions && named.length > 1
-      return isLong ? asOneChange('tag', requestOf(tag, named), saveAll) : saveAll()
-    })
-    if (error) {
-      const unsaved = named.filter(write => !saved.has(write.pid))
-      if (!options.suppressToast) toastForLocalFailure(tag.name, unsaved.length)
-      if (saved.size === 0) {
-        return {
-          ...failedResult(change.states.keys()),
-          localFailure: isSqliteBusyError(error) ? 'busy' : 'error',
-        }
-      }
-    }
-    for (const write of queued) if (saved.has(write.pid)) setState(change, write, 'queued')
-    const stored = going.filter(write => saved.has(write.pid))
-
-    // A contrary row that is being replayed right now could land after this write, so one more row follows it.
-    const inFlight = await withdrawOvertakenRows(change, run)
-    for (const write of stored) if (inFlight.has(write.pid)) safeEnqueue(change, write)
-    endTurn()
-    await storeOnServers(change, stored, options)
-    queueBehindOvertakingMoves(change, stored, userWrite.overtaken())
-    await endClaimed(claimed)
-    return await finalize(tag, change, changed, options)
+    userWrite.add([...named, ...change.siblings].map(write => write.pid))
+    return await writeChange(tag, change, options, { endTurn, overtaken: () => userWrite.overtaken() })
   } finally {
     userWrite.end()
     endTagWrites()
   }
+}
+
+/** First here, and then on the servers. */
+async function writeChange(
+  tag: TagRow,
+  change: Change,
+  options: ApplyTagOptions,
+  { endTurn, overtaken }: { endTurn: () => void; overtaken: () => ReadonlySet<number> },
+): Promise<ApplyTagResult> {
+  const { named, siblings } = change
+  const { queued = [], stored: going = [] } = splitByRoad(
+    [...named, ...siblings].filter(({ item }) => isRoutable(item) && item.uid > 0),
+  )
+  const run = options.inPortions ? writeInPortions : atOnce
+  const { saved, changed, claimed, error } = await saveLocally(change, { queued, going }, save => {
+    const saveAll = () => run(named, save)
+    const isLong = options.inPortions && named.length > 1
+    return isLong ? asOneChange('tag', requestOf(tag, named), saveAll) : saveAll()
+  })
+  if (error) {
+    const unsaved = named.filter(write => !saved.has(write.pid))
+    if (!options.suppressToast) toastForLocalFailure(tag.name, unsaved.length)
+    if (saved.size === 0) {
+      const localFailure = isSqliteBusyError(error) ? 'busy' : 'error'
+      return { ...failedResult(change.states.keys()), localFailure }
+    }
+  }
+  for (const write of queued) if (saved.has(write.pid)) setState(change, write, 'queued')
+  const stored = going.filter(write => saved.has(write.pid))
+
+  // A contrary row that is being replayed right now could land after this write, so one more row follows it.
+  const inFlight = await withdrawOvertakenRows(change, run)
+  for (const write of stored) if (inFlight.has(write.pid)) safeEnqueue(change, write)
+  endTurn()
+  await storeOnServers(change, stored, options)
+  queueBehindOvertakingMoves(change, stored, overtaken())
+  await endClaimed(claimed)
+  return finalize(tag, change, changed, options)
 }
 
 /**
@@ -298,11 +305,7 @@ async function withdrawOvertakenRows(
     copies: message?.pids,
   }))
   const legacyNames = [`$${tag.name}`, tag.label, tag.name]
-  return guarded(
-    'applyTagChanges: could not withdraw overtaken queue rows',
-    () => withdrawSupersededTagActions({ id: tag.id, legacyNames }, intents, run),
-    new Set(),
-  )
+  return withdrawSupersededTagActions({ id: tag.id, legacyNames }, intents, run)
 }
 
 async function storeOnServers(change: Change, writes: TagWrite[], options: ApplyTagOptions): Promise<void> {

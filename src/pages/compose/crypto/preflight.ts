@@ -23,19 +23,10 @@ export async function settleCrypto(mail: SubmittedMail, shown: Protection): Prom
     passphrase: null,
     allowFromMismatch: false,
   }
-  const {
-    mail_account_id,
-    from,
-    to,
-    cc,
-    bcc,
-    contentSourcePid: sourcePid,
-    draftPid,
-    beganPlain,
-    inReplyTo,
-    forwardedOf,
-  } = mail
+  const { mail_account_id, from, to, cc, bcc, contentSourcePid: sourcePid } = mail
+  const { draftPid, beganPlain, inReplyTo, forwardedOf } = mail
   const content = { sourcePid, draftPid: beganPlain ? null : draftPid, inReplyTo, forwardedOf }
+  const asked = { mail_account_id, from, to, cc, bcc, content }
   let plaintextConfirmed = false
 
   for (;;) {
@@ -43,65 +34,59 @@ export async function settleCrypto(mail: SubmittedMail, shown: Protection): Prom
       pgpOptionsJson: options.encrypt || options.sign ? JSON.stringify(options) : null,
       plaintextConfirmed,
     }
-    const check = await window.smtpAPI.preflightCrypto({
-      mail_account_id,
-      from,
-      to,
-      cc,
-      bcc,
-      content,
-      ...settled,
-    })
+    const check = await window.smtpAPI.preflightCrypto({ ...asked, ...settled })
     if (check.ok) return { ...mail, ...settled }
-    const message = describeCryptoSendError(check.error, translate) ?? check.error
+    const answer = await askAbout(check.error)
+    if (!answer) return null
+    Object.assign(options, answer.options)
+    plaintextConfirmed = answer.plaintextConfirmed ?? plaintextConfirmed
+  }
+}
 
-    const code = parseCryptoSendError(check.error)?.code
-    switch (code) {
-      case 'PGP_PASSPHRASE_REQUIRED':
-      case 'PGP_PASSPHRASE_INVALID':
-        options.passphrase = await useConfirm().prompt({
-          title: t('compose.crypto.passphraseTitle'),
-          // The other text is for the outbox, where nobody can be asked.
-          message: code === 'PGP_PASSPHRASE_INVALID' ? message : '',
-          inputType: 'password',
-          confirmLabel: t('compose.window.send'),
-        })
-        if (options.passphrase === null) return null
-        break
-      case 'SMIME_SIGN_FROM_MISMATCH':
-        if (
-          !(await agrees({
-            title: t('compose.crypto.signQuestion'),
-            message,
-            confirmLabel: t('compose.crypto.signAnyway'),
-          }))
-        )
-          return null
-        options.allowFromMismatch = true
-        break
-      case 'REPLY_NEEDS_ENCRYPTION':
-        if (!(await agreesToPlain(t('compose.crypto.wasEncrypted')))) return null
-        plaintextConfirmed = true
-        break
-      case 'PGP_MISSING_KEYS':
-      case 'PGP_UNTRUSTED_KEYS':
-      case 'PGP_REVOKED_KEYS':
-      case 'EXPIRED_KEYS':
-      case 'SMIME_MISSING_CERTS':
-      case 'SMIME_UNTRUSTED_CERTS':
-        // One answer settles both: that it can't be encrypted, and that its content was so far.
-        plaintextConfirmed = Boolean(origin.value.protection)
-        if (
-          !(await agreesToPlain(
-            plaintextConfirmed ? `${message} ${t('compose.crypto.wasEncrypted')}` : message,
-          ))
-        )
-          return null
-        options.encrypt = false
-        break
-      default:
-        throw new Error(check.error)
+interface Answer {
+  options?: Partial<SendCryptoOptions>
+  plaintextConfirmed?: boolean
+}
+
+/** What the user allows after a refusal. Null when the user goes back to the mail; throws what no answer can fix. */
+async function askAbout(error: string): Promise<Answer | null> {
+  const message = describeCryptoSendError(error, translate) ?? error
+  const code = parseCryptoSendError(error)?.code
+  switch (code) {
+    case 'PGP_PASSPHRASE_REQUIRED':
+    case 'PGP_PASSPHRASE_INVALID': {
+      const passphrase = await useConfirm().prompt({
+        title: t('compose.crypto.passphraseTitle'),
+        // The other text is for the outbox, where nobody can be asked.
+        message: code === 'PGP_PASSPHRASE_INVALID' ? message : '',
+        inputType: 'password',
+        confirmLabel: t('compose.window.send'),
+      })
+      return passphrase === null ? null : { options: { passphrase } }
     }
+    case 'SMIME_SIGN_FROM_MISMATCH': {
+      const question = {
+        title: t('compose.crypto.signQuestion'),
+        message,
+        confirmLabel: t('compose.crypto.signAnyway'),
+      }
+      return (await agrees(question)) ? { options: { allowFromMismatch: true } } : null
+    }
+    case 'REPLY_NEEDS_ENCRYPTION':
+      return (await agreesToPlain(t('compose.crypto.wasEncrypted'))) ? { plaintextConfirmed: true } : null
+    case 'PGP_MISSING_KEYS':
+    case 'PGP_UNTRUSTED_KEYS':
+    case 'PGP_REVOKED_KEYS':
+    case 'EXPIRED_KEYS':
+    case 'SMIME_MISSING_CERTS':
+    case 'SMIME_UNTRUSTED_CERTS': {
+      // One answer settles both: that it can't be encrypted, and that its content was so far.
+      const plaintextConfirmed = Boolean(origin.value.protection)
+      const question = plaintextConfirmed ? `${message} ${t('compose.crypto.wasEncrypted')}` : message
+      return (await agreesToPlain(question)) ? { options: { encrypt: false }, plaintextConfirmed } : null
+    }
+    default:
+      throw new Error(error)
   }
 }
 
