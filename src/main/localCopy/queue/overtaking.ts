@@ -21,7 +21,8 @@ import { readActions } from './queueRows.ts'
 import { extractUidReplayTargets } from './uidHandover.ts'
 
 // What the user does now overtakes the contrary changes that the queue still holds. One that is being sent cannot
-// be stopped: its mails come back as `inFlight`, and the caller queues its own change for them. Nothing here throws.
+// be stopped: its mails come back as `inFlight`, and the caller queues its own change for them. So do all mails of a
+// change when the queue cannot be read or written. Nothing here throws.
 
 interface FlagChange {
   family: 'seen' | 'flag'
@@ -61,7 +62,8 @@ export function withdrawSupersededFlagActions(
     return { withdrawn: covered.length, marked: partly.length }
   }
   const failure = '[OfflineQueue] could not take back overtaken read-state/flag rows:'
-  const counts = guarded(failure, () => db.transaction(takeBack)(), { withdrawn: 0, marked: 0 })
+  const counts = guarded(failure, () => db.transaction(takeBack)(), null)
+  if (!counts) return { withdrawn: 0, marked: 0, inFlight: [...change.pids] }
   const kind = change.family === 'seen' ? 'read-state' : 'flag colour'
   console.info(
     `[OfflineQueue] queued ${kind} changes overtaken by a newer one: ${counts.withdrawn} withdrawn, ${counts.marked} narrowed`,
@@ -86,7 +88,9 @@ function opposingFlagRows(accountId: number, change: FlagChange) {
   const changed = new Set(change.pids)
   const condition = `mail_account_id = ? AND action_type IN (${sqlListOf(opposingActionTypes(change))})`
   const read = () => readActions(db, condition, accountId)
-  for (const action of guarded('[OfflineQueue] could not read the queued flag changes:', read, [])) {
+  const actions = guarded('[OfflineQueue] could not read the queued flag changes:', read, null)
+  if (!actions) return { ...found, inFlight: [...changed] }
+  for (const action of actions) {
     const named = new Set(actionMailPids(action.payload))
     const overtaken = overtakenPidsOf(action.payload)
     const open = named.difference(overtaken)
@@ -140,7 +144,8 @@ export async function withdrawSupersededTagActions(
   }
   const pids = new Set(intents.flatMap(({ pid, copies = [] }) => [pid, ...copies]))
   const failure = '[OfflineQueue] could not take back overtaken tag changes:'
-  const counts = await guarded(failure, () => run([...pids], withdraw), [])
+  const counts = await guarded(failure, () => run([...pids], withdraw), null)
+  if (!counts) return new Set(intents.map(({ pid }) => pid))
   const withdrawn = counts.reduce((sum, count) => sum + count, 0)
   if (withdrawn > 0) {
     console.info(`[OfflineQueue] ${withdrawn} queued tag change(s) overtaken by a newer one, withdrawn`)
