@@ -10,7 +10,7 @@ import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts
 import { type Folder, partition, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
-import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { enqueueAction, setNewestPidOfAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
 import { asOneChange, type BegunChanges } from './begunChanges.ts'
 
@@ -69,7 +69,8 @@ export async function deleteInNewPlaces({
     // Behind a move of the user's, the row has the uid of another folder.
     const [place] = pidsWithUnfinishedMoves(db, [pid]).has(pid) ? [] : readPlaces([pid])
     const payload = place && sourceCopiesDeletePayload(place.path, [place.uid], [place.uidValidity])
-    if (payload) enqueueAction('delete', accountId, payload)
+    // Or, on Gmail, the row would pass for a mail that has come back.
+    if (payload) setNewestPidOfAction(enqueueAction('delete', accountId, payload), newestBefore)
   }
 }
 

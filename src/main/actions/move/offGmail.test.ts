@@ -58,3 +58,20 @@ test('a mail whose source copy Gmail would not delete leaves when the user tries
   await assertFolder(account, 'INBOX', '')
   await assertFolder(other, 'Archive', 'Refused')
 })
+
+test('a mail that the web site moves to the trash on its way to another account is only there', async () => {
+  const other = await world.addAccount()
+  await other.sync()
+  gmail.deliver(testMail({ subject: 'Trashed' }))
+  await account.sync()
+  other.proxy.onCommand(/ APPEND /, { delay: 1000 }, 1)
+  const moving = moveTo(selection(account, 'INBOX', 'Trashed'), other.id, 'Archive')
+  await until(() => other.proxy.commands.some(line => / APPEND /.test(line)))
+  await (await account.other('INBOX')).messageMove('1:*', '[Gmail]/Trash')
+  await moving
+  await until(async () => {
+    await processQueue()
+    return (await account.onServer('[Gmail]/Trash')).length === 0
+  }, 10_000)
+  await assertFolder(other, 'Archive', 'Trashed')
+})

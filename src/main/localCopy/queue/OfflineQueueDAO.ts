@@ -56,6 +56,11 @@ export function enqueueAction(type: ActionType, accountId: number, given: object
   return id
 }
 
+/** Of an action that belongs to an earlier change: the mail rows that came since are younger than it, too. */
+export function setNewestPidOfAction(id: number, newestPid: number | null): void {
+  prepared(db, 'UPDATE pending_actions SET newest_mail_pid = ? WHERE id = ?').run(newestPid, id)
+}
+
 /** Queues work that its caller has begun, as `enqueueAction` and `WorkInProgress` do, in a transaction of the caller's. */
 export function insertClaimedAction(type: ActionType, accountId: number, payload: object): Statement {
   const text = textOfPayload(accountId, { ...payload } as Payload)

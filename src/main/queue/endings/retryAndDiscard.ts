@@ -13,7 +13,11 @@ import {
   UID_REWRITING_ACTION_TYPES,
 } from '#main/localCopy/queue/actionTypes.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
-import { broadcastQueueStatus, enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import {
+  broadcastQueueStatus,
+  enqueueAction,
+  setNewestPidOfAction,
+} from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { crossAccountTargetOf } from '#main/localCopy/queue/payloads.ts'
 import {
@@ -114,8 +118,7 @@ function takeBackOnServer(action: QueuedAction, mails: readonly ReplayTarget[]):
     const payload = { ...payloadOf(copied), target_mailbox_path, to_mail_account_id }
     const id = enqueueAction('undelete', action.mail_account_id, payload)
     // A copy is younger than the move, not than this action.
-    const sql = 'UPDATE pending_actions SET newest_mail_pid = ? WHERE id = ?'
-    prepared(db, sql).run(action.newest_mail_pid, id)
+    setNewestPidOfAction(id, action.newest_mail_pid)
   }
   return saved.length > 0
 }
