@@ -229,18 +229,7 @@ function textOfFailure(error: unknown, accountId: number): string {
 
 /** The job comes first and without a wait: it is the record that the server took the mail. */
 function recordAcceptedMail(mail: OutgoingMail, message: WireMessage, copyFile: string | null): void {
-  const jobId = guarded('Failed to record the post-send job:', () =>
-    enqueueSentCopy({
-      mail_account_id: mail.mail_account_id,
-      raw_file: copyFile,
-      message_id: getSanitizedMessageId(message.messageId),
-      subject: mail.subject,
-      in_reply_to: mail.inReplyTo,
-      forwarded_of: getSanitizedMessageId(mail.forwardedOf),
-      post_send_action: mail.postSendAction,
-      original_account_id: mail.originalAccountId,
-    }),
-  )
+  const jobId = recordPostSendJob(mail, message.messageId, copyFile)
   if (!copyFile)
     broadcast('show-toast', {
       type: 'warning',
@@ -252,6 +241,26 @@ function recordAcceptedMail(mail: OutgoingMail, message: WireMessage, copyFile: 
   const saved = guarded('saveLocallyAndNotify failed:', () => saveLocallyAndNotify(mail, message, jobId))
   void finishBeforeExit(
     saved.then(() => guarded('Post-send processing failed (job stays queued):', processSentCopies)),
+  )
+}
+
+/** Without a file, only the marks are left to do on the mail that this one answers. */
+export function recordPostSendJob(
+  mail: OutgoingMail,
+  messageId: string,
+  copyFile: string | null,
+): number | null | undefined {
+  return guarded('Failed to record the post-send job:', () =>
+    enqueueSentCopy({
+      mail_account_id: mail.mail_account_id,
+      raw_file: copyFile,
+      message_id: getSanitizedMessageId(messageId),
+      subject: mail.subject,
+      in_reply_to: mail.inReplyTo,
+      forwarded_of: getSanitizedMessageId(mail.forwardedOf),
+      post_send_action: mail.postSendAction,
+      original_account_id: mail.originalAccountId,
+    }),
   )
 }
 

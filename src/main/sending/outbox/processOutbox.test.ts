@@ -91,6 +91,21 @@ test('a server that takes a mail and never says so does not get it without end',
   outboxRequests['outbox:delete'](event, id)
 })
 
+test('a mail whose acceptance was not heard of leaves once where the server files what it sends', async t => {
+  const account = await addSendingAccount(world, t)
+  await account.append('INBOX', testMail({ headers: { 'Message-ID': '<question@example.org>' } }))
+  await account.sync()
+  account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)
+  addToOutbox(account.mail({ inReplyTo: 'question@example.org' }))
+  await processOutbox()
+  await account.append('Sent', account.smtp.received[0]!.raw)
+  BackoffManager.clearBackoff(account.id)
+  assert.equal(await processOutbox(), 1)
+  assert.deepEqual([states(), account.smtp.received.length], [[], 1])
+  await account.settled()
+  assert.ok((await account.onServer('INBOX'))[0]!.flags.has('\\Answered'))
+})
+
 test('a run of the outbox right behind "Send" does not send the mail again', async t => {
   const account = await addSendingAccount(world, t)
   const sending = sendMailOrQueue(account.mail())

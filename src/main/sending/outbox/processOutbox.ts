@@ -11,8 +11,10 @@ import { t } from '#main/i18n/mainI18n.ts'
 import type { CalendarReplyPayload } from '../calendarReplies.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
 import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts'
-import { type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
+import { recordPostSendJob, type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
+import { processSentCopies } from '../sentCopies/processSentCopies.ts'
 import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
+import { wasAcceptedBefore } from './acceptedBefore.ts'
 import { clearAwayDelivered } from './deliveredMail.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
 import {
@@ -126,12 +128,18 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   } catch (error) {
     return fail(row, errorMessage(error), false)
   }
+  const messageId = mail.messageId!
+  const reply = row.ics_payload_json as CalendarReplyPayload | null
+  if (!reply && (await wasAcceptedBefore(row, messageId))) {
+    recordPostSendJob(mail, messageId, null)
+    void guarded('[Outbox] the marks of a sent mail wait:', processSentCopies)
+    return settleAttempt(row, { ok: true, messageId })
+  }
   const missing = missingAttachmentRefusal(mail.attachments ?? [])
   if (missing) return fail(row, missing, true)
   if (await wasTakenUpElsewhere(row)) return fail(row, t('outboxPanel.error.changedElsewhere'), true)
-  const reply = row.ics_payload_json as CalendarReplyPayload | null
   const result = await (reply
-    ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, mail.messageId!, row.rsvp_event_id)
+    ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, messageId, row.rsvp_event_id)
     : sendSMTPMail(mail))
   return settleAttempt(row, result)
 }

@@ -11,6 +11,11 @@ import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { moveCopyToItsRow } from './moveCopyToItsRow.ts'
 import type { SentCopyJob } from './SentCopyDAO.ts'
 
+type WantedCopy = Pick<
+  SentCopyJob,
+  'id' | 'mail_account_id' | 'message_id' | 'resent_message_id' | 'created_at' | 'attempts'
+>
+
 /** The last three mean that nothing was learned. */
 type Miss = 'absent' | 'mailbox busy' | 'connection lost' | 'search not answered'
 
@@ -26,7 +31,7 @@ const MAX_CANDIDATES = 50
  * new mail is searched, which is quick on every server. Throws when there is no connection.
  */
 export async function probeSentCopy(
-  job: SentCopyJob,
+  job: WantedCopy,
   target: string | undefined,
   isRetry: boolean,
 ): Promise<Miss | { path: string }> {
@@ -48,7 +53,7 @@ async function searchFolder(
   client: ImapFlow,
   path: string,
   target: string,
-  job: SentCopyJob,
+  job: WantedCopy,
   isRetry: boolean,
 ): Promise<Miss | { path: string }> {
   let lock: { release(): void } | undefined
@@ -76,7 +81,7 @@ async function searchFolder(
   }
 }
 
-async function searchCopy(client: ImapFlow, job: SentCopyJob, since?: Date): Promise<Miss | number[]> {
+async function searchCopy(client: ImapFlow, job: WantedCopy, since?: Date): Promise<Miss | number[]> {
   const header = job.message_id ? 'Message-ID' : 'Resent-Message-ID'
   const id = job.message_id ?? job.resent_message_id!
   // A redirect shares its Message-ID with the redirected mail, which may lie in this folder itself.
