@@ -89,10 +89,14 @@ async function deleteSupersededDraftRevision(client: ImapFlow, revision: DraftRe
   }
 }
 
-export function isCopyOf(draftId: string, { envelope, headers }: FetchMessageObject): boolean {
-  const mark = headers?.toString().split(':')[1]?.trim()
-  return identityMatches(draftId, envelope) || (draftId !== '' && mark === draftMark(draftId))
+export function isCopyOf(draftId: string, mail: FetchMessageObject): boolean {
+  return (
+    identityMatches(draftId, mail.envelope) || (draftId !== '' && markInHeader(mail) === draftMark(draftId))
+  )
 }
+
+/** For mails fetched with the field of the mark alone. */
+export const markInHeader = ({ headers }: FetchMessageObject) => headers?.toString().split(':')[1]?.trim()
 
 /**
  * Before a removal is tried it stands in the queue, so that neither a cut line nor the end of the

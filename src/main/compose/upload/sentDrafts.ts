@@ -19,6 +19,13 @@ export function messageIdForSending(from: string, draftPid: number | null | unde
   return generateStableMessageId(from, identity ? draftMark(plainMessageId(identity)) : undefined)
 }
 
+const ID_OF_SENT_MAIL = /^<?[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-([\da-f]{12})@/
+
+/** The mark of the draft that a mail of this app was; it fits no draft if there was none. */
+export function markOfSentMail(messageId: string | null | undefined): string | undefined {
+  return ID_OF_SENT_MAIL.exec(messageId ?? '')?.[1]
+}
+
 /** Throws when the server does not answer the search. */
 export async function wasSentSinceBackup(
   client: ImapFlow,

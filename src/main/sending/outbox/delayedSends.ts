@@ -1,4 +1,5 @@
 import { rememberLastUsedSender } from '#main/compose/composeWindows/NewMailSender.ts'
+import { messageIdForSending } from '#main/compose/upload/sentDrafts.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -25,7 +26,9 @@ export async function scheduleDelayedSend(
   const delaySeconds = Math.max(0, Number(seconds) || 0)
   let id: number
   try {
-    const mail = { ...withOriginalAccount(request), delayMs: delaySeconds * 1000 }
+    // Made while the draft is there: another device may send it before this mail leaves.
+    const messageId = messageIdForSending(request.from, request.draftPid)
+    const mail = { ...withOriginalAccount(request), messageId, delayMs: delaySeconds * 1000 }
     id = await addWithFiles(mail, () => addToOutbox(mail))
   } catch (error) {
     console.error('[Outbox] Failed to schedule delayed send:', error)

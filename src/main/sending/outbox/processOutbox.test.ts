@@ -305,6 +305,27 @@ for (const [what, folder] of [
   })
 }
 
+test('a mail that waited leaves when its draft was deleted and others like it were written here', async t => {
+  const account = await addSendingAccount(world, t)
+  const draft = async () => {
+    const content = { mail_account_id: account.id, subject: 'Hello', to: ['bob@example.org'] }
+    const { pid } = writeNewDraft(content, null)
+    await until(() => account.rows('Drafts').find(row => row.pid === pid)?.uid)
+    return pid
+  }
+  const waiting = await scheduleDelayedSend(account.mail({ draftPid: await draft() }), 600)
+  cancelDelayedSendTimer(Number(waiting.ok && waiting.sendId))
+  db.prepare('UPDATE outbox SET created_at = created_at - 120000, delay_until = 1').run()
+  await (await account.other('Drafts')).messageDelete('1:*')
+  await account.sync()
+  await sendMailOrQueue(account.mail({ draftPid: await draft() }))
+  await account.settled()
+  await draft()
+  await processOutboxWhenFree()
+  assert.deepEqual([account.smtp.received.length, states()], [2, []])
+  await account.settled()
+})
+
 const DRAFT_STILL_THERE: Record<string, (draft: { account: SendingAccount; pid: number }) => unknown> = {
   async 'went up again while the server was asked'({ account, pid }) {
     account.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { delay: 1000 }, 1)

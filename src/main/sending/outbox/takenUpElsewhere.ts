@@ -3,7 +3,8 @@ import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { type DraftRevision, isBehindQueuedMove, revisionOfDraft } from '#main/compose/drafts/draftRows.ts'
 import { withDraftClient } from '#main/compose/upload/draftConnection.ts'
 import { DRAFT_MARK_FIELD } from '#main/compose/upload/draftMessage.ts'
-import { asNumberedNow, hasCopy, isCopyOf } from '#main/compose/upload/draftRevisions.ts'
+import { asNumberedNow, hasCopy, isCopyOf, markInHeader } from '#main/compose/upload/draftRevisions.ts'
+import { markOfSentMail } from '#main/compose/upload/sentDrafts.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
@@ -35,7 +36,8 @@ export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
     for (const role of ['sent', 'drafts']) {
       const folder = findBySpecialUse(accountId, role)
       const mails = folder ? await newestMails(client, folder.path, row.created_at) : []
-      if (mails.some(mail => isCopyOf(draftId, mail) || saysTheSame(mail, row))) return true
+      if (mails.some(mail => isCopyOf(draftId, mail) || (saysTheSame(mail, row) && !isAnother(mail, row))))
+        return true
     }
     return false
   }
@@ -78,4 +80,11 @@ function saysTheSame({ envelope, internalDate }: FetchMessageObject, row: Outbox
     (envelope?.subject ?? '') === (row.subject ?? '') &&
     recipients.some(({ address }) => own.some(one => one.toLowerCase() === address?.toLowerCase()))
   )
+}
+
+/** The user has written more than one like it, with this app. */
+function isAnother(mail: FetchMessageObject, row: OutboxRow): boolean {
+  const own = markOfSentMail(row.message_id)
+  const mark = markInHeader(mail) || markOfSentMail(mail.envelope?.messageId)
+  return own !== undefined && mark !== undefined && mark !== own
 }
