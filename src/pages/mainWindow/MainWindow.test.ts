@@ -265,3 +265,19 @@ test('a request that fails is told of, and leaves a way on', async () => {
   await page.sees('button', 'Test and continue')
   await page.close()
 })
+
+test('the dashboard shows what it knows while some of it takes long or fails', async () => {
+  const mail = { pid: 1, subject: 'Lease', date: 0, sender_email: null }
+  const some = {
+    ...answers,
+    'dashboard:unanswered-mails': () => [mail],
+    'dashboard:account-stats': () => new Promise<never>(() => {}),
+    'dashboard:recent-notes': () => Promise.reject(new Error('Timed out')),
+  }
+  const page = await pages.open({ answers: some, width: 1500 })
+  await page.click('treeitem', 'Dashboard')
+  const shown = (title: string) => `document.querySelector('[aria-label="${title}"]').innerText`
+  await page.until(`${shown('Read but not answered')}.includes('Lease')`)
+  await page.until(`${shown('Recent notes')}.includes('could not be loaded')`)
+  await page.close()
+})

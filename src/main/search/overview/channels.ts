@@ -81,7 +81,6 @@ export interface StatisticsRequest {
   calendar?: { startMs: number; endMs: number }
 }
 
-/** Each of these logs its failure and answers an empty list or zeros. */
 export interface OverviewRequests {
   'dashboard:upcoming-snoozes': () => {
     id: number
