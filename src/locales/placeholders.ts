@@ -451,6 +451,7 @@ export interface Placeholders {
   'backup.saved': 'path'
   'backup.origin': 'date' | 'version'
   'backup.full.consequence': 'size'
+  'backup.full.leftOut': 'count'
   'backup.cache.size': 'size' | 'limit'
   'backup.bodies.status': 'done' | 'total'
   'backup.bodies.repairing': 'count'

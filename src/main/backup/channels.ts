@@ -6,7 +6,8 @@ export interface FileMeta {
 export type Canceled = { success: false; canceled: true; error?: undefined }
 /** `error` is ready for display. */
 export type Refused = { success: false; canceled?: undefined; error: string; path?: string }
-export type Saved = { success: true; path: string; meta: FileMeta } | Canceled | Refused
+/** `leftOut` counts the files that a full backup could not read. */
+export type Saved = { success: true; path: string; meta: FileMeta; leftOut?: number } | Canceled | Refused
 /** The token goes to the request that applies the file, once the user has confirmed. */
 export type Picked<Meta> = { success: true; token: string; path: string; meta: Meta } | Canceled | Refused
 

@@ -1,7 +1,7 @@
 import type { FileMeta, Saved } from '#main/backup/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
-import { formatDay, formatSize } from '#pages/formats.ts'
+import { formatCount, formatDay, formatSize } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 
@@ -13,8 +13,11 @@ function tellRefusal({ error }: { error?: string }): void {
 
 export async function saveFile(save: () => Promise<Saved>): Promise<void> {
   const saved = await save()
-  if (saved.success) useToast().success(t('backup.saved', { path: saved.path }))
-  else tellRefusal(saved)
+  if (!saved.success) return tellRefusal(saved)
+  const title = t('backup.saved', { path: saved.path })
+  if (!saved.leftOut) return void useToast().success(title)
+  const message = t('backup.full.leftOut', { count: formatCount(saved.leftOut) })
+  useToast().add({ type: 'warning', title, message, timeoutMs: 0 })
 }
 
 export async function saveAsEml({ pid, subject, message_id }: MailSummary): Promise<void> {

@@ -3,6 +3,7 @@ import { join, relative, sep } from 'node:path'
 import { ONLY_COPY_SQL } from '#main/attachments/stores/AttachmentCacheFiles.ts'
 import { outboxAttachmentList } from '#main/attachments/stores/OutgoingFiles.ts'
 import { isInsideDir } from '#main/attachments/stores/storeFiles.ts'
+import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import type { Connection } from '#main/database/connection.ts'
 import {
   ATTACHMENT_CACHE_DIR_NAME,
@@ -39,17 +40,23 @@ export function listBackupStoreFiles(conn: Connection, userData: string): StoreF
   const files = new Map<string, string>()
   for (const [store, paths] of Object.entries(pathsByStore)) {
     for (const abs of paths) {
-      if (isInsideDir(join(userData, store), abs) && isFile(abs))
+      if (isInsideDir(join(userData, store), abs) && isThere(abs))
         files.set(relative(userData, abs).replaceAll(sep, '/'), abs)
     }
   }
   return [...files.keys()].sort().map(name => ({ name, abs: files.get(name)! }))
 }
 
-function isFile(path: string): boolean {
+/** One that the disk refuses to show is there, too. */
+function isThere(path: string): boolean {
   try {
     return statSync(path).isFile()
-  } catch {
-    return false
+  } catch (error) {
+    return !isGone(error)
   }
+}
+
+/** Whether the error says that there is no such file. */
+export function isGone(error: unknown): boolean {
+  return ['ENOENT', 'ENOTDIR'].includes(textOf(fieldsOf(error).code))
 }

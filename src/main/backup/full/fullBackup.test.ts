@@ -36,6 +36,7 @@ const PRIVATE = join(scratch, 'private')
 const FOREIGN_SEAL = Buffer.from('sealed by another keyring').toString('base64')
 
 let recoveryKey: string
+let leftOut: number
 
 /** Forgets all that the process knew, and opens the profile as a start does. */
 function start(folder = PROFILE): void {
@@ -112,11 +113,19 @@ before(async () => {
     CREATE TRIGGER "on ""again" AFTER UPDATE ON integration_configs
       BEGIN UPDATE integration_configs SET enabled = 1; END`)
   recoveryKey = keyOfDatabaseFile()!
-  await writeFullBackupFile(BACKUP, {
-    ...store.snapshot(),
-    encryptedDbKey: FOREIGN_SEAL,
-    mailCredentials: FOREIGN_SEAL,
-  })
+  const unreadable = join(scratch, 'elsewhere', PROFILE_IMAGES_DIR_NAME, 'loop.png')
+  fs.symlinkSync('loop.png', unreadable)
+  db.prepare("INSERT INTO contacts (name, profile_image) VALUES ('', ?), ('', ?)").run(
+    unreadable,
+    `${unreadable}.gone`,
+  )
+  leftOut = (
+    await writeFullBackupFile(BACKUP, {
+      ...store.snapshot(),
+      encryptedDbKey: FOREIGN_SEAL,
+      mailCredentials: FOREIGN_SEAL,
+    })
+  ).leftOut
   await shutdownDBWorker()
 
   await fillProfile(PROFILE, 'old')
@@ -135,6 +144,10 @@ after(async () => {
   await shutdownDBWorker()
   closeDB()
   fs.rmSync(scratch, { recursive: true })
+})
+
+test('a backup tells how many files it could not read', () => {
+  assert.equal(leftOut, 1)
 })
 
 test('a backup from under another keyring is restored with the recovery key, and its queues wait for the user', async () => {

@@ -74,7 +74,7 @@ async function exportFullBackup(event: RequestEvent): Promise<Saved> {
       [RESTORE_REPORT_STORE_KEY]: _report,
       ...carried
     } = store.snapshot()
-    return { success: true, path, meta: await writeFullBackupFile(path, carried) }
+    return { success: true, path, ...(await writeFullBackupFile(path, carried)) }
   } catch (error) {
     console.error('backup:export-full error:', error)
     return error instanceof DatabaseFileBusyError ? refusal('databaseBusy') : refused(errorMessage(error))

@@ -20,27 +20,33 @@ import {
   isValidStoreFileName,
   recordBytes,
 } from './backupFormat.ts'
-import { listBackupStoreFiles, type StoreFile } from './backupStoreFiles.ts'
+import { isGone, listBackupStoreFiles, type StoreFile } from './backupStoreFiles.ts'
 import { copyFileRange, createFile, LOCAL_RECORDS, STORE_RECORDS, withFile, writeRecord } from './records.ts'
 
 export const STORE_STAGING_PREFIX = 'backup-store-files-'
+
+interface WrittenBackup {
+  meta: FileMeta
+  /** How many files of drafts, waiting mails and the like could not be read, and are missing in it. */
+  leftOut: number
+}
 
 /**
  * Writes one consistent state of the profile while the app goes on working. The file gets its name
  * only when it is complete, so a failure never costs an older backup of that name.
  */
-export async function writeFullBackupFile(target: string, store: object): Promise<FileMeta> {
+export async function writeFullBackupFile(target: string, store: object): Promise<WrittenBackup> {
   const meta = currentMeta()
   const run = `${process.pid}-${Date.now()}`
   const partial = `${target}.${run}.partial`
   const stagingPath = join(app.getPath('userData'), `${STORE_STAGING_PREFIX}${run}.tmp`)
   return withHalfFile(stagingPath, () =>
     withHalfFile(partial, async () => {
-      await withFile(stagingPath, 'wx+', staging =>
+      const leftOut = await withFile(stagingPath, 'wx+', staging =>
         createFile(partial, backup => keepingRawFiles(() => writeSections(backup, staging, meta, store))),
       )
       await moveFile(partial, target)
-      return meta
+      return { meta, leftOut }
     }),
   )
 }
@@ -50,7 +56,7 @@ async function writeSections(
   staging: FileHandle,
   meta: FileMeta,
   store: object,
-): Promise<void> {
+): Promise<number> {
   const { localFiles, staged } = await withFrozenDatabaseFile(async ({ conn, path, size, copyTo }) => {
     const localFiles = listReferencedRawFiles(conn)
     // These files come and go with drafts and sends, and the header must announce their exact size.
@@ -64,7 +70,7 @@ async function writeSections(
         count: localFiles.length,
         bytes: localFiles.reduce((sum, { file, size }) => sum + recordBytes(file, size), 0),
       },
-      storeFiles: { ...staged, stores: BACKUP_STORE_DIRS },
+      storeFiles: { count: staged.count, bytes: staged.bytes, stores: BACKUP_STORE_DIRS },
       store,
     }
     await backup.writeFile(JSON.stringify(header) + FULL_BACKUP_SEPARATOR)
@@ -81,16 +87,24 @@ async function writeSections(
     })
   }
   await copyFileRange(staging, { start: 0, length: staged.bytes }, backup)
+  return staged.leftOut
 }
 
 async function stageStoreFiles(
   files: StoreFile[],
   staging: FileHandle,
-): Promise<{ count: number; bytes: number }> {
-  const staged = { count: 0, bytes: 0 }
+): Promise<{ count: number; bytes: number; leftOut: number }> {
+  const staged = { count: 0, bytes: 0, leftOut: 0 }
   for (const { name, abs } of files) {
-    const source = isValidStoreFileName(name) && (await open(abs).catch(() => null))
-    if (!source) continue
+    const source = isValidStoreFileName(name)
+      ? await open(abs).catch(error => (isGone(error) ? 'gone' : null))
+      : null
+    // It went with its draft or mail.
+    if (source === 'gone') continue
+    if (!source) {
+      staged.leftOut++
+      continue
+    }
     try {
       const { size } = await source.stat()
       await writeRecord(staging, STORE_RECORDS, name, source, size)
@@ -100,8 +114,7 @@ async function stageStoreFiles(
       await source.close()
     }
   }
-  const skipped = files.length - staged.count
-  if (skipped > 0)
-    console.warn(`[FullBackup] ${skipped} stored file(s) named in the database were gone or not carried`)
+  if (staged.leftOut > 0)
+    console.warn(`[FullBackup] ${staged.leftOut} stored file(s) could not be read or carried`)
   return staged
 }
