@@ -249,8 +249,14 @@ test('a request that fails is told of, and leaves a way on', async () => {
       'followup:list-pending': unreadable,
       'imap-migrate:session': () => null,
       'imap-migrate:list-accounts': unreadable,
+      'reorder-mailboxes': unreadable,
     },
+    width: 1500,
   })
+  await page.click('treeitem', 'Invoices')
+  await page.press('Alt+ArrowUp')
+  await page.until('document.body.innerText.includes("That did not work.")')
+  await page.click('button', 'Close')
   await page.push('followup-suggest-after-send', {
     mail_account_id: 1,
     message_id: '<offer@example.com>',
