@@ -30,9 +30,9 @@ mock.method(notifications, 'create', ({ title }: { title: string }) => ({
 const HOUR_MS = 60 * 60_000
 
 /** A read mail in Archive. */
-async function accountWithMail(subject?: string) {
+async function accountWithMail(subject?: string, headers = {}) {
   const account = await world.addAccount()
-  await account.append('Archive', testMail({ subject }), ['\\Seen'])
+  await account.append('Archive', testMail({ subject, headers }), ['\\Seen'])
   await account.sync()
   return { account, mail: account.rows('Archive')[0]! }
 }
@@ -180,9 +180,13 @@ test('a mail of Local Folders is snoozed without any server', async () => {
   assert.deepEqual([await processDueSnoozes(), local()], [1, [pid, origin]])
 })
 
-for (const hasLanded of [false, true]) {
-  test(`a snooze cut off ${hasLanded ? 'after' : 'before'} the server moved the mail is looked up when it is due`, async () => {
-    const { account, mail } = await accountWithMail()
+for (const [hasLanded, what, headers] of [
+  [false, 'the mail', {}],
+  [true, 'the mail', {}],
+  [true, 'a mail without Message-ID', { 'Message-ID': null }],
+] as const) {
+  test(`a snooze cut off ${hasLanded ? 'after' : 'before'} the server moved ${what} is looked up when it is due`, async () => {
+    const { account, mail } = await accountWithMail(undefined, headers)
     await ensureSnoozedMailbox(account.id)
     db.prepare(`
       INSERT INTO snoozed_mails (mail_pid, mail_account_id, original_mailbox_path, wake_at, created_at, identity, move_state)
