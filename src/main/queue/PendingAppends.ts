@@ -9,7 +9,13 @@ import type { AppendFloor } from './AppendLanding.ts'
 // An APPEND can store a mail although its answer is lost. Its writer notes it before sending and clears the note
 // once it knows the outcome; whoever next appends the same bytes looks for that copy first. Notes that can't be read are an error: without them a second copy would be made.
 
+/** Older notes go, but for the newest: after weeks without the app, or while the clock is ahead, uploads still wait. */
 const PENDING_APPEND_MAX_AGE_MS = 14 * 86_400_000
+const KEPT_NOTES = 1000
+
+const DROP_OLD_NOTES = `
+  DELETE FROM pending_appends
+  WHERE created_at < ? AND id <= (SELECT id FROM pending_appends ORDER BY id DESC LIMIT 1 OFFSET ${KEPT_NOTES})`
 
 export interface PendingAppend {
   id: number
@@ -49,7 +55,7 @@ export function notePendingAppend(
 ): number | null {
   const now = Date.now()
   const write = () => {
-    prepared(db, 'DELETE FROM pending_appends WHERE created_at < ?').run(now - PENDING_APPEND_MAX_AGE_MS)
+    prepared(db, DROP_OLD_NOTES).run(now - PENDING_APPEND_MAX_AGE_MS)
     const { lastInsertRowid } = prepared(
       db,
       `

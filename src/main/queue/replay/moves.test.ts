@@ -232,17 +232,21 @@ test('when the delete after a COPY is refused, only the delete is tried again', 
   await account.assertRowsAgree()
 })
 
-test('a copy that the target server rewrote is found by the note of its APPEND', async () => {
-  const [from, to] = [await newAccount(), await newAccount()]
+test('a copy that the target server rewrote is found by the note of its APPEND, also weeks later', async () => {
+  const [from, to, another] = [await newAccount(), await newAccount(), await newAccount()]
   queueMove([await from.receive('a', { messageId: null })], 'INBOX', { to_mail_account_id: to.id })
   let size = 1000
   to.proxy.onAnswer(/RFC822\.SIZE/, {
     edit: line => line.replace(/RFC822\.SIZE \d+/, `RFC822.SIZE ${size++}`),
   })
   from.proxy.onCommand(/UID STORE/, { cut: 'before' }, 1)
+  await processQueue()
+  db.exec('UPDATE pending_appends SET created_at = 1')
+  from.proxy.onCommand(/SELECT/, { cut: 'before' }, 1)
+  queueMove([await another.receive('b')], 'INBOX', { to_mail_account_id: to.id })
 
   assert.deepEqual(await drainQueue(), [])
-  assert.deepEqual([await from.onServer(), await to.onServer()], [[], ['INBOX/a']])
+  assert.deepEqual([await from.onServer(), await to.onServer()], [[], ['INBOX/a', 'INBOX/b']])
   assert.equal(db.prepare('SELECT 1 FROM pending_appends WHERE mail_account_id = ?').get(to.id), undefined)
 })
 
