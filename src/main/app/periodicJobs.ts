@@ -95,7 +95,7 @@ function arm(jobs: readonly PeriodicJob[]): void {
 
 async function tidyAttachmentCache(): Promise<void> {
   await evictIfNeeded()
-  cleanupOrphanedCacheDirectories()
+  await cleanupOrphanedCacheDirectories()
 }
 
 function tidyOutgoingStores(): void {

@@ -4,6 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { ATTACHMENT_CACHE_DIR_NAME } from '#main/database/storeFolders.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { app } from '#platform/app.ts'
 import type { CacheStats } from '../channels.ts'
@@ -207,30 +208,35 @@ async function dropCopies(copies: readonly CachedCopy[]): Promise<number> {
 /** Drops every copy that a server can give again. */
 export async function clearCache(): Promise<number> {
   const cleared = await dropCopies(cachedCopies(`AND NOT ${ONLY_COPY_SQL}`))
-  cleanupOrphanedCacheDirectories()
+  await cleanupOrphanedCacheDirectories()
   console.log(`[AttachmentCache] Cleared ${cleared} cached items`)
   return cleared
 }
 
 /** Removes from the attachments' folders what no row names: copies of deleted mails, interrupted writes. */
-export function cleanupOrphanedCacheDirectories(): number {
+export function cleanupOrphanedCacheDirectories(): Promise<number> {
   return guarded(
     '[AttachmentCache] Orphan cleanup failed:',
-    () => {
-      const named = new Map(cachedCopies().map(({ id, file }) => [String(id), path.basename(file)]))
-      const orphans = entriesOf(cacheDir())
+    async () => {
+      const ids = entriesOf(cacheDir())
         .filter(entry => entry.isDirectory() && /^\d+$/.test(entry.name))
-        .flatMap(({ name: id }) => {
-          const folder = path.join(cacheDir(), id)
-          if (!named.has(id)) return [folder]
-          return entriesOf(folder).flatMap(({ name }) =>
-            name === named.get(id) ? [] : [path.join(folder, name)],
-          )
-        })
-      const removed = orphans.filter(removeQuietly).length
+        .map(({ name }) => Number(name))
+      const removed = (await inPortions(ids, removeOrphans)).reduce((sum, count) => sum + count, 0)
       if (removed > 0) console.log(`[AttachmentCache] Cleaned up ${removed} orphaned cache entries`)
       return removed
     },
     0,
   )
+}
+
+/** Asks for the rows anew: there may have been a download since the portion before. */
+function removeOrphans(ids: readonly number[]): number {
+  const copies = cachedCopies('AND a.id IN (SELECT value FROM json_each(@ids))', { ids: JSON.stringify(ids) })
+  const named = new Map(copies.map(({ id, file }) => [id, path.basename(file)]))
+  const orphans = ids.flatMap(id => {
+    const folder = path.join(cacheDir(), String(id))
+    if (!named.has(id)) return [folder]
+    return entriesOf(folder).flatMap(({ name }) => (name === named.get(id) ? [] : [path.join(folder, name)]))
+  })
+  return orphans.filter(removeQuietly).length
 }

@@ -44,7 +44,7 @@ export function sealAttachmentCacheAtStart(onProgress?: OnProgress): Promise<voi
         `[AttachmentCache] sealed ${done.rewritten} only copies, dropped ${done.dropped} plain copies${left}`,
       )
     }
-    cleanupOrphanedCacheDirectories()
+    await cleanupOrphanedCacheDirectories()
   })
 }
 
