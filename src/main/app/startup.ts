@@ -168,7 +168,11 @@ const AFTER_DATABASE: readonly Step[] = [
     ifItFails: '[sync] pending-deletion replay failed:',
   },
   { run: processQueue, inBackground: true, ifItFails: 'startup offline queue drain failed:' },
-  { run: cleanupOrphanedLocalMailFiles, ifItFails: 'cleanupOrphanedLocalMailFiles failed:' },
+  {
+    run: cleanupOrphanedLocalMailFiles,
+    inBackground: true,
+    ifItFails: 'cleanupOrphanedLocalMailFiles failed:',
+  },
   { run: processOutbox, inBackground: true, ifItFails: 'Outbox processing at start failed:' },
   { run: () => processCalDAVWriteQueue(), inBackground: true },
   { run: rearmDelayedSendTimers, ifItFails: '[Outbox] rearmDelayedSendTimers failed:' },

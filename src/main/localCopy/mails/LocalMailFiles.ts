@@ -143,20 +143,28 @@ async function joinedInTurns(pieces: readonly Buffer[]): Promise<Buffer> {
   return whole
 }
 
+/** The files of a store lie in up to 256 folders. */
+export function storeFolders(dir: string): string[] {
+  const entries = existsSync(dir) ? readdirSync(dir, { withFileTypes: true }) : []
+  return entries
+    .filter(entry => entry.isDirectory() && /^[0-9a-f]{2}$/.test(entry.name))
+    .map(({ name }) => name)
+}
+
 /** What the store wrote. Any other name in its folder is left out, so that nothing ever removes it. */
-export function listStoreEntries(dir: string): { files: StoreEntry[]; tmp: StoreEntry[] } {
-  const shards = existsSync(dir) ? readdirSync(dir, { withFileTypes: true }) : []
-  const entries = shards
-    .filter(shard => shard.isDirectory() && /^[0-9a-f]{2}$/.test(shard.name))
-    .flatMap(shard =>
-      readdirSync(join(dir, shard.name), { withFileTypes: true }).flatMap(entry => {
-        const absPath = join(dir, shard.name, entry.name)
-        const stats = entry.isFile() && statSync(absPath, { throwIfNoEntry: false })
-        return stats
-          ? [{ rel: `${shard.name}/${entry.name}`, absPath, mtimeMs: stats.mtimeMs, size: stats.size }]
-          : []
-      }),
-    )
+export function listStoreEntries(
+  dir: string,
+  folders = storeFolders(dir),
+): { files: StoreEntry[]; tmp: StoreEntry[] } {
+  const entries = folders.flatMap(folder =>
+    readdirSync(join(dir, folder), { withFileTypes: true }).flatMap(entry => {
+      const absPath = join(dir, folder, entry.name)
+      const stats = entry.isFile() && statSync(absPath, { throwIfNoEntry: false })
+      return stats
+        ? [{ rel: `${folder}/${entry.name}`, absPath, mtimeMs: stats.mtimeMs, size: stats.size }]
+        : []
+    }),
+  )
   return {
     files: entries.filter(({ rel }) => RAW_REL_RE.test(rel)),
     tmp: entries.filter(

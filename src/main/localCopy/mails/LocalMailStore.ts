@@ -6,10 +6,18 @@ import { tableExists } from '#main/database/schemaProbes.ts'
 import { db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { LOCAL_MAIL_DIR_NAME } from '#main/database/storeFolders.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
 import { awakeMsSince } from '#main/runtime/SystemWake.ts'
 import { app } from '#platform/app.ts'
 import type { RawMessage, StoredMessage } from './LocalMailFiles.ts'
-import { listStoreEntries, readRawFile, removeStoreFiles, tryUnlink, writeRawFile } from './LocalMailFiles.ts'
+import {
+  listStoreEntries,
+  readRawFile,
+  removeStoreFiles,
+  storeFolders,
+  tryUnlink,
+  writeRawFile,
+} from './LocalMailFiles.ts'
 
 // Ties the message files to their mails. Every writer stores the file first, then writes the mail's row and the link in
 // one transaction, and discards the file when that fails. Several mails may name one file.
@@ -92,32 +100,22 @@ export async function keepingRawFiles<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Runs without a pause, so no write can come in between; the grace periods protect those that have begun. */
-export function cleanupOrphanedLocalMailFiles({ now = Date.now() } = {}) {
+/** Each portion runs without a pause, so no write can come in between; the grace periods protect those that have begun. */
+export async function cleanupOrphanedLocalMailFiles({ now = Date.now() } = {}) {
   const result = { removed: 0, tmpRemoved: 0, mappingsPurged: 0 }
   if (backups > 0) return result
-  // A store must never be wiped because its files only look unnamed.
-  const named = guarded('[LocalMailStore] cleanup skipped, mapping not readable:', () => {
+  await guarded('[LocalMailStore] cleanup ended early, mapping not readable:', async () => {
     result.mappingsPurged = db
       .prepare('DELETE FROM local_mail_sources WHERE pid NOT IN (SELECT pid FROM mails)')
       .run().changes
-    return new Set(db.prepare<[], string>(NAMED_FILES).pluck().all())
+    const clean = (folders: string[]) => {
+      if (backups > 0) return
+      const { orphans, debris } = findLeftovers(folders, now)
+      result.removed += orphans.filter(({ absPath }) => tryUnlink(absPath)).length
+      result.tmpRemoved += debris.filter(({ absPath }) => tryUnlink(absPath)).length
+    }
+    await inPortions(storeFolders(localMailStoreDir()), clean)
   })
-  if (!named) return result
-
-  const forDevelopment = Number(process.env.ZV_LOCAL_MAIL_GC_GRACE_MS || Number.NaN)
-  const grace = (usual: number) => (forDevelopment >= 0 ? forDevelopment : usual)
-  // After a reset the new database names none of the files, which the lost one's recovery key still opens.
-  const resetAt = localDataResetAt() ?? 0
-  // In time awake: what was begun before a sleep, or before the clock jumped, goes on afterwards.
-  const ageSince = (moment: number) => (moment > now ? 0 : awakeMsSince(moment, now))
-  const { files, tmp } = listStoreEntries(localMailStoreDir())
-  const orphans = files.filter(
-    ({ rel, mtimeMs }) => !named.has(rel) && ageSince(Math.max(mtimeMs, resetAt)) >= grace(ORPHAN_GRACE_MS),
-  )
-  const debris = tmp.filter(({ mtimeMs }) => ageSince(mtimeMs) >= grace(TMP_GRACE_MS))
-  result.removed = orphans.filter(({ absPath }) => tryUnlink(absPath)).length
-  result.tmpRemoved = debris.filter(({ absPath }) => tryUnlink(absPath)).length
 
   const { removed, tmpRemoved, mappingsPurged } = result
   if (removed + tmpRemoved + mappingsPurged > 0) {
@@ -126,4 +124,29 @@ export function cleanupOrphanedLocalMailFiles({ now = Date.now() } = {}) {
     )
   }
   return result
+}
+
+/** Throws when the database does not tell: a store must never be wiped because its files only look unnamed. */
+function findLeftovers(folders: string[], now: number) {
+  const forDevelopment = Number(process.env.ZV_LOCAL_MAIL_GC_GRACE_MS || Number.NaN)
+  const grace = (usual: number) => (forDevelopment >= 0 ? forDevelopment : usual)
+  // After a reset the new database names none of the files, which the lost one's recovery key still opens.
+  const resetAt = localDataResetAt() ?? 0
+  // In time awake: what was begun before a sleep, or before the clock jumped, goes on afterwards.
+  const ageSince = (moment: number) => (moment > now ? 0 : awakeMsSince(moment, now))
+  const { files, tmp } = listStoreEntries(localMailStoreDir(), folders)
+  const named = new Set(
+    db
+      .prepare<[string], string>(
+        'SELECT file FROM local_mail_sources WHERE file IN (SELECT value FROM json_each(?))',
+      )
+      .pluck()
+      .all(JSON.stringify(files.map(({ rel }) => rel))),
+  )
+  return {
+    orphans: files.filter(
+      ({ rel, mtimeMs }) => !named.has(rel) && ageSince(Math.max(mtimeMs, resetAt)) >= grace(ORPHAN_GRACE_MS),
+    ),
+    debris: tmp.filter(({ mtimeMs }) => ageSince(mtimeMs) >= grace(TMP_GRACE_MS)),
+  }
 }
