@@ -3,10 +3,11 @@ import { join } from 'node:path'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
+import { rawSourceForPid, readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
 import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import {
+  decodedLeaf,
   extractMimePartWithCharset,
   firstLeafOfType,
   matchAttachmentPart,
@@ -87,11 +88,28 @@ export async function readLocalAttachment(
     : { kind: 'unavailable' }
 }
 
+/** The files of a mail are asked for one after the other, and each would read the whole message again. */
+const HELD_MS = 3_000
+let held: { file: string; message: Promise<Buffer | null> } | undefined
+let release: NodeJS.Timeout | undefined
+
+async function messageOf(pid: number): Promise<Buffer | null> {
+  const file = rawSourceForPid(pid)?.file
+  if (!file) return null
+  if (held?.file !== file) {
+    held = { file, message: readRawForPid(pid) }
+    held.message.catch(() => (held = undefined))
+  }
+  clearTimeout(release)
+  release = setTimeout(() => (held = undefined), HELD_MS).unref()
+  return held.message
+}
+
 async function readPart(
   row: AttachmentRow,
   maxBytes?: number,
 ): Promise<{ buf: Buffer; charset: string | null } | null> {
-  const message = await readRawForPid(row.mail_pid)
+  const message = await messageOf(row.mail_pid)
   if (!message) return null
   if (isTNEFChildPartId(row.part_id)) {
     const child = (await deriveTnefChildren(message))[tnefChildIndex(row.part_id) ?? -1]
@@ -103,8 +121,10 @@ async function readPart(
 export const partOfLocalMail = inThreadWhenLong(
   'partOfLocalMail',
   (message: Buffer, row: Omit<AttachmentRow, 'position'> & { position?: number }, maxBytes?: number) => {
-    const partId = matchAttachmentPart(readMimeParts(message), row, row.position)
-    return partId ? extractMimePartWithCharset(message, partId, maxBytes) : null
+    const parts = readMimeParts(message)
+    const partId = matchAttachmentPart(parts, row, row.position)
+    const part = partId && parts.find(part => part.partId === partId)
+    return part ? decodedLeaf(message, part.source, maxBytes) : null
   },
 )
 

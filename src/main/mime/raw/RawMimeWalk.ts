@@ -137,7 +137,16 @@ export function extractMimePartWithCharset(
   maxBytes = Number.POSITIVE_INFINITY,
 ): ExtractedPart | null {
   const part = allParts(splitSource(message)).find(({ id }) => id === partId)
-  if (!part || part.parts.length > 0 || part.contentType.value.startsWith('multipart/')) return null
+  return part ? decodedLeaf(message, part, maxBytes) : null
+}
+
+/** The same for a part that is known already. */
+export function decodedLeaf(
+  message: Uint8Array,
+  part: SourcePart,
+  maxBytes = Number.POSITIVE_INFINITY,
+): ExtractedPart | null {
+  if (part.parts.length > 0 || part.contentType.value.startsWith('multipart/')) return null
   return {
     buf: partContent(message, part).subarray(0, maxBytes || undefined),
     charset: part.contentType.params.charset?.trim().toLowerCase() || null,
