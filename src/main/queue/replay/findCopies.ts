@@ -18,6 +18,7 @@ import {
   sameEnvelope,
   sameSubject,
 } from '#main/identity/envelopeFingerprint.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 import { allPidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
@@ -41,6 +42,8 @@ const SPARE_CANDIDATES = 1_000
 export interface Description {
   fingerprint: EnvelopeFingerprint
   size: number | undefined
+  /** Of its folder. */
+  uidValidity: number
 }
 
 export interface MoveTarget {
@@ -67,6 +70,7 @@ export async function describeMails(
   uids: readonly number[],
 ): Promise<Map<number, Description>> {
   const described = new Map<number, Description>()
+  const uidValidity = client.mailbox ? uidValidityOf(client.mailbox.uidValidity) : 0
   for (const chunk of chunkArray(uids, IMAP_UID_CHUNK_SIZE)) {
     const mails = await client.fetchAll(
       buildSequenceString(chunk),
@@ -74,7 +78,7 @@ export async function describeMails(
       { uid: true },
     )
     for (const { uid, envelope, size } of mails)
-      if (envelope) described.set(uid, { fingerprint: fingerprintOfEnvelope(envelope), size })
+      if (envelope) described.set(uid, { fingerprint: fingerprintOfEnvelope(envelope), size, uidValidity })
   }
   if (isImapConnectionGone(client)) throw imapConnectionGoneError()
   return described
@@ -100,7 +104,11 @@ export async function locateMovedInTarget(
 
   for (const mail of mails) {
     const original = inSource.get(mail.uid)
-    const open = (copies: [number, Description][] = []) => copies.filter(([uid]) => !target.taken.has(uid))
+    // Two accounts may show one folder, as with a shared one. What it holds there is then the mail itself.
+    const isItself = ([uid, copy]: [number, Description]) =>
+      uid === mail.uid && copy.uidValidity === original?.uidValidity && mail.accountId !== target.accountId
+    const open = (copies: [number, Description][] = []) =>
+      copies.filter(copy => !target.taken.has(copy[0]) && !isItself(copy))
     const match = original
       ? open(alike.get(keyOf(original.fingerprint))).find(
           ([, copy]) => copy.size === original.size && sameEnvelope(copy.fingerprint, original.fingerprint),

@@ -196,6 +196,20 @@ test('a move into another account whose line broke behind the delete does not de
   await assertOnlyCopies(account, target)
 })
 
+for (const isDiscarded of [false, true])
+  test(`a mail on its way into an account that shows the same folder is no copy of itself${isDiscarded ? ', also when the move is discarded' : ''}`, async () => {
+    const account = await accountWithMails(world, '')
+    const { port } = await world.server()
+    const same = await world.addAccount({ own: { port, user: account.user, password: 'secret' } })
+    await same.sync()
+    await account.append('INBOX', testMail({ subject: 'one' }))
+    await account.sync()
+    await whileOffline(() => moveTo(selection(account, 'INBOX'), same.id, 'INBOX'))
+    if (isDiscarded) await discardAction(readActions(db, 'mail_account_id = ?', account.id)[0]!.id)
+    await drainQueue()
+    assert.equal(subjectsOf(await account.onServer('INBOX')), 'one')
+  })
+
 async function assertOnlyCopies(account: TestAccount, target: TestAccount): Promise<void> {
   await until(() => !db.prepare('SELECT 1 FROM begun_changes').get())
   await account.sync()
