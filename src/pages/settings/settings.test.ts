@@ -213,6 +213,29 @@ test('one new password goes to both servers', async () => {
   await page.close()
 })
 
+test('a typed password is not dropped unasked, wherever the user goes', async () => {
+  const page = await pages.open({ route: 'settings/accounts', answers: SERVERS_LET_IN })
+  await page.click('button', `Studio ${studio.email_address}`)
+  await page.click('button', 'Change')
+  await page.fill('Password', 'the new one')
+  for (const leave of [
+    () => page.click('button', 'Email accounts'),
+    () => page.click('button', 'Appearance'),
+    () => page.evaluate(`void window.dispatchEvent(new Event('beforeunload', { cancelable: true }))`),
+  ]) {
+    await leave()
+    await page.sees('dialog', 'Save your changes?')
+    await page.press('Escape')
+    await page.misses('dialog', 'Save your changes?')
+  }
+  await page.click('button', 'Email accounts')
+  await page.click('button', 'Save')
+  await page.sees('button', `Studio ${studio.email_address}`)
+  const [, saved] = page.calls.find(([channel]) => channel === 'create-or-update-mailaccountcredentials')!
+  assert.equal((saved as SubmittedCredentials).incoming_password, 'the new one')
+  await page.close()
+})
+
 test("the mailbox's password goes to no other company unasked", async () => {
   const page = await pages.open({
     route: 'settings/accounts',

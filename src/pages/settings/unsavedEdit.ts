@@ -28,8 +28,9 @@ export async function saveEdit(): Promise<boolean> {
   return true
 }
 
-/** Asks what becomes of the changes; false when the user stays. */
+/** Asks what becomes of changes; false when the user stays. */
 export async function mayLeaveEdit(): Promise<boolean> {
+  if (!hasUnsavedEdit()) return true
   const choice = await useConfirm().ask({
     title: t('settings.library.saveQuestion'),
     message: t('compose.window.saveText'),
