@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
-import { isIn, moveItemsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { folderOf, isIn, moveItemsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 
@@ -32,12 +32,10 @@ function checkOwnFolders(label: string, items: readonly MoveItem[]): OwnFolderSe
   const uids = items.map(item => item.mailUid ?? 0)
   const mismatched = new Set<number>()
   let corrected = 0
-  for (const [
-    index,
-    { mailPid, mail_account_id: accountId, current_mailbox_path: path },
-  ] of items.entries()) {
+  for (const [index, item] of items.entries()) {
+    const { mailPid } = item
     const place = places.get(mailPid)
-    if (place && place.uid > 0 && isIn(place, { accountId, path })) {
+    if (place && place.uid > 0 && isIn(place, folderOf(item))) {
       if (place.uid !== uids[index]) corrected++
       uids[index] = place.uid
     } else if (place && uids[index]! > 0) {

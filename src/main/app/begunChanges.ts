@@ -6,6 +6,7 @@ import { changeRowFlags } from '#main/actions/flags/rowFlags.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { moveMailsOfRenamedFolders } from '#main/folders/operations/renamedMails.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
@@ -24,8 +25,9 @@ import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
 import { unsnoozeMany } from '#main/triage/snooze/wakeUp.ts'
 
 /** At the start, before the user can change the same mails again. */
-export function finishChangesOfLastRun(): Promise<void> {
-  return finishBegunChanges({
+export async function finishChangesOfLastRun(): Promise<void> {
+  const folders = moveMailsOfRenamedFolders()
+  await finishBegunChanges({
     async flags({ pids, ...change }) {
       await changeRowFlags(pids, change)
       await refreshMailboxCounters((await inPortions(pids, readPlaces)).flat().map(mail => mail.mailboxId))
@@ -61,6 +63,7 @@ export function finishChangesOfLastRun(): Promise<void> {
       await deleteInNewPlaces(request)
     },
   })
+  await folders
 }
 
 /** Only the server has the whole messages of such a folder, which its mails take along into Local Folders. */

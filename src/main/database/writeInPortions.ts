@@ -26,3 +26,31 @@ export async function writeInPortions<Item, Result>(
     release()
   }
 }
+
+/** What a click that writes may find before it. */
+const WORKER_PORTION_MS = 50
+const FIRST_WORKER_PORTION = 50
+const LEAST_WORKER_PORTION = 10
+
+/**
+ * The same for what the write lane is given: whoever else writes waits for one portion at most. False when `mayGoOn`
+ * ended it before the last one.
+ */
+export async function writeInBackground<Item>(
+  items: readonly Item[],
+  write: (portion: Item[]) => Promise<unknown>,
+  mayGoOn: () => boolean = () => true,
+): Promise<boolean> {
+  let size = FIRST_WORKER_PORTION
+  for (let at = 0; at < items.length; ) {
+    if (!mayGoOn()) return false
+    const portion = items.slice(at, at + size)
+    const began = performance.now()
+    await write(portion)
+    at += portion.length
+    // One that waited for others must not make the next ones tiny.
+    const fitting = (portion.length * WORKER_PORTION_MS) / (performance.now() - began)
+    size = Math.ceil(Math.max(LEAST_WORKER_PORTION, Math.min(Math.max(fitting, size / 2), size * 2)))
+  }
+  return true
+}

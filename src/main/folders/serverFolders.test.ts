@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict'
-import { after, test } from 'node:test'
+import { after, mock, test } from 'node:test'
 import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
 import { deleteMessagesFromMailboxWithOutcome } from '#main/actions/delete/deleteMails.ts'
+import { writeReadState } from '#main/actions/flags/readState.ts'
+import { finishChangesOfLastRun } from '#main/app/begunChanges.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createFolder } from '#main/desktop/createFolder.ts'
 import { forceFullResyncMailbox } from '#main/desktop/menus/folderOperations.ts'
@@ -13,14 +16,15 @@ import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/Mai
 import { findAllForMailAccount, findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { fetchRawHeadersForPid, fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
-import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
+import { moveTo } from '#test/mailWorldActions.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import type { StoredMail } from '#test/syncedAccount.ts'
-import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { getAllMailboxesForCredentials } from './credentialsListing.ts'
 import { deleteLocalMailbox } from './local/deleteLocalMailbox.ts'
 import { saveSentMailLocally } from './localSentCopy.ts'
@@ -94,6 +98,46 @@ test('a rename takes along the folders below, their mails and all that names the
   })
   assert.equal(world.database.settings.get('appSettings.startingMailboxId'), id('仕事/2026'))
   assert.deepEqual(world.database.settings.get('appSettings.sidebar.collapsedFolders'), [id('仕事')])
+})
+
+test('the mails of a large folder follow its new name in portions, past a kill and whatever is done meanwhile', async () => {
+  const account = await accountWith('Work')
+  for (let number = 1; number <= 110; number++)
+    await account.append('Work', testMail({ subject: `${number}` }))
+  await account.sync()
+  const pids = pidsOf(account.rows('Work'))
+  const rename = (from: string, to: string) => renameMailboxFolder(account.mailboxId(from), to)
+
+  const full = mock.method(dbAsync, 'run', () => Promise.reject(new Error('database or disk is full')))
+  assert.ok((await rename('Work', 'Play')).ok)
+  await until(() => full.mock.callCount() > 0)
+  full.mock.restore()
+  assert.deepEqual([account.here(), account.rows('Play').length], [['Play'], 100])
+  await finishChangesOfLastRun()
+  assert.deepEqual(pidsOf(account.rows('Play')), pids)
+
+  const [release, run] = [Promise.withResolvers<void>(), dbAsync.run]
+  const slow = mock.method(dbAsync, 'run', (...write: Parameters<typeof run>) =>
+    release.promise.then(() => run(...write)),
+  )
+  assert.ok((await rename('Play', 'Rest')).ok)
+  const [read, moved] = account.rows('Play') as [StoredMail, StoredMail]
+  const work = [
+    account.sync(),
+    writeReadState([read.pid], true),
+    moveTo([[moved.pid], [moved.uid], [moved.message_id], account.id, ['Play']], account.id, 'Archive'),
+  ]
+  await until(() => slow.mock.callCount() > 0)
+  release.resolve()
+  slow.mock.restore()
+  await Promise.all(work)
+  assert.deepEqual(
+    pidsOf(account.rows('Rest')),
+    pids.filter(pid => pid !== moved.pid),
+  )
+  assert.deepEqual(pidsOf(account.rows('Archive')), [moved.pid])
+  const readThere = (await account.onServer('Rest')).filter(mail => mail.flags.has('\\Seen'))
+  assert.deepEqual(uidsOf(readThere), [read.uid])
 })
 
 test('a new folder takes its place among the others at once', async () => {

@@ -5,6 +5,7 @@ import {
   groupKeySqlParams,
 } from '#main/localCopy/columns/groupKeySql.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import {
   buildVirtualMailboxWhere,
   tabCondition,
@@ -40,6 +41,7 @@ export async function collectScopeMailRefs(
   action?: BulkAction,
   grouping?: BulkScopeGrouping | null,
 ): Promise<ScopeMailRef[]> {
+  if (scope.kind === 'mailbox') await folderIsWhole(scope.mailboxId)
   const view = await viewOf(scope)
   if (!view) return []
   const toChange = tabCondition(action === 'seen' ? 'unread' : action === 'unseen' ? 'read' : 'all')

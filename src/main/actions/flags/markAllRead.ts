@@ -1,5 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import { GROUPED_ROLE_MAILBOXES_SQL } from '#main/search/lists/virtualMailboxes.ts'
 import { asUserFlagWrite } from './flagWrites.ts'
 import type { RefusedFolder } from './readState.ts'
@@ -35,6 +36,8 @@ export const markAsUnreadAgain = (pids: number[]): Promise<boolean> => writeRead
 
 /** Sends the folder's counters and no event for each mail: the windows show the folder as read already. */
 async function markFolder(mailboxId: string): Promise<RefusedFolder[]> {
+  const whole = folderIsWhole(mailboxId)
+  if (whole) await whole
   const pids = getUnreadPids(mailboxId)
   if (pids.length === 0) return []
   return asUserFlagWrite(pids, async write => {

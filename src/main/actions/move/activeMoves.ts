@@ -2,6 +2,7 @@ import { bringDraftsUp } from '#main/compose/upload/filedDrafts.ts'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
 import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
+import { mailsAreInTheirFolder } from '#main/localCopy/folders/renamedFolders.ts'
 import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { beginOnlineMove } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { Debt } from '#main/owed/debts.ts'
@@ -77,7 +78,7 @@ export async function inTurn<T>(pids: readonly number[], work: () => Promise<T>)
   const { promise: turn, resolve: endTurn } = Promise.withResolvers<void>()
   for (const pid of pids) turns.set(pid, turn)
   try {
-    await Promise.all(earlier)
+    await Promise.all([...earlier, mailsAreInTheirFolder(pids)])
     return await work()
   } finally {
     for (const pid of pids) if (turns.get(pid) === turn) turns.delete(pid)

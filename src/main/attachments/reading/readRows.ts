@@ -1,6 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { mailboxPathSql, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { currentPathOf } from '#main/localCopy/folders/renamedFolders.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { startsOfMovesUnderWay } from '#main/localCopy/queue/PendingMoveActions.ts'
 
@@ -74,7 +75,7 @@ export function asOnServer<Row extends ServerPlace>(rows: readonly Row[]): Row[]
   const starts = startsOfMovesUnderWay(rows.map(({ pid }) => pid))
   return rows.map(row => {
     const start = starts.get(row.pid)
-    if (!start) return row
+    if (!start) return { ...row, mailbox_path: row.mailbox_id && currentPathOf(row.mailbox_id) }
     return {
       ...row,
       uid: start.uid,

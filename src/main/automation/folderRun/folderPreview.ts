@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { enrichScopeMailRefs, type ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import { collectCriteriaMailRefsAsync } from '#main/search/smartFolders/smartFolderMails.ts'
@@ -24,6 +25,7 @@ async function collectRuleFolderRefs(
   mailboxId: string,
   options: { pids?: number[]; onUndecided?(): void } = {},
 ): Promise<ScopeMailRef[]> {
+  await folderIsWhole(mailboxId)
   const rows = await collectCriteriaMailRefsAsync({ matchMode, conditions }, { ...options, mailboxId })
   const refs = (await enrichScopeMailRefs(rows)).filter(ref => ref.uid > 0 && ref.mailbox_id === mailboxId)
   // Such a row still has the uid of the folder it came from: an action would hit another mail.

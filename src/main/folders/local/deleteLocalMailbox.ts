@@ -4,6 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
+import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import {
   deleteAccountSql,
   deleteFoldersSql,
@@ -32,6 +33,7 @@ export async function deleteLocalMailbox(
     const context = folderContext(mailboxId)
     return context?.isLocal && context.accountId === accountId && !isInUse(context) ? context : null
   }
+  await folderIsWhole(mailboxId)
   const context = freeFolder()
   if (!context) return null
   return guarded(

@@ -5,14 +5,17 @@ import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { beginToMoveMails, noteNewIds } from '#main/localCopy/folders/renamedFolders.ts'
 import { RENAME_ORIGIN_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { renameInSearches } from '#main/search/saved/savedSearches.ts'
 import type { FolderContext } from './folderContext.ts'
 import { rekeySettings } from './MailboxSettingsRefs.ts'
+import { moveMailsOfRenamedFolders } from './renamedMails.ts'
 import { foldersNamedBy, readRules, readSmartFolders, withMovedFolders } from './storedReferences.ts'
 
-// What follows a folder to its new path. The mails keep their rows; nothing is downloaded again.
+// What follows a folder to its new path. The mails keep their rows; nothing is downloaded again. Most of them follow when
+// the rename is over.
 
 export interface FolderRekey {
   fromId: string
@@ -30,7 +33,6 @@ const TABLES_BY_PATH = [
 
 const REKEY_FOLDER = [
   'UPDATE mailboxes SET id = @toId, path = @toPath, name = @name, parent_path = @parentPath, parents = @parents WHERE id = @fromId',
-  'UPDATE mails SET mailbox_id = @toId WHERE mailbox_id = @fromId',
   // A cursor that a folder of that name once left behind gives way.
   'UPDATE OR REPLACE mailbox_state SET id = @toId, mailbox_path = @toPath WHERE id = @fromId',
   'UPDATE automation_pending_rules SET mailbox_id = @toId WHERE mailbox_id = @fromId',
@@ -58,8 +60,11 @@ export async function applyFolderRekeys(
   const idMap = new Map(rekeys.map(rekey => [rekey.fromId, rekey.toId]))
   await dbAsync.batch([
     ...folderRekeyStatements(context, rekeys, newName),
+    ...beginToMoveMails(rekeys),
     ...folderReferenceStatements(idMap),
   ])
+  noteNewIds(rekeys)
+  void moveMailsOfRenamedFolders()
   guarded('[folder-ops] moving the folder ids in the settings failed:', () => rekeySettings(idMap))
   guarded('[folder-ops] renaming the folder in the saved searches failed:', () => {
     followInSearches(context.row.name, newName)

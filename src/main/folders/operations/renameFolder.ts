@@ -7,6 +7,7 @@ import type { FolderContext } from './folderContext.ts'
 import { folderContext, isInUse, momentRefusal, refused, standingRefusal } from './folderContext.ts'
 import type { FolderRekey } from './MailboxFolderRename.ts'
 import { applyFolderRekeys, planFolderRekeys } from './MailboxFolderRename.ts'
+import { moveMailsOfRenamedFolders } from './renamedMails.ts'
 import { answerOf, listedFolders, operateOnServer, serverText } from './serverOperation.ts'
 
 const RENAME_REFUSALS = {
@@ -18,6 +19,7 @@ const RENAME_REFUSALS = {
 
 /** Gives a folder a new name under the same parent. Its mails stay, and everything that names it follows. */
 export async function renameMailboxFolder(mailboxId: string, rawName: unknown): Promise<FolderOpResult> {
+  await moveMailsOfRenamedFolders()
   const context = folderContext(mailboxId)
   if (!context) return refused('not-found')
   const standing = standingRefusal(context)

@@ -3,6 +3,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { moveMailsOfFolder } from './renamedFolders.ts'
 
 /**
  * Gmail's All Mail has a name in the account's language and no folder row here. Its path comes from
@@ -44,7 +45,6 @@ export function rememberAllMailPathFromList(accountId: number, list: readonly Li
 
 // The queue names folders by their path.
 const FOLLOW_ALL_MAIL = [
-  'UPDATE OR IGNORE mails SET mailbox_id = @toId WHERE mailbox_id = @fromId',
   'UPDATE OR REPLACE mailbox_state SET id = @toId, mailbox_path = @path WHERE id = @fromId',
   `UPDATE pending_actions SET payload = replace(payload, @fromText, @toText)
    WHERE mail_account_id = @accountId AND status <> 'processing'`,
@@ -58,12 +58,13 @@ export async function followRenamedAllMail(accountId: number, list: readonly Lis
   const path = cachedAllMailPath(accountId)
   const left = statesWithoutFolder(db, accountId).filter(old => !list.some(folder => folder.path === old))
   if (!path || left.length === 0) return
-  const statements = left.flatMap(old => {
+  for (const old of left) {
     const ids = { fromId: formatMailboxId(old, accountId), toId: formatMailboxId(path, accountId) }
+    // The old cursor goes last: by it the next list finds what the app did not live to finish.
+    if (!(await moveMailsOfFolder(ids))) return
     const params = [{ ...ids, path, accountId, fromText: JSON.stringify(old), toText: JSON.stringify(path) }]
-    return FOLLOW_ALL_MAIL.map(sql => ({ sql, params }))
-  })
-  await dbAsync.batch(statements)
+    await dbAsync.batch(FOLLOW_ALL_MAIL.map(sql => ({ sql, params })))
+  }
 }
 
 function cachedAllMailPath(accountId: number): string | null {

@@ -1,8 +1,9 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
-import { formatMailboxId, parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { currentPathOf } from '../folders/renamedFolders.ts'
 import { uidValidityOf } from '../folders/UidGenerationGuard.ts'
 import { pidsWithUnfinishedMoves } from '../queue/movingMails.ts'
 import { queuedSourceCopyUids } from '../queue/SourceCopyDeletes.ts'
@@ -47,7 +48,7 @@ export function readPlaces(pids: Iterable<number>): MailPlace[] {
   return db
     .prepare<[string], Omit<MailPlace, 'path' | 'unseen'> & { seen: number }>(PLACES)
     .all(JSON.stringify([...new Set(pids)]))
-    .map(({ seen, ...row }) => ({ ...row, path: parseMailboxId(row.mailboxId)?.path ?? '', unseen: !seen }))
+    .map(({ seen, ...row }) => ({ ...row, path: currentPathOf(row.mailboxId), unseen: !seen }))
 }
 
 /** For any number of mails. By the end the first ones may lie elsewhere. */
@@ -109,7 +110,7 @@ export function locateMails(items: readonly MoveItem[], label: string): LocatedM
     if (place?.accountId !== item.mail_account_id) located.stalePids.push(pid)
     else if (queued.has(pid) && place.uid > 0) located.behind.push(place)
     else if (leftBehind.get(mailboxIdOf(place))!.has(place.uid)) located.stalePids.push(pid)
-    else if (place.path === item.current_mailbox_path) located.settled.push(place)
+    else if (isIn(place, folderOf(item))) located.settled.push(place)
     else located.stalePids.push(pid)
   }
   if (located.stalePids.length > 0) {
@@ -135,8 +136,9 @@ export function pidsBehindQueuedMoves(pids: readonly number[], label: string): S
   return guarded(failure, () => pidsWithUnfinishedMoves(db, pids), new Set(pids))
 }
 
-function folderOf(item: MoveItem): Folder {
-  return { accountId: item.mail_account_id, path: item.current_mailbox_path }
+/** Where the caller saw the mail, by the name that the folder has now. */
+export function folderOf({ mail_account_id: accountId, current_mailbox_path: path }: MoveItem): Folder {
+  return { accountId, path: currentPathOf(formatMailboxId(path, accountId)) }
 }
 
 export function isIn(mail: Folder, folder: Folder): boolean {
