@@ -15,6 +15,7 @@ import { updateAllContactEmailCounts } from '#main/contacts/mailCounts.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInBackground } from '#main/database/writeInPortions.ts'
 import { dropCaptureConnection } from '#main/folders/local/captureConnection.ts'
 import { forgetMailboxIdsInSettings } from '#main/folders/operations/MailboxSettingsRefs.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -247,7 +248,7 @@ async function deleteMailsInChunks(accountId: number): Promise<void> {
   ])
   const step = 'Removing threads from Pendravell...'
   reportProgress(step, 0, 1)
-  await dbAsync.run('DELETE FROM threads WHERE mail_account_id = ?', [accountId])
+  await deletePortions(threadIds, [ids => `DELETE FROM threads WHERE thread_id IN (${ids})`])
   reportProgress(step, 1, 1)
 }
 
@@ -255,7 +256,6 @@ function idsOf(sql: string, accountId: number): unknown[] {
   return db.prepare<[number]>(sql).pluck().all(accountId)
 }
 
-/** Each chunk is a write of its own, so that others get their turn. */
 async function deleteInChunks(
   step: string,
   ids: unknown[],
@@ -263,14 +263,16 @@ async function deleteInChunks(
 ): Promise<void> {
   reportProgress(step, 0, ids.length)
   for (let done = 0; done < ids.length; done += DELETE_CHUNK_SIZE) {
-    const chunk = JSON.stringify(ids.slice(done, done + DELETE_CHUNK_SIZE))
-    const statements = deletes.map(deleteSql => ({
-      sql: deleteSql('SELECT value FROM json_each(?)'),
-      params: [chunk],
-    }))
-    await dbAsync.batch(statements)
+    await deletePortions(ids.slice(done, done + DELETE_CHUNK_SIZE), deletes)
     reportProgress(step, Math.min(done + DELETE_CHUNK_SIZE, ids.length), ids.length)
   }
+}
+
+async function deletePortions(ids: unknown[], deletes: ((ids: string) => string)[]): Promise<void> {
+  const inList = 'SELECT value FROM json_each(?)'
+  await writeInBackground(ids, portion =>
+    dbAsync.batch(deletes.map(deleteSql => ({ sql: deleteSql(inList), params: [JSON.stringify(portion)] }))),
+  )
 }
 
 function reportProgress(step: string, current: number, total: number): void {
