@@ -104,16 +104,22 @@ function joinReplyParent(db: Connection, accountId: number, mail: ThreadedMail):
   return threadId
 }
 
+/** Each costs a tenth of a millisecond or more, in which no window answers. */
+const MAX_GATHERED = 200
+
 /**
  * Brings the mail's copies and earlier replies into its thread. A reply that had to make do with an older
- * reference meanwhile leaves that thread, with what answers it.
+ * reference meanwhile leaves that thread, with what answers it. Of very many, the rest is left to the next build.
  */
 function gatherAround(db: Connection, accountId: number, pid: number, threadId: string): void {
   const arrived = mailOfPid(db, accountId, pid)!
   bringCopiesIntoThread(db, accountId, arrived, threadId)
   const parents = [arrived]
+  let gathered = 0
   for (const parent of parents) {
-    for (const { pid: replyPid } of repliesTo(db, accountId, parent)) {
+    for (const { pid: replyPid, thread_id } of repliesTo(db, accountId, parent)) {
+      if (thread_id === threadId) continue
+      if (gathered++ === MAX_GATHERED) return recount(db, threadId)
       // Read again: it may have come along with an earlier reply.
       const reply = mailOfPid(db, accountId, replyPid)!
       if (reply.thread_id === threadId) continue

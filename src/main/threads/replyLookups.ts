@@ -170,8 +170,9 @@ export function forecastThreadMailCount(db: Connection, accountId: number, pid: 
     if (parentThread) threads.add(parentThread)
     else if (parent) follow(parent)
 
-    for (const reply of repliesTo(db, accountId, row)) {
+    for (const [index, reply] of repliesTo(db, accountId, row).entries()) {
       if (!reply.thread_id) follow(reply)
+      else if (index >= MAX_FORECAST_MAILS) messages.add(keyOf(reply))
       else if (rootAnswers(db, accountId, reply.thread_id, row)) threads.add(reply.thread_id)
       else if (aloneInThread(db, reply)) messages.add(keyOf(reply))
     }
