@@ -11,6 +11,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { forgetOldKnownMails } from '#main/identity/knownMails.ts'
 import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { runSmimeBackfill } from '#main/intake/repairs/SmimeBackfill.ts'
+import { findLongMails } from '#main/localCopy/mails/setPicturesApart.ts'
 import { backfillKeyValidation } from '#main/openpgp/keys/keyRequests.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
@@ -85,6 +86,7 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
   },
   { afterMs: 20_000, run: recheckStaleSmimeVerdicts, ifItFails: 'S/MIME verdict recheck failed:' },
   { afterMs: 25_000, run: fillMailTraffic, ifItFails: '[startup] filling the traffic of the mails failed:' },
+  { afterMs: 28_000, run: findLongMails, ifItFails: '[startup] looking for long mails failed:' },
   { afterMs: 30_000, run: runCryptoFollowUp, ifItFails: '[CryptoContent] follow-up pass failed:' },
   { afterMs: 60_000, run: runDraftRetryPass, ifItFails: '[startup] uploading the owed drafts failed:' },
   {

@@ -15,6 +15,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { readSetting, writeSetting } from '#main/foundation/settings.ts'
 import { deadlinePassed } from '#main/foundation/wallClock.ts'
 import { cleanupOrphanedLocalMailFiles } from '#main/localCopy/mails/LocalMailStore.ts'
+import { setPicturesApart } from '#main/localCopy/mails/setPicturesApart.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import { runEvery, trackCron } from '#main/runtime/runEvery.ts'
@@ -68,6 +69,7 @@ const JOBS: readonly PeriodicJob[] = [
   { label: 'calendar changes', everyMs: MINUTE / 2, run: () => processCalDAVWriteQueue() },
   { label: 'held-back tag changes', everyMs: 5_000, run: () => saveHeldBackTagChanges(db) },
   { label: 'sender checks', everyMs: 2_000, run: checkNewSenders },
+  { label: 'long mails', everyMs: 2_000, run: setPicturesApart },
   // Keys that could not be read for a moment tell nobody when they are back.
   { label: 'encrypted mail', everyMs: 10 * MINUTE, run: runCryptoFollowUp },
   { label: 'draft uploads', everyMs: 5 * MINUTE, run: runDraftRetryPass },

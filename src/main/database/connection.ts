@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { foldCase } from '#main/foundation/foldCase.ts'
+import { picturesOf, withoutPictures, withPictures } from '#main/foundation/mails/picturesApart.ts'
 
 export type Connection = Database.Database
 export type PreparedStatement = Database.Statement<unknown[]>
@@ -49,4 +50,7 @@ export function registerSqliteFunctions(conn: Connection): void {
   conn.function('zv_digest', { deterministic: true }, text =>
     hash('sha256', String(text), 'base64').slice(0, 16),
   )
+  conn.function('zv_pictures', { deterministic: true }, picturesOf)
+  conn.function('zv_without_pictures', { deterministic: true }, withoutPictures)
+  conn.function('zv_with_pictures', { deterministic: true }, withPictures)
 }

@@ -48,6 +48,7 @@ import {
   fillMailboxUidValidity,
   setupLocalMailSourcesTable,
 } from '#main/schema/tables/mailboxes.ts'
+import { setupMailPictures } from '#main/schema/tables/mailPictures.ts'
 import {
   addCryptoStates,
   addMailColumns,
@@ -113,6 +114,7 @@ function setUpMails(db: Connection): void {
   guarded('[DB] Error sanitizing reaction_parent_message_id:', () => stripReactionParentBrackets(db))
   createIndexesOfMails(db, log)
   guarded('[DB] Failed to set up the traffic of the mails:', () => setupMailTraffic(db))
+  setupMailPictures(db)
 }
 
 function setUpOtherTables(db: Connection, { encrypted }: { encrypted: boolean }): void {

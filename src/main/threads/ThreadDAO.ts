@@ -1,6 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { LIST_BODY_STATE_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { hasWholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import type { Thread } from '#main/foundation/records/Thread.ts'
@@ -44,7 +45,7 @@ export function getAllMailsForThreadId(threadId: string): Mail[] {
     SELECT ${MAIL_COLUMNS}, ${LIST_BODY_STATE_SQL},
       CASE WHEN m.pid IN (
         SELECT pid FROM mails WHERE thread_id = @threadId ORDER BY +date DESC, pid DESC LIMIT ${MAILS_WITH_TEXT}
-      ) AND octet_length(m.mail_body) <= ${LONGEST_TEXT_BYTES} THEN m.mail_body END AS mail_body,
+      ) AND octet_length(m.mail_body) <= ${LONGEST_TEXT_BYTES} AND ${hasWholeBodySql('m')} THEN m.mail_body END AS mail_body,
       ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL},
       ${FOLLOW_UP_STATUS_SQL} AS follow_up_status, ${MAILBOX_COLUMNS},
       thread.root_uid AS thread_root_uid, thread.number_of_mails, thread.created_at AS thread_created_at

@@ -2,6 +2,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { LIST_BODY_STATE_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { hasWholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { ThreadEvent } from '#main/foundation/records/ThreadEvent.ts'
 import { parseRows } from '#main/foundation/rowShaping.ts'
@@ -70,7 +71,7 @@ export async function readConversation(pid: number, known?: readonly string[]): 
 export async function readOpenMails(pids: readonly number[]): Promise<Mail[]> {
   const sql = `
     SELECT ${MAIL_COLUMNS}, ${LIST_BODY_STATE_SQL},
-      CASE WHEN octet_length(m.mail_body) <= ${LONGEST_TEXT_BYTES} THEN m.mail_body END AS mail_body,
+      CASE WHEN octet_length(m.mail_body) <= ${LONGEST_TEXT_BYTES} AND ${hasWholeBodySql('m')} THEN m.mail_body END AS mail_body,
       ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL},
       ${FOLLOW_UP_STATUS_SQL} AS follow_up_status, mb.special_use AS mb_special_use
     FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id ${NOTE_JOIN_SQL}

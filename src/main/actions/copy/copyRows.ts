@@ -1,5 +1,6 @@
 import { settleNewRows } from '#main/attachments/rows/attachmentRows.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { COLUMNS_WITHOUT_LONG_BODY } from '#main/localCopy/mails/longBodies.ts'
 import { MAIL_WRITABLE_COLUMNS } from '#main/localCopy/mails/MailWriteSql.ts'
@@ -35,7 +36,9 @@ const COPY_ATTACHMENTS = `
  */
 export function insertCopyOfRow(original: MailPlace, own: CopyColumns, bodyFollows: boolean): number {
   const columns = [...MAIL_WRITABLE_COLUMNS]
-  const bodies: Record<string, string> = bodyFollows ? COLUMNS_WITHOUT_LONG_BODY : {}
+  const bodies: Record<string, string> = bodyFollows
+    ? COLUMNS_WITHOUT_LONG_BODY
+    : { mail_body: wholeBodySql('mails') }
   const values = columns.map(name => (name in own ? `@${name}` : (bodies[name] ?? name)))
   const inserted = db
     .prepare(`INSERT INTO mails (${columns}) SELECT ${values} FROM mails WHERE pid = @pid`)

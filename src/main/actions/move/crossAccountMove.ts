@@ -7,6 +7,7 @@ import { leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { unavailableAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import {
@@ -216,7 +217,7 @@ function commitArrival(
 
 const TAKE_BODY = `
   UPDATE mails SET (mail_body, body_search_text, mail_preview) = (
-    SELECT mail_body, body_search_text, mail_preview FROM mails WHERE pid = @moved
+    SELECT ${wholeBodySql('mails')}, body_search_text, mail_preview FROM mails WHERE pid = @moved
   )
   WHERE pid = @holder AND ${bodyStateSql('mail_body')} <> 'present'
     AND (SELECT ${bodyStateSql('mail_body')} FROM mails WHERE pid = @moved) = 'present'`

@@ -6,6 +6,7 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import { flagBitKeywordsOf, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { contentBodyOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
+import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { Mail, type MailAddress } from '#main/foundation/records/Mail.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
@@ -89,7 +90,7 @@ async function forEachLocalMail(
     `SELECT pid FROM mails WHERE mailbox_id = ? ORDER BY date ${order}, pid ${order}`,
     [mailboxId],
   )
-  const readRow = db.prepare('SELECT * FROM mails WHERE pid = ?')
+  const readRow = db.prepare(`SELECT *, ${wholeBodySql('mails')} AS mail_body FROM mails WHERE pid = ?`)
   for (const { pid } of pids) {
     const row = readRow.get(pid)
     await take(row ? await localMail(new Mail(row)) : null, pids.length)

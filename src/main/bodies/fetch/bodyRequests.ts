@@ -1,6 +1,7 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { bodyNeedsFetch, bodyStateSql, contentBodyOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { ListBodyState, MailText } from '../channels.ts'
 import { beginningOf } from '../shared/textBeginning.ts'
@@ -19,7 +20,7 @@ function getListBodyStatesForPids(pids: readonly number[]): Promise<ListBodyStat
 
 async function getMailText(pid: number, inFull: boolean, from: number): Promise<MailText | null> {
   const row = await dbAsync.get<{ mail_body: string | null }>(
-    'SELECT mail_body FROM mails WHERE pid = ?',
+    `SELECT ${wholeBodySql('mails')} AS mail_body FROM mails WHERE pid = ?`,
     [pid],
     { lane: 'ui' },
   )

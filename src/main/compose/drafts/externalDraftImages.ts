@@ -3,6 +3,7 @@ import path from 'node:path'
 import { ensureInlineImageRows } from '#main/attachments/pictures/inlineImageRows.ts'
 import { mimeTypeOnly } from '#main/attachments/rows/partClassification.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { UNDRAWABLE_TYPES } from '#main/mime/EmbeddedCidImages.ts'
 import { cidKey, findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
@@ -85,7 +86,7 @@ export async function inlineExternalDraftImages(pid: number, body: string): Prom
 export function replaceBody(pid: number, before: string, mail_body: string, pictures: DraftPartRow[]): void {
   db.transaction(() => {
     const isUnchanged = db
-      .prepare('SELECT 1 FROM mails WHERE pid = @pid AND mail_body = @before')
+      .prepare(`SELECT 1 FROM mails WHERE pid = @pid AND ${wholeBodySql('mails')} = @before`)
       .get({ pid, before })
     const remove = db.prepare('DELETE FROM attachments WHERE id = ? AND draft_local = 0')
     if (!isUnchanged || !pictures.every(({ id }) => remove.run(id).changes === 1))

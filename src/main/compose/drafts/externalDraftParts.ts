@@ -6,6 +6,7 @@ import { fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isPlaceholderBody } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import {
   draftFileSize,
   isStoredDraftAttachment,
@@ -42,8 +43,11 @@ export function draftPartRows(pid: number): DraftPartRow[] {
 /** Fetches the text when only a placeholder is stored; null when it cannot be had. */
 export async function loadDraftBody(pid: number): Promise<string | null> {
   const read = () =>
-    db.prepare<[number], { mail_body: string | null }>('SELECT mail_body FROM mails WHERE pid = ?').get(pid)
-      ?.mail_body ?? ''
+    db
+      .prepare<[number], { mail_body: string | null }>(
+        `SELECT ${wholeBodySql('mails')} AS mail_body FROM mails WHERE pid = ?`,
+      )
+      .get(pid)?.mail_body ?? ''
   if (isPlaceholderBody(read()))
     await guarded('[DraftBodyAvailability] fetching the text failed', () => fetchMailBodyOnDemand(pid))
   const body = read()

@@ -5,6 +5,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { isFile } from '#main/foundation/boundedFile.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
@@ -60,7 +61,7 @@ interface DraftRow
 }
 
 const DRAFT_ROW = `
-  SELECT mail_account_id, message_id, subject, mail_body, mail_from, mail_to, mail_cc, mail_bcc, mail_replyto,
+  SELECT mail_account_id, message_id, subject, ${wholeBodySql('mails')} AS mail_body, mail_from, mail_to, mail_cc, mail_bcc, mail_replyto,
     in_reply_to, forwarded_of, mdn_requested, draft_protection
   FROM mails WHERE pid = ?`
 

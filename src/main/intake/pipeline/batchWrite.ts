@@ -229,11 +229,7 @@ async function inheritBodies(
   maybeYield: Yielder,
 ): Promise<void> {
   for (const chunk of chunkArray(inserts, COPIES_PER_LOOKUP)) {
-    inheritBodiesOfCopies(
-      target.mailAccount.id,
-      target.mailboxId,
-      chunk.map(item => item.tempMessage),
-    )
+    inheritBodiesOfCopies(target.mailAccount.id, target.mailboxId, chunk)
     await maybeYield()
   }
 }

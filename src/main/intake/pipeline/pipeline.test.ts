@@ -88,12 +88,16 @@ test('every mail gets exactly one row, however often it is fetched and whatever 
 test('a new row takes the body of the same mail in another folder, and never that of a namesake', async () => {
   const inbox = newFolder()
   const sent = { internalDate: new Date(5_000_000), size: 900 }
+  const picture = `<img src="data:image/png;base64,${'a'.repeat(700_000)}">`
+  const long = Buffer.from(`Content-Type: text/html\r\n\r\n<p>long</p>${picture}`)
   await inbox.store(
     inbox.prepare(1, '<a@x>', { ...withText('known'), ...sent }),
+    inbox.prepare(3, '<long@x>', { source: long, ...sent }),
     inbox.prepare(2, undefined, { ...withText('private'), ...sent }),
   )
   const cases: [string | undefined, object, string][] = [
     ['<a@x>', sent, 'known'],
+    ['<long@x>', sent, 'long'],
     ['<a@x>', { ...sent, size: 11_000_000 }, ''],
     ['<a@x>', { ...sent, internalDate: new Date(6_000_000) }, ''],
     ['<a@x>', {}, ''],

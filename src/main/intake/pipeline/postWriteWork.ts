@@ -9,7 +9,7 @@ import { decryptOrVerify } from '#main/decryption/onDemandCrypto.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { createTimeBasedYielder, type Yielder } from '#main/foundation/timeBasedYielder.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
-import { storeLongBody } from '#main/localCopy/mails/longBodies.ts'
+import { copyLongBody, storeLongBody } from '#main/localCopy/mails/longBodies.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { adoptServerTags } from '#main/tags/ServerTagAdoption.ts'
 import { recordDetectedKinds } from '../mailKind.ts'
@@ -49,6 +49,7 @@ export async function runPostWriteWorkSingle(
   // Before all that takes longer: the windows can show the mail by now, and the user answer it.
   if (parsed && action !== 'dup-inserted') await learnAnnouncedKey(pid, mailAccount.id, message, parsed)
   await storeLongBody(pid, result.longBody)
+  if (item.longBodyFrom) await copyLongBody(item.longBodyFrom, pid)
   if (action === 'updated') await markSignatureAsOwed(pid, item.tempMessage)
   scheduleOwedCrypto(item.tempMessage)
   await recordDetectedKinds(pid, item, mailAccount.id, action !== 'updated')

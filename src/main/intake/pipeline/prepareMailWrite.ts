@@ -83,6 +83,8 @@ export interface PreparedMailItem extends DetectedKinds {
   tempMessage: MailRow
   parsed: ParsedMessage | null
   message: EnvelopedMessage
+  /** The row of another folder that has its long body. */
+  longBodyFrom?: number
   /** What the item weighs in the batch writer's queue. */
   approxBytes: number
 }

@@ -97,7 +97,7 @@ export function writePreparedMail(
   const [storedId] = storedIdsFor(mailAccount.id, mailboxId, [row]) as [string]
   const isTaken = findExistingMailsBatch(mailAccount.id, mailboxId, [storedId]).has(storedId)
   row.message_id = isTaken ? withDupUidSuffix(storedId, item.uid) : storedId
-  if (!existing) inheritBodiesOfCopies(mailAccount.id, mailboxId, [row])
+  if (!existing) inheritBodiesOfCopies(mailAccount.id, mailboxId, [item])
   const { lastInsertRowid: pid, wasIgnored, longBody } = insertWithAttachments(item)
   if (wasIgnored) return { pid, action: 'ignored' }
   return { pid, action: existing ? 'dup-inserted' : 'inserted', ...(longBody && { longBody }) }

@@ -140,7 +140,8 @@ async function processLiveSyncMessage(
     if (!item || !result) return
     if (result.action === 'ignored') return
     insert.written++
-    if (bodyStateOf(item.tempMessage.mail_body) === 'pending') insert.bodyless.push(item.uid)
+    if (bodyStateOf(item.tempMessage.mail_body) === 'pending' && !item.longBodyFrom)
+      insert.bodyless.push(item.uid)
     flushDeferredMailEvents([result.pid])
     await runPostWriteWorkSingle(result, item, folder)
     if (result.action === 'inserted') announceReadReceipt(item, watch.accountId)

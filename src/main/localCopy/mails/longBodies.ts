@@ -3,6 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { hasWholeBodySql, wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { previewFromHtml } from '#main/mime/content/MailPreviewText.ts'
 import { descriptionOf } from '#main/mime/parser/parseMessage.ts'
 import { KEPT, updateMailOnWorker } from './MailWriteDAO.ts'
@@ -37,7 +38,7 @@ export function storeLongBody(pid: number, longBody: MailRow | undefined): Promi
   return guarded(`The long body of pid=${pid} could not be stored:`, store, false)
 }
 
-const IS_LONG = `octet_length(mail_body) > ${MAX_LENGTH_HERE}`
+const IS_LONG = `(octet_length(mail_body) > ${MAX_LENGTH_HERE} OR NOT ${hasWholeBodySql('mails')})`
 
 /** For a statement that copies rows: a long body stays behind, and `copyLongBody` brings it. */
 export const COLUMNS_WITHOUT_LONG_BODY = {
@@ -51,7 +52,7 @@ export function copyLongBody(pid: number, copyPid: number): Promise<boolean> {
     const isLong = db.prepare<[number], number>(`SELECT ${IS_LONG} FROM mails WHERE pid = ?`).pluck().get(pid)
     if (!isLong) return true
     const sql = `UPDATE mails SET mail_body = original.mail_body, body_search_text = original.body_search_text
-      FROM (SELECT mail_body, body_search_text FROM mails WHERE pid = ?) AS original
+      FROM (SELECT ${wholeBodySql('mails')} AS mail_body, body_search_text FROM mails WHERE pid = ?) AS original
       WHERE pid = ? AND mails.mail_body = '${METADATA_BODY_PLACEHOLDER}'`
     await withTransactionLock(() => dbAsync.run(sql, [pid, copyPid]))
     return true

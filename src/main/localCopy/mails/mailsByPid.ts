@@ -1,6 +1,7 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { parseRow } from '#main/foundation/rowShaping.ts'
@@ -37,7 +38,7 @@ export function getMailForMailPid(pid: number): Mail | undefined {
 export async function getMailsForPidsFull(pids: readonly unknown[]): Promise<Mail[]> {
   if (!Array.isArray(pids)) return []
   const wanted = [...new Set(pids.map(Number).filter(Number.isFinite))]
-  const sql = `${selectMails('m.*')} WHERE m.pid IN (SELECT value FROM json_each(?))`
+  const sql = `${selectMails(`m.*, ${wholeBodySql('m')} AS mail_body`)} WHERE m.pid IN (SELECT value FROM json_each(?))`
   const chunks = await Promise.all(
     chunkArray(wanted, MAIL_PID_CHUNK_SIZE).map(chunk =>
       dbAsync.all(sql, [JSON.stringify(chunk)], { lane: 'ui' }),

@@ -1,8 +1,12 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { bodyStateOf, bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import {
+  bodyStateOf,
+  bodyStateSql,
+  METADATA_BODY_PLACEHOLDER,
+} from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
-import type { Mail } from '#main/foundation/records/Mail.ts'
+import { hasWholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { isFallbackMessageId } from '#main/identity/storedId.ts'
 import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
@@ -61,6 +65,20 @@ const COPIES_ELSEWHERE = `
     AND coalesce(crypto_content_status, pgp_status, smime_status, draft_protection) IS NULL
     AND ${bodyStateSql('mail_body')} = 'present'
   ORDER BY m.pid`
+
+interface BodyOfCopy {
+  isLong: 0 | 1
+  mail_body: string | null
+  mail_preview: string | null
+  body_search_text: string | null
+}
+
+const MAX_BYTES_HERE = 512 * 1024
+const IS_SHORT = `octet_length(mail_body) <= ${MAX_BYTES_HERE} AND ${hasWholeBodySql('mails')}`
+const BODY_OF_COPY = `
+  SELECT NOT (${IS_SHORT}) AS isLong, mail_preview, iif(${IS_SHORT}, mail_body, NULL) AS mail_body,
+    iif(${IS_SHORT}, body_search_text, NULL) AS body_search_text
+  FROM mails WHERE pid = ?`
 
 export function fetchedMailKey(item: {
   messageId: string
@@ -167,24 +185,35 @@ function hasRealMailBody(body: unknown): boolean {
   return bodyStateOf(body) === 'present'
 }
 
+/** A fetched mail that is about to be inserted. */
+interface NewMail {
+  tempMessage: MailRow
+  /** The row that has its body. It is long: `copyLongBody` brings it behind the insert. */
+  longBodyFrom?: number
+}
+
 /**
  * Gives rows that are about to be inserted without a body that of the same mail in another folder, so that nobody has to
  * fetch it. Another mail may well have the same Message-ID.
  */
-export function inheritBodiesOfCopies(accountId: number, mailboxId: string, rows: readonly MailRow[]): void {
-  const waiting = rows.filter(row => !hasRealMailBody(row.mail_body) && !isFallbackMessageId(row.message_id))
-  const ids = JSON.stringify([...new Set(waiting.map(row => row.message_id))])
+export function inheritBodiesOfCopies(accountId: number, mailboxId: string, mails: readonly NewMail[]): void {
+  const waiting = mails.filter(
+    ({ tempMessage: row }) => !hasRealMailBody(row.mail_body) && !isFallbackMessageId(row.message_id),
+  )
+  const ids = JSON.stringify([...new Set(waiting.map(({ tempMessage }) => tempMessage.message_id))])
   const copies = prepared<TraitRow & { pid: number }>(db, COPIES_ELSEWHERE).all({ accountId, mailboxId, ids })
   const copiesOf = Map.groupBy(copies, copy => copy.message_id)
-  for (const row of waiting) {
+  for (const mail of waiting) {
+    const row = mail.tempMessage
     const traits = traitsOf(row)
     const copy = copiesOf.get(row.message_id)?.find(other => compareMails(traits, traitsOf(other)) === 'same')
     if (!copy) continue
-    const { mail_body, mail_preview, body_search_text } = prepared<
-      Pick<Mail, 'mail_body' | 'mail_preview'> & { body_search_text: string | null }
-    >(db, 'SELECT mail_body, mail_preview, body_search_text FROM mails WHERE pid = ?').get(copy.pid)!
-    row.mail_body = mail_body
+    const { isLong, mail_body, mail_preview, body_search_text } = prepared<BodyOfCopy>(db, BODY_OF_COPY).get(
+      copy.pid,
+    )!
     row.mail_preview = mail_preview || row.mail_preview || ''
-    row.body_search_text = body_search_text ?? mailBodySearchText(mail_body)
+    row.mail_body = isLong ? METADATA_BODY_PLACEHOLDER : mail_body
+    row.body_search_text = isLong ? '' : (body_search_text ?? mailBodySearchText(mail_body))
+    if (isLong) mail.longBodyFrom = copy.pid
   }
 }

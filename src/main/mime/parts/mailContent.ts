@@ -1,3 +1,4 @@
+import { pictureData } from '#main/foundation/mails/picturesApart.ts'
 import { partContentType } from '../content/EmbeddedMessageFilter.ts'
 import { decodeBodyPart } from '../content/partDecoding.ts'
 import { withoutCidsMarkers } from '../EmbeddedCidImages.ts'
@@ -20,14 +21,12 @@ interface MailContent {
 const MAX_HTML_READ_BYTES = 32 * 1024 * 1024
 /** All pictures in the markup together. What is left out is in the file that the mail then lists. */
 const MAX_PICTURE_CHARS = 4 * 1024 * 1024
-const EMBEDDED_PICTURE = /data:image\/[\w.+-]{1,30};base64,/g
 const PICTURE_ADDRESS =
   /(\s(?:src|background)\s*=\s*)(?:"([^"]{1,2000})"|'([^']{1,2000})'|([^\s"'>]{1,2000}))/gi
 const BASE_ADDRESS = /<base\s[^>]{0,200}?\bhref\s*=\s*["']?([^\s"'>]{1,2000})/i
 /** A short address can stand for a long id, a hundred thousand times. */
 const MAX_ADDRESSES = 2_000
 const MAX_ID_LENGTH = 1_000
-const NOT_BASE64 = /[^\w+/=]/g
 /** A text is cut at the end of a line, unless that is further away. */
 const MAX_LINE_CHARS = 1_000
 /** Ends a text that is cut. */
@@ -107,14 +106,11 @@ function contentOfLongHtml(part: MessagePart, bytes: Uint8Array, limit: number):
   let room = MAX_PICTURE_CHARS
   let markup = ''
   let position = 0
-  for (const { index, 0: start } of text.matchAll(EMBEDDED_PICTURE)) {
-    // One expression for a whole picture would run out of stack.
-    NOT_BASE64.lastIndex = index + start.length
-    const end = NOT_BASE64.exec(text)?.index ?? text.length
-    markup += `${text.slice(position, index + start.length)}\0${pictures.length}\0`
-    const isShown = end - index <= room
-    if (isShown) room -= end - index
-    pictures.push(isShown ? text.slice(index + start.length, end) : '')
+  for (const { start, end } of pictureData(text)) {
+    markup += `${text.slice(position, start)}\0${pictures.length}\0`
+    const isShown = end - start <= room
+    if (isShown) room -= end - start
+    pictures.push(isShown ? text.slice(start, end) : '')
     position = end
   }
   markup += text.slice(position)
