@@ -154,22 +154,23 @@ test('a uid is given up only after it has failed alone', () => {
   assert.deepEqual(batches, [[3, 2, 1], [2, 1], [2, 1], [2], [1]])
 })
 
-test('missing References are fetched, and a reaction is told from its source', async () => {
-  const account = await world.addAccount()
+test('missing References are fetched, and a reaction is told from its source: after the sync, or with its body', async () => {
   const headers = ['In-Reply-To: <b@x>', 'References: <a@x>\r\n <b@x>']
-  await account.append(
-    'INBOX',
-    multipart('mixed', [entity(['Content-Disposition: reaction'], '👍')], headers),
-  )
-  await storeFolder(account, 'INBOX')
-  await repairMissingReferences(account.id)
-  await withImapClient(
-    account.id,
-    client => processReactionCandidatesForAccount(account.id, client),
-    assert.fail as () => never,
-  )
-  const row = db.prepare(
-    'SELECT mail_references, reaction_emoji, reaction_parent_message_id FROM mails WHERE mail_account_id = ?',
-  )
-  assert.deepEqual(Object.values(row.get(account.id)!), [['a@x', 'b@x'], '👍', 'b@x'])
+  const parts = [
+    entity(['Content-Type: text/plain'], 'Bob: 👍'),
+    entity(['Content-Disposition: reaction'], '👍'),
+  ]
+  for (const road of ['sync', 'body']) {
+    const account = await world.addAccount()
+    await account.append('INBOX', multipart('mixed', parts, headers))
+    const uids = await storeFolder(account, 'INBOX')
+    await repairMissingReferences(account.id)
+    const afterSync = (client: ImapFlow) => processReactionCandidatesForAccount(account.id, client)
+    if (road === 'sync') await withImapClient(account.id, afterSync, assert.fail as () => never)
+    else await hydrate(account, { INBOX: uids })
+    const row = db.prepare(
+      'SELECT mail_references, reaction_emoji, reaction_parent_message_id FROM mails WHERE mail_account_id = ?',
+    )
+    assert.deepEqual(Object.values(row.get(account.id)!), [['a@x', 'b@x'], '👍', 'b@x'], road)
+  }
 })

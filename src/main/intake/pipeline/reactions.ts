@@ -17,7 +17,8 @@ import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { reactionColumns } from '../mailColumns.ts'
 
 // A reaction can be told only from its source. The sync notes the few mails whose structure looks like one and
-// fetches their sources when the account's folders are done.
+// fetches their sources when the account's folders are done. Those that a restart makes it forget show when their bodies
+// are fetched.
 
 interface ReactionCandidate {
   mailboxId: string

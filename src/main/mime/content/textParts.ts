@@ -1,3 +1,4 @@
+import { isReactionPart } from '../parser/ReactionParser.ts'
 import { isSyncKeyFile } from '../parts/cryptoStructure.ts'
 import { textPartsOf } from '../parts/mailContent.ts'
 import { isReportType, leavesOf, type MessagePart, partsOfStructure } from '../parts/partRoles.ts'
@@ -47,10 +48,15 @@ export function hasUnreadPart(structure: Structure): boolean {
   return allNodes(structure).some(isUnreadPart)
 }
 
-/** Whether a message shows more than its text parts tell: a winmail.dat holds text and files of its own. */
+/**
+ * Whether a message shows more than its text parts tell: a winmail.dat holds text and files of its own, and a reaction
+ * its emoji.
+ */
 export function needsWholeMessage(structure: Structure): boolean {
-  const isTnef = (node: StructureNode) => isTNEFAttachment(structurePartFilename(node), partContentType(node))
-  return hasUnreadPart(structure) || ownNodes(structure).some(isTnef)
+  const tellsMore = (node: StructureNode) =>
+    isTNEFAttachment(structurePartFilename(node), partContentType(node)) ||
+    isReactionPart(partContentType(node), node.disposition)
+  return hasUnreadPart(structure) || ownNodes(structure).some(tellsMore)
 }
 
 function isKeyPart({ node, type }: MessagePart): boolean {
