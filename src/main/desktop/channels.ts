@@ -1,16 +1,6 @@
-import type { FolderOpResult } from '#main/folders/channels.ts'
 import type { Toast } from '#main/runtime/channels.ts'
 import type { AddressPreset, AddressRole } from '#main/search/shared/rulePresets.ts'
 import type { SnoozePreset } from '#main/triage/shared/snoozePresets.ts'
-
-export interface NewFolder {
-  mail_account_id?: number
-  /** In Local Folders, which need not exist yet. */
-  local?: boolean
-  parent_path?: string
-  delimiter?: string
-  name: string
-}
 
 export interface ThreadWindowPayload {
   mailPid: number
@@ -223,7 +213,6 @@ export interface DesktopRequests {
   'changelog:parse': (text: string) => ChangelogEntry[]
   'third-party-licenses:get-all': () => LicensedPackage[] | null
 
-  'create-new-mailbox': (folder: NewFolder) => FolderOpResult
   /** Nothing while the app is locked. */
   'open-settings-window': (page?: string) => void
   /** False while the app is locked or without a main window. */

@@ -7,7 +7,6 @@ import { dialogs } from '#platform/dialogs.ts'
 import { badgeRequests } from './badge/UnreadBadge.ts'
 import { changelogRequests } from './changelog/ChangelogParser.ts'
 import type { DesktopRequests } from './channels.ts'
-import { createFolder } from './createFolder.ts'
 import { openMailOfNotification } from './createThreadWindow.ts'
 import { filePickerRequests } from './filePickers.ts'
 import { windowRequests } from './IPC-WindowAPI.ts'
@@ -40,7 +39,6 @@ export const desktopSubsystem: Subsystem<DesktopRequests> = {
     ...soundRequests,
     ...changelogRequests,
     ...licenseRequests,
-    'create-new-mailbox': (_event, folder) => createFolder(folder),
   },
   join() {
     app.on('page-created', registerEditorContextMenu)

@@ -54,6 +54,15 @@ export type FolderOpRefusal =
 export type FolderOpResult =
   { ok: true; path: string } | { ok: false; code: FolderOpRefusal; detail?: string }
 
+export interface NewFolder {
+  mail_account_id?: number
+  /** In Local Folders, which need not exist yet. */
+  local?: boolean
+  parent_path?: string
+  delimiter?: string
+  name: string
+}
+
 /** Removed folders that something still named. */
 export interface OrphanedReferences {
   accountId: number
@@ -85,6 +94,7 @@ export interface FolderRequests {
   /** The folders of one account's top level, in their new order. */
   'reorder-mailboxes': (mailboxIds: string[]) => boolean
   'reset-mailbox-order': (accountId: number) => boolean
+  'create-new-mailbox': (folder: NewFolder) => FolderOpResult
   'rename-mailbox': (request: { mailboxId: string; name: string }) => FolderOpResult
 }
 

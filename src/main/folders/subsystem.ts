@@ -16,6 +16,7 @@ import type { FolderRequests } from './channels.ts'
 import { getAllMailboxesForCredentials } from './credentialsListing.ts'
 import { resetFolderRoleToDetection } from './FolderRoleReset.ts'
 import { dropCaptureConnection } from './local/captureConnection.ts'
+import { createFolder } from './operations/createFolder.ts'
 import { renameMailboxFolder } from './operations/renameFolder.ts'
 
 function reloadIf(rolesChanged: boolean): boolean {
@@ -40,6 +41,7 @@ export const foldersSubsystem: Subsystem<FolderRequests> = {
       reloadIf(await resetFolderRoleToDetection(accountId, role)),
     'reorder-mailboxes': (_event, mailboxIds) => reorderMailboxes(mailboxIds),
     'reset-mailbox-order': (_event, accountId) => resetMailboxOrder(accountId),
+    'create-new-mailbox': (_event, folder) => createFolder(folder),
     'rename-mailbox': (_event, request) => renameMailboxFolder(request?.mailboxId, request?.name),
   },
   join: () => onConnectionSettingsChanged(({ accountId }) => dropCaptureConnection(accountId)),

@@ -20,5 +20,9 @@ export function foldersBridge({ request, subscription, allow }: Calls) {
     resetMailboxOrder: request('reset-mailbox-order'),
     onMailboxReferencesOrphaned: subscription('mailbox-references-orphaned'),
   }
-  return { emailAPI, windowAPI: { renameMailbox: request('rename-mailbox') } }
+  const windowAPI = {
+    createNewMailbox: request('create-new-mailbox'),
+    renameMailbox: request('rename-mailbox'),
+  }
+  return { emailAPI, windowAPI }
 }

@@ -83,7 +83,6 @@ export function desktopBridge({ request, directSubscription, allow }: Calls) {
       openUrlInSystemBrowser: request('open-url-in-system-browser'),
       offerUndoInMain: request('offer-undo-in-main'),
       showToastInMain: request('show-toast-in-main'),
-      createNewMailbox: request('create-new-mailbox'),
       getOSLocale: request('app:get-locale'),
     },
   }

@@ -4,7 +4,6 @@ import { describeImapRefusal, isMailboxAlreadyExistsError } from '#main/connecti
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import type { FolderOpResult } from '#main/folders/channels.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { accountLabelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
@@ -18,7 +17,7 @@ import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListC
 import { applyListedMailboxOrder } from '#main/localCopy/folders/MailboxListOrder.ts'
 import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import type { NewFolder } from './channels.ts'
+import type { FolderOpResult, NewFolder } from '../channels.ts'
 
 /** Creates a folder in Local Folders or on an account's server. Never rejects. */
 export async function createFolder(request: NewFolder): Promise<FolderOpResult> {
