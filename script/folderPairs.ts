@@ -23,16 +23,11 @@ export const FOLDER_PAIRS: Readonly<Record<string, string>> = {
   'localCopy schema':
     'The tables name the columns that rows are written with; their upgrades use the same statements.',
   'migration tags': "Tags that another program wrote into mail files are read with that program's list.",
-  'pages/boot pages/theme': 'The first frame is drawn in the colours of the last one.',
-  'pages/contacts pages/mainWindow':
-    'The main window follows the contacts for the senders that its list shows.',
   'pages/help pages/mailCommands': 'The list of shortcuts shows the commands, one of which opens it.',
   'pages/mailCommands pages/rules': 'A command makes or runs a rule on the selected mails.',
   'pages/mailCommands pages/triage':
     'Snoozing and reminders are commands that can be undone like the others.',
   'pages/mainWindow pages/search': 'The search field and its results lie in the main window.',
-  'pages/mainWindow pages/settings':
-    "The sidebar names an account's trouble like its settings; these offer the same views to start with.",
   'pages/reading pages/settings':
     'A notice on a mail opens the details of its certificate, and the keys page those of a sender.',
   'queue tags': 'Tag changes wait in the queue, and a renamed label waits for it to be empty.',

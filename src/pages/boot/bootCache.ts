@@ -1,6 +1,4 @@
-import { DEFAULT_ACCENT, generateColorPalette, isValidHexColor } from '#pages/theme/accentColor.ts'
-import { type Appearance, isTheme } from '#pages/theme/appearance.ts'
-import { FONT_SIZE_STEPS, type FontSizeStep } from '#pages/theme/fontSize.ts'
+import { type Appearance, appearanceOf } from '#pages/theme/appearance.ts'
 
 export interface BootLayout {
   detailPosition?: 'right' | 'bottom' | 'hidden'
@@ -54,20 +52,6 @@ export function syncBootCacheFromAppSettings(appSettings: unknown): void {
     ...appearanceOf(appSettings.theme, appSettings.accentColor, field(appSettings.ui, 'fontSize')),
     ...(Object.keys(layout).length > 0 && { layout }),
   })
-}
-
-/** The default stands in for a setting that is missing or of no use, so that going back to it shows, too. */
-export function appearanceOf(theme: unknown, accentColor: unknown, fontSize: unknown): Required<Appearance> {
-  const base = isValidHexColor(accentColor) ? accentColor : DEFAULT_ACCENT
-  const palette = { ...generateColorPalette(base), base }
-  const isStep = typeof fontSize === 'string' && Object.hasOwn(FONT_SIZE_STEPS, fontSize)
-  return {
-    theme: isTheme(theme) ? theme : 'system',
-    accentPalette: Object.fromEntries(
-      Object.entries(palette).map(([shade, color]) => [`--color-accent-${shade}`, color]),
-    ),
-    fontSizePx: FONT_SIZE_STEPS[isStep ? (fontSize as FontSizeStep) : 'md'],
-  }
 }
 
 function layoutOf(appSettings: Record<string, unknown>): BootLayout {

@@ -1,5 +1,12 @@
-import { ACCENT_SHADES, type AccentShade, contrast, isValidHexColor } from './accentColor.ts'
-import { FONT_SIZE_STEPS } from './fontSize.ts'
+import {
+  ACCENT_SHADES,
+  type AccentShade,
+  contrast,
+  DEFAULT_ACCENT,
+  generateColorPalette,
+  isValidHexColor,
+} from './accentColor.ts'
+import { FONT_SIZE_STEPS, type FontSizeStep } from './fontSize.ts'
 
 export type Theme = 'light' | 'dark' | 'system'
 
@@ -16,8 +23,22 @@ const ACCENT_VARIABLES: string[] = [...ACCENT_SHADES, 'base'].map(shade => `--co
 
 const darkPreference = '(prefers-color-scheme: dark)'
 
-export function isTheme(value: unknown): value is Theme {
+function isTheme(value: unknown): value is Theme {
   return value === 'light' || value === 'dark' || value === 'system'
+}
+
+/** The default stands in for a setting that is missing or of no use, so that going back to it shows, too. */
+export function appearanceOf(theme: unknown, accentColor: unknown, fontSize: unknown): Required<Appearance> {
+  const base = isValidHexColor(accentColor) ? accentColor : DEFAULT_ACCENT
+  const palette = { ...generateColorPalette(base), base }
+  const isStep = typeof fontSize === 'string' && Object.hasOwn(FONT_SIZE_STEPS, fontSize)
+  return {
+    theme: isTheme(theme) ? theme : 'system',
+    accentPalette: Object.fromEntries(
+      Object.entries(palette).map(([shade, color]) => [`--color-accent-${shade}`, color]),
+    ),
+    fontSizePx: FONT_SIZE_STEPS[isStep ? (fontSize as FontSizeStep) : 'md'],
+  }
 }
 
 export function applyTheme(theme: unknown): void {

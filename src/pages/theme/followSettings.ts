@@ -1,10 +1,9 @@
 import { watchEffect } from 'vue'
 import { setLocale } from '#main/i18n/mainI18n.ts'
 import { runtimeSettings } from '#main/runtime/settings.ts'
-import { appearanceOf } from '#pages/boot/bootCache.ts'
 import { useAppSettings } from '#pages/composables/useAppSettings.ts'
 import { showLanguage } from '#pages/i18n.ts'
-import { applyAccent, applyFontSize, applyTheme, onSystemThemeChange } from './appearance.ts'
+import { appearanceOf, applyAccent, applyFontSize, applyTheme, onSystemThemeChange } from './appearance.ts'
 import { appearanceSettings } from './settings.ts'
 
 /**

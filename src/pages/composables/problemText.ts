@@ -1,5 +1,5 @@
-import type { AccountProblem } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
+import type { AccountProblem } from './useMailAccounts.ts'
 
 const TEXTS = {
   'auth-rejected': 'settings.accounts.problems.authRejected',

@@ -2,7 +2,7 @@ import { onScopeDispose, watch } from 'vue'
 import { guarded } from '#main/foundation/failures.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
-import { contactEmailsWithGroupBySender } from '#pages/mainWindow/list/listState.ts'
+import { contactEmailsWithGroupBySender } from './list/listState.ts'
 
 /** For the main window: keeps the contacts' mail counts fresh, and tells the list whose mails it groups. */
 export function followContacts(): void {
