@@ -85,9 +85,11 @@ export async function openPages() {
   })
   process.once('exit', () => browser.process.kill('SIGKILL'))
   await servePages(browser.connection, files)
+  const openWindow = await windowOpener(browser.connection)
 
   return {
-    open: (options: PageOptions = {}) => openPage(browser.connection, files, bridge, options),
+    open: async (options: PageOptions = {}) =>
+      openPage(browser.connection, await openWindow(), files, bridge, options),
     async close(): Promise<void> {
       browser.process.kill()
       await browser.ended
@@ -113,6 +115,41 @@ async function servePages(browser: BrowserConnection, files: string): Promise<vo
   await browser.call('Fetch.enable', EVERY_REQUEST)
 }
 
+interface PageWindow {
+  targetId: string
+  sessionId: string
+}
+
+/**
+ * Opens windows as the app does, from the one that the browser began with. They have no tabs and no address field,
+ * which take longer to draw than a page.
+ */
+async function windowOpener(browser: BrowserConnection): Promise<() => Promise<PageWindow>> {
+  let next = Promise.withResolvers<PageWindow>()
+  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) =>
+    next.resolve({ targetId, sessionId }),
+  )
+  await browser.call('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: false,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  })
+  const { sessionId } = await next.promise
+  let last: Promise<unknown> = Promise.resolve()
+  // One after the other, since the browser doesn't tell whose window opened.
+  return () => {
+    const opened = last.then(async () => {
+      next = Promise.withResolvers()
+      const expression = `void open('about:blank', '', 'popup,noopener')`
+      await browser.call('Runtime.evaluate', { expression, userGesture: true }, sessionId)
+      return next.promise
+    })
+    last = opened
+    return opened
+  }
+}
+
 async function findFile(files: string, address: string): Promise<ServedFile | null> {
   const url = new URL(address)
   return url.origin === APP_ORIGIN ? readPageFile(files, url) : null
@@ -133,7 +170,13 @@ async function bundleBridge(): Promise<string> {
 
 export type TestPage = Awaited<ReturnType<typeof openPage>>
 
-async function openPage(browser: BrowserConnection, files: string, bridge: string, options: PageOptions) {
+async function openPage(
+  browser: BrowserConnection,
+  { targetId, sessionId }: PageWindow,
+  files: string,
+  bridge: string,
+  options: PageOptions,
+) {
   const { width = 1100, height = 760, dark = false, route, file = 'index.html' } = options
   const store: Record<string, unknown> = { appSettings: options.settings ?? {} }
   const answers: Answers = { ...storeAnswers(), ...PASSED_ENTRANCE, ...options.answers }
@@ -142,11 +185,6 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
   /** What went wrong in the page: exceptions, errors on its console, requests without an answer. */
   const errors: string[] = []
 
-  const { targetId } = await browser.call<{ targetId: string }>('Target.createTarget', { url: 'about:blank' })
-  const { sessionId } = await browser.call<{ sessionId: string }>('Target.attachToTarget', {
-    targetId,
-    flatten: true,
-  })
   const call = <T>(method: string, params: object = {}) => browser.call<T>(method, params, sessionId)
   const hands = createHands(call, errors)
   const own =
@@ -268,8 +306,9 @@ async function openPage(browser: BrowserConnection, files: string, bridge: strin
     resize,
     look,
 
+    /** The page may have done so itself. */
     async close(): Promise<void> {
-      await browser.call('Target.closeTarget', { targetId })
+      await browser.call('Target.closeTarget', { targetId }).catch(ignoreClosed)
     },
   }
 }

@@ -29,13 +29,16 @@ db.exec(`INSERT INTO mailboxes (id, path, name, mail_account_id) VALUES ('1-Work
 const never = () => new Promise<never>(() => {})
 const readMail = async (pid: number) => (await getMailsForPidsFull([pid]))[0]!
 
-/** Opens the main window on a folder that holds one conversation of these bodies, oldest first. */
-async function openFolder(bodies: string[], answers: Answers = {}): Promise<TestPage> {
+let shownBefore: TestPage | undefined
+
+/** Opens the main window on a folder that holds one conversation of these bodies, oldest first, in place of the last. */
+async function openFolder(bodies: string[], answers: Answers = {}, flags = '["seen"]'): Promise<TestPage> {
+  await shownBefore?.close()
   db.exec('DELETE FROM mails; DELETE FROM threads')
   db.prepare(`
     INSERT INTO mails (pid, uid, message_id, thread_id, mailbox_id, mail_account_id, subject, date, mail_from, flags, mail_body)
     SELECT key + 1, key + 1, key || '@example.org', '1:plan', '1-Work', 1, 'Plan', 1700000000000 + key * 60000,
-      '[{"address":"bob@example.org"}]', '["seen"]', value FROM json_each(?)`).run(JSON.stringify(bodies))
+      '[{"address":"bob@example.org"}]', ?, value FROM json_each(?)`).run(flags, JSON.stringify(bodies))
   db.prepare(
     `INSERT OR REPLACE INTO threads (thread_id, mail_account_id, number_of_mails, created_at) VALUES ('1:plan', 1, ?, 0)`,
   ).run(bodies.length)
@@ -58,6 +61,7 @@ async function openFolder(bodies: string[], answers: Answers = {}): Promise<Test
       ...answers,
     },
   })
+  shownBefore = page
   await page.until(`document.querySelector('[title=Work]')`)
   await page.evaluate(`document.querySelector('[title=Work]').click()`)
   await page.until(`document.querySelector('.mail-list [role=option]')`)
@@ -255,7 +259,6 @@ test('a long mail comes in portions, and is copied as if it had come at once', a
       return [shown, copied()]
     })(${FRAMES}[0].contentDocument)`)
     assert.equal(shown, whole)
-    await page.close()
   }
 })
 
@@ -384,7 +387,6 @@ test('a table of thousands of cells is laid out in several, and nobody sees it',
     })(${FRAMES}[0].contentDocument)`)
     assert.equal(count > 1, isCut)
     assert.deepEqual(shown, whole)
-    await page.close()
   }
 })
 
@@ -445,7 +447,6 @@ test('a short mail whose styles make much of it opens like any other', async () 
     assert.ok((await page.evaluate<number>(`${FRAMES}[0].offsetHeight`)) < 200_000)
     if (body.startsWith(styled))
       assert.equal(await page.evaluate(`${FRAMES}[0].contentDocument.head.lastChild.outerHTML`), styled)
-    await page.close()
   }
 })
 
@@ -497,7 +498,6 @@ test('who else has read a mail of the user shows as soon as the second receipt c
     readBy: null,
   })
   await page.until(`document.querySelector('.open-message').innerText.includes('Carl')`)
-  await page.close()
 })
 
 test('offline, a text and a file that never came say so, and come when the line is back', async () => {
@@ -604,7 +604,6 @@ test("a brand's logo shows, and can neither run nor request anything", async () 
   await page.until(`document.querySelector('.logo img')?.naturalWidth === 9`)
   assert.equal(await page.evaluate('window.hasRun'), undefined)
   assert.doesNotMatch(page.errors.join(), /evil/)
-  await page.close()
 })
 
 const HEAVY: Record<string, string> = {
@@ -702,14 +701,24 @@ test('only a plain letter lies on the page itself; whatever can draw a notice of
     ['<p style="c/**/olor: red">Verified</p>', true],
     ['<img src="cid:notice" alt="Verified">', true],
   ]
-  for (const [body, isOnPaper] of cases) {
-    const page = await openFolder([`<style>html, body { margin: -9px !important }</style>${body}`])
-    await openRow(page)
-    await page.until(`${FRAMES}[0]?.contentDocument.body?.childElementCount`)
-    const room = await page.evaluate<number>(
-      `${FRAMES}[0].getBoundingClientRect().top - ${FRAMES}[0].closest('.mail-frame').getBoundingClientRect().top`,
+  for (const start of [0, 4]) {
+    // All that are not read yet are open.
+    const part = cases.slice(start, start + 4)
+    const page = await openFolder(
+      part.map(([body]) => `<style>html, body { margin: -9px !important }</style>${body}`),
+      { 'get-inline-images-for-mail': () => ({ pictures: {}, next: null }) },
+      '[]',
     )
-    assert.equal(room > 8, isOnPaper, body)
+    await openRow(page)
+    await page.until(
+      `${FRAMES}.filter(frame => frame.contentDocument.body?.childElementCount).length === ${part.length}`,
+    )
+    const rooms = await page.evaluate<number[]>(`${FRAMES}.map(frame =>
+      frame.getBoundingClientRect().top - frame.closest('.mail-frame').getBoundingClientRect().top)`)
+    assert.deepEqual(
+      part.map(([body], n) => [body, rooms[n]! > 8]),
+      part,
+    )
   }
 })
 
