@@ -63,7 +63,7 @@ export function traitsOf(mail: FetchMessageObject | TraitRow): MailTraits {
   }
 }
 
-function secondOf(time: unknown): number | undefined {
+export function secondOf(time: unknown): number | undefined {
   const ms = new Date((time as Date | string | number | null | undefined) ?? Number.NaN).getTime()
   return Number.isNaN(ms) ? undefined : Math.floor(ms / 1000)
 }

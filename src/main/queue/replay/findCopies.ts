@@ -11,6 +11,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { secondOf } from '#main/identity/compareMails.ts'
 import {
   type EnvelopeFingerprint,
   fingerprintOfEnvelope,
@@ -42,6 +43,8 @@ const SPARE_CANDIDATES = 1_000
 export interface Description {
   fingerprint: EnvelopeFingerprint
   size: number | undefined
+  /** The second, which a move keeps. */
+  receivedAt: number | undefined
   /** Of its folder. */
   uidValidity: number
 }
@@ -74,11 +77,14 @@ export async function describeMails(
   for (const chunk of chunkArray(uids, IMAP_UID_CHUNK_SIZE)) {
     const mails = await client.fetchAll(
       buildSequenceString(chunk),
-      { uid: true, envelope: true, size: true },
+      { uid: true, envelope: true, size: true, internalDate: true },
       { uid: true },
     )
-    for (const { uid, envelope, size } of mails)
-      if (envelope) described.set(uid, { fingerprint: fingerprintOfEnvelope(envelope), size, uidValidity })
+    for (const { uid, envelope, size, internalDate } of mails) {
+      const receivedAt = secondOf(internalDate)
+      if (envelope)
+        described.set(uid, { fingerprint: fingerprintOfEnvelope(envelope), size, receivedAt, uidValidity })
+    }
   }
   if (isImapConnectionGone(client)) throw imapConnectionGoneError()
   return described
@@ -199,5 +205,6 @@ function copyOfRow(
   const copies = copiesUnder(keyOf(makeFingerprint({ ...row, messageId })))
   if (!row) return copies.length === 1 ? copies[0] : undefined
   const named = copies.filter(([, copy]) => sameSubject(copy.fingerprint.subject, row.subject))
-  return named.find(([, copy]) => copy.size === row.size) ?? named[0]
+  const alike = named.filter(([, copy]) => copy.size === row.size)
+  return alike.find(([, copy]) => copy.receivedAt === secondOf(row.date)) ?? alike[0] ?? named[0]
 }

@@ -11,6 +11,7 @@ import { accountWithMails, ask, moveTo, selection, subjectsOf } from '#test/mail
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
 import { discardAction } from '../endings/retryAndDiscard.ts'
+import { processQueue } from './processQueue.ts'
 
 // What another device does to mails whose changes have not reached the server yet.
 
@@ -209,6 +210,26 @@ for (const isDiscarded of [false, true])
     await drainQueue()
     assert.equal(subjectsOf(await account.onServer('INBOX')), 'one')
   })
+
+test('a move whose answer was lost finds its own mail beside a newer one with the same Message-ID', async () => {
+  const account = await accountWithMails(world, '')
+  const receive = (path: string, date: Date) => {
+    const headers = { 'Message-ID': '<scan@example.org>', Date: date.toUTCString() }
+    return account.append(path, testMail({ subject: 'Scan', headers }), [], date)
+  }
+  await receive('INBOX', new Date('2026-01-01'))
+  await account.sync()
+  const [pids] = selection(account, 'INBOX')
+  await whileOffline(() => moveTo(selection(account, 'INBOX'), account.id, 'Archive'))
+  account.proxy.onCommand(/ UID MOVE /, { cut: 'after' }, 1)
+  await processQueue()
+  await receive('Archive', new Date('2026-01-02'))
+  await drainQueue()
+  assert.deepEqual(
+    account.rows('Archive').map(({ pid, uid }) => [pid, uid]),
+    [[pids[0], 1]],
+  )
+})
 
 async function assertOnlyCopies(account: TestAccount, target: TestAccount): Promise<void> {
   await until(() => !db.prepare('SELECT 1 FROM begun_changes').get())
