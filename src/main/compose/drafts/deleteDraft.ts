@@ -70,7 +70,7 @@ async function deleteDraft(pid: number): Promise<DeleteOutcome> {
   // In one step with reading the UID: a running upload either has written its UID by now,
   // or it finds the tombstone and takes its revision down itself.
   tombstoneDraft(pid)
-  const hasLeftovers = endDraftUploads(pid)
+  endDraftUploads(pid)
   const revision = revisionOfDraft(pid)
   if (!revision) return false
   if (!isDraftsSpecialUse(revision.role)) {
@@ -86,7 +86,7 @@ async function deleteDraft(pid: number): Promise<DeleteOutcome> {
   refreshDraftLists(revision)
   noteDraftDebtChanged()
   const outcome = removal ? await deleteOnServer(revision, removal) : true
-  if (hasLeftovers) await removeLeftoversOfDiscardedDrafts(revision.accountId)
+  await removeLeftoversOfDiscardedDrafts(revision.accountId)
   return outcome
 }
 

@@ -9,7 +9,7 @@ import { deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/Ma
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
-import { releaseDraftsOnlyHere } from '../upload/draftsOnlyHere.ts'
+import { newDraftMessageId, releaseDraftsOnlyHere } from '../upload/draftsOnlyHere.ts'
 
 /** A Drafts folder. */
 export interface DraftFolder {
@@ -45,14 +45,22 @@ export function ensureLocalDraftsMailbox(accountId: number): (DraftFolder & { ma
   return row ? { accountId, mailboxPath: row.path, mailboxId: row.id } : null
 }
 
-/** Moves the row to the Drafts folder of another account, where it has no server copy yet. */
+/**
+ * Moves the row to the Drafts folder of another account, where it has no server copy yet. An earlier copy that shows there,
+ * as when both accounts have one mailbox, keeps the Message-ID.
+ */
 export function moveDraftRow(
   pid: number,
   { accountId, mailboxId }: { accountId: number; mailboxId: string },
 ): void {
-  db.prepare(
-    'UPDATE mails SET uid = NULL, uid_validity = NULL, mailbox_id = @mailboxId, mail_account_id = @accountId WHERE pid = @pid',
-  ).run({ pid, mailboxId, accountId })
+  const isTaken = db.prepare(
+    'SELECT 1 FROM mails WHERE mailbox_id = ? AND message_id = (SELECT message_id FROM mails WHERE pid = ?)',
+  )
+  const messageId = isTaken.get(mailboxId, pid) ? newDraftMessageId() : null
+  db.prepare(`
+    UPDATE mails SET uid = NULL, uid_validity = NULL, mailbox_id = @mailboxId, mail_account_id = @accountId,
+      message_id = ifnull(@messageId, message_id)
+    WHERE pid = @pid`).run({ pid, mailboxId, accountId, messageId })
 }
 
 interface CopyOnServer {

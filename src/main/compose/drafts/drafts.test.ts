@@ -319,6 +319,25 @@ test('a draft follows its sender into another account, and a stranger under its 
   assert.equal((await subjectsOnServer(other))[0], 'Stranger')
 })
 
+for (const isOneMailbox of [false, true])
+  test(`what an upload without an answer has left goes once the draft has another sender${isOneMailbox ? ' on the same mailbox' : ''}`, async () => {
+    const account = await world.addAccount()
+    const { port } = await world.server()
+    const own = isOneMailbox ? { port, user: account.user, password: 'secret' } : undefined
+    const other = await world.addAccount({ own })
+    await account.sync()
+    account.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
+    const draft = { mail_account_id: account.id, subject: 'First', forceAppend: true }
+    const pid = writeNewDraft(draft, null).pid!
+    await idle(pid)
+    await other.sync()
+    BackoffManager.clearBackoff(account.id)
+    assert.ok(writeDraftUpdate({ ...draft, mail_account_id: other.id, subject: 'Second', pid }, null).ok)
+    await idle(pid)
+    await until(async () => !(await subjectsOnServer(account)).includes('First'))
+    assert.deepEqual(await subjectsOnServer(other), ['Second'])
+  })
+
 test('an account without a Drafts folder gets one', async () => {
   const account = await world.addAccount()
   await (await account.other()).mailboxDelete('Drafts')

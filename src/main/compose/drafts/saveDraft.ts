@@ -9,6 +9,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
@@ -16,6 +17,7 @@ import { describeLongDraft, draftTextColumns } from '#main/localCopy/mails/longB
 import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { DECIDED_LATER } from '#main/mime/InlineAttachmentRule.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
+import { noteDraftDiscarded } from '#main/queue/PendingAppends.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
 import type { AppWindow } from '#platform/types.ts'
@@ -206,7 +208,11 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
     }
     if (!updateMailByPidInDB(pid, columns)) return false
     writeFilesAndCrypto(pid, payload, saved)
-    if (movesTo) moveDraftRow(pid, movesTo)
+    if (movesTo) {
+      // An upload without an answer may have left a copy there, which nobody would delete with the draft.
+      noteDraftDiscarded(db, before.accountId, plainMessageId(before.identity ?? ''))
+      moveDraftRow(pid, movesTo)
+    }
     oweDraft(pid, account?.id ?? 0)
     return true
   })()

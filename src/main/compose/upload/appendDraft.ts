@@ -171,8 +171,8 @@ async function uploadOver(client: ImapFlow, begun: Upload): Promise<boolean> {
     removeOwnCopies(client, target, earlier, isDeleted ? 0 : uid),
   )
   // From before the draft was filed elsewhere or changed its account.
-  const others = [previous, target].map(({ accountId }) => noteDraftDiscarded(db, accountId, draft.messageId))
-  if (Math.max(...others) > 0) await removeLeftoversOfDiscardedDrafts()
+  for (const { accountId } of [previous, target]) noteDraftDiscarded(db, accountId, draft.messageId)
+  await removeLeftoversOfDiscardedDrafts()
   return !isDeleted
 }
 
