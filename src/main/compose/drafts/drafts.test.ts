@@ -470,6 +470,21 @@ test('a text that only this device has stays beside the one of another device in
     )
 })
 
+test('in a renamed folder the next text and the deletion of a draft find its copy', async () => {
+  const { account, pid, save } = await startDraft()
+  const rename = async (to: string) => (await account.other()).mailboxRename('Drafts', to)
+  await rename('Old drafts')
+  save({ subject: 'Second' })
+  await idle(pid)
+  assert.deepEqual(
+    [await subjectsOnServer(account), await account.onServer('Old drafts')].map(({ length }) => length),
+    [1, 0],
+  )
+  await rename('Older drafts')
+  assert.equal(await deleteDraftEverywhere(pid), true)
+  assert.deepEqual(await account.onServer('Older drafts'), [])
+})
+
 test('in a renumbered folder the next text and the deletion of a draft find its copy, and a window does not write over that of another device', async () => {
   const { account, pid, save } = await startDraft()
   const server = await world.server()

@@ -1,5 +1,9 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
-import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import {
+  imapConnectionGoneError,
+  isImapConnectionGone,
+  isMissingMailboxError,
+} from '#main/connections/imapErrors.ts'
 import { deleteUidRangeOrThrow } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -51,18 +55,47 @@ export async function deleteDraftUidOnServer(
     )
 }
 
-/** The same copy in a folder that has been renumbered since; without a UID when it is no longer there. */
+/** The same copy in a folder that has been renumbered or renamed since; without a UID when it is no longer there. */
 export async function asNumberedNow(client: ImapFlow, revision: DraftRevision): Promise<DraftRevision> {
-  await selectFolder(client, revision.mailboxPath)
+  try {
+    await selectFolder(client, revision.mailboxPath)
+  } catch (error) {
+    const renamed = isMissingMailboxError(error) && (await findInRenamedFolder(client, revision))
+    if (renamed) return renamed
+    throw error
+  }
   const uidValidity = selectedGenerationOf(client, revision.mailboxPath)
   if (!revision.uidValidity || !uidValidity || revision.uidValidity === uidValidity) return revision
+  const uid = await findRenumbered(client, revision)
+  if (uid) return { ...revision, uid, uidValidity }
+  return (await findInRenamedFolder(client, revision)) ?? { ...revision, uid: 0, uidValidity: 0 }
+}
+
+async function findRenumbered(client: ImapFlow, revision: DraftRevision): Promise<number | undefined> {
   const draftId = plainMessageId(revision.identity ?? '')
   const marked = draftId ? await findByField(client, DRAFT_MARK_FIELD, draftMark(draftId)) : []
   for (const uid of new Set([...(await findDraftUids(client, draftId)), ...marked])) {
     const { size } = (await client.fetchOne(String(uid), { size: true }, { uid: true })) || {}
-    if (size === revision.size) return { ...revision, uid, uidValidity }
+    if (size === revision.size) return uid
   }
-  return { ...revision, uid: 0, uidValidity: 0 }
+  return undefined
+}
+
+/** Under its new name a folder keeps its numbers. */
+async function findInRenamedFolder(
+  client: ImapFlow,
+  revision: DraftRevision,
+): Promise<DraftRevision | undefined> {
+  const draftId = plainMessageId(revision.identity ?? '')
+  const items = { size: true, envelope: true, headers: [DRAFT_MARK_FIELD] }
+  for (const { path, status } of await client.list({ statusQuery: { uidValidity: true } })) {
+    if (path === revision.mailboxPath || Number(status?.uidValidity) !== revision.uidValidity) continue
+    await selectFolder(client, path)
+    const mail = await client.fetchOne(String(revision.uid), items, { uid: true })
+    if (mail && mail.size === revision.size && isCopyOf(draftId, mail))
+      return { ...revision, mailboxPath: path }
+  }
+  return undefined
 }
 
 /** False once another device has changed, sent or deleted the draft. */
