@@ -104,6 +104,7 @@ test('a mail whose acceptance was not heard of leaves once where the server file
   assert.deepEqual([states(), account.smtp.received.length], [[], 1])
   await account.settled()
   assert.ok((await account.onServer('INBOX'))[0]!.flags.has('\\Answered'))
+  await until(() => account.rows('Sent').length === 1)
 })
 
 test('a run of the outbox right behind "Send" does not send the mail again', async t => {

@@ -5,6 +5,7 @@ import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -132,7 +133,10 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   const reply = row.ics_payload_json as CalendarReplyPayload | null
   if (!reply && (await wasAcceptedBefore(row, messageId))) {
     recordPostSendJob(mail, messageId, null)
-    void guarded('[Outbox] the marks of a sent mail wait:', processSentCopies)
+    void guarded('[Outbox] what follows a sent mail waits:', async () => {
+      await syncSentByMessageId(row.mail_account_id, messageId)
+      await processSentCopies()
+    })
     return settleAttempt(row, { ok: true, messageId })
   }
   const missing = missingAttachmentRefusal(mail.attachments ?? [])
