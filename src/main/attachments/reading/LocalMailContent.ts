@@ -93,9 +93,7 @@ const HELD_MS = 3_000
 let held: { file: string; message: Promise<Buffer | null> } | undefined
 let release: NodeJS.Timeout | undefined
 
-async function messageOf(pid: number): Promise<Buffer | null> {
-  const file = rawSourceForPid(pid)?.file
-  if (!file) return null
+function messageIn(file: string, pid: number): Promise<Buffer | null> {
   if (held?.file !== file) {
     held = { file, message: readRawForPid(pid) }
     held.message.catch(() => (held = undefined))
@@ -109,7 +107,8 @@ async function readPart(
   row: AttachmentRow,
   maxBytes?: number,
 ): Promise<{ buf: Buffer; charset: string | null } | null> {
-  const message = await messageOf(row.mail_pid)
+  const file = rawSourceForPid(row.mail_pid)?.file
+  const message = file && (await messageIn(file, row.mail_pid))
   if (!message) return null
   if (isTNEFChildPartId(row.part_id)) {
     const child = (await deriveTnefChildren(message))[tnefChildIndex(row.part_id) ?? -1]

@@ -3,6 +3,7 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import { assembleBodyFromBodyParts } from '../content/bodyAssembly.ts'
 // Loaded now, so that it does not count against the time of the first parse.
 import 'mailparser'
+import { asBuffer } from '../raw/MimeRaw.ts'
 import { describeBody } from '../shownBody.ts'
 import { takeAnswer, withBuffers, withEachTextOnce, withSharedBytes } from './mainThread.ts'
 import {
@@ -78,10 +79,16 @@ parentPort!.on('message', async (message: ParserPiece | ParserOrder | AnswerToTh
     pieces[message.index] = [...(pieces[message.index] ?? []), message.piece]
     return
   }
-  const bytes = pieces.map(of => Buffer.concat(of))
+  const { job } = message
+  const bytes = pieces.map(of => joined(of, job.kind === 'work' && job.work === 'partOfLocalMail'))
   pieces = []
   parentPort!.postMessage(await carryOut(message, bytes))
 })
+
+/** Some libraries refuse memory that threads share, so it is copied, but not anew for each file of a long mail. */
+function joined(pieces: Uint8Array[], maySeeShared: boolean): Buffer {
+  return maySeeShared && pieces.length === 1 ? asBuffer(pieces[0]!) : Buffer.concat(pieces)
+}
 
 async function carryOut(order: ParserOrder, bytes: Buffer[]): Promise<ParserAnswer> {
   const arrivedAt = Date.now()
