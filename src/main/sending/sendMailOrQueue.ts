@@ -49,18 +49,21 @@ export async function trySendMailOnce(
   return { ok: false, error: result.error, transient: wasCutOff(result) }
 }
 
-/** Which account holds the answered mail is settled now, while that mail is where the user saw it. */
-export function withOriginalAccount(request: SendRequest): SendRequest {
-  const { mail_account_id, inReplyTo, forwardedOf, originalAccountId } = request
+/**
+ * The mail as the outbox keeps it. Its Message-ID comes from its draft, which another device may send before this mail
+ * leaves; and the answered mail is still in the account where the user saw it.
+ */
+export function readyForOutbox(request: SendRequest) {
+  const { mail_account_id, from, draftPid, inReplyTo, forwardedOf, originalAccountId } = request
   return {
     ...request,
+    messageId: messageIdForSending(from, draftPid),
     originalAccountId: originalAccountForSend(mail_account_id, inReplyTo || forwardedOf, originalAccountId),
   }
 }
 
 async function sendOrQueueOnce(request: SendRequest): Promise<SendOutcome> {
-  const messageId = messageIdForSending(request.from, request.draftPid)
-  const mail = { ...withOriginalAccount(request), messageId }
+  const mail = readyForOutbox(request)
   const { isOnline } = networkMonitor
   try {
     // Also a mail that leaves at once: whatever ends the app meanwhile, the next start finds it there.

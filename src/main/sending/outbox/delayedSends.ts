@@ -1,10 +1,9 @@
 import { rememberLastUsedSender } from '#main/compose/composeWindows/NewMailSender.ts'
-import { messageIdForSending } from '#main/compose/upload/sentDrafts.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { DelayedSend } from '../channels.ts'
-import { withOriginalAccount } from '../sendMailOrQueue.ts'
+import { readyForOutbox } from '../sendMailOrQueue.ts'
 import type { SendRequest } from '../sendRequest.ts'
 import { addToOutbox, addWithFiles } from './OutboxDAO.ts'
 import { processOutboxWhenFree, sendsUnderWayEnded } from './processOutbox.ts'
@@ -26,9 +25,7 @@ export async function scheduleDelayedSend(
   const delaySeconds = Math.max(0, Number(seconds) || 0)
   let id: number
   try {
-    // Made while the draft is there: another device may send it before this mail leaves.
-    const messageId = messageIdForSending(request.from, request.draftPid)
-    const mail = { ...withOriginalAccount(request), messageId, delayMs: delaySeconds * 1000 }
+    const mail = { ...readyForOutbox(request), delayMs: delaySeconds * 1000 }
     id = await addWithFiles(mail, () => addToOutbox(mail))
   } catch (error) {
     console.error('[Outbox] Failed to schedule delayed send:', error)
