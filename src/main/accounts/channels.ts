@@ -147,6 +147,8 @@ export interface UnfinishedWork {
   outbox: number
   drafts: number
   sentCopies: number
+  /** Only this device knows when they are due. They would stay in the server's Snoozed folder. */
+  snoozed: number
 }
 
 /** What a removal would take along, and who may take it over. */

@@ -11,6 +11,7 @@ import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { addToOutbox } from '#main/sending/outbox/OutboxDAO.ts'
 import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
+import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
 import { goOffline, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
 import { unfinishedWorkOf } from './removals.ts'
@@ -44,7 +45,11 @@ test('what another program deletes stays here while this device needs it, with i
 })
 
 test('an account is removed only with the user’s word for what is lost with it', async t => {
-  const [account, other] = [await accountWithFolders(['Old'], 'a b'), await accountWithFolders(['New'], 'c')]
+  const [account, other] = [
+    await accountWithFolders(['Old'], 'a b e'),
+    await accountWithFolders(['New'], 'c'),
+  ]
+  await scheduleSnoozes({ mailPids: selection(account, 'Old', 'e')[0], wake_at: Date.now() + 86_400_000 })
   const online = goOffline(t)
   await moveTo(selection(account, 'Old'), other.id, 'New')
   await moveTo(selection(other, 'New', 'c'), account.id, 'Old')
@@ -56,7 +61,8 @@ test('an account is removed only with the user’s word for what is lost with it
     from: account.user,
     to: ['x@example.org'],
   })
-  assert.deepEqual(unfinishedWorkOf(account.id), { moving: 2, outbox: 1, drafts: 0, sentCopies: 0 })
+  const losses = { moving: 2, outbox: 1, drafts: 0, sentCopies: 0, snoozed: 1 }
+  assert.deepEqual(unfinishedWorkOf(account.id), losses)
 
   assert.equal(await removeMailAccountInSteps(account.id), false)
   assert.equal(subjectsOf(other.rows('New')), 'a b')

@@ -64,6 +64,12 @@ export function unfinishedWorkOf(accountId: number): UnfinishedWork {
     outbox: mailsOf('outbox').length,
     drafts: mailsOf('draft').length,
     sentCopies: mailsOf('sentCopy').length,
+    snoozed: db
+      .prepare<[number], number>(
+        "SELECT count(*) FROM snoozed_mails WHERE mail_account_id = ? AND status = 'pending'",
+      )
+      .pluck()
+      .get(accountId)!,
   }
 }
 
