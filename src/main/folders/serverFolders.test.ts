@@ -205,7 +205,12 @@ test('a deletion goes from the deepest folder up, and what a refusal leaves stay
   await (await account.other()).mailboxCreate('Old/Unknown')
   const root = account.mailboxId('Old')
   addRule('old', [], [{ type: 'copy_to_mailbox', value: account.mailboxId('Old/A') }])
-  assert.deepEqual(describeFolderDeletion(root), { path: 'Old', name: 'Old', subfolders: 2, mails: 3 })
+  assert.partialDeepStrictEqual(describeFolderDeletion(root), {
+    path: 'Old',
+    name: 'Old',
+    subfolders: 2,
+    mails: 3,
+  })
 
   account.proxy.onCommand(/ DELETE "?Old"?$/, { refuse: 'NO In use' }, 1)
   assert.deepEqual(await deleteMailboxFolder(root), { ok: false, code: 'partial', detail: 'In use' })

@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { noteRunningMove } from '#main/actions/move/activeMoves.ts'
 import { removeMailAccountInSteps } from '#main/app/AccountRemoval.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { deleteMailboxFolder } from '#main/folders/operations/deleteFolder.ts'
+import { deleteMailboxFolder, describeFolderDeletion } from '#main/folders/operations/deleteFolder.ts'
 import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -108,6 +108,7 @@ test('a folder is not deleted with a mail in it that came after the last sync, a
   const below = 'Old/Below'
   await (await account.other()).mailboxCreate(below)
   for (const path of ['Old', below]) {
+    const { pids } = describeFolderDeletion(account.mailboxId('Old'))!
     await account.append(path, testMail({ subject: 'new' }))
     await (await account.other(path)).messageDelete({ subject: 'seen' })
     assert.deepEqual(await deleteMailboxFolder(account.mailboxId('Old')), { ok: false, code: 'sync-busy' })
@@ -117,6 +118,9 @@ test('a folder is not deleted with a mail in it that came after the last sync, a
     account.proxy.clear()
     await account.sync()
     assert.ok(subjectsOf(account.rows(path)).includes('new'))
+    // The user was asked before it came.
+    const late = await deleteMailboxFolder(account.mailboxId('Old'), pids)
+    assert.deepEqual(late, { ok: false, code: 'sync-busy' })
   }
   assert.deepEqual(await deleteMailboxFolder(account.mailboxId('Old')), { ok: true, path: 'Old' })
 })

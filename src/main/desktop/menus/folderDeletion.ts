@@ -4,6 +4,7 @@ import {
   deleteMailboxFolder,
   describeFolderDeletion,
   folderDeletionBlocker,
+  hasFurtherMails,
 } from '#main/folders/operations/deleteFolder.ts'
 import { folderContext, isInUse } from '#main/folders/operations/folderContext.ts'
 import { announceRemovedMailboxReferences } from '#main/folders/operations/MailboxReferenceReport.ts'
@@ -30,10 +31,11 @@ export async function deleteFolderFromMenu(mailboxId: string): Promise<void> {
     verb: t('mainProcess.confirm.deleteServerFolderButton'),
   })
   if (!isWanted) return
-  const result = await guarded('Exception while deleting a folder:', () => deleteMailboxFolder(mailboxId), {
-    ok: false,
-    code: 'failed',
-  } as const)
+  const result = await guarded(
+    'Exception while deleting a folder:',
+    () => deleteMailboxFolder(mailboxId, summary.pids),
+    { ok: false, code: 'failed' } as const,
+  )
   if (result.ok)
     tell(
       'success',
@@ -60,6 +62,8 @@ export async function deleteLocalFolderFromMenu({
     detail: folderDeletionDetail(summary),
   })
   if (!isWanted) return
+  const asked = folderContext(mailboxId)
+  if (asked && hasFurtherMails(asked, summary.pids)) return tellRefusal({ ok: false, code: 'sync-busy' })
   let removed: string[] | null
   try {
     removed = await deleteLocalMailbox(mailboxId, accountId, announceThreadCounts)

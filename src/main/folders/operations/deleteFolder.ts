@@ -28,9 +28,10 @@ export function folderDeletionBlocker(mailboxId: string): FolderOpRefusal | null
   return context.isLocal ? 'protected' : (standingRefusal(context) ?? momentRefusal(context))
 }
 
+/** What the user is asked about. `pids` goes back with the answer. */
 export function describeFolderDeletion(
   mailboxId: string,
-): { path: string; name: string; subfolders: number; mails: number } | null {
+): { path: string; name: string; subfolders: number; mails: number; pids: Set<number> } | null {
   const context = folderContext(mailboxId)
   if (!context) return null
   const { row, subtree, isLocal } = context
@@ -40,13 +41,37 @@ export function describeFolderDeletion(
     (sum, folder) => sum + Math.max(stored.get(folder.id)!, isLocal ? 0 : (folder.amount_messages ?? 0)),
     0,
   )
-  return { path: row.path, name: row.name || row.path, subfolders: subtree.length - 1, mails }
+  const name = row.name || row.path
+  return { path: row.path, name, subfolders: subtree.length - 1, mails, pids: pidsIn(context) }
 }
 
-/** Deletes a folder and all below it, on the server and then here. What a failure leaves is not tried again. */
-export async function deleteMailboxFolder(mailboxId: string): Promise<FolderOpResult> {
+function pidsIn({ subtree }: FolderContext): Set<number> {
+  const sql = 'SELECT pid FROM mails WHERE mailbox_id IN (SELECT value FROM json_each(?))'
+  const ids = JSON.stringify(subtree.map(folder => folder.id))
+  return new Set(db.prepare<[string], number>(sql).pluck().all(ids))
+}
+
+/** Whether a mail has come since the user was asked: new, moved there by a rule, or back from a snooze. */
+export function hasFurtherMails(context: FolderContext, asked: ReadonlySet<number>): boolean {
+  return !pidsIn(context).isSubsetOf(asked)
+}
+
+/**
+ * Deletes a folder and all below it, on the server and then here; with a mail that the user was not asked about, nothing.
+ * What a failure leaves is not tried again.
+ */
+export async function deleteMailboxFolder(
+  mailboxId: string,
+  askedAbout?: ReadonlySet<number>,
+): Promise<FolderOpResult> {
   const blocker = folderDeletionBlocker(mailboxId)
-  return blocker ? refused(blocker) : operateOnServer(folderContext(mailboxId)!, deleteSubtree)
+  if (blocker) return refused(blocker)
+  const context = folderContext(mailboxId)!
+  const asked = askedAbout ?? pidsIn(context)
+  // The sync that it waits for may bring further ones.
+  return operateOnServer(context, async (client, fresh) =>
+    hasFurtherMails(fresh, asked) ? refused('sync-busy') : deleteSubtree(client, fresh),
+  )
 }
 
 async function deleteSubtree(
