@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { isEmailSyncActive, isShuttingDown, markAccountHasNewMails } from '#main/connections/SyncState.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInBackground } from '#main/database/writeInPortions.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { repairMissingReferences } from '#main/intake/repairs/referencesRepair.ts'
@@ -20,11 +21,9 @@ const REBUILD = { key: 'threadRebuildSchemaVersion', version: 2 }
 const SYNC_WAIT_LIMIT_MS = 300_000
 const SYNC_LOOK_EVERY_MS = 1_000
 
-const CLEANUP = [
-  'DELETE FROM threads WHERE NOT EXISTS (SELECT 1 FROM mails WHERE mails.thread_id = threads.thread_id)',
-  'DELETE FROM thread_messages WHERE thread_id NOT IN (SELECT thread_id FROM threads)',
-  'DELETE FROM thread_events WHERE thread_id NOT IN (SELECT thread_id FROM threads)',
-]
+const IS_EMPTY = 'NOT EXISTS (SELECT 1 FROM mails WHERE mails.thread_id = threads.thread_id)'
+const isLostIn = (table: string) =>
+  `NOT EXISTS (SELECT 1 FROM threads WHERE threads.thread_id = ${table}.thread_id)`
 
 type ProgressHook = (status: ThreadRebuildStatus) => void
 
@@ -134,7 +133,7 @@ async function rebuildAllThreads(onProgress?: ProgressHook): Promise<void> {
     const accounts = findAll()
     report({ totalAccounts: accounts.length })
     await Promise.all(accounts.map(({ id }) => rebuild(id)))
-    await step('Cleanup', () => dbAsync.batch(CLEANUP.map(sql => ({ sql }))))
+    await step('Cleanup', deleteEmptyThreads)
     if (status.errors.length === 0) markDone(REBUILD)
   })
   broadcast('refresh-all-mail-data-from-db')
@@ -143,6 +142,26 @@ async function rebuildAllThreads(onProgress?: ProgressHook): Promise<void> {
     `[ThreadRebuild] Completed: ${processedAccounts}/${totalAccounts} accounts, ${errors.length} error(s)`,
   )
   report({ isRunning: false, phase: 'threads' })
+}
+
+/** With what hangs off threads that are gone. */
+async function deleteEmptyThreads(): Promise<void> {
+  const dependents = ['thread_messages', 'thread_events']
+  const left = await dbAsync.all<{ id: string }>(
+    [
+      `SELECT thread_id AS id FROM threads WHERE ${IS_EMPTY}`,
+      ...dependents.map(table => `SELECT thread_id FROM ${table} WHERE ${isLostIn(table)}`),
+    ].join(' UNION '),
+  )
+  const among = 'thread_id IN (SELECT value FROM json_each(?))'
+  const deletes = [
+    `DELETE FROM threads WHERE ${among} AND ${IS_EMPTY}`,
+    ...dependents.map(table => `DELETE FROM ${table} WHERE ${among} AND ${isLostIn(table)}`),
+  ]
+  await writeInBackground(left, portion => {
+    const params = [JSON.stringify(portion.map(({ id }) => id))]
+    return dbAsync.batch(deletes.map(sql => ({ sql, params })))
+  })
 }
 
 async function waitForSyncToEnd(accountId: number): Promise<void> {

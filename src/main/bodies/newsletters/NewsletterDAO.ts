@@ -1,5 +1,6 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInBackground } from '#main/database/writeInPortions.ts'
 import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import type { Confidence } from '#main/intake/kinds/NewsletterParser.ts'
@@ -137,11 +138,19 @@ export function incrementReadCount(sender: string, accountId: number): void {
 export async function resetDetectionCounters(accountId: number): Promise<void> {
   const counters = `UPDATE newsletters SET email_count = 0, read_count = 0, updated_at = @now
     WHERE mail_account_id = @accountId`
-  const marks = 'UPDATE mails SET is_newsletter = 0 WHERE is_newsletter = 1 AND mail_account_id = @accountId'
-  await dbAsync.batch([
+  const [, newest] = await dbAsync.batch<[unknown, { pid: number | null }]>([
     { sql: counters, params: [{ accountId, now: Date.now() }] },
-    { sql: marks, params: [{ accountId }] },
+    { sql: 'SELECT max(pid) AS pid FROM mails', method: 'get' },
   ])
+  // What arrives from now on is counted by itself.
+  const marked = await dbAsync.all<{ pid: number }>(
+    'SELECT pid FROM mails WHERE is_newsletter = 1 AND mail_account_id = ? AND pid <= ?',
+    [accountId, newest.pid],
+  )
+  const unmark = 'UPDATE mails SET is_newsletter = 0 WHERE pid IN (SELECT value FROM json_each(?))'
+  await writeInBackground(marked, portion =>
+    dbAsync.run(unmark, [JSON.stringify(portion.map(({ pid }) => pid))]),
+  )
 }
 
 export function newsletterKey(sender: string, accountId: number): string {

@@ -6,6 +6,7 @@ import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import type { SenderAlias } from '#main/foundation/addresses/senderIdentity.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
@@ -212,12 +213,13 @@ async function scanSlice(
     const facts = { from, date: mail.date, isSeen: mail.is_seen === 1 }
     found.set(mail, newsletterEntryOf({ newsletter, headers }, facts, account, aliases))
   }
-  db.transaction(() => {
-    for (const [{ pid, mail_identity }, entry] of found) {
+  const record = db.transaction((newsletters: [StoredMail, NewsletterEntry][]) => {
+    for (const [{ pid, mail_identity }, entry] of newsletters) {
       const message = mail_identity ?? String(pid)
       if (recordNewsletterMail(pid, entry, { isCounted: counted.has(message) })) counted.add(message)
     }
-  })()
+  })
+  await writeInPortions([...found], record)
 }
 
 /** The stored body is read only when the headers alone say no. */
