@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
 import type { AppWindow } from '#test/app.ts'
 import { openMail } from '#test/appWithMail.ts'
@@ -23,6 +24,7 @@ const NEWSLETTER_BYTES = 3_000_000
 const TAGGED = 5_000
 const ARCHIVED = 950
 const SNOOZED = 30
+const LOCAL = 15_000
 
 interface Work {
   /** As it follows "while". */
@@ -160,15 +162,30 @@ const WORKS: readonly Work[] = [
     isHeavyOnly: true,
   },
   {
+    name: 'a folder of 15,000 mails is renamed and others are pinned',
+    run: `(async () => {
+      await windowAPI.renameMailbox({ mailboxId: '6-Old mail', name: 'Older mail' })
+      const last = () => emailAPI.getMailsByMailboxIdPaged('6-Older mail', ${LOCAL - 1}, 1)
+      while ((await last()).length === 0) await Promise.all([pause(50), emailAPI.togglePin(older[0].pid)])
+    })()`,
+    isHeavyOnly: true,
+  },
+  {
     name: 'a folder with 7,500 unread mails is marked as read',
     run: `emailAPI.markAllAsReadInMailbox(1, 'INBOX')`,
     isHeavyOnly: true,
   },
 ]
 
-/** With a conversation that went on for two months, and a long mail on top. */
+/** With a conversation that went on for two months, a long mail on top, and the oldest mails in a local folder. */
 function storeMailbox(size: MailboxSize): void {
   storeWholeMailbox(size)
+  createLocalMailbox('Old mail')
+  db.prepare(`
+    UPDATE mails SET mailbox_id = '6-Old mail', mail_account_id = 6, uid = NULL
+    WHERE pid IN (SELECT pid FROM mails WHERE mailbox_id <> '1-INBOX' ORDER BY pid LIMIT ?)`).run(
+    Math.min(LOCAL, size.mails / 10),
+  )
   // Both are done once after an update.
   settings().set('threadBuildRefreshVersion', 99)
   settings().set('threadRebuildSchemaVersion', 99)

@@ -28,9 +28,9 @@ export async function writeInPortions<Item, Result>(
 }
 
 /** What a click that writes may find before it. */
-const WORKER_PORTION_MS = 50
-const FIRST_WORKER_PORTION = 50
-const LEAST_WORKER_PORTION = 10
+const WORKER_PORTION_MS = 30
+/** Smaller ones take longer in all: each deletion of mails writes the search index anew. */
+const LEAST_WORKER_PORTION = 50
 
 /**
  * The same for what the write lane is given: whoever else writes waits for one portion at most. False when `mayGoOn`
@@ -41,7 +41,7 @@ export async function writeInBackground<Item>(
   write: (portion: Item[]) => Promise<unknown>,
   mayGoOn: () => boolean = () => true,
 ): Promise<boolean> {
-  let size = FIRST_WORKER_PORTION
+  let size = LEAST_WORKER_PORTION
   for (let at = 0; at < items.length; ) {
     if (!mayGoOn()) return false
     const portion = items.slice(at, at + size)
