@@ -83,6 +83,23 @@ test('a batch of many megabytes arrives whole and in its place', async () => {
   await Promise.all([before, large, after])
   const stored = await dbAsync.all<{ text: string }>('SELECT text FROM large ORDER BY rowid')
   assert.ok(stored.length === 200 && stored.every(({ text }, index) => text === texts[index + 100]))
+
+  const [long, longer] = ['ä'.repeat(900_000), 'b'.repeat(2_000_000)]
+  const sameTexts = 'SELECT ? = ? AS isSame, length(?) AS length'
+  const [one, other] = await Promise.all([
+    dbAsync.get(sameTexts, [long, long, longer]),
+    dbAsync.batch([
+      { sql: sameTexts, params: [longer, longer, long], method: 'get' },
+      { sql: 'DELETE FROM large' },
+    ]),
+  ])
+  assert.deepEqual(
+    [one, other[0]],
+    [
+      { isSame: 1, length: 2_000_000 },
+      { isSame: 1, length: 900_000 },
+    ],
+  )
 })
 
 test('a batch is all or nothing, and its reads see its writes', async () => {

@@ -89,14 +89,14 @@ export class WorkerThread {
     })
   }
 
-  /** Lets the event loop turn after each part of a large task. */
+  /** Lets the event loop turn after each part of a large task, and each piece of a long text. */
   #send(): void {
     while (this.#outbox.length > 0) {
       const { id, messages } = this.#outbox[0]!
       try {
         const { value, done } = messages.next()
         if (!done) this.#worker.postMessage(value)
-        if (value?.type === 'part') {
+        if (value?.type === 'part' || value?.type === 'piece') {
           setImmediate(() => this.#send())
           return
         }

@@ -1,41 +1,67 @@
+import { PIECE_LENGTH, TextCollector, type TextPiece, takeTextsOut } from '#main/foundation/textPieces.ts'
 import type { Request } from './tasks.ts'
 
 /**
  * Copying a batch of some megabytes to a worker would stop the main thread for longer
- * than a frame, so its entries go ahead of it in parts.
+ * than a frame, so its entries go ahead of it in parts, and long texts in pieces.
  */
-export type Message = Request | { type: 'part'; id: number; entries: unknown[] }
+export type Message =
+  Request | { type: 'part'; id: number; entries: unknown[] } | ({ type: 'piece'; id: number } & TextPiece)
 
 const PART_BYTES = 512 * 1024
 /** What a value costs at least. */
 const VALUE_BYTES = 16
 
-/** The messages that carry a request: its parts, if any, and then the request with the last entries. */
+/** The messages that carry a request: its parts and pieces, if any, and then the request with the last entries. */
 export function* messagesFor(request: Request): Generator<Message, void> {
-  const list = listOf(request) ?? []
-  let start = 0
+  const { id } = request
+  let textsSent = 0
+  function* withTextsAhead(value: unknown): Generator<Message, unknown> {
+    if (sizeOf(value) <= PIECE_LENGTH) return value
+    const pieces = takeTextsOut(value, textsSent)
+    for (;;) {
+      const { value: piece, done } = pieces.next()
+      if (done) return piece
+      const sent = piece as TextPiece
+      textsSent = sent.text + 1
+      yield { type: 'piece', id, ...sent }
+    }
+  }
+
+  const list = listOf(request)
+  if (!list) {
+    yield (yield* withTextsAhead(request)) as Request
+    return
+  }
+  let entries: unknown[] = []
   let bytes = 0
   for (const [index, entry] of list.entries()) {
-    bytes += sizeOf(entry)
-    if (bytes < PART_BYTES) continue
-    yield { type: 'part', id: request.id, entries: list.slice(start, index + 1) }
-    start = index + 1
+    entries.push(yield* withTextsAhead(entry))
+    bytes += sizeOf(entries.at(-1))
+    if (bytes < PART_BYTES || index === list.length - 1) continue
+    yield { type: 'part', id, entries }
+    entries = []
     bytes = 0
   }
-  yield start === 0 ? request : withList(request, list.slice(start))
+  yield withList(request, entries)
 }
 
-/** Puts requests together again; returns null for a part. */
+/** Puts requests together again; returns null for what goes ahead of one. */
 export function createMessageReader(): (message: Message) => Request | null {
-  let early: { id: number; entries: unknown[] } | null = null
+  let early = { id: 0, entries: [] as unknown[], texts: new TextCollector() }
   return message => {
-    const before = early?.id === message.id ? early.entries : []
-    if (message.type === 'part') {
-      early = { id: message.id, entries: before.concat(message.entries) }
+    if (early.id !== message.id) early = { id: message.id, entries: [], texts: new TextCollector() }
+    const { entries, texts } = early
+    if (message.type === 'piece') {
+      texts.add(message)
       return null
     }
-    early = null
-    return before.length === 0 ? message : withList(message, before.concat(listOf(message)))
+    if (message.type === 'part') {
+      early.entries = entries.concat(message.entries)
+      return null
+    }
+    const whole = entries.length === 0 ? message : withList(message, entries.concat(listOf(message)))
+    return texts.putBack(whole) as Request
   }
 }
 

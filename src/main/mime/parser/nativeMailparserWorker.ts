@@ -1,5 +1,6 @@
 import { parentPort } from 'node:worker_threads'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { TextCollector, type TextPiece } from '#main/foundation/textPieces.ts'
 import { assembleBodyFromBodyParts } from '../content/bodyAssembly.ts'
 // Loaded now, so that it does not count against the time of the first parse.
 import 'mailparser'
@@ -72,17 +73,19 @@ const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
 }
 
 let pieces: Uint8Array[][] = []
+const texts = new TextCollector()
 
-parentPort!.on('message', async (message: ParserPiece | ParserOrder | AnswerToThread) => {
+parentPort!.on('message', async (message: ParserPiece | TextPiece | ParserOrder | AnswerToThread) => {
   if ('answerTo' in message) return takeAnswer(message)
+  if ('text' in message) return texts.add(message)
   if ('piece' in message) {
     pieces[message.index] = [...(pieces[message.index] ?? []), message.piece]
     return
   }
-  const { job } = message
+  const job = texts.putBack(message.job) as ParserJob
   const bytes = pieces.map(of => joined(of, job.kind === 'work' && job.work === 'partOfLocalMail'))
   pieces = []
-  parentPort!.postMessage(await carryOut(message, bytes))
+  parentPort!.postMessage(await carryOut({ ...message, job }, bytes))
 })
 
 /** Some libraries refuse memory that threads share, so it is copied, but not anew for each file of a long mail. */

@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
+import { takeTextsOut } from '#main/foundation/textPieces.ts'
 import { workerEntry } from '#platform/workerEntry.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 import { answerThread, withTexts } from './mainThread.ts'
@@ -160,7 +161,13 @@ async function handOver(worker: Worker, { bytes, job, enqueuedAt, backgroundMode
       worker.postMessage({ index, piece } satisfies ParserPiece, [piece.buffer])
     }
   }
-  worker.postMessage({ job, enqueuedAt, backgroundMode } satisfies ParserOrder)
+  const texts = takeTextsOut(job)
+  let next = texts.next()
+  for (; !next.done; next = texts.next()) {
+    worker.postMessage(next.value)
+    await nextTurn()
+  }
+  worker.postMessage({ job: next.value as ParserJob, enqueuedAt, backgroundMode } satisfies ParserOrder)
 }
 
 function handleAnswer(slot: Slot, answer: ParserAnswer): void {

@@ -8,6 +8,8 @@ const IMG_TAG_START = /<img\b/gi
 const SRC_ATTR_RE = /\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)')/i
 const DATA_URI_HEAD = /^data:(image\/[a-z0-9.+-]+);base64,/i
 
+const CHECKED_LENGTH = 4096
+
 const FNV_PRIME = 16777619
 const HASH_SEEDS = [2166136261, 2538058380]
 const EXTENSIONS = new Map([
@@ -47,9 +49,17 @@ function findDataUriImages(html: Html): DataUriImage[] {
   })
 }
 
-/** The decoded size of the pictures, which count towards the limit for attachments. */
+/** The decoded size of the pictures, which count towards the limit for attachments. Of a long one, only the beginning is checked. */
 export function estimateInlineImageBytes(html: Html): number {
-  return findDataUriImages(html).reduce((sum, { base64 }) => sum + Buffer.byteLength(base64, 'base64'), 0)
+  if (!html?.includes('data:image')) return 0
+  return startTags(html, IMG_TAG_START).reduce((sum, { tag }) => {
+    const source = sourceOf(tag)
+    const base64 = source.slice(DATA_URI_HEAD.exec(source)?.[0].length ?? source.length)
+    const beginning = base64.slice(0, CHECKED_LENGTH).replace(/\s+/g, '')
+    const isLong = base64.length > CHECKED_LENGTH
+    const isPicture = isLong ? /^[\w+/]+$/.test(beginning) : isPlausibleBase64(beginning)
+    return isPicture ? sum + Buffer.byteLength(isLong ? base64 : beginning, 'base64') : sum
+  }, 0)
 }
 
 /** Turns the pictures into parts. Equal pictures share one part, and always get the same Content-ID. */

@@ -32,6 +32,7 @@ const OUTBOX_COLUMNS: readonly ColumnSpec[] = [
   { name: 'ics_payload_json', def: 'TEXT' },
   { name: 'draft_pid', def: 'INTEGER' },
   { name: 'message_id', def: 'TEXT' },
+  { name: 'text_id', def: 'INTEGER' }, // a long text and its `compose_body` stand in this row of `outbox_texts`
   { name: 'is_confirmed', def: 'INTEGER NOT NULL DEFAULT 0' }, // 1: leaves whatever became of its draft elsewhere
 ]
 
@@ -71,6 +72,12 @@ const SENT_COPY_COLUMNS: readonly ColumnSpec[] = [
 ]
 
 export function createOutboxTables(db: Connection): void {
+  // The write worker adds and removes them: a text with photos holds up every window for half a second.
+  db.exec(`CREATE TABLE IF NOT EXISTS outbox_texts (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    mail_body TEXT NOT NULL,
+    compose_body TEXT
+  )`)
   createWithAccount(db, 'outbox', OUTBOX_COLUMNS)
   createWithAccount(db, 'pending_sent_copies', SENT_COPY_COLUMNS)
 }

@@ -13,6 +13,7 @@ import type { SendRequest } from '../sendRequest.ts'
 import { removeOrphanedFolders } from '../sentCopies/sourceHolds.ts'
 import { dropOutboxPassphrase, putOutboxPassphrase } from './OutboxPassphraseVault.ts'
 import { copyAttachmentsToOutbox, removeOutboxFiles } from './outboxFiles.ts'
+import { removeUnusedTexts, textsAhead, withTextStored } from './outboxTexts.ts'
 
 /**
  * The mails that wait to be sent. Every change of a status names the status that it expects,
@@ -21,6 +22,7 @@ import { copyAttachmentsToOutbox, removeOutboxFiles } from './outboxFiles.ts'
 
 export interface OutboxRow extends OutboxItem {
   compose_body: string | null
+  text_id: number | null
   is_confirmed: number
 }
 
@@ -38,12 +40,12 @@ const INSERT = `
     mail_account_id, subject, mail_body, from_address, to_addresses, cc_addresses, bcc_addresses, reply_to,
     in_reply_to, forwarded_of, attachments_json, pgp_options_json, recipient_names_json, request_read_receipt,
     status, attempts, created_at, delay_until, post_send_action, rsvp_event_id, original_account_id, compose_body,
-    ics_payload_json, draft_pid, message_id
+    ics_payload_json, draft_pid, message_id, text_id
   ) VALUES (
     @accountId, @subject, @body, @from, @to, @cc, @bcc, @replyTo,
     @inReplyTo, @forwardedOf, '[]', @cryptoOptions, @names, @readReceipt,
     @status, @status = 'sending', @now, @delayUntil, @postSendAction, @rsvpEventId, @originalAccountId, @composeBody,
-    @icsPayload, @draftPid, @messageId
+    @icsPayload, @draftPid, @messageId, @textId
   )`
 
 const COUNTS = `
@@ -66,7 +68,7 @@ export async function addWithFiles<Result>(mail: QueuedMail, add: () => Result):
   const refusal = missingAttachmentRefusal(attachments) ?? attachmentLimitRefusal(mail.mail_body, attachments)
   if (refusal) throw new Error(refusal)
   const files = attachments.flatMap(attachment => localPathOf(attachment) ?? [])
-  return finishBeforeExit(withFilesCopied(outboxAttachmentsRoot(), files, add))
+  return finishBeforeExit(withTextStored(mail, () => withFilesCopied(outboxAttachmentsRoot(), files, add)))
 }
 
 /**
@@ -95,12 +97,14 @@ export function addToOutbox(mail: QueuedMail, status: 'pending' | 'sending' = 'p
 }
 
 function insertValues(mail: QueuedMail, cryptoOptions: object | null) {
+  const textId = textsAhead.get(mail) ?? null
   const record = (value?: object | null) =>
     value && Object.keys(value).length > 0 ? JSON.stringify(value) : null
   return {
     accountId: mail.mail_account_id,
     subject: mail.subject || null,
-    body: mail.mail_body,
+    textId,
+    body: textId ? '' : mail.mail_body,
     from: mail.from,
     to: JSON.stringify(mail.to),
     cc: JSON.stringify(mail.cc ?? []),
@@ -116,7 +120,7 @@ function insertValues(mail: QueuedMail, cryptoOptions: object | null) {
     postSendAction: mail.postSendAction ?? null,
     rsvpEventId: mail.rsvpEventId || null,
     originalAccountId: positiveInt(mail.originalAccountId),
-    composeBody: mail.composeBody || null,
+    composeBody: (!textId && mail.composeBody) || null,
     icsPayload: record(mail.icsPayload),
     draftPid: positiveInt(mail.draftPid),
     messageId: mail.messageId ?? null,
@@ -163,6 +167,7 @@ export function discardOutboxItem({ id, rsvp_event_id }: Pick<OutboxRow, 'id' | 
 
 export function deleteOutboxRowKeepAttachments(id: number): void {
   commitDurably(() => db.prepare('DELETE FROM outbox WHERE id = ?').run(id))
+  removeUnusedTexts()
   dropOutboxPassphrase(id)
   broadcastOutboxStatus()
 }
@@ -237,6 +242,7 @@ function moveStatus(sql: string, id: number): boolean {
 
 /** Returns how many folders went. */
 export function cleanupOrphanedOutboxAttachments(): number {
+  removeUnusedTexts()
   const isInUse = (id: number) => reopenedItems.has(id) || getOutboxItemForEdit(id) !== undefined
   const removed = guarded(
     '[Outbox] Orphan cleanup failed:',

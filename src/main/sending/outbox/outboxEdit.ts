@@ -15,6 +15,7 @@ import {
   type OutboxRow,
   releaseReopenedOutboxItem,
 } from './OutboxDAO.ts'
+import { writtenTextOf } from './outboxTexts.ts'
 
 /**
  * Takes a waiting mail back into a compose window; false when it is being sent. The row goes
@@ -55,7 +56,7 @@ function buildEditOutboxPayload(row: OutboxRow): EditOutboxPayload {
     subject: row.subject ?? '',
     mailAccountId: row.mail_account_id,
     from: row.from_address,
-    body: row.compose_body || row.mail_body,
+    body: writtenTextOf(row),
     to: parseRowJsonArray(row.to_addresses),
     cc: parseRowJsonArray(row.cc_addresses),
     bcc: parseRowJsonArray(row.bcc_addresses),

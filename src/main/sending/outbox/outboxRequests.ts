@@ -15,7 +15,8 @@ import { reopenOutboxItemInCompose } from './outboxEdit.ts'
 import { allowRetryOf, processOutboxWhenFree } from './processOutbox.ts'
 
 export const outboxRequests = {
-  'outbox:list': () => getOutboxItems().map(({ compose_body: _, is_confirmed: __, ...item }) => item),
+  'outbox:list': () =>
+    getOutboxItems().map(({ compose_body: _, text_id: __, is_confirmed: ___, ...item }) => item),
   'outbox:count': getOutboxCounts,
 
   'outbox:retry': (_event, id) => {

@@ -28,6 +28,7 @@ import {
   getOutboxItems,
 } from './OutboxDAO.ts'
 import { outboxRequests } from './outboxRequests.ts'
+import { writtenTextOf } from './outboxTexts.ts'
 import { processOutbox, processOutboxWhenFree } from './processOutbox.ts'
 
 const world = await startMailWorld({ encrypted: true })
@@ -76,6 +77,29 @@ test('wherever the line is cut, the mail waits and then leaves once, with its fi
   await account.settled()
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
   await until(async () => (await sourcesOnServer(account, 'Drafts')).length === 0)
+})
+
+test('a mail with photos in its text leaves whole, comes back as it was written, and leaves nothing behind', async t => {
+  const account = await addSendingAccount(world, t)
+  const photo = Buffer.from('photo'.repeat(100_000)).toString('base64')
+  const mail = account.mail({
+    mail_body: `<p>Look…</p><img src="data:image/png;base64,${photo}">`,
+    composeBody: `<div>Look…</div>${photo}`,
+  })
+  await scheduleDelayedSend(mail, 60)
+  const [row] = getOutboxItems()
+  assert.equal(row!.mail_body, '')
+  assert.equal(writtenTextOf(row!), mail.composeBody)
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 61_000 })
+  cancelDelayedSendTimer(row!.id)
+  assert.equal(await processOutbox(), 1)
+  t.mock.timers.reset()
+  const { parts } = readWithPython(account.smtp.received[0]!.raw)
+  assert.deepEqual(
+    parts.flatMap(({ type, text }) => (type.startsWith('multipart') ? [] : [text.trim().slice(0, 6)])),
+    ['Look…', '<p>Loo', 'photop'],
+  )
+  await until(() => !db.prepare('SELECT 1 FROM outbox_texts').get())
 })
 
 test('a server that takes a mail and never says so does not get it without end', async t => {

@@ -27,6 +27,7 @@ import {
 } from './OutboxDAO.ts'
 import { peekOutboxPassphrase } from './OutboxPassphraseVault.ts'
 import { announceDelivery, announceFailure, announcePause, announceRefusal } from './outboxNotices.ts'
+import { textOf } from './outboxTexts.ts'
 import { signInMarker, syncSignInMarkers } from './signInMarkers.ts'
 import { wasTakenUpElsewhere } from './takenUpElsewhere.ts'
 import { undoTimers } from './undoTimers.ts'
@@ -125,7 +126,7 @@ function isBlocked(accountId: number): boolean {
 async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   let mail: OutgoingMail
   try {
-    mail = mailOf(row)
+    mail = mailOf(row, await textOf(row))
   } catch (error) {
     return fail(row, errorMessage(error), false)
   }
@@ -179,13 +180,13 @@ function putBack({ id }: OutboxRow, marker: string | null): void {
 }
 
 /** Throws for a damaged column: the mail must not leave without a recipient, a file or its encryption. */
-function mailOf(row: OutboxRow): OutgoingMail {
+function mailOf(row: OutboxRow, mail_body: string): OutgoingMail {
   const parsed = <T>(column: T | null): T | undefined =>
     (typeof column === 'string' ? JSON.parse(column || 'null') : column) ?? undefined
   const cryptoOptions = parsed(row.pgp_options_json)
   return {
     mail_account_id: row.mail_account_id,
-    mail_body: row.mail_body,
+    mail_body,
     subject: row.subject ?? '',
     from: row.from_address,
     to: parsed(row.to_addresses) ?? [],
