@@ -2,6 +2,7 @@ import type { MailComposerAttachment, MailComposerOptions } from 'nodemailer/lib
 import type MimeNode from 'nodemailer/lib/mime-node'
 import { isLong } from '#main/attachments/stores/longFiles.ts'
 import { type OutgoingRoots, toMailAttachment } from '#main/attachments/stores/OutgoingFiles.ts'
+import { withPictures } from '#main/foundation/mails/picturesApart.ts'
 import { htmlToSendPlainText } from '#main/mime/content/htmlToSendText.ts'
 import { inThreadIf, MAX_BYTES_HERE } from '#main/mime/parser/messageThreads.ts'
 import { extractInlineImages, stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
@@ -19,6 +20,8 @@ export interface MessageContent extends Omit<MailComposerOptions, 'attachments'>
   /** In place of `html` and `text`: the text of the mail as the editor has it, with its pictures as data. */
   written?: {
     html: string
+    /** Those that stand apart from it (`picturesApart.ts`). */
+    pictures?: string | undefined
     /** The Content-IDs of pictures that are attached by themselves. */
     otherCids?: readonly string[]
   }
@@ -40,7 +43,7 @@ export const writeMessage = inThreadIf(
     { keepBcc, willBeSigned, stores }: WritingOptions,
   ): Promise<{ raw: Buffer; envelope: Envelope }> => {
     const files = (content.attachments ?? []).map(file => toMailAttachment(file, stores.roots, stores.key))
-    const { pictures = [], ...bodies } = written ? messageBodies(written.html, written.otherCids) : {}
+    const { pictures = [], ...bodies } = written ? messageBodies(written) : {}
     const options = { ...content, ...bodies, attachments: [...files, ...pictures] }
     const { default: MailComposer } = await import('nodemailer/lib/mail-composer')
     const composer = new MailComposer({
@@ -59,7 +62,7 @@ function isLongMessage({ written, attachments = [] }: MessageContent): boolean {
   const inMemory = attachments.reduce(
     (sum, { content }) =>
       sum + (typeof content === 'string' || content instanceof Uint8Array ? content.length : 0),
-    written?.html.length ?? 0,
+    (written?.html.length ?? 0) + (written?.pictures?.length ?? 0),
   )
   return inMemory > MAX_BYTES_HERE || isLong(attachments.flatMap(({ path }) => (path ? String(path) : [])))
 }
@@ -68,8 +71,14 @@ function isLongMessage({ written, attachments = [] }: MessageContent): boolean {
  * The HTML with its data: pictures as parts of their own, and the plain text beside it. A picture
  * that names a part which the message will not have is taken out.
  */
-function messageBodies(body: string, otherCids: readonly string[] = []) {
-  const { html: withCids, attachments: pictures } = extractInlineImages(body)
+function messageBodies({
+  html: text,
+  pictures: apart,
+  otherCids = [],
+}: NonNullable<MessageContent['written']>) {
+  const { html: withCids, attachments: pictures } = extractInlineImages(
+    apart ? withPictures(text, apart) : text,
+  )
   const html = stripDanglingCidImages(withCids, new Set([...pictures.map(({ cid }) => cid), ...otherCids]))
   return { html, text: htmlToSendPlainText(html) || undefined, pictures }
 }

@@ -13,6 +13,7 @@ import { cryptoRequests } from '#main/decryption/cryptoRequests.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { enqueueBodyUpdate, flushBodyUpdateQueue } from '#main/intake/hydration/bodyUpdateQueue.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
+import { getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { generateKey } from '#main/openpgp/keys/keyImport.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
@@ -113,6 +114,31 @@ test('a long text is safe at once, and what the list and the search read of it f
   const isRead = (text = '') => text.startsWith('Third') && text.includes('Line after line')
   await until(() => isRead(row().mail_preview) && isRead(row().body_search_text))
   await idle(pid)
+})
+
+test('a draft keeps its photos through each save, here and on the server, and writes them only when they change', async () => {
+  const [one, other] = ['one', 'two'].map(
+    text => `<img src="data:image/png;base64,${Buffer.from(text.repeat(150_000)).toString('base64')}">`,
+  )
+  const { account, pid, save } = await startDraft({ mail_body: `<p>Look…</p>${one}` })
+  const stamp = () => db.prepare('SELECT stamp FROM mail_pictures WHERE mail_pid = ?').pluck().get(pid)
+  const first = stamp()
+  const texts = [
+    `<p>Look here…</p>${one}`,
+    `<p>Both</p>${other}${one}`,
+    '<p>None</p>',
+    `<p>Again</p>${other}`,
+  ]
+  for (const [index, mail_body] of texts.entries()) {
+    save({ mail_body })
+    assert.equal(stamp() === first, index === 0)
+    await idle(pid)
+    assert.equal((await getMailsForPidsFull([pid]))[0]!.mail_body, mail_body)
+    const [copy, ...more] = await sourcesOnServer(account, 'Drafts')
+    const photos = copy!.toString().match(/(?<=base64\r\n(?:.+\r\n)*\r\n)(?:b25l|dHdv)/g) ?? []
+    const expected = mail_body.match(/(?<=base64,).{4}/g) ?? []
+    assert.deepEqual([photos, more.length], [expected, 0])
+  }
 })
 
 test('a first upload whose answer was lost gives way to what another device has made of its copy', async () => {

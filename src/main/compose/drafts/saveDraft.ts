@@ -44,6 +44,7 @@ import {
   storeDraftAttachments,
   withFilesForDraft,
 } from './DraftAttachmentStore.ts'
+import { splitDraftText, writeDraftPictures } from './draftPictures.ts'
 import {
   parseDraftProtectionRequest,
   raiseWindowDraftProtection,
@@ -148,12 +149,13 @@ function createDraft(payload: DraftSavePayload, window: AppWindow | null): Draft
   if (!account || !folder) return failure(null)
   const sender = resolveDraftFrom(account, payload.from)
   const protection = protectionOfSave(payload, protectionFound(payload, window), sender)
+  const { text, pictures } = splitDraftText(payload.mail_body)
 
   // The row is never there without its protection, not even after a crash.
   const pid = db.transaction(() => {
     const { lastInsertRowid } = addMailInDB({
       ...contentColumns(payload, sender),
-      ...draftTextColumns(bodyOf(payload), { isNew: true }),
+      ...draftTextColumns(text, { isNew: true }),
       flags: JSON.stringify(['seen', 'draft']),
       message_id: newDraftMessageId(),
       mailbox_id: folder.mailboxId,
@@ -162,6 +164,7 @@ function createDraft(payload: DraftSavePayload, window: AppWindow | null): Draft
       size: 0,
       amount_attachments: 0,
     })
+    writeDraftPictures(Number(lastInsertRowid), pictures)
     writeDraftProtection(Number(lastInsertRowid), protection)
     return Number(lastInsertRowid)
   })()
@@ -174,7 +177,7 @@ function createDraft(payload: DraftSavePayload, window: AppWindow | null): Draft
       oweDraft(pid, account.id)
     })()
     guarded('[MailDraft] could not announce the draft:', () => refreshDraftLists(folder))
-    return finishSave(pid, payload, saved, window)
+    return finishSave(pid, payload, text, saved, window)
   } catch (error) {
     deleteMailsByPids([pid])
     cleanupDraftAttachments(pid)
@@ -199,14 +202,16 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
   // A draft with a server copy follows its sender only once the new revision is up there.
   const movesTo = target && target.accountId !== before.accountId && before.uid === 0 ? target : null
 
+  const { text, pictures } = splitDraftText(payload.mail_body)
   const isWritten = db.transaction(() => {
     const columns = {
       ...contentColumns(payload, sender),
-      ...draftTextColumns(bodyOf(payload), { isNew: false }),
+      ...draftTextColumns(text, { isNew: false }),
       ...NOT_CHECKED,
       message_id: before.identity || newDraftMessageId(),
     }
     if (!updateMailByPidInDB(pid, columns)) return false
+    writeDraftPictures(pid, pictures)
     writeFilesAndCrypto(pid, payload, saved)
     if (movesTo) {
       // An upload without an answer may have left a copy there, which nobody would delete with the draft.
@@ -227,20 +232,19 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
     refreshDraftLists(...(movesTo ? [before, movesTo] : []))
     if (movesTo) settleDraftAccountChange(pid, { thread: false })
   })
-  return finishSave(pid, payload, saved, window)
+  return finishSave(pid, payload, text, saved, window)
 }
 
 function finishSave(
   pid: number,
   payload: DraftSavePayload,
+  text: string,
   { files, protection }: SavedContent,
   window: AppWindow | null,
 ): DraftSaveResult {
   noteDraftDebtChanged()
   flushLogSoon()
-  void finishBeforeExit(
-    describeLongDraft(pid, bodyOf(payload)).then(isDescribed => isDescribed && refreshDraftLists()),
-  )
+  void finishBeforeExit(describeLongDraft(pid, text).then(isDescribed => isDescribed && refreshDraftLists()))
   // The window gets its answer first.
   setTimeout(() => void scheduleDraftAppend(pid, { force: payload.forceAppend === true }))
   // Refusing the save would leave that window unable to close.
@@ -255,8 +259,6 @@ function finishSave(
     ...(protection === 'device' && { heldOnDevice: true }),
   }
 }
-
-const bodyOf = ({ mail_body }: DraftSavePayload) => String(mail_body ?? '')
 
 /** Without a sender or a reference the row keeps its own. */
 function contentColumns(payload: DraftSavePayload, sender: AddressEntry | undefined) {

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import { getDraftAttachmentDescriptors } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { isFile } from '#main/foundation/boundedFile.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
-import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
@@ -58,11 +58,13 @@ interface DraftRow
   in_reply_to: string | null
   forwarded_of: string | null
   mdn_requested: string | null
+  pictures: string | null
 }
 
 const DRAFT_ROW = `
-  SELECT mail_account_id, message_id, subject, ${wholeBodySql('mails')} AS mail_body, mail_from, mail_to, mail_cc, mail_bcc, mail_replyto,
-    in_reply_to, forwarded_of, mdn_requested, draft_protection
+  SELECT mail_account_id, message_id, subject, mail_body, mail_from, mail_to, mail_cc, mail_bcc, mail_replyto,
+    in_reply_to, forwarded_of, mdn_requested, draft_protection,
+    (SELECT stamp FROM mail_pictures WHERE mail_pid = pid) AS pictures
   FROM mails WHERE pid = ?`
 
 /** Names the draft of a copy on servers that write Message-IDs of their own. */
@@ -94,6 +96,7 @@ export function readDraftUpload(pid: number): DraftUpload | null {
     replyTo: entries(row.mail_replyto),
     subject: row.subject ?? '',
     html: row.mail_body ?? '',
+    ...(row.pictures && { pictures: row.pictures }),
     inReplyTo: row.in_reply_to,
     forwardedOf: row.forwarded_of,
     receiptTo: row.mdn_requested,
@@ -123,7 +126,7 @@ export async function buildRawDraftEmail(draft: DraftUpload): Promise<Buffer> {
     ...{ from, to, cc, bcc, replyTo, subject },
     messageId: getFullMessageId(draft.messageId),
     ...threadingHeaders(draft.accountId, draft.inReplyTo),
-    written: { html: draft.html, otherCids: storedCids(draft.pid) },
+    written: { html: draft.html, pictures: await readPictures(draft.pid), otherCids: storedCids(draft.pid) },
     headers: {
       [DRAFT_MARK_FIELD]: draftMark(draft.messageId),
       ...(draft.receiptTo && { 'Disposition-Notification-To': draft.receiptTo }),
@@ -139,6 +142,11 @@ export async function buildRawDraftEmail(draft: DraftUpload): Promise<Buffer> {
  */
 function unfinishedToo({ name = '', address }: AddressEntry): AddressEntry {
   return isValidEmail(address) ? { name, address } : { name: address, address: UNFINISHED }
+}
+
+async function readPictures(pid: number): Promise<string | undefined> {
+  const sql = 'SELECT data FROM mail_pictures WHERE mail_pid = ?'
+  return (await dbAsync.get<{ data: string }>(sql, [pid], { lane: 'ui' }))?.data
 }
 
 function storedCids(pid: number): string[] {

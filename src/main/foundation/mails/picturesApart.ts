@@ -18,30 +18,26 @@ export function* pictureData(html: string): Generator<{ start: number; end: numb
   }
 }
 
-function longPictures(html: string): { start: number; end: number }[] {
+/** The data of the long pictures, and the text with marks in their place. */
+export function splitPictures(html: string): { text: string; pictures: string[] } {
   // A text with marks of its own stays whole.
-  if (html.includes(PICTURE_MARK)) return []
-  return [...pictureData(html)].filter(({ start, end }) => end - start >= MIN_LENGTH)
-}
-
-/** The data of the long pictures, a line for each; null without any. */
-export function picturesOf(text: unknown): string | null {
-  const html = String(text)
-  const data = longPictures(html).map(({ start, end }) => html.slice(start, end))
-  return data.join('\n') || null
-}
-
-/** The text with marks in place of what `picturesOf` finds. */
-export function withoutPictures(text: unknown): string {
-  const html = String(text)
-  let rest = ''
+  if (html.includes(PICTURE_MARK)) return { text: html, pictures: [] }
+  const pictures: string[] = []
+  let text = ''
   let position = 0
-  for (const { start, end } of longPictures(html)) {
-    rest += html.slice(position, start) + PICTURE_MARK
+  for (const { start, end } of pictureData(html)) {
+    if (end - start < MIN_LENGTH) continue
+    pictures.push(html.slice(start, end))
+    text += html.slice(position, start) + PICTURE_MARK
     position = end
   }
-  return rest + html.slice(position)
+  return { text: text + html.slice(position), pictures }
 }
+
+/** A line for each long picture; null without any. */
+export const picturesOf = (html: unknown) => splitPictures(String(html)).pictures.join('\n') || null
+
+export const withoutPictures = (html: unknown) => splitPictures(String(html)).text
 
 export function withPictures(html: unknown, pictures: unknown): string {
   const data = String(pictures).split('\n').values()

@@ -36,6 +36,7 @@ export function setupMailPictures(db: Connection): void {
       db.exec(`
         CREATE TABLE IF NOT EXISTS mail_pictures (
           mail_pid INTEGER PRIMARY KEY REFERENCES mails (pid) ON DELETE CASCADE,
+          stamp TEXT, -- of a draft: another one with each change
           data TEXT NOT NULL
         );
         CREATE TABLE IF NOT EXISTS long_mails (pid INTEGER PRIMARY KEY)

@@ -40,12 +40,12 @@ const INSERT = `
     mail_account_id, subject, mail_body, from_address, to_addresses, cc_addresses, bcc_addresses, reply_to,
     in_reply_to, forwarded_of, attachments_json, pgp_options_json, recipient_names_json, request_read_receipt,
     status, attempts, created_at, delay_until, post_send_action, rsvp_event_id, original_account_id, compose_body,
-    ics_payload_json, draft_pid, message_id, text_id
+    ics_payload_json, draft_pid, message_id, text_id, max_attempts
   ) VALUES (
     @accountId, @subject, @body, @from, @to, @cc, @bcc, @replyTo,
     @inReplyTo, @forwardedOf, '[]', @cryptoOptions, @names, @readReceipt,
     @status, @status = 'sending', @now, @delayUntil, @postSendAction, @rsvpEventId, @originalAccountId, @composeBody,
-    @icsPayload, @draftPid, @messageId, @textId
+    @icsPayload, @draftPid, @messageId, @textId, iif(@textId IS NULL, 3, -3)
   )`
 
 const COUNTS = `

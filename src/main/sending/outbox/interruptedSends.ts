@@ -27,7 +27,8 @@ export function resetInterruptedSends({ includeEditing = false } = {}): void {
   for (const row of rows) {
     if (wasAccepted(row)) clearAwayDelivered(row.id, row.draft_pid)
     else if (row.status === 'editing') settle(row, 'failed', row.last_error)
-    else if (row.attempts >= row.max_attempts) settle(row, 'failed', t('outboxPanel.error.interrupted'))
+    else if (row.attempts >= Math.abs(row.max_attempts))
+      settle(row, 'failed', t('outboxPanel.error.interrupted'))
     else settle(row, 'pending', row.last_error)
   }
   if (rows.length > 0) console.log(`[Outbox] Settled ${rows.length} interrupted send(s)`)

@@ -36,7 +36,7 @@ const BATCH_SIZE = 10
 
 const DUE = `
   SELECT id, mail_account_id FROM outbox
-  WHERE status = 'pending' AND COALESCE(delay_until, 0) <= ? AND attempts < max_attempts
+  WHERE status = 'pending' AND COALESCE(delay_until, 0) <= ? AND attempts < abs(max_attempts)
   ORDER BY created_at, id`
 
 const CLAIM = `UPDATE outbox SET status = 'sending', attempts = attempts + 1 WHERE id = ? AND status = 'pending' RETURNING *`
@@ -223,7 +223,7 @@ function finishDelivery(row: OutboxRow, result: SendResult & { ok: true }): 'del
 
 function fail(row: OutboxRow, message: string, isPermanent: boolean): 'kept' {
   const error = describeCryptoSendError(message, t) ?? message
-  const status = isPermanent || row.attempts >= row.max_attempts ? 'failed' : 'pending'
+  const status = isPermanent || row.attempts >= Math.abs(row.max_attempts) ? 'failed' : 'pending'
   db.prepare('UPDATE outbox SET status = @status, last_error = @error WHERE id = @id').run({
     id: row.id,
     status,
