@@ -11,7 +11,7 @@ import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { markLeaving, settleLeaving } from './leavingMails.ts'
-import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
+import { joinReports, type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import {
   allMailsOf,
   type CommandTarget,
@@ -21,7 +21,7 @@ import {
   roleOf,
   selectionItemOf,
 } from './target.ts'
-import { handOverUndo, offerUndo } from './undoMove.ts'
+import { handOverUndo, offerUndo, type RunningMove } from './undoMove.ts'
 import { forgetUndoSteps } from './undoSteps.ts'
 
 export type MoveRole = 'archive' | 'junk' | 'trash'
@@ -203,20 +203,24 @@ async function takeOut(target: CommandTarget, departure: Departure): Promise<voi
   const leavesList = isDeletion || !target.keepsMovedMails
   const hiddenPids = leavesList ? target.mails.filter(goes).map(mail => mail.pid) : []
   markLeaving(hiddenPids)
+  const unsettled = new Set(hiddenPids)
   let stayedPids = hiddenPids
   try {
     const mails = (await allMailsOf(target)).filter(goes)
     if (mails.length === 0) return
-    const running = runInBatches(mails, departure)
-    if (undoText && !target.isOwnWindow) offerUndo(mails, running, undoText)
-    const report = await running
+    const moves = runInBatches(mails, departure)
+    if (!target.isOwnWindow) {
+      for (const move of moves) void settleWhenEnded(move, unsettled)
+      if (undoText) offerUndo(moves, undoText)
+    }
+    const report = joinReports(await Promise.all(moves.map(({ ended }) => ended)))
     stayedPids = report.stayedPids
     tell(report)
     if (report.keptPids.length === mails.length)
       useToast().add({ type: 'info', message: t('mailCommands.onlyFromInbox') })
     if (undoText && target.isOwnWindow) await handOverUndo(mails, report, undoText)
   } finally {
-    settleLeaving(hiddenPids, stayedPids)
+    settleLeaving([...unsettled], stayedPids)
   }
 }
 
@@ -226,7 +230,13 @@ export function staysBehind(mail: MailSummary, { leads }: CommandTarget): boolea
   return (role === 'sent' || role === 'drafts') && !leads.some(lead => roleOf(lead) === role)
 }
 
-async function runInBatches(mails: MailSummary[], { batchOf, run }: Departure): Promise<MoveReport> {
+/** Each account's mails by themselves: one whose server is slow holds up nobody else's. */
+async function settleWhenEnded({ mails, ended }: RunningMove, unsettled: Set<number>): Promise<void> {
+  const pids = mails.map(mail => mail.pid).filter(pid => unsettled.delete(pid))
+  settleLeaving(pids, (await ended).stayedPids)
+}
+
+function runInBatches(mails: MailSummary[], { batchOf, run }: Departure): RunningMove[] {
   const batches = [...Map.groupBy(mails, batchOf).values()]
-  return reportOf(batches.map(batch => ({ mails: batch, answer: run(batch) })))
+  return batches.map(mails => ({ mails, ended: reportOf([{ mails, answer: run(mails) }]) }))
 }

@@ -24,11 +24,13 @@ export interface MoveReport {
 export async function reportOf(
   requests: { mails: readonly MailSummary[]; answer: Promise<boolean | MoveOutcome> }[],
 ): Promise<MoveReport> {
-  const reports = await Promise.all(
-    requests.map(async ({ mails, answer }) =>
-      readAnswer(mails, await guarded('A move failed:', () => answer, false)),
-    ),
+  const reports = requests.map(async ({ mails, answer }) =>
+    readAnswer(mails, await guarded('A move failed:', () => answer, false)),
   )
+  return joinReports(await Promise.all(reports))
+}
+
+export function joinReports(reports: readonly MoveReport[]): MoveReport {
   return {
     stayedPids: reports.flatMap(report => report.stayedPids),
     failedPids: reports.flatMap(report => report.failedPids),

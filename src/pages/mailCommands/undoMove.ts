@@ -12,18 +12,23 @@ import { readAgain } from './readAgain.ts'
 import { columnsOf, pathOf } from './target.ts'
 import { addUndoStep, forgetUndoSteps } from './undoSteps.ts'
 
+const SLOW_MOVE_MS = 1000
+
+export interface RunningMove {
+  mails: MailSummary[]
+  ended: Promise<MoveReport>
+}
+
 /** The new ids of folders by their old ones, for each rename. A move back to an old id would create that folder again. */
 const renames: ReadonlyMap<string, string>[] = []
 
-/** The notice shows at once; an undo that comes early waits for the move to end. */
-export function offerUndo(
-  mails: MailSummary[],
-  running: Promise<MoveReport>,
-  text: (count: number) => string,
-): void {
+/** The notice shows at once; an undo that comes early waits for each move to end. */
+export function offerUndo(moves: readonly RunningMove[], text: (count: number) => string): void {
+  const mails = moves.flatMap(move => move.mails)
   showUndoNotice(
     { message: text(mails.length), mailName: nameOf(mails) },
-    running.then(report => finishedMove(mails, report, text)),
+    moves.map(({ mails, ended }) => ({ mails, origins: ended.then(report => originsOf(mails, report)) })),
+    text,
   )
 }
 
@@ -33,28 +38,26 @@ export async function handOverUndo(
   report: MoveReport,
   text: (count: number) => string,
 ): Promise<void> {
-  const move = finishedMove(mails, report, text)
-  if (move.origins.length > 0) await window.windowAPI.offerUndoInMain(move)
+  const origins = originsOf(mails, report)
+  const move = { origins, message: text(origins.length), mailName: nameOf(mails) }
+  if (origins.length > 0) await window.windowAPI.offerUndoInMain(move)
 }
 
 export function takeOverUndos(): void {
-  useEvent('offer-undo', move => showUndoNotice(move, Promise.resolve(move)))
+  useEvent('offer-undo', move =>
+    showUndoNotice(move, [{ mails: [], origins: Promise.resolve(move.origins) }], () => move.message),
+  )
   useEvent('mailbox-folders-changed', ({ renamed, removed }) => {
     renames.push(new Map(renamed.map(({ from, to }) => [from, to])))
     if (removed.length > 0) forgetUndoSteps()
   })
 }
 
-function finishedMove(
-  mails: MailSummary[],
-  { stayedPids }: MoveReport,
-  text: (count: number) => string,
-): FinishedMove {
+function originsOf(mails: MailSummary[], { stayedPids }: MoveReport): MailOrigin[] {
   const stayed = new Set(stayedPids)
-  const origins = mails
+  return mails
     .filter(mail => !stayed.has(mail.pid))
     .map(({ pid, mail_account_id, mailbox_id, isSeen }) => ({ pid, mail_account_id, mailbox_id, isSeen }))
-  return { origins, message: text(origins.length), mailName: nameOf(mails) }
 }
 
 /** In a conversation, nothing else may show which mail has gone. */
@@ -64,19 +67,32 @@ function nameOf([mail, ...others]: MailSummary[]): string | undefined {
   return `${senderOf(mail).name}: ${subject}`
 }
 
+interface Departed {
+  mails: MailSummary[]
+  origins: Promise<MailOrigin[]>
+}
+
 function showUndoNotice(
   { message, mailName }: Omit<FinishedMove, 'origins'>,
-  finished: Promise<FinishedMove>,
+  departed: readonly Departed[],
+  text: (count: number) => string,
 ): void {
   const renamesBefore = renames.length
-  const takeBack = async () => {
-    const { origins } = await finished
-    const idNow = (id: string) =>
-      renames.slice(renamesBefore).reduce((current, ids) => ids.get(current) ?? current, id)
-    return moveBack(origins.map(mail => ({ ...mail, mailbox_id: idNow(mail.mailbox_id) })))
+  const idNow = (id: string) =>
+    renames.slice(renamesBefore).reduce((current, ids) => ids.get(current) ?? current, id)
+  const takeBack = async ({ mails, origins }: Departed) => {
+    const pids = mails.map(mail => mail.pid)
+    // Until a slow server answers, they still lie where they were.
+    const showAgain = setTimeout(() => settleLeaving(pids, pids), SLOW_MOVE_MS)
+    const home = await origins.finally(() => clearTimeout(showAgain))
+    if (home.length > 0) await moveBack(home.map(mail => ({ ...mail, mailbox_id: idNow(mail.mailbox_id) })))
   }
-  const step = addUndoStep(message, takeBack, mailName)
-  void finished.then(({ origins, message }) => (origins.length > 0 ? step.reword(message) : step.drop()))
+  const step = addUndoStep(message, () => Promise.all(departed.map(takeBack)), mailName)
+  void Promise.all(departed.map(({ origins }) => origins)).then(origins => {
+    const count = origins.flat().length
+    if (count > 0) step.reword(text(count))
+    else step.drop()
+  })
 }
 
 /** Takes the mails as they were before the move; they return to those folders, unread if they were. */

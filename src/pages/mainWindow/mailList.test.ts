@@ -154,6 +154,29 @@ test('rows leave before the server answers, those that stayed come back, and und
   assert.deepEqual(await page.call('set-mails-as-seen-or-unseen'), ['unseen', [77], [1], ['Archive'], [2]])
 })
 
+test('undo waits for no server: the mails of other accounts are back at once, and those of a slow one show', async t => {
+  const slow = Promise.withResolvers<RoleMoveAnswer>()
+  const mails = [listMail(1), listMail(2, { mail_account_id: 2, mailbox_id: '2-INBOX' })]
+  const folders = { INBOX: 0, Archive: 0 }
+  const page = await openWith(t, mails, {
+    ...calmAnswers([accountRecord(1, 'Studio', folders), accountRecord(2, 'Personal', folders)]),
+    ...mailAnswers(mails),
+    'move-messages-to-archive-mailbox': (...[, , , accountId]) => (accountId === 2 ? slow.promise : true),
+    'move-messages-to-mailbox': () => true,
+  })
+  for (const key of ['ArrowDown', 'Shift+ArrowDown', 'Control+e']) await page.press(key)
+  await page.lists('')
+  mails[0] = listMail(1, { mailbox_id: '1-Archive' })
+  await page.press('Control+z')
+  assert.deepEqual((await page.call('move-messages-to-mailbox'))[0], [1])
+  await page.until(`${subjectsOf('')}.includes('2')`)
+
+  mails[1] = listMail(2, { mail_account_id: 2, mailbox_id: '2-Archive' })
+  slow.resolve(true)
+  await eventually(() => page.callsOf('move-messages-to-mailbox').length === 2, 'the slow account follows')
+  assert.deepEqual((await page.call('move-messages-to-mailbox'))[0], [2])
+})
+
 test('what the provider cannot archive comes back with the reason', async t => {
   const page = await openWith(t, mailsUpTo(2), {
     'move-messages-to-archive-mailbox': () => ({ ok: true, keptInPlacePids: [1] }),
