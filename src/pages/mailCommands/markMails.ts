@@ -13,8 +13,13 @@ export async function setSeen(mails: readonly MailSummary[], isSeen: boolean): P
 }
 
 /** Null takes the flag off. */
-export async function setFlag(mails: readonly MailSummary[], color: FlagColor | null): Promise<void> {
-  const { pids, uids, accountIds, paths } = columnsOf(color ? mails : mails.filter(mail => mail.isFlagged))
+export function setFlag(mails: readonly MailSummary[], color: FlagColor | null): Promise<void> {
+  return writeFlag(color ? mails : mails.filter(mail => mail.isFlagged), color)
+}
+
+/** Also for mails whose flag is still on its way to the server. */
+export async function writeFlag(mails: readonly MailSummary[], color: FlagColor | null): Promise<void> {
+  const { pids, uids, accountIds, paths } = columnsOf(mails)
   if (pids.length === 0) return
   const change = color ? 'add' : 'remove'
   const isDone = await window.emailAPI.setFlagColorForMails(

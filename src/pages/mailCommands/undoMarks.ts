@@ -3,7 +3,7 @@ import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { tagsWholeConversations } from '#pages/tags/tagActions.ts'
-import { setFlag, setSeen } from './markMails.ts'
+import { setSeen, writeFlag } from './markMails.ts'
 import { readAgain } from './readAgain.ts'
 import { addQuietUndoStep } from './undoSteps.ts'
 
@@ -33,9 +33,8 @@ const RESTORE: Record<MailMark, (changes: Change[]) => Promise<unknown>> = {
       )
   },
   async flag(changes) {
-    const changed = changes.filter(([before, now]) => colorOf(before) !== colorOf(now))
-    for (const [color, group] of Map.groupBy(changed, ([before]) => colorOf(before)))
-      await setFlag(
+    for (const [color, group] of Map.groupBy(changes, ([before]) => colorOf(before)))
+      await writeFlag(
         group.map(([, now]) => now),
         color,
       )

@@ -67,6 +67,8 @@ type StoreOutcome =
   { stored: true; keepsColor: boolean; gone: ReadonlySet<number> } | { stored: false; isRefused: boolean }
 
 const LABEL = 'setFlagColorForMails'
+/** Whose word on each mail was the last, while requests run: the user may take a flag off before the server has it. */
+const lastWriters = new Map<number, ColorWrite['written']>()
 
 /**
  * Sets or removes the flag of mails of any folders; what names no colour removes it. The lists are parallel by index.
@@ -85,11 +87,13 @@ export async function setFlagColorForMails(
   const shown = String(requestedOperation).toLowerCase() === 'remove' ? null : color
   const requested = [...new Set(pids)].filter(Number.isFinite)
   const written = new Set<number>()
+  for (const pid of requested) lastWriters.set(pid, written)
   if (requested.length > 0)
     broadcast(
       'mail-flags-pending',
       requested.map(pid => ({ pid, flag_color: shown })),
     )
+  let failed: number[] = []
   try {
     await asUserFlagWrite(requested, userWrite => {
       const write: ColorWrite = {
@@ -102,16 +106,19 @@ export async function setFlagColorForMails(
       return writeColor(placesOf(moveItemsOf(pids, uids, accountIds, paths, uidValidities)), write, userWrite)
     })
   } finally {
-    const failed = requested.filter(pid => !written.has(pid))
-    if (written.size > 0)
+    const answered = requested.filter(pid => lastWriters.get(pid) === written)
+    for (const pid of answered) lastWriters.delete(pid)
+    const [updated, others] = partition(answered, pid => written.has(pid))
+    failed = others
+    if (updated.length > 0)
       broadcast(
         'mail-flags-updated',
-        Array.from(written, pid => ({ pid, flag_color: shown })),
+        updated.map(pid => ({ pid, flag_color: shown })),
       )
     if (failed.length > 0) broadcast('mail-flags-update-failed', { pids: failed, flag_color: shown })
     broadcast('sidebar-counts-changed')
   }
-  return written.size === requested.length
+  return failed.length === 0
 }
 
 async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: UserFlagWrite): Promise<void> {
@@ -131,21 +138,31 @@ async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: User
   const [queued, free] = partition(synced, mail => held.has(mail.pid) || !networkMonitor.isOnline)
   await writeAndQueue(queued)
 
-  for (const { folder, mails: group } of byFolder(free)) {
+  const isMeant = (mail: MailPlace) => lastWriters.get(mail.pid) === write.written
+  const writeFolder = async ({ folder, mails }: ReturnType<typeof byFolder<MailPlace>>[number]) => {
+    const group = mails.filter(isMeant)
+    if (group.length === 0) return
     // The server is told in several commands, and of many mails in several rounds.
     const settle = await beginWithRows(claimedFlagChange(actionType, group, write.color), [])
     try {
       const outcome = await storeColor(folder, group, write)
+      const current = group.filter(isMeant)
       if (outcome.stored) {
-        await writeRows(group, write, outcome.keepsColor)
-        enqueueMissed(userWrite, actionType, group, outcome.gone, write.color)
+        await writeRows(current, write, outcome.keepsColor)
+        enqueueMissed(userWrite, actionType, current, outcome.gone, write.color)
       } else if (!outcome.isRefused) {
-        await writeAndQueue(group)
+        await writeAndQueue(current)
       }
     } finally {
       await settle()
     }
   }
+  const accounts = Map.groupBy(byFolder(free), ({ folder }) => folder.accountId)
+  await Promise.all(
+    Array.from(accounts.values(), async folders => {
+      for (const folder of folders) await writeFolder(folder)
+    }),
+  )
 }
 
 function changesOf(mails: MailPlace[], { shown }: ColorWrite) {

@@ -5,6 +5,7 @@ import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { recalculateMailboxCountersFromDB } from '#main/localCopy/folders/mailboxCounters.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { accountWithMails, ask, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
+import { eventually } from '#test/pages/hands.ts'
 import type { TestAccount } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
 import { markMessageAnsweredByMessageId } from './answeredMarks.ts'
@@ -58,6 +59,27 @@ test('the read state reaches rows, counters and server; over a bad line the last
   assert.equal(await mark(account, 'unseen', 'b'), true)
   await processQueue()
   assert.deepEqual(await serverFlags(account), ['\\Seen', ''])
+})
+
+test('the last word on a mail counts, whether the server answers the one before late or never', async () => {
+  const account = await accountWithMails(world, 'a')
+  for (const isLost of [false, true]) {
+    for (const say of [
+      (isOn: boolean) => mark(account, isOn ? 'seen' : 'unseen'),
+      (isOn: boolean) => flag(account, isOn ? 'red' : 'none'),
+    ]) {
+      account.proxy.onCommand(/ UID STORE /, { delay: isLost ? 600_000 : 500 }, 1)
+      const said = account.proxy.commands.length
+      const first = say(true)
+      const isOnItsWay = () => account.proxy.commands.slice(said).some(line => line.includes(' UID STORE '))
+      await eventually(isOnItsWay, 'the first word is on its way')
+      assert.equal(await say(false), true)
+      if (isLost) account.proxy.cut()
+      await first
+      await processQueue()
+      assert.deepEqual([rowFlags(account), await serverFlags(account)], [[''], ['']])
+    }
+  }
 })
 
 test('what is made unread while a large folder is still being marked as read stays unread', async t => {

@@ -170,12 +170,14 @@ export async function deliverReadState(
   { inFlight, settle }: WrittenRows,
 ): Promise<Delivery> {
   const unseen = actionType === 'set_unseen_bulk'
+  /** Read again: a move may have changed their folders and uids, and the user may have said the contrary of some since. */
+  const stillMeant = (pids: readonly number[]) =>
+    readPlaces(pids).filter(mail => mail.uid > 0 && mail.unseen === unseen)
+  const enqueue = (mails: readonly MailPlace[]) => enqueueFlagChange(actionType, stillMeant(pidsOf(mails)))
   const free: MailPlace[] = []
   for (const [at, chunk] of chunkArray(pids, DELIVERED_AT_ONCE).entries()) {
     if (at > 0) await nextTurn()
-    // Read again: a move that ended while the rows were written has changed their folders and uids, and the user may
-    // have said the contrary of some since.
-    const synced = readPlaces(chunk).filter(mail => mail.uid > 0 && mail.unseen === unseen)
+    const synced = stillMeant(chunk)
     const held = heldPids(synced, inFlight, LABEL)
     const [queued, others] = partition(synced, mail => held.has(mail.pid) || !networkMonitor.isOnline)
     enqueueFlagChange(actionType, queued)
@@ -195,18 +197,22 @@ export async function deliverReadState(
       else delivery.refused.push({ mails, isRenumbered: false })
     } catch (error) {
       if (remapIfRenumbered(error, folder)) return void delivery.refused.push({ mails, isRenumbered: true })
-      enqueueFlagChange(actionType, mails)
+      enqueue(mails)
       if (isNetworkError(error)) return
       console.error(`${LABEL}: IMAP update failed for`, maskName(folder.path), error)
       delivery.hadFailure = true
     }
   }
-  for (const [accountId, ofAccount] of Map.groupBy(free, mail => mail.accountId)) {
-    const storeAll = async (client: ImapFlow) => {
-      for (const { folder, mails } of byFolder(ofAccount)) await storeIn(client, folder, mails)
-    }
-    await withInteractiveClient(accountId, storeAll, () => enqueueFlagChange(actionType, ofAccount))
-  }
+  // Each account by itself: a server that does not answer holds up nobody else's mails.
+  const accounts = Map.groupBy(free, mail => mail.accountId)
+  await Promise.all(
+    Array.from(accounts, ([accountId, ofAccount]) => {
+      const storeAll = async (client: ImapFlow) => {
+        for (const { folder, mails } of byFolder(ofAccount)) await storeIn(client, folder, mails)
+      }
+      return withInteractiveClient(accountId, storeAll, () => enqueue(ofAccount))
+    }),
+  )
   await settle()
   return delivery
 }
