@@ -16,6 +16,7 @@ import {
 } from '#main/localCopy/folders/renamedFolders.ts'
 import { deleteFoldersSql } from '#main/localCopy/mails/deletions.ts'
 import { dropMovedGhostRows, placeMovedRow } from '#main/queue/MovedRowPlacement.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 
 /**
@@ -39,13 +40,21 @@ export function moveMailsOfRenamedFolders(): Promise<void> {
 
 async function moveAll(): Promise<void> {
   const folders = unfinishedRenames()
-  for (const folder of folders)
-    if (findById(folder.toId) && (await moveMailsOfFolder(folder))) await endRename(folder)
+  for (const folder of folders) {
+    if (findById(folder.toId) && (await moveMailsOfFolder(folder))) await placeOthers(folder)
+    if (isLeaving()) return
+    // Those of an account that was removed meanwhile are gone.
+    await betweenWorkerWrites(() => db.prepare(deleteFoldersSql(IF_EMPTY)).run(folder))
+  }
   await refreshMailboxCounters(folders.map(({ toId }) => toId))
   broadcast('refresh-all-mail-data-from-db')
 }
 
-async function endRename({ accountId, fromId, toId }: RenamedFolder): Promise<void> {
+const IF_EMPTY = `SELECT id FROM mailboxes WHERE id = @fromId AND mail_account_id IS NULL
+  AND NOT EXISTS (SELECT 1 FROM mails WHERE mailbox_id = @fromId)`
+
+/** The mails whose Message-ID or UID another one has in the folder by now. */
+async function placeOthers({ accountId, fromId, toId }: RenamedFolder): Promise<void> {
   const left = db
     .prepare<[string], { pid: number; uid: number; uidValidity: number }>(
       'SELECT pid, uid, uid_validity AS uidValidity FROM mails WHERE mailbox_id = ?',
@@ -61,7 +70,4 @@ async function endRename({ accountId, fromId, toId }: RenamedFolder): Promise<vo
     }
   })
   await writeInPortions(left, place)
-  const ifEmpty = `SELECT id FROM mailboxes WHERE id = @fromId AND mail_account_id IS NULL
-    AND NOT EXISTS (SELECT 1 FROM mails WHERE mailbox_id = @fromId)`
-  await betweenWorkerWrites(() => db.prepare(deleteFoldersSql(ifEmpty)).run({ fromId }))
 }
