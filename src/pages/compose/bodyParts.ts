@@ -15,7 +15,9 @@ import { lacksText } from './composition.ts'
 /** A mail's text is what the user writes, then the signature, then the quote; the last two are marked. */
 
 export const EMPTY_LINE = '<div><br></div>'
-const QUOTE_STYLE = 'margin: 4px 0 8px; padding-left: 14px; border-left: 2px solid #c8ccd4'
+/** Each line of a plain text has a direction of its own, as in the mail. */
+const LINES_STYLE = 'unicode-bidi: plaintext'
+const QUOTE_STYLE = `margin: 4px 0 8px; padding-left: 14px; border-left: 2px solid #c8ccd4; ${LINES_STYLE}`
 
 const line = (text: string) => (text ? `<div>${escapeHtml(text)}</div>` : EMPTY_LINE)
 
@@ -48,7 +50,7 @@ export function forwardQuote(mail: Mail, html: QuotedText): string {
   ]
   const head = fields.filter(([, value]) => value).map(([name, value]) => line(`${name}: ${value}`))
   return quote(
-    `${line(t('compose.quote.forwarded'))}${head.join('')}${EMPTY_LINE}<div>${quotable(mail, html)}</div>`,
+    `${line(t('compose.quote.forwarded'))}${head.join('')}${EMPTY_LINE}<div style="${LINES_STYLE}">${quotable(mail, html)}</div>`,
   )
 }
 

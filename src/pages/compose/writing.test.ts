@@ -54,7 +54,7 @@ Content-Disposition: attachment; filename*=utf-8''Ma%C3%9Fe.txt
 `.replaceAll('\n', '\r\n')
 
 const world = await startAppWithMail({ mails: [NEWSLETTER] })
-const { app, smtp, shows, xdotool } = world
+const { app, imap, smtp, shows, xdotool } = world
 after(() => Promise.all([world.close(), web.close()]))
 await shows('Stairs')
 
@@ -149,6 +149,31 @@ test('a line from right to left says so to the programs of its readers', async (
   })
   const { part } = await send(window)
   assert.match(part('text/html'), /<div dir="auto">שלום!<\/div>/)
+
+  const head = [
+    'Subject: Hebrew',
+    'Message-ID: <hebrew@example.org>',
+    'Content-Type: text/plain; charset=utf-8',
+  ]
+  await imap.deliver(ALICE, [...head, '', 'שלום אליס,', 'Alice,', ''].join('\r\n'))
+  await shows('Hebrew')
+  const { pid } = (await mailsIn('inbox')).find(({ subject }) => subject === 'Hebrew')!
+  const answer = await open({ type: 'reply', mailPid: pid })
+  await answer.until(`${TEXT}.innerText.includes('שלום')`)
+  // Where each line's comma stands: at the left of the Hebrew one, at the right of the other.
+  const commas = await answer.evaluate<boolean[]>(`(quote => {
+    const placeOf = (node, at) => {
+      const range = new Range()
+      range.setStart(node, at)
+      range.setEnd(node, at + 1)
+      return range.getBoundingClientRect().x
+    }
+    return [...quote.childNodes].filter(node => node.data?.trim()).map(node =>
+      placeOf(node, node.data.indexOf(',')) < placeOf(node, node.data.search(/\\S/)))
+  })(${TEXT}.querySelector('blockquote'))`)
+  assert.deepEqual(commas, [true, false])
+  await answer.close()
+  await closed()
 })
 
 test('an answer within the quote leaves the rest of it quoted, and the keys of writing stay in the text', async () => {
