@@ -1,6 +1,7 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { sortByText } from '#main/foundation/collation.ts'
+import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { MailTag } from '#main/foundation/records/MailTag.ts'
 import { parseRows } from '#main/foundation/rowShaping.ts'
@@ -53,7 +54,7 @@ export function getTagUsageCounts(): Record<number, number> {
 /** Every folder copy, the newest first. */
 export async function getMailsForTag(tagName: string): Promise<Mail[]> {
   const sql = `
-    SELECT m.*, ${NOTE_SELECT_SQL}, ${TAGS_SELECT_SQL} FROM mails m ${NOTE_JOIN_SQL}
+    SELECT m.*, ${wholeBodySql('m')} AS mail_body, ${NOTE_SELECT_SQL}, ${TAGS_SELECT_SQL} FROM mails m ${NOTE_JOIN_SQL}
     WHERE ${HAS_TAG_NAMED_SQL} ORDER BY m.date DESC`
   return parseRows(await dbAsync.all(sql, [{ tagName }], { lane: 'ui' })).map(row => new Mail(row))
 }

@@ -4,6 +4,7 @@ import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { setupMailPictures } from '#main/schema/tables/mailPictures.ts'
+import { getAllMailsForSenderEmail } from '#main/search/lists/senderMails.ts'
 import { readOpenMails } from '#main/threads/conversationMails.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { copyLongBody } from './longBodies.ts'
@@ -26,6 +27,7 @@ const addMail = (mail_body: string, flags = '["seen"]') =>
     mailbox_id: '1-INBOX',
     mail_account_id: 1,
     flags,
+    mail_from: '[{"address":"ann@x"}]',
     mail_body,
   }).lastInsertRowid
 const inRow = (pid: number) =>
@@ -53,6 +55,8 @@ test('long pictures of the markup stand apart from the row, and every reader get
   assert.deepEqual([inRow(draft), inRow(marked)], [TEXT.length, TEXT.length + 28])
   assert.equal(await shownText(pid), TEXT)
   assert.equal((await getMailsForPidsFull([pid]))[0]!.mail_body, TEXT)
+  const { mails } = await getAllMailsForSenderEmail('ann@x')
+  assert.equal(mails.find(mail => mail.pid === pid)?.mail_body, TEXT)
   const [open] = await readOpenMails([pid])
   assert.deepEqual([open!.mail_body, open!.listBodyState], [null, 'present'])
 

@@ -1,4 +1,5 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
@@ -33,7 +34,7 @@ export async function getAllMailsForSenderEmail(
 ): Promise<SenderPage> {
   const params = [{ address: address.toLowerCase(), limit, offset }]
   const page = `
-    SELECT m.*, ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL}, ${ATTACHMENTS},
+    SELECT m.*, ${wholeBodySql('m')} AS mail_body, ${NOTE_SELECT_SQL}, ${PINNED_AT_SELECT_SQL}, ${TAGS_SELECT_SQL}, ${ATTACHMENTS},
       t.root_uid AS thread_root_uid, t.number_of_mails, t.created_at AS thread_created_at, ${folderColumnsSql()}
     FROM (${CORRESPONDENCE} ORDER BY date DESC, pid LIMIT @limit OFFSET @offset) page
     CROSS JOIN mails m ON m.pid = page.pid
