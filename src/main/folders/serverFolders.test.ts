@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
 import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
+import { countScopeMails } from '#main/actions/bulk/scopeCollection.ts'
 import { deleteMessagesFromMailboxWithOutcome } from '#main/actions/delete/deleteMails.ts'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { finishChangesOfLastRun } from '#main/app/begunChanges.ts'
+import { forEachMailOf } from '#main/backup/mailFiles/exportedMails.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -15,6 +17,7 @@ import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/Mai
 import { findAllForMailAccount, findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { fetchRawHeadersForPid, fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
+import { addMailInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
@@ -138,6 +141,38 @@ test('the mails of a large folder follow its new name in portions, past a kill a
   assert.deepEqual(pidsOf(account.rows('Archive')), [moved.pid])
   const readThere = (await account.onServer('Rest')).filter(mail => mail.flags.has('\\Seen'))
   assert.deepEqual(uidsOf(readThere), [read.uid])
+})
+
+test('a folder of Local Folders that is renamed keeps all its mails, and a new one of its old name only its own', async () => {
+  const made = ensureLocalMailboxPath(['Plans'])
+  assert.ok(made.ok)
+  const { accountId } = made
+  const id = (path: string) => formatMailboxId(path, accountId)
+  for (let number = 1; number <= 102; number++)
+    addMailInDB({ message_id: `${number}@plans`, mailbox_id: id('Plans'), mail_account_id: accountId })
+  const mailsIn = (path: string) =>
+    db.prepare('SELECT count(*) FROM mails WHERE mailbox_id = ?').pluck().get(id(path))
+
+  const [release, run] = [Promise.withResolvers<void>(), dbAsync.run]
+  const slow = mock.method(dbAsync, 'run', (...write: Parameters<typeof run>) =>
+    release.promise.then(() => run(...write)),
+  )
+  assert.ok((await renameMailboxFolder(id('Plans'), 'Old plans')).ok)
+  await until(() => slow.mock.callCount() > 0)
+  let exported = 0
+  const place = { mailboxId: id('Old plans'), mailAccountId: accountId, mailboxPath: 'Old plans' }
+  const work = [
+    forEachMailOf(place, 'ASC', async () => void exported++),
+    countScopeMails({ kind: 'mailbox', mailboxId: place.mailboxId }).then(count => assert.equal(count, 102)),
+  ]
+  // As an import does, which does not wait.
+  assert.ok(ensureLocalMailboxPath(['Plans']).ok)
+  addMailInDB({ message_id: 'new@plans', mailbox_id: id('Plans'), mail_account_id: accountId })
+  release.resolve()
+  slow.mock.restore()
+  await Promise.all(work)
+  assert.deepEqual([exported, mailsIn('Old plans'), mailsIn('Plans')], [102, 102, 1])
+  for (const path of ['Plans', 'Old plans']) assert.ok(await deleteLocalMailbox(id(path), accountId))
 })
 
 test('a new folder takes its place among the others at once', async () => {

@@ -41,7 +41,6 @@ export async function collectScopeMailRefs(
   action?: BulkAction,
   grouping?: BulkScopeGrouping | null,
 ): Promise<ScopeMailRef[]> {
-  if (scope.kind === 'mailbox') await folderIsWhole(scope.mailboxId)
   const view = await viewOf(scope)
   if (!view) return []
   const toChange = tabCondition(action === 'seen' ? 'unread' : action === 'unseen' ? 'read' : 'all')
@@ -104,6 +103,7 @@ async function readCount(sql: string, params: object): Promise<number> {
 async function viewOf(scope: BulkScope): Promise<View | null> {
   switch (scope.kind) {
     case 'mailbox':
+      await folderIsWhole(scope.mailboxId)
       return { conditions: ['m.mailbox_id = @mailboxId'], params: { mailboxId: scope.mailboxId } }
     case 'virtual': {
       const { whereParts, params, empty } = await buildVirtualMailboxWhere(scope.specialUse, 'all', {

@@ -9,6 +9,7 @@ import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { Mail, type MailAddress } from '#main/foundation/records/Mail.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { exportTagKeywordsOf } from '#main/tags/MboxTags.ts'
 import type { ExportedFolder } from '../channels.ts'
@@ -86,6 +87,7 @@ async function forEachLocalMail(
   order: 'ASC' | 'DESC',
   take: TakeMail,
 ): Promise<void> {
+  await folderIsWhole(mailboxId)
   const pids = await dbAsync.all<{ pid: number }>(
     `SELECT pid FROM mails WHERE mailbox_id = ? ORDER BY date ${order}, pid ${order}`,
     [mailboxId],

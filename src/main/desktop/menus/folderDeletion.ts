@@ -8,6 +8,7 @@ import {
 } from '#main/folders/operations/deleteFolder.ts'
 import { folderContext, isInUse } from '#main/folders/operations/folderContext.ts'
 import { announceRemovedMailboxReferences } from '#main/folders/operations/MailboxReferenceReport.ts'
+import { moveMailsOfRenamedFolders } from '#main/folders/operations/renamedMails.ts'
 import { folderOpMessageKey } from '#main/folders/shared/folderOpMessages.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -51,6 +52,7 @@ export async function deleteLocalFolderFromMenu({
   mail_account_id: accountId,
   mailboxPath,
 }: FolderMenuRequest): Promise<void> {
+  await moveMailsOfRenamedFolders()
   const context = folderContext(mailboxId)
   if (context && isInUse(context)) return tellRefusal({ ok: false, code: 'queued-actions' })
   const summary = describeFolderDeletion(mailboxId)

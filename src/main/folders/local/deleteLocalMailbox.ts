@@ -4,7 +4,6 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
-import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import {
   deleteAccountSql,
   deleteFoldersSql,
@@ -12,6 +11,7 @@ import {
 } from '#main/localCopy/mails/deletions.ts'
 import { settleThreadsAsync, threadIdsOfPids } from '#main/localCopy/mails/ThreadSettle.ts'
 import { type FolderContext, folderContext, isInUse } from '../operations/folderContext.ts'
+import { moveMailsOfRenamedFolders } from '../operations/renamedMails.ts'
 
 /** Whatever else writes waits for so many. */
 const MAILS_AT_ONCE = 50
@@ -33,7 +33,8 @@ export async function deleteLocalMailbox(
     const context = folderContext(mailboxId)
     return context?.isLocal && context.accountId === accountId && !isInUse(context) ? context : null
   }
-  await folderIsWhole(mailboxId)
+  // Also of the folders below it.
+  await moveMailsOfRenamedFolders()
   const context = freeFolder()
   if (!context) return null
   return guarded(

@@ -5,6 +5,7 @@ import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { accountLabelsAreTags } from '#main/localCopy/accounts/GmailAccount.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { checkFolderName } from '#main/localCopy/folders/folderNames.ts'
@@ -16,6 +17,7 @@ import {
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import { applyListedMailboxOrder } from '#main/localCopy/folders/MailboxListOrder.ts'
 import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
+import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { FolderOpResult, NewFolder } from '../channels.ts'
 
@@ -24,6 +26,8 @@ export async function createFolder(request: NewFolder): Promise<FolderOpResult> 
   const accountId = Number(request.mail_account_id)
   const parentPath = typeof request.parent_path === 'string' ? request.parent_path : ''
   const create = async (): Promise<FolderOpResult> => {
+    const path = parentPath ? parentPath + (request.delimiter || '/') + request.name : request.name
+    await folderIsWhole(formatMailboxId(path, accountId))
     if (request.local !== true && !isLocalAccount(accountId))
       return createOnServer(accountId, parentPath, request.name, request.delimiter || '/')
     const created = createLocalMailbox(request.name, parentPath)

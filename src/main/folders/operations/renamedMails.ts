@@ -57,7 +57,8 @@ const IF_EMPTY = `SELECT id FROM mailboxes WHERE id = @fromId AND mail_account_i
 async function placeOthers({ accountId, fromId, toId }: RenamedFolder): Promise<void> {
   const left = db
     .prepare<[string], { pid: number; uid: number; uidValidity: number }>(
-      'SELECT pid, uid, uid_validity AS uidValidity FROM mails WHERE mailbox_id = ?',
+      `SELECT pid, uid, uid_validity AS uidValidity FROM mails
+       WHERE mailbox_id = ? AND mailbox_id IN (SELECT id FROM mailboxes WHERE mail_account_id IS NULL)`,
     )
     .all(fromId)
   const { path } = parseMailboxId(toId)!

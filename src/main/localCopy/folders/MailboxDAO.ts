@@ -6,6 +6,7 @@ import { normalizeFlagsToJson, normalizeImapflowValue } from '#main/foundation/f
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
+import { freeOldName } from './renamedFolders.ts'
 import { uidValidityOf } from './UidGenerationGuard.ts'
 
 /** Folders that the user dragged come first, then the order of the server's list. */
@@ -93,6 +94,7 @@ interface SaveRules {
 function saveFolder(folder: FolderRecord, accountId: number, rules: SaveRules): object {
   const id = formatMailboxId(folder.path, accountId)
   const role = folderRoleOf(folder.specialUse)
+  freeOldName(id)
   return prepared<object>(db, SAVE_FOLDER).get({
     id,
     path: folder.path,

@@ -5,6 +5,7 @@ import type { Statement } from '#main/database/workers/tasks.ts'
 import { writeInBackground } from '#main/database/writeInPortions.ts'
 import { formatMailboxId, mailboxPathSql, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
+import { deleteFoldersSql } from '../mails/deletions.ts'
 
 // A folder's id is made of its path, so a rename gives each of its mails another one, and thousands take seconds. The
 // folder gets its new name and newest mails at once, the others follow in portions. Until then they lie under the old id,
@@ -62,10 +63,27 @@ export function whileMailsFollow(work: () => Promise<void>): Promise<void> {
   return moves
 }
 
-/** Nothing for a folder that has all its mails: who asks may have to act in the same turn. */
+/**
+ * For a folder that has just been renamed, and for its old name, which may be wanted again. Nothing for a folder that has
+ * all its mails: who asks may have to act in the same turn.
+ */
 export function folderIsWhole(mailboxId: string): Promise<void> | undefined {
-  const isWhole = !areMailsUnderWay || !unfinishedRenames().some(({ toId }) => toId === mailboxId)
+  const isWhole =
+    !areMailsUnderWay || !unfinishedRenames().some(({ fromId, toId }) => [fromId, toId].includes(mailboxId))
   return isWhole ? undefined : lastMoves
+}
+
+/**
+ * For a folder that is about to be stored under this id. Whatever mails a renamed one has left there go after it at once:
+ * later nobody could tell them from those of the new folder.
+ */
+export function freeOldName(mailboxId: string): void {
+  const rename = unfinishedRenames().find(({ fromId }) => fromId === mailboxId)
+  if (!rename) return
+  db.transaction(() => {
+    db.prepare('UPDATE OR IGNORE mails SET mailbox_id = @toId WHERE mailbox_id = @fromId').run(rename)
+    db.prepare(deleteFoldersSql('?')).run(mailboxId)
+  })()
 }
 
 /** The server has them in the renamed folder already, and their rows do not say so yet. */
@@ -109,7 +127,8 @@ export async function moveMailsOfFolder({
     [fromId],
   )
   const sql = `UPDATE OR IGNORE mails SET mailbox_id = @toId
-    WHERE pid IN (SELECT value FROM json_each(@pids)) AND +mailbox_id = @fromId`
+    WHERE pid IN (SELECT value FROM json_each(@pids)) AND +mailbox_id = @fromId
+      AND NOT EXISTS (SELECT 1 FROM mailboxes WHERE id = @fromId AND mail_account_id IS NOT NULL)`
   const move = (portion: { pid: number }[]) =>
     dbAsync.run(sql, [{ fromId, toId, pids: JSON.stringify(portion.map(({ pid }) => pid)) }])
   return writeInBackground(mails, move, () => !isLeaving())
