@@ -84,7 +84,7 @@ for (const remove of [removeMailAccount, removeMailAccountInSteps]) {
     assert.equal(tracesOf(removed).length, traces.length)
 
     events.length = 0
-    assert.equal(await remove(removed, { transferKeysTo: heir }), true)
+    assert.equal(await remove(removed, { transferKeysTo: heir, dropUnfinished: true }), true)
     assert.deepEqual(tracesOf(removed), [])
     assert.deepEqual(tracesOf(heir), traces)
     assert.equal(getStoredCredentialsForMailAccount(removed), undefined)
@@ -106,7 +106,7 @@ for (const remove of [removeMailAccount, removeMailAccountInSteps]) {
     for (const kind of ['offline-queue', 'outbox', 'sent-sync', 'draft-sync']) {
       await eventually(() => events.some(([channel]) => channel === `${kind}:changed`), kind)
     }
-    await removeMailAccount(heir)
+    await removeMailAccount(heir, { dropUnfinished: true })
   })
 }
 
