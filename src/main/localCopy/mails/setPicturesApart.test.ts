@@ -4,6 +4,7 @@ import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { setupMailPictures } from '#main/schema/tables/mailPictures.ts'
+import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
 import { getAllMailsForSenderEmail } from '#main/search/lists/senderMails.ts'
 import { readOpenMails } from '#main/threads/conversationMails.ts'
 import { openTestDatabase } from '#test/database.ts'
@@ -57,6 +58,7 @@ test('long pictures of the markup stand apart from the row, and every reader get
   assert.equal((await getMailsForPidsFull([pid]))[0]!.mail_body, TEXT)
   const { mails } = await getAllMailsForSenderEmail('ann@x')
   assert.equal(mails.find(mail => mail.pid === pid)?.mail_body, TEXT)
+  assert.equal(buildRuleContext(pid)?.bodyHtml, TEXT)
   const [open] = await readOpenMails([pid])
   assert.deepEqual([open!.mail_body, open!.listBodyState], [null, 'present'])
 

@@ -5,6 +5,7 @@ import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { contentBodyOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { IS_SNOOZED_DEFINITE_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
@@ -35,6 +36,7 @@ function contextOf(mail: Mail, headers: string | undefined): RuleEvaluationConte
   const body = once(
     (): BodySource => ({ mailBody: readBody(pid), cryptoContentStatus: mail.crypto_content_status }),
   )
+  const wholeBody = once(() => contentBodyOf(readBody(pid, wholeBodySql('mails'))))
   const bodyKnown = once(() => ruleBodyKnown(body()))
   const bodyText = once(() => ruleBodyText({ ...body(), searchText: readSearchText(pid) }))
   const bodyLinks = once(() => ruleBodyLinks(body()))
@@ -88,7 +90,7 @@ function contextOf(mail: Mail, headers: string | undefined): RuleEvaluationConte
       return folder()?.special_use ?? null
     },
     get bodyHtml() {
-      return contentBodyOf(body().mailBody)
+      return wholeBody()
     },
     get bodyKnown() {
       return bodyKnown()
@@ -129,8 +131,8 @@ export function readFolder(mailboxId: string) {
   ).get(mailboxId)
 }
 
-function readBody(pid: number): string | null | undefined {
-  return prepared<{ body: string | null }>(db, 'SELECT mail_body AS body FROM mails WHERE pid = ?').get(pid)
+function readBody(pid: number, column = 'mail_body'): string | null | undefined {
+  return prepared<{ body: string | null }>(db, `SELECT ${column} AS body FROM mails WHERE pid = ?`).get(pid)
     ?.body
 }
 
