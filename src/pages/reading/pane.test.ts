@@ -112,7 +112,7 @@ test('a very long mail shows its beginning until the user wants it whole', async
   await openRow(page)
   await frameShows(page, 'Line 999 of it')
   assert.doesNotMatch(await page.evaluate('document.body.innerText'), /could not be decrypted/)
-  const LAST = `${FRAMES}[0].contentDocument.body.lastElementChild.textContent`
+  const LAST = `[...${FRAMES}[0].contentDocument.querySelectorAll('.line')].at(-1).textContent`
   assert.notEqual(await page.evaluate(LAST), 'Line 29999 of it')
   await page.sees('button', 'Load full email')
   const PLACE = `document.querySelector('.scroller').scrollTop`

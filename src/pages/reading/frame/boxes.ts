@@ -1,4 +1,4 @@
-import { endsLine, flowOf, HOLDS_BLOCKS, styleOf } from './paragraphs.ts'
+import { beforeStyles, endsLine, flowOf, HOLDS_BLOCKS, INNER_HOST, styleOf } from './paragraphs.ts'
 
 /**
  * For another width or other letters the browser lays out all of a mail at once, which holds the window if it is long.
@@ -14,6 +14,8 @@ export const LONG = 40_000
 export const VERY_LONG = 150_000
 /** Nodes in one: the browser goes through all of them for each that is added. */
 const MAX_NODES = 2_000
+/** Where more lie in one element, it has several others that hold them: the browser goes through all that have one parent. */
+const MAX_CHILDREN = 3_000
 /** Pixels beyond what can be seen. */
 const NEAR = 300
 /** The window is still being dragged. */
@@ -26,15 +28,28 @@ const HOSTS = /^(?:ARTICLE|ASIDE|BLOCKQUOTE|BODY|DIV|FOOTER|H\d|HEADER|MAIN|NAV|
 const HOLDERS = /^(?:B|CENTER|DD|DL|FONT|LI|OL|PRE|STRONG|TD|TH|UL)$/
 const BLOCKS =
   /^(?:ADDRESS|ARTICLE|ASIDE|BLOCKQUOTE|CENTER|D[DLT]|DETAILS|DIV|FIELDSET|FIGURE|FOOTER|H\d|HEADER|HR|LI|MAIN|NAV|OL|P|PRE|SECTION|TABLE|UL)$/
-/** The name of that element. No mail has styles for it. */
-export const INNER_HOST = 'mail-content'
 const BOX_STYLE = 'box-sizing: inherit; unicode-bidi: inherit; contain-intrinsic-block-size: auto 500px;'
+/** Or the browser would go through all of the mail for its counters when a box is laid aside. */
+const WITHOUT_COUNTERS = 'contain: style;'
 /** Between two blocks, a line would end in copied text too. */
 const BOX_IN_LINE = 'display: inline-block; width: 100%; vertical-align: top; isolation: isolate'
+
+interface Box {
+  element: HTMLElement
+  /** In what lies in it. */
+  inner: Box[]
+}
 
 /** An element whose children lie in boxes. */
 interface Host {
   tree: ShadowRoot
+  boxStyle: string
+  /** In the tree. */
+  place: ShadowRoot | HTMLElement
+  boxes: Box[]
+  children: number
+  /** Another one may follow it. */
+  isPart: boolean
   last: ChildNode | null
   /** The last one. */
   box: HTMLSlotElement | null
@@ -57,99 +72,177 @@ export type MailBoxes = ReturnType<typeof mailBoxes>
 
 export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
   const hosts = new Map<Node, Host>()
-  const boxes: HTMLElement[] = []
-  let aside: HTMLElement[] = []
+  const boxes: Box[] = []
+  let aside: Box[] = []
+  const changed = new Set<Host>()
+  let count = 0
   let weight = 0
   let timer = 0
 
   function addBox(host: Host): void {
     const box = host.tree.ownerDocument.createElement('slot')
-    box.style.cssText = BOX_STYLE + (host.isLine ? BOX_IN_LINE : 'display: block')
-    host.tree.append(box)
+    box.style.cssText = host.boxStyle + (host.isLine ? BOX_IN_LINE : 'display: block')
+    host.place.append(box)
     if (!host.isLine) {
       // A box that is laid aside becomes a layer, for which the browser looks for the next one behind it. Here it is.
       const layer = host.tree.ownerDocument.createElement('div')
       layer.style.isolation = 'isolate'
-      host.tree.append(layer)
+      host.place.append(layer)
     }
     host.box = box
     host.nodes = []
     host.start = weight
-    boxes.push(box)
+    host.boxes.push({ element: box, inner: [] })
+    count++
   }
 
-  function isFull({ start, last, nodes, isLine }: Host): boolean {
-    if (weight - start <= BOX) return false
+  function addHost(element: HTMLElement, options: Pick<Host, 'isLine' | 'isPart' | 'boxStyle'>): void {
+    const tree = element.attachShadow({ mode: 'open', slotAssignment: 'manual' })
+    const host: Host = {
+      tree,
+      place: tree,
+      boxes: boxesAround(element),
+      children: 0,
+      last: null,
+      box: null,
+      nodes: [],
+      start: weight,
+      ...options,
+    }
+    hosts.set(element, host)
+    if (element.localName !== INNER_HOST) return
+    const part = tree.ownerDocument.createElement('div')
+    const isInLine = options.isPart && options.isLine
+    part.style.cssText = `${options.boxStyle} isolation: isolate; ${isInLine ? BOX_IN_LINE : 'display: block'}`
+    tree.append(part)
+    const inner: Box[] = []
+    host.boxes.push({ element: part, inner })
+    Object.assign(host, { place: part, boxes: inner })
+  }
+
+  /** Those beside which the next one in `element` lies. */
+  function boxesAround(element: Node): Box[] {
+    let parent = element.parentNode
+    while (parent && !hosts.has(parent)) parent = parent.parentNode
+    return (parent && hosts.get(parent)!.boxes.at(-1)?.inner) ?? boxes
+  }
+
+  const isFull = (host: Host) => weight - host.start > BOX && mayEnd(host)
+
+  function mayEnd({ last, nodes, isLine }: Host): boolean {
     const isBlock = isCut(last!) || BLOCKS.test(last!.nodeName)
     return endsBlock(last!) || (isLine && isCut(last!)) || (isBlock && nodes.length > MAX_NODES)
   }
 
-  const assign = ({ box, nodes }: Host) => box?.assign(...nodes)
+  /** Seldom: the browser goes through all that are in the box, and in those beside it. */
+  function assignNew(): void {
+    for (const { box, nodes } of changed) box!.assign(...nodes)
+    changed.clear()
+  }
 
   function putNew(parent: Node, host: Host): void {
     let next = host.last ? host.last.nextSibling : parent.firstChild
-    if (!next) return
     for (; next; next = next.nextSibling) {
       if (!host.last || isFull(host)) {
-        assign(host)
+        assignNew()
         addBox(host)
       }
       host.nodes.push(next as Element | Text)
+      changed.add(host)
       host.last = next
+      host.children++
     }
-    assign(host)
+  }
+
+  function layAside(some: Box[]): void {
+    for (const { element } of some) element.style.contentVisibility = 'auto'
+  }
+
+  /** Those in it stay aside. */
+  function open({ element, inner }: Box): Box[] {
+    layAside(inner)
+    element.style.contentVisibility = ''
+    return inner
   }
 
   function showNear(): void {
     const { top, bottom } = inSight()
-    const near = aside.filter(box => {
-      const place = box.getBoundingClientRect()
+    const isNear = ({ element }: Box) => {
+      const place = element.getBoundingClientRect()
       return place.top < bottom + NEAR && place.bottom > top - NEAR
-    })
-    for (const box of near) box.style.contentVisibility = ''
-    aside = aside.filter(box => !near.includes(box))
+    }
+    for (let some = aside; some.length > 0; ) {
+      const near = new Set(some.filter(isNear))
+      some = [...near].flatMap(open)
+      aside = aside.flatMap(box => (near.has(box) ? box.inner : box))
+    }
   }
 
   function showMore(): void {
     const end = performance.now() + STEP_MS
     while (aside.length > 0 && performance.now() < end) {
       const box = aside.shift()!
-      box.style.contentVisibility = ''
-      box.getBoundingClientRect()
+      aside.unshift(...open(box))
+      box.element.getBoundingClientRect()
     }
     if (aside.length > 0) timer = window.setTimeout(showMore)
     layOut()
   }
 
+  function show({ element, inner }: Box): void {
+    element.style.contentVisibility = ''
+    inner.forEach(show)
+  }
+
   return {
-    areMany: () => boxes.length > 1,
+    areMany: () => count > 1,
 
     /** To be called for the copy of a long element before anything is in it. Returns what its content must go into. */
     begin(element: HTMLElement, source: Node, itsWeight: number): HTMLElement {
       const canHost = HOSTS.test(element.nodeName)
       const canHold =
-        itsWeight > VERY_LONG && HOLDERS.test(element.nodeName) && !namesChildren(element.ownerDocument)
+        itsWeight > VERY_LONG && HOLDERS.test(element.nodeName) && !isNamed(element.ownerDocument, CHILDREN)
       if (!(canHost || canHold)) return element
+      beforeStyles.set(element.ownerDocument, assignNew)
       const { display, textIndent } = styleOf(element)
       const isFolded = display === 'none' && element.dataset.history !== undefined
       const holdsBlocks = HOLDS_BLOCKS.test(display) || (display === 'inline' && hasOnlyBlocks(source))
       if (!(holdsBlocks || isFolded) || textIndent !== '0px') return element
-      const host = canHost ? element : element.appendChild(innerHost(element.ownerDocument))
-      const tree = host.attachShadow({ mode: 'open', slotAssignment: 'manual' })
-      hosts.set(host, {
-        tree,
-        last: null,
-        box: null,
-        nodes: [],
-        start: weight,
-        isLine: isText(source) && canStandInLine(host),
-      })
+      // The items of a list are counted from one box to the next.
+      const hasCounters = element.closest('ol, ul, menu, dir') || isNamed(element.ownerDocument, /counter/)
+      const boxStyle = hasCounters ? BOX_STYLE : BOX_STYLE + WITHOUT_COUNTERS
+      // A copied text would lack an empty line at its beginning.
+      const isPart =
+        source.childNodes.length > MAX_CHILDREN &&
+        source.firstChild!.nodeName !== 'BR' &&
+        !isNamed(element.ownerDocument, PLACES)
+      const isLine = isText(source) && canStandInLine(element)
+      const host =
+        canHost && !isPart
+          ? element
+          : element.appendChild(innerHost(element.ownerDocument, isMadeOfBlocks(source)))
+      addHost(host, { isLine, isPart, boxStyle })
       return host
     },
 
-    /** Instead of `put`, after many nodes at once. */
+    /** To be called before each node that is put into the last of `open`. */
+    makeRoom(open: Node[]): void {
+      const parent = open.at(-1)!
+      const host = hosts.get(parent)
+      if (!host?.isPart || host.children < MAX_CHILDREN) return
+      // It may have been cut there.
+      putNew(parent, host)
+      const isOfBlocks = (parent as HTMLElement).style.display === 'block'
+      if (!mayEnd(host) || BLOCKS.test(host.last!.nodeName) !== isOfBlocks) return
+      const next = parent.parentNode!.appendChild(innerHost(parent.ownerDocument!, isOfBlocks))
+      addHost(next, { isLine: host.isLine, isPart: true, boxStyle: host.boxStyle })
+      open[open.length - 1] = next
+    },
+
+    /** To be called before what was put in is laid out. */
     putAll(): void {
       for (const [parent, host] of hosts) putNew(parent, host)
+      assignNew()
     },
 
     /** To be called after each node that was put into the last of `open`. */
@@ -163,10 +256,10 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
 
     /** Makes a change after which all of the mail has to be laid out. */
     layOutAnew(change: () => void): void {
-      if (boxes.length < 2) return change()
-      for (const box of boxes) box.style.contentVisibility = 'auto'
+      if (count < 2) return change()
+      layAside(boxes)
       // From now on, no change of style reaches what is in them.
-      void styleOf(boxes[0]!).display
+      void styleOf(boxes[0]!.element).display
       aside = [...boxes]
       change()
       showNear()
@@ -177,7 +270,7 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
 
     /** Lays out at once what still waits: the text of a whole mail would lack it. */
     showAll(): void {
-      for (const box of aside) box.style.contentVisibility = ''
+      aside.forEach(show)
       aside = []
     },
 
@@ -185,19 +278,32 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
   }
 }
 
-function innerHost(document: Document): HTMLElement {
+/** Copied text gets an empty line behind a paragraph only if that lies in a block, and one before a block in any case. */
+function innerHost(document: Document, isOfBlocks: boolean): HTMLElement {
   const host = document.createElement(INNER_HOST)
-  host.style.cssText =
-    'all: unset !important; display: block !important; box-sizing: inherit !important; unicode-bidi: inherit !important'
+  const display = isOfBlocks ? 'block' : 'contents'
+  host.style.cssText = `all: unset !important; display: ${display} !important; box-sizing: inherit !important; unicode-bidi: inherit !important`
   return host
 }
 
-/** A selector for children would not find them in another element. */
-const namesChildren = (document: Document) =>
-  [...document.querySelectorAll('style')].slice(1).some(({ textContent }) => textContent.includes('>'))
+/** A selector that finds an element by its place would miss it in another element. */
+const CHILDREN = />/
+const PLACES = /[>+~]|:(?:first|last|nth|only|empty|has)/
+
+const isNamed = (document: Document, selectors: RegExp) =>
+  [...document.querySelectorAll('style')].slice(1).some(({ textContent }) => selectors.test(textContent))
 
 const hasOnlyBlocks = (source: Node) =>
   [...source.childNodes].every(child => BLOCKS.test(child.nodeName) || !child.textContent!.trim())
+
+/** Most of its lines, that is. */
+function isMadeOfBlocks(source: Node): boolean {
+  let more = 0
+  let child = source.firstChild
+  for (let n = 0; child && n < MAX_NODES; n++, child = child.nextSibling)
+    more += Number(BLOCKS.test(child.nodeName)) - Number(child.nodeName === 'BR')
+  return more > 0
+}
 
 /** Whether it is one text, or has a very long one between two blocks. */
 function isText(source: Node): boolean {

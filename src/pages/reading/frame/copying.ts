@@ -1,6 +1,6 @@
-import { INNER_HOST } from './boxes.ts'
 import { addressOf, HELD_BACK } from './inlinePictures.ts'
 import { MEASURES } from './longTables.ts'
+import { INNER_HOST } from './paragraphs.ts'
 
 /** What only the frame needs: the drawings stand where a long paragraph is cut. */
 const ADDED = `[${MEASURES}], svg`

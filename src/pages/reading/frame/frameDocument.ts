@@ -4,7 +4,7 @@ html { overflow: auto hidden !important; scrollbar-width: thin }
 :where(html) { font: 0.9375em / 1.6 system-ui, sans-serif; color: var(--mail-text) }
 :where(body) { margin: 0; display: flow-root; overflow-wrap: break-word }
 :where(.letter body) { max-width: 43rem }
-:where(.letter :is(body, [data-part="0"] > div) > :first-child) { margin-top: 0 }
+:where(.letter :is(body, [data-part="0"] > div, body > mail-content:first-child) > :first-child) { margin-top: 0 }
 :where(.letter body > :last-child) { margin-bottom: 0 }
 :where(.letter :is(body, p, div, li, blockquote):not([dir], [dir] *, [style*=direction], [style*=direction] *)) { unicode-bidi: plaintext }
 :where(.plain body) { white-space: pre-wrap }

@@ -26,9 +26,19 @@ const IN_LINE = /^(?:inline|ruby$|contents$)/
 const WITHOUT_BOX = /^(?:inline|ruby|contents)$/
 export const HOLDS_BLOCKS = /^(?:block|list-item|flow-root|inline-block|table-cell|table-caption)$/
 
+/** An element that holds some of another one's content, in boxes of its own. No mail has styles for it. */
+export const INNER_HOST = 'mail-content'
+
 const RUBY = 'ruby, rt, rp, rb'
 
-export const styleOf = (node: Node) => node.ownerDocument!.defaultView!.getComputedStyle(node as Element)
+/** What gives new nodes their place, without which they have no style. */
+export const beforeStyles = new WeakMap<Document, () => void>()
+
+export function styleOf(node: Node): CSSStyleDeclaration {
+  beforeStyles.get(node.ownerDocument!)?.()
+  return node.ownerDocument!.defaultView!.getComputedStyle(node as Element)
+}
+
 const hasNoBox = (node: Node) => WITHOUT_BOX.test(flowOf(node).display)
 const keepsBlanks = (node: Node) => flowOf(node).whiteSpaceCollapse !== 'collapse'
 
@@ -77,6 +87,7 @@ export function flowOf(node: Node): Flow {
   if (!kind.flow) {
     const style = styleOf(node)
     kind.flow = Object.fromEntries(FLOW.map(name => [name, style[name]])) as Flow
+    if ((node as Element).localName === INNER_HOST) kind.flow.display = 'block'
   }
   return kind.flow
 }

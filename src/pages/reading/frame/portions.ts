@@ -49,6 +49,7 @@ function* piecesOf(source: Node, open: Node[], cutBefore: TableCutter, boxes?: M
   const document = open[depth]!.ownerDocument!
   const piece = (node: Node, source: Node, weight: number): Piece => {
     cutBefore(node, source)
+    boxes?.makeRoom(open)
     return { parent: open[depth]!, node, weight }
   }
   for (let child = source.firstChild; child; child = child.nextSibling) {
@@ -133,7 +134,7 @@ export function fillInPortions(
           total += value.weight
         }
       }
-      if (amount === Infinity) boxes?.putAll()
+      boxes?.putAll()
     })
     layOut(isLast)
     const took = performance.now() - started
