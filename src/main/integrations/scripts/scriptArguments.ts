@@ -39,7 +39,7 @@ const READS_ALL_AS_CODE =
   /^(cmd|[gmn]?awk|g?sed|ssh|u?xterm|x-terminal-emulator|[a-z\d]+-terminal(-emulator)?|emacsclient)$/
 /** The same, for names that may as well be a word among the arguments of another program. */
 const COMMAND_READS_ALL_AS_CODE =
-  /^(rsh|mosh|su|runuser|eval|watch|script|flock|parallel|expect|tclsh|tmux|screen|g?make|deno|rscript|julia|gdb|vim?|nvim|emacs|sqlite3|psql|mysql|wsl|mshta|forfiles|schtasks|wmic|dc)$/
+  /^(rsh|mosh|su|runuser|eval|watch|script|flock|parallel|expect|tclsh|tmux|screen|g?make|deno|rscript|julia|gdb|ed|ex|vim?|nvim|emacs|sqlite3|psql|mysql|wsl|mshta|forfiles|schtasks|wmic|dc)$/
 
 /** They run the program that their arguments name, behind options and this many other arguments. */
 const WRAPPERS: readonly { name: RegExp; valued?: RegExp; others?: number }[] = [
@@ -53,6 +53,10 @@ const WRAPPERS: readonly { name: RegExp; valued?: RegExp; others?: number }[] = 
 
 /** What curl and its like take for the name of a file to send, in a field such as "text={{subject}}". */
 const SENDS_A_FILE = /^[@<]|;\s*headers\s*=/i
+
+const PERL = /^perl[\d.]*$|\.p[lm]$/
+/** Perl's "<>" opens every argument as a file, and runs it as a command when it has a pipe at an end. */
+const OPENS_A_COMMAND = /^\s*[|<>+]|\|\s*$/
 
 export type Refusal =
   /** The script, as it is set up, is unsafe for every mail. */
@@ -72,6 +76,7 @@ export function renderScriptArguments(
 
   const values = scriptArgumentValues(context)
   const optionLeads = process.platform === 'win32' ? ['-', '@', '/'] : ['-', '@']
+  const isForPerl = [command, ...templates].some(part => PERL.test(commandName(part)))
   const fill = (text: string) => text.replace(PLACEHOLDER, (_, variable) => values.get(variable) ?? '')
   for (const template of templates) {
     const first = template.matchAll(PLACEHOLDER).find(([, variable]) => values.get(variable!))
@@ -79,6 +84,8 @@ export function renderScriptArguments(
     const value = fill(template.slice(before.length))
     if (first && before.endsWith('=') && SENDS_A_FILE.test(value))
       return { refusal: { kind: 'option-like', variable: first[1]!, lead: value.charAt(0) } }
+    if (first && isForPerl && OPENS_A_COMMAND.test(fill(template)))
+      return { refusal: { kind: 'option-like', variable: first[1]!, lead: /[|<>+]/.exec(value)?.[0] ?? '|' } }
     const lead = fill(template).charAt(0)
     if (first && fill(template.slice(0, first.index)) === '' && optionLeads.includes(lead))
       return { refusal: { kind: 'option-like', variable: first[1]!, lead } }

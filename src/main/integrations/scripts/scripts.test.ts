@@ -65,9 +65,13 @@ test('a value never stands where it would be read as code or as an option', () =
     ['/usr/bin/curl -F text={{from}} https://example.org', 'option-like'],
     ['/usr/bin/curl -F text=From:{{from}} https://example.org', undefined],
     ['/usr/bin/nohup xterm -e {{subject}}', 'reparsed'],
+    ['/usr/bin/perl hook.pl {{mailbox}}', 'option-like'],
+    ['/home/ann/hook.pl {{mailbox}}', 'option-like'],
+    ['/usr/bin/perl hook.pl {{subject}}', undefined],
+    ['/bin/notify {{mailbox}}', undefined],
   ] as const
   const from = [{ address: '@/home/ann/.ssh/id_rsa', name: '' }]
-  const context = contextOf({ subject: 'x', preview: ' -rf', from })
+  const context = contextOf({ subject: 'x', preview: ' -rf', mailboxPath: 'touch x |', from })
   for (const [line, expected] of cases) {
     const [command, ...args] = line.split(' ')
     const rendered = renderScriptArguments(command!, args, context)
