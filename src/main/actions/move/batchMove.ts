@@ -38,6 +38,7 @@ import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { asOnlyMover } from '#main/localCopy/queue/sharedFolderMoves.ts'
 import { newestPid } from '#main/queue/copiedSources.ts'
 import type { GhostRow } from '#main/queue/MovedRowPlacement.ts'
 import {
@@ -210,8 +211,8 @@ async function sendChunk(
   if (byLabel) keepInSource()
   try {
     return {
-      answer: await moveOrThrowCreatingTarget(client, path, detail, attempt, () =>
-        onTargetMailboxCreated(order.target),
+      answer: await asOnlyMover(client, mails, () =>
+        moveOrThrowCreatingTarget(client, path, detail, attempt, () => onTargetMailboxCreated(order.target)),
       ),
     }
   } catch (error) {

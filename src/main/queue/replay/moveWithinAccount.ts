@@ -16,8 +16,10 @@ import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
 import { movesOutOfAllMailByCopy } from '#main/localCopy/folders/AllMailPath.ts'
 import { assertSameFolder, onTargetMailboxCreated } from '#main/localCopy/folders/serverFolders.ts'
 import { UidGenerationChangedError, uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { asOnlyMover } from '#main/localCopy/queue/sharedFolderMoves.ts'
 import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
 import { type Description, describeMails, locateMovedInTarget, type MoveTarget } from './findCopies.ts'
 import { assertSelectedIsWritable, withReplayUids } from './replayConnection.ts'
@@ -27,7 +29,18 @@ import type { MoveStep } from './replayResult.ts'
 type Command = 'move' | 'copy' | 'copy-and-delete'
 
 /** Moves mails of one folder. Whatever an earlier try got done is found and not done again. */
-export async function moveWithinAccount(
+export function moveWithinAccount(
+  client: ImapFlow,
+  target: MoveTarget,
+  mails: ReplayTarget[],
+  step: MoveStep,
+): Promise<void> {
+  const messageIds = new Map(readPlaces(mails.map(mail => mail.mailPid)).map(row => [row.pid, row.messageId]))
+  const moved = mails.map(mail => ({ ...mail, messageId: messageIds.get(mail.mailPid) ?? '' }))
+  return asOnlyMover(client, moved, () => moveOnServer(client, target, mails, step))
+}
+
+async function moveOnServer(
   client: ImapFlow,
   target: MoveTarget,
   mails: ReplayTarget[],

@@ -298,3 +298,15 @@ for (const how of ['renamed', 'renamed and replaced', 'deleted'])
     const flags = await flagsIn(account, 'Job')
     assert.deepEqual(flags, { moved: '', read: '\\Seen', tagged: `Kept${how.replaceAll(' ', '')}` })
   })
+
+test('a mail that two accounts on one mailbox have both moved offline gets one copy', async () => {
+  const account = await accountWithMails(world, 'a b c', { withoutExtensions: true })
+  const { port } = await world.server({ withoutExtensions: true })
+  const same = await world.addAccount({ own: { port, user: account.user, password: 'secret' } })
+  await same.sync()
+  await whileOffline(async () => {
+    for (const one of [account, same]) await moveTo(selection(one, 'INBOX'), one.id, 'Archive')
+  })
+  await drainQueue()
+  assert.equal(subjectsOf(await account.onServer('Archive')), 'a b c')
+})
