@@ -106,6 +106,9 @@ test('what the user formats while a quote is still being shown holds for all of 
     button('Quoted text').click()
     const format = async () => {
       while (!inside.querySelector('[data-quote-copy]')) await pause()
+      // As the browser does with others, but not always.
+      self.ofPage = inside.querySelector('[data-quote-copy] td:last-child').firstChild
+      Object.setPrototypeOf(ofPage, Text.prototype)
       inside.getSelection().selectAllChildren(inside.querySelector('[data-quote-copy]'))
       await pause()
       button('Underline').click()

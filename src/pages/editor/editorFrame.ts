@@ -61,6 +61,7 @@ export function styleEditor(
 }
 
 export function createSquire(frame: EditorWindow): Squire {
+  knowNodesOfPage(frame)
   const root = frame.document.getElementById('text')!
   const squire = new frame.Squire(root, {
     sanitizeToDOMFragment: html => frame.document.importNode(editableNodes(html), true),
@@ -74,6 +75,19 @@ export function createSquire(frame: EditorWindow): Squire {
     return squire
   }
   return squire
+}
+
+/**
+ * The browser takes some nodes of a long text for the page's own, since it is the page that puts them in. Squire, which
+ * asks for a `Text` of the frame, would pass over them, and format only a part of what the user selected.
+ */
+function knowNodesOfPage(frame: EditorWindow): void {
+  Object.defineProperty(frame.Node, Symbol.hasInstance, {
+    value(this: typeof Node, node: object) {
+      const ofPage = Reflect.get(window, this.name) as typeof Node
+      return [this, ofPage].some(({ prototype }) => Object.prototype.isPrototypeOf.call(prototype, node))
+    },
+  })
 }
 
 /** Replaces the text and forgets what could be undone. Squire's own `setHTML` would rewrite a quote. */
