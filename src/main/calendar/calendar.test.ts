@@ -131,6 +131,17 @@ test('a new answer replaces the one that waits, and one that is given up was nev
   await account.settled()
 })
 
+test('an answer whose acceptance was not heard of leaves once where the provider files what it sends', async t => {
+  const { account, receive } = await inbox(t)
+  const invitation = await receive({ uid: 'cut-off' })
+  account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)
+  assert.partialDeepStrictEqual(await invitation.answer('ACCEPTED'), { ok: true, queued: true })
+  await account.append('Sent', account.smtp.received[0]!.raw)
+  assert.deepEqual([await processOutbox(), account.smtp.received.length], [1, 1])
+  await account.settled()
+  assert.ok((await account.onServer('INBOX'))[0]!.flags.has('\\Answered'))
+})
+
 test('an invitation tells when its sender has changed or cancelled the event since', async t => {
   const { receive } = await inbox(t)
   const uid = 'later-word'

@@ -17,6 +17,8 @@ import { type Envelope, type MessageContent, writeMessage } from './writeMessage
 export interface OutgoingMail extends SendRequest {
   /** With angle brackets; without it the send makes one. */
   messageId?: string
+  /** An earlier attempt has reached the others; for an encrypted mail, whose Bcc recipients get it apart. */
+  isOwedToBccAlone?: boolean
   /** Further bodies, after the text and the HTML. */
   alternatives?: { contentType: string; content: string; contentDisposition?: string }[]
   reaction?: { emoji: string; parentMessageId: string }

@@ -112,7 +112,9 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
     try {
       const [first, ...apart] = await protectMessage(mail, message, crypto)
       message.raw = await first.bytes()
-      deliveries = [first, ...apart].filter(({ envelope }) => envelope.to.length > 0)
+      deliveries = (mail.isOwedToBccAlone ? apart : [first, ...apart]).filter(
+        ({ envelope }) => envelope.to.length > 0,
+      )
     } catch (error) {
       if (wasThreadEnded(error)) throw error
       console.error(`${crypto.method === 'smime' ? 'S/MIME' : 'PGP'} preparation failed:`, error)
@@ -158,7 +160,7 @@ async function deliverAll(
 ): Promise<RejectedRecipient[]> {
   const run = async ({ envelope, bytes }: Delivery) =>
     deliver(accountId, credentials, { raw: await bytes(), envelope })
-  const rejected = await run(first!)
+  const rejected = first ? await run(first) : []
   for (const delivery of others) {
     const failures = await run(delivery).catch(error => {
       const named = rejectedRecipientsOf(error)

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { after, test } from 'node:test'
 import { exportMailAttachmentsToTemp } from '#main/attachments/handOver/saveAttachments.ts'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { prepareEncryptedAttachments } from '#main/decryption/EncryptedAttachmentContent.ts'
 import { provideUnfiledCopies } from '#main/localCopy/mails/unfiledCopies.ts'
@@ -15,6 +16,7 @@ import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile }
 import { startGnuPG } from '#test/servers/gnupg.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { scheduleDelayedSend } from '../outbox/delayedSends.ts'
+import { addToOutbox } from '../outbox/OutboxDAO.ts'
 import { processOutbox } from '../outbox/processOutbox.ts'
 import { encryptDraftToSelf } from '../protection/protect.ts'
 import { sendSMTPMail } from '../sendSMTPMail.ts'
@@ -169,6 +171,27 @@ test('the Sent copy and a draft are encrypted and can be read again; Bcc is neit
   const elsewhere = await receive(account, draft, 'Drafts')
   assert.match(elsewhere.mail_body, /Plain words/)
   assert.match(JSON.stringify(elsewhere.mail_bcc), /hidden@example.org/)
+})
+
+test('Bcc recipients get an encrypted mail although the provider filed it before the attempt was cut off', async t => {
+  const account = await sender(t)
+  account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)
+  const pgpOptions = cryptoOptions({ encrypt: true })
+  addToOutbox(account.mail({ bcc: ['hidden@example.org'], pgpOptions }))
+  await processOutbox()
+  await account.append('Sent', account.smtp.received[0]!.raw)
+  await account.sync()
+  // As after a kill.
+  db.prepare("UPDATE outbox SET status = 'sending'").run()
+  BackoffManager.clearBackoff(account.id)
+  assert.equal(await processOutbox(), 1)
+  assert.deepEqual(
+    account.smtp.received.map(({ to }) => to),
+    [['bob@example.org'], ['hidden@example.org']],
+  )
+  await account.settled()
+  await account.sync()
+  assert.deepEqual([account.rows('Sent').length, (await sourcesOnServer(account, 'Sent')).length], [1, 1])
 })
 
 test('nothing leaves when a key is missing or may not be used', async t => {

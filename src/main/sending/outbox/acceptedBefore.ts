@@ -11,7 +11,8 @@ const PATIENCE_MS = 15_000
  * what they send, and then it is in Sent. False, too, when the server does not tell.
  */
 export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Promise<boolean> {
-  if (row.attempts < 2 && !row.is_confirmed) return false
+  // The answer to an invitation was tried before it came into the outbox.
+  if (row.attempts < 2 && !row.is_confirmed && !row.ics_payload_json) return false
   const sent = findBySpecialUse(row.mail_account_id, 'sent')
   const look = () =>
     probeSentCopy({ ...row, message_id: messageId, resent_message_id: null }, sent?.path, false)
@@ -21,4 +22,9 @@ export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Prom
     'absent',
   )
   return typeof found === 'object'
+}
+
+/** Bcc recipients get an encrypted mail apart, after the others: what is in Sent does not tell whether they have it. */
+export function hasBccApart({ pgp_options_json, bcc_addresses }: OutboxRow): boolean {
+  return Boolean(pgp_options_json?.encrypt && bcc_addresses?.length)
 }

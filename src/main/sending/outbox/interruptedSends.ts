@@ -1,15 +1,16 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { hasBccApart } from './acceptedBefore.ts'
 import { clearAwayDelivered } from './deliveredMail.ts'
 import { isSendSettledElsewhere, type OutboxRow } from './OutboxDAO.ts'
 
-/** A post-send job, or the mail in the Sent folder: either exists only after the server took it. */
+/** A post-send job, or the mail in the Sent folder: either exists only after the server took it. Some providers file it themselves. */
 const WAS_ACCEPTED = `
   SELECT 1 FROM pending_sent_copies WHERE mail_account_id = @accountId AND message_id = @messageId
   UNION ALL
   SELECT 1 FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id
-  WHERE m.message_id = @messageId AND m.mail_account_id = @accountId AND mb.special_use = 'sent'`
+  WHERE m.message_id = @messageId AND m.mail_account_id = @accountId AND mb.special_use = 'sent' AND NOT @hasBccApart`
 
 /**
  * Settles the rows whose attempt never came to an end. Without a record of its acceptance
@@ -34,10 +35,11 @@ export function resetInterruptedSends({ includeEditing = false } = {}): void {
   if (rows.length > 0) console.log(`[Outbox] Settled ${rows.length} interrupted send(s)`)
 }
 
-function wasAccepted({ mail_account_id: accountId, message_id }: OutboxRow): boolean {
-  return (
-    db.prepare(WAS_ACCEPTED).get({ accountId, messageId: getSanitizedMessageId(message_id) }) !== undefined
-  )
+function wasAccepted(row: OutboxRow): boolean {
+  const accountId = row.mail_account_id
+  const messageId = getSanitizedMessageId(row.message_id)
+  const wanted = { accountId, messageId, hasBccApart: Number(hasBccApart(row)) }
+  return db.prepare(WAS_ACCEPTED).get(wanted) !== undefined
 }
 
 function settle({ id }: OutboxRow, status: 'pending' | 'failed', error: string | null): void {

@@ -9,13 +9,14 @@ import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import type { CalendarReplyPayload } from '../calendarReplies.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
 import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts'
 import { recordPostSendJob, type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
 import { processSentCopies } from '../sentCopies/processSentCopies.ts'
 import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
-import { wasAcceptedBefore } from './acceptedBefore.ts'
+import { hasBccApart, wasAcceptedBefore } from './acceptedBefore.ts'
 import { clearAwayDelivered } from './deliveredMail.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
 import {
@@ -132,21 +133,32 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   }
   const messageId = mail.messageId!
   const reply = row.ics_payload_json as CalendarReplyPayload | null
-  if (!reply && (await wasAcceptedBefore(row, messageId))) {
-    recordPostSendJob(mail, messageId, null)
-    void guarded('[Outbox] what follows a sent mail waits:', async () => {
-      await syncSentByMessageId(row.mail_account_id, messageId)
-      await processSentCopies()
-    })
-    return settleAttempt(row, { ok: true, messageId })
+  const wasAccepted = await wasAcceptedBefore(row, messageId)
+  if (wasAccepted && !hasBccApart(row)) {
+    const inReplyTo = reply ? reply.original_message_id : mail.inReplyTo
+    return finishAccepted(row, { ...mail, inReplyTo }, messageId)
   }
   const missing = missingAttachmentRefusal(mail.attachments ?? [])
   if (missing) return fail(row, missing, true)
-  if (await wasTakenUpElsewhere(row)) return fail(row, t('outboxPanel.error.changedElsewhere'), true)
+  if (!wasAccepted && (await wasTakenUpElsewhere(row)))
+    return fail(row, t('outboxPanel.error.changedElsewhere'), true)
   const result = await (reply
     ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, messageId, row.rsvp_event_id)
-    : sendSMTPMail(mail))
+    : sendSMTPMail({ ...mail, isOwedToBccAlone: wasAccepted }))
   return settleAttempt(row, result)
+}
+
+/** The provider has filed the mail; left are the marks on the one that it answers. */
+function finishAccepted(row: OutboxRow, mail: OutgoingMail, messageId: string): 'delivered' {
+  recordPostSendJob(mail, messageId, null)
+  guarded('[Outbox] could not record the answer:', () =>
+    updateEventData(row.rsvp_event_id, { queued: false, failed: false }),
+  )
+  void guarded('[Outbox] what follows a sent mail waits:', async () => {
+    await syncSentByMessageId(row.mail_account_id, messageId)
+    await processSentCopies()
+  })
+  return finishDelivery(row, { ok: true, messageId })
 }
 
 /** For a row that stands at "sending": records what came of its attempt, and tells the user. */
