@@ -427,6 +427,27 @@ test('calendars are found below a path that only a redirect of the server tells'
   assert.equal(connection.success, true)
 })
 
+test('a search that meets a failing or an empty server takes no calendar from its account', async t => {
+  const listing = `<d:multistatus xmlns:d="DAV:" xmlns:c="urn:ietf:params:xml:ns:caldav"><d:response>
+    <d:href>/home/</d:href><d:prop><d:resourcetype><c:calendar/></d:resourcetype></d:prop></d:response></d:multistatus>`
+  const answers: unknown[] = [listing, listing, listing, 503]
+  const server = await startWebService({ 'PROPFIND /': () => answers.shift() ?? '<d:multistatus/>' })
+  t.after(server.stop)
+  const other = { ...form, id: 'c', serverUrl: server.url, password: 'secret' }
+  const search = () =>
+    requests['integrations:caldav:discover'](event, 'c', server.url, 'alice', 'secret', 'basic')
+  const saved = async () => {
+    await requests['integrations:save'](event, 'caldav', true, { accounts: [form, other] })
+    const calendars = await requests['integrations:caldav:list-calendars'](event)
+    return calendars.map(({ id }) => id)
+  }
+  await search()
+  assert.deepEqual(await saved(), [CALENDAR, '/home/'])
+  assert.partialDeepStrictEqual(await search(), { success: false, mayWorkLater: true })
+  assert.deepEqual((await search()).calendars, [])
+  assert.deepEqual(await saved(), [CALENDAR, '/home/'])
+})
+
 test('a page neither sees the password nor has it sent to another server', async t => {
   const other = await startWebService({ 'PROPFIND /': () => '<'.repeat(300_000) })
   t.after(other.stop)

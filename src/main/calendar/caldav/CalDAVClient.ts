@@ -49,6 +49,9 @@ export async function discoverCalendars(account: CalDAVCredentials): Promise<Cal
   /** An href is relative to the address that told it, which may be on another host than the typed one. */
   const follow = async (url: URL, property: string) => {
     const answer = await propfind(account, url, [property])
+    const failure = isSuccess(answer.status) ? null : statusFailure(answer)
+    // Without what this answer would have told, the search goes on in the wrong place and finds none.
+    if (failure?.transient) throw failure
     const [element] = findElements(parseXml(answer.body), property.split(':')[1]!)
     const href = element && findText(element, 'href')
     return href ? checkedAddress(account, href, url) : null

@@ -27,7 +27,8 @@ export const caldavRequests = {
   'integrations:caldav:discover': async (_event, id, serverUrl, username, password, authMethod) => {
     const credentials = credentialsOf({ id, serverUrl, username, password, authMethod })
     const found = await discoverCalendars(credentials)
-    if (found.success) rememberDiscoveredCalendars(id, credentials, found.calendars)
+    // An empty list would take the account's calendars, and the changes that wait for them, with its next save.
+    if (found.calendars.length > 0) rememberDiscoveredCalendars(id, credentials, found.calendars)
     return found
   },
   'integrations:caldav:test': (_event, id, serverUrl, username, password, authMethod) =>
