@@ -16,7 +16,14 @@ import { closeDB, db, provideSchemaSetUp } from '#main/database/sqliteDatabase.t
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
 import { PROFILE_IMAGES_DIR_NAME } from '#main/database/storeFolders.ts'
 import { getConfig } from '#main/integrations/configs.ts'
-import { linkRawToPid, readRawForPid, storeRawMessage } from '#main/localCopy/mails/LocalMailStore.ts'
+import { resolveRawPath } from '#main/localCopy/mails/LocalMailFiles.ts'
+import {
+  linkRawToPid,
+  localMailStoreDir,
+  rawSourceForPid,
+  readRawForPid,
+  storeRawMessage,
+} from '#main/localCopy/mails/LocalMailStore.ts'
 import { store } from '#main/runtime/Store.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
 import { createTestProfile } from '#test/profile.ts'
@@ -119,6 +126,8 @@ before(async () => {
     unreadable,
     `${unreadable}.gone`,
   )
+  linkRawToPid(2, await storeRawMessage(Buffer.from('lost')))
+  fs.rmSync(resolveRawPath(localMailStoreDir(), rawSourceForPid(2)!.file))
   leftOut = (
     await writeFullBackupFile(BACKUP, {
       ...store.snapshot(),
@@ -147,7 +156,7 @@ after(async () => {
 })
 
 test('a backup tells how many files it could not read', () => {
-  assert.equal(leftOut, 1)
+  assert.equal(leftOut, 2)
 })
 
 test('a backup from under another keyring is restored with the recovery key, and its queues wait for the user', async () => {

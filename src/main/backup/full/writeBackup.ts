@@ -27,7 +27,7 @@ export const STORE_STAGING_PREFIX = 'backup-store-files-'
 
 interface WrittenBackup {
   meta: FileMeta
-  /** How many files of drafts, waiting mails and the like could not be read, and are missing in it. */
+  /** How many files of drafts, waiting mails, Local Folders and the like could not be read, and are missing in it. */
   leftOut: number
 }
 
@@ -57,8 +57,8 @@ async function writeSections(
   meta: FileMeta,
   store: object,
 ): Promise<number> {
-  const { localFiles, staged } = await withFrozenDatabaseFile(async ({ conn, path, size, copyTo }) => {
-    const localFiles = listReferencedRawFiles(conn)
+  const { local, staged } = await withFrozenDatabaseFile(async ({ conn, path, size, copyTo }) => {
+    const local = listReferencedRawFiles(conn)
     // These files come and go with drafts and sends, and the header must announce their exact size.
     const staged = await stageStoreFiles(listBackupStoreFiles(conn, app.getPath('userData')), staging)
     const header = {
@@ -67,19 +67,19 @@ async function writeSections(
       ...meta,
       sqlite: { filename: basename(path), size },
       localMail: {
-        count: localFiles.length,
-        bytes: localFiles.reduce((sum, { file, size }) => sum + recordBytes(file, size), 0),
+        count: local.files.length,
+        bytes: local.files.reduce((sum, { file, size }) => sum + recordBytes(file, size), 0),
       },
       storeFiles: { count: staged.count, bytes: staged.bytes, stores: BACKUP_STORE_DIRS },
       store,
     }
     await backup.writeFile(JSON.stringify(header) + FULL_BACKUP_SEPARATOR)
     await copyTo(backup)
-    return { localFiles, staged }
+    return { local, staged }
   })
 
   // A Local Folders file is never rewritten, so these need no frozen state.
-  for (const { file, size } of localFiles) {
+  for (const { file, size } of local.files) {
     await withFile(resolveRawPath(localMailStoreDir(), file), 'r', async source => {
       if ((await source.stat()).size !== size)
         throw new Error('A Local Folders file changed during the backup')
@@ -87,7 +87,7 @@ async function writeSections(
     })
   }
   await copyFileRange(staging, { start: 0, length: staged.bytes }, backup)
-  return staged.leftOut
+  return staged.leftOut + local.missing
 }
 
 async function stageStoreFiles(

@@ -87,7 +87,7 @@ test('the cleanup takes only old files that no mail names, and waits after a res
   assert.equal((await cleanAfter(173)).removed, 1)
   assert.deepEqual([await readRawForPid(pid), existsSync(foreign)], [MESSAGE, true])
   assert.deepEqual(
-    listReferencedRawFiles().map(({ file }) => file),
+    listReferencedRawFiles().files.map(({ file }) => file),
     [named.file],
   )
 })

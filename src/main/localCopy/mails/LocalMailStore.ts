@@ -73,19 +73,17 @@ export function discardUnreferencedRaw(file: string): boolean {
   return guarded('[LocalMailStore] could not discard a file:', discard, false)
 }
 
-/** For a backup, which passes the connection of its snapshot. */
-export function listReferencedRawFiles(conn: Connection = db): { file: string; size: number }[] {
+/** For a backup, which passes the connection of its snapshot. `missing` counts the files that are not on disk. */
+export function listReferencedRawFiles(conn: Connection = db) {
   const named = tableExists(conn, 'local_mail_sources')
     ? conn.prepare<[], string>(NAMED_FILES).pluck().all()
     : []
   const sizeOf = new Map(listStoreEntries(localMailStoreDir()).files.map(({ rel, size }) => [rel, size]))
   const present = named.filter(file => sizeOf.has(file))
-  if (present.length < named.length) {
-    console.warn(
-      `[LocalMailStore] ${named.length - present.length} Local Folders files named by a mail are not on disk`,
-    )
-  }
-  return present.map(file => ({ file, size: sizeOf.get(file)! }))
+  const missing = named.length - present.length
+  if (missing > 0)
+    console.warn(`[LocalMailStore] ${missing} Local Folders files named by a mail are not on disk`)
+  return { files: present.map(file => ({ file, size: sizeOf.get(file)! })), missing }
 }
 
 /** Backups that are copying files, whose mails may be deleted meanwhile. */
