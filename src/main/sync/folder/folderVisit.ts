@@ -48,9 +48,11 @@ export async function visitFolder(
   const row = findById(mailboxId)
   if (!row) return 'refused'
   const mailbox = Mailbox.fromDatabase(row)
-  const { isUnchanged, missing } = await lookAtFolder(attempt, mailbox)
+  const { isUnchanged, missing, uidValidity } = await lookAtFolder(attempt, mailbox)
   // Where it can't be asked, the pass says what is wrong.
   if (isUnchanged && !(await wasRestored(attempt.client, mailbox).catch(() => true))) {
+    // The live connection may have read the folder before any pass did.
+    updateMailboxUidValidity(mailboxId, uidValidity)
     if (!handedToHydration.has(mailboxId)) await handWaitingBodiesToHydration(mailbox)
     return 'synced'
   }
@@ -84,6 +86,7 @@ async function lookAtFolder(attempt: Attempt, { id, path, mail_account_id: accou
   return {
     isUnchanged: verdict.skip && !wasReadElsewhere && !isUidRemapPending(id) && !hasDueForMailbox(id),
     missing: localCount < 0 ? 0 : (status?.messages ?? 0) - localCount,
+    uidValidity: status?.uidValidity,
   }
 }
 
