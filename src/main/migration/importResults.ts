@@ -38,6 +38,8 @@ export interface MigrationOptions {
   accountPasswords?: Record<string, string>
   accountSmtpPasswords?: Record<string, string>
   accountOAuthTokens?: Record<string, OAuthTokens>
+  /** Whose servers refused what was entered for them. */
+  failedAccountIds?: string[]
   skipOAuthAccounts: boolean
   /** Skip a rule that cannot be taken over whole, instead of importing the part that maps. */
   skipIncompatibleRules: boolean

@@ -116,6 +116,11 @@ test('a Thunderbird profile comes over whole, stays unchanged, and a second impo
     accounts: [{ createdAccountId: accountId }],
     summary: { mailsImported: 0, mailsDuplicate: 1 },
   })
+  await executeMigration('thunderbird', profile, {
+    ...options,
+    accountPasswords: { account1: 'mistyped' },
+    failedAccountIds: ['account1'],
+  })
   assert.equal(getStoredCredentialsForMailAccount(accountId)?.incoming_password, 'secret')
   assert.equal(listAutomationRules().length, 3)
   assert.equal(column('SELECT id FROM signatures').length, 1)

@@ -121,6 +121,9 @@ export function accountOptionsOf(forms: AccountForm[]): Partial<MigrationOptions
     accountPasswords: byId(form => form.incoming.password),
     accountSmtpPasswords: byId(form => form.outgoing.password),
     accountOAuthTokens: byId(({ tokens }) => tokens && { ...tokens }),
+    failedAccountIds: forms.flatMap(({ account, hasPassed }) =>
+      account.isOAuth || hasPassed ? [] : [account.id],
+    ),
     accountServerSettings: byId(({ incoming, outgoing }) => ({
       incoming: serverOf(incoming),
       outgoing: serverOf(outgoing),

@@ -50,7 +50,7 @@ export function importAccount(sourceAccount: ParsedAccount, options: MigrationOp
     if (sourceAccount.isOAuth)
       warnings.add('account-oauth-reauth', 'OAuth account requires re-authentication after import')
     try {
-      createdAccountId = createAccountFromParsed(fillMissingDetails(sourceAccount), options)
+      createdAccountId = createAccountFromParsed(fillMissingDetails(sourceAccount), options, warnings)
     } catch (error) {
       console.error('[Migration] Failed to create account:', error)
       errors.addError(errorMessage(error))
@@ -69,15 +69,23 @@ export function importAccount(sourceAccount: ParsedAccount, options: MigrationOp
 }
 
 /** Row, servers and secrets are saved together or not at all. An account that serves the mailbox already is reused. */
-function createAccountFromParsed(account: ParsedAccount, options: MigrationOptions): number {
+function createAccountFromParsed(
+  account: ParsedAccount,
+  options: MigrationOptions,
+  warnings: ImportNotes,
+): number {
   const { id, email, incomingServer, outgoingServer } = account
   console.info('[Migration] Creating account for:', maskName(email))
   const password = options.accountPasswords?.[id] ?? ''
   const tokens = options.accountOAuthTokens?.[id]
   const { sameMailbox, sameAddressElsewhere } = findSetupMatch(db, email, incomingServer.hostname)
   // An import that brings no way to sign in must not cost a working account its own.
-  if (sameMailbox && !password && !tokens && getStoredCredentialsForMailAccount(sameMailbox.id))
+  const hasFailed = options.failedAccountIds?.includes(id)
+  const bringsSignIn = !hasFailed && (password || tokens)
+  if (sameMailbox && !bringsSignIn && getStoredCredentialsForMailAccount(sameMailbox.id)) {
+    if (hasFailed) warnings.add('account-kept-sign-in', 'Account keeps its sign-in, the new one failed')
     return sameMailbox.id
+  }
 
   const newAccount = () =>
     saveAccount({
