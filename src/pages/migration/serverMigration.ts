@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
-import { guarded } from '#main/foundation/failures.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MigrationStart } from '#main/migration/channels.ts'
 import type {
   ImapMigrationConfig,
@@ -111,12 +111,16 @@ export function useServerMigration() {
 
   async function connect(): Promise<void> {
     isBusy.value = true
+    problem.value = ''
     const [sources, destinations] = await Promise.all([foldersOf(sides.source), foldersOf(sides.destination)])
-    const earlier = new Map(
-      await api.getEarlierTargets(endpointOfSide(sides.source), endpointOfSide(sides.destination)),
-    )
+    const targets = await api
+      .getEarlierTargets(endpointOfSide(sides.source), endpointOfSide(sides.destination))
+      .catch(error => {
+        problem.value = errorMessage(error)
+      })
     isBusy.value = false
-    if (!sources || !destinations) return
+    if (!sources || !destinations || !targets) return
+    const earlier = new Map(targets)
     const ticks = new Map(earlier.size > 0 ? mappings.value.map(one => [one.sourcePath, one.enabled]) : [])
     mappings.value = proposeMappings(sources, destinations).map(proposed => ({
       ...proposed,

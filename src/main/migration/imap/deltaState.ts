@@ -69,13 +69,14 @@ function mailboxesOf({ source, destination }: Pair): string[] {
 }
 
 /**
- * Empty when there is no file, or it cannot be read, or it tells of another mailbox: an account can be pointed
+ * Empty when there is no file, or it holds no state, or it tells of another mailbox: an account can be pointed
  * elsewhere, and after a restored backup its id may name another one. Its mails would pass for copied.
+ * Throws when the disk refuses the file: all that earlier runs have copied would be copied once more.
  */
 export function loadDeltaState(pair: Pair): DeltaState {
+  const text = existsSync(fileOf(pair)) ? readFileSync(fileOf(pair), 'utf8') : '{}'
   const read = () => {
-    if (!existsSync(fileOf(pair))) return {}
-    const { folders, mailboxes } = Object(JSON.parse(readFileSync(fileOf(pair), 'utf8')))
+    const { folders, mailboxes } = Object(JSON.parse(text))
     const known = parseRowJsonArray(mailboxes)
     const isOfOthers = mailboxesOf(pair).some((now, side) => now && known[side] && known[side] !== now)
     return isOfOthers ? {} : folders

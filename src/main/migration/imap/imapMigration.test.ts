@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { cpSync, existsSync, readdirSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
@@ -241,6 +241,22 @@ test('a missing folder fails alone, a refused sign-in ends the run, and a remove
   deleteDeltaStatesForAccount(from.id)
   const removed = before.filter(name => !existsSync(join(stateFolder, name)))
   assert.deepEqual(removed, [`account-${from.id}__127.0.0.1_${to.user.replace('@', '_')}.json`])
+})
+
+test('while the disk refuses the state of earlier runs, nothing is copied a second time', async () => {
+  const { to, config, isCopiedOnce } = await pair(2)
+  assert.partialDeepStrictEqual(await migrate(config), { success: true })
+  const state = join(
+    stateFolder,
+    readdirSync(stateFolder).find(name => name.includes(to.user.replace('@', '_')))!,
+  )
+  renameSync(state, `${state}.away`)
+  mkdirSync(state)
+  assert.partialDeepStrictEqual(await migrate(config), { success: false, totalMigrated: 0 })
+  rmdirSync(state)
+  renameSync(`${state}.away`, state)
+  assert.partialDeepStrictEqual(await migrate(config), { success: true, totalMigrated: 0 })
+  await isCopiedOnce()
 })
 
 test('mails whose copies were deleted with their folder do not pass for copied', async () => {

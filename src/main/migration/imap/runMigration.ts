@@ -22,11 +22,12 @@ import {
 /** Copies the folders one after the other, and saves how far it came. Never rejects. */
 export async function runMigration(session: MigrationSession): Promise<ImapMigrationResult> {
   const { config, progress } = session
-  const state = loadDeltaState(config)
+  let state: DeltaState | undefined
   const folderResults: ImapMigrationFolderResult[] = []
   const stopFollowing = networkMonitor.onChange(isOnline => session.followNetwork(isOnline))
   let ending: Ending = { phase: 'complete' }
   try {
+    state = loadDeltaState(config)
     await session.connect('source')
     await session.connect('dest')
     for (const [currentFolderIndex, mapping] of config.folderMappings.entries()) {
@@ -44,13 +45,13 @@ export async function runMigration(session: MigrationSession): Promise<ImapMigra
     ending = endingAfter(error, session)
   }
   stopFollowing()
-  await saveDeltaState(config, state)
+  if (state) await saveDeltaState(config, state)
   await session.closeClients()
   session.emitProgress({ phase: ending.phase })
 
   const total = (counter: 'migrated' | 'failed' | 'deletedSkipped') =>
     folderResults.reduce((sum, folder) => sum + (folder[counter] ?? 0), 0)
-  const pendingFailed = pendingFailedCount(state, config.folderMappings)
+  const pendingFailed = state ? pendingFailedCount(state, config.folderMappings) : 0
   const isFlawless =
     pendingFailed === 0 && !folderResults.some(({ failed, folderError }) => failed > 0 || folderError)
   return {
