@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { dirname, join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import { listAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
@@ -125,6 +126,21 @@ test('a Thunderbird profile comes over whole, stays unchanged, and a second impo
   assert.equal(listAutomationRules().length, 3)
   assert.equal(column('SELECT id FROM signatures').length, 1)
   assert.equal(listing(), before)
+})
+
+test('the scan names a folder of old mail that the disk refuses to list', async () => {
+  const profile = writeThunderbirdProfile(newHome())
+  const list = fs.readdirSync as (...args: unknown[]) => unknown
+  const refusing = mock.method(fs, 'readdirSync', (...args: unknown[]) => {
+    if (String(args[0]).includes('Family.sbd')) throw new Error('EIO: i/o error')
+    return list(...args)
+  })
+  syncBuiltinESMExports()
+  const { mailFolders, warnings } = await scan(profile)
+  refusing.mock.restore()
+  syncBuiltinESMExports()
+  assert.deepEqual(mailFolders, [])
+  assert.match(warnings.join(), /Failed to read .*Family\.sbd.*i\/o error/)
 })
 
 test('filters, signature and outgoing server are found where a moved Thunderbird profile has them', async () => {

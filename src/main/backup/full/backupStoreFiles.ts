@@ -3,7 +3,6 @@ import { join, relative, sep } from 'node:path'
 import { ONLY_COPY_SQL } from '#main/attachments/stores/AttachmentCacheFiles.ts'
 import { outboxAttachmentList } from '#main/attachments/stores/OutgoingFiles.ts'
 import { isInsideDir } from '#main/attachments/stores/storeFiles.ts'
-import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import type { Connection } from '#main/database/connection.ts'
 import {
   ATTACHMENT_CACHE_DIR_NAME,
@@ -12,6 +11,7 @@ import {
   PROFILE_IMAGES_DIR_NAME,
   SENT_PENDING_DIR_NAME,
 } from '#main/database/storeFolders.ts'
+import { isGone } from '../missingFile.ts'
 
 export interface StoreFile {
   /** The store's folder and the path below it, with slashes. */
@@ -54,9 +54,4 @@ function isThere(path: string): boolean {
   } catch (error) {
     return !isGone(error)
   }
-}
-
-/** Whether the error says that there is no such file. */
-export function isGone(error: unknown): boolean {
-  return ['ENOENT', 'ENOTDIR'].includes(textOf(fieldsOf(error).code))
 }

@@ -12,6 +12,7 @@ import { app } from '#platform/app.ts'
 import type { FileMeta } from '../channels.ts'
 import { currentMeta } from '../fileChoice.ts'
 import { withHalfFile } from '../halfFile.ts'
+import { isGone } from '../missingFile.ts'
 import {
   BACKUP_FORMAT,
   BACKUP_STORE_DIRS,
@@ -20,7 +21,7 @@ import {
   isValidStoreFileName,
   recordBytes,
 } from './backupFormat.ts'
-import { isGone, listBackupStoreFiles, type StoreFile } from './backupStoreFiles.ts'
+import { listBackupStoreFiles, type StoreFile } from './backupStoreFiles.ts'
 import { copyFileRange, createFile, LOCAL_RECORDS, STORE_RECORDS, withFile, writeRecord } from './records.ts'
 
 export const STORE_STAGING_PREFIX = 'backup-store-files-'

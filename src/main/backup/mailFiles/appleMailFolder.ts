@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { readBoundedFile } from '#main/foundation/boundedFile.ts'
 import { allParts, bodyBytes, fieldOf, type SourcePart, splitSource } from '#main/mime/parts/splitSource.ts'
+import { isGone } from '../missingFile.ts'
 import { lineEndingOf } from './MboxFormat.ts'
 import { MAX_MAIL_BYTES } from './MboxReader.ts'
 
@@ -10,8 +11,12 @@ const LEFT_OUT = 'x-apple-content-length'
 const ENCODING = 'content-transfer-encoding'
 const BASE64_LINE = /.{76}/g
 
+/** Throws for a folder that is there and cannot be read. */
 const entriesIn = (folder: string): Promise<Dirent[]> =>
-  readdir(folder, { withFileTypes: true }).catch(() => [])
+  readdir(folder, { withFileTypes: true }).catch(error => {
+    if (isGone(error)) return []
+    throw error
+  })
 
 const foldersIn = async (folder: string, names: RegExp) =>
   (await entriesIn(folder))
@@ -21,8 +26,9 @@ const foldersIn = async (folder: string, names: RegExp) =>
 const mailsIn = async (folder: string) =>
   (await entriesIn(folder)).filter(({ name }) => /\.emlx$/i.test(name)).map(({ name }) => join(folder, name))
 
+/** A folder that cannot be read stands for its mails, and so counts as one that has failed. */
 async function inEach(folders: string[], find: (folder: string) => Promise<string[]>): Promise<string[]> {
-  return (await Promise.all(folders.map(find))).flat()
+  return (await Promise.all(folders.map(folder => find(folder).catch(() => [folder])))).flat()
 }
 
 /** The folder may be a mailbox, its "Messages" folder, or the one that holds several mailboxes. */
@@ -44,7 +50,7 @@ async function mailsOfMailbox(mailbox: string): Promise<string[]> {
 /** From the thousandth mail on, they lie by the digits of their number: "2/1/Messages/12345.emlx". */
 async function mailsOfData(folder: string): Promise<string[]> {
   return [
-    ...(await mailsIn(join(folder, 'Messages'))),
+    ...(await inEach([join(folder, 'Messages')], mailsIn)),
     ...(await inEach(await foldersIn(folder, /^\d$/), mailsOfData)),
   ]
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
 import { hydrateWaitingLocalBodies } from '#main/bodies/fetch/storedBody.ts'
@@ -153,7 +153,7 @@ test('a long text that the database was too busy for comes with the next start',
   await until(isFound)
 })
 
-test('an Apple Mail folder brings attachments and header verdicts; a broken file costs only itself', async () => {
+test('an Apple Mail folder brings attachments and header verdicts; a broken file or folder costs only itself', async () => {
   // Its server is the one that wrote the verdicts.
   await world.addAccount()
   const { place, rows } = localFolder('Apple')
@@ -163,8 +163,10 @@ test('an Apple Mail folder brings attachments and header verdicts; a broken file
   fileOf('apple/mbox', 'From an earlier version')
   fileOf('apple/In.mbox/Messages/2.EMLX', `${bytes.length}\n${bytes}<key>flags</key><integer>0</integer>`)
   const filePath = join(world.database.folder, 'files/apple')
+  mkdirSync(join(filePath, 'Away.mbox'))
+  symlinkSync('Messages', join(filePath, 'Away.mbox/Messages'))
   const result = await importMailsFromFile({ format: 'emlx', filePath, isDirectory: true, ...place })
-  assert.deepEqual(result, { success: true, importedCount: 1, errorCount: 1 })
+  assert.deepEqual(result, { success: true, importedCount: 1, errorCount: 2 })
   const [row] = rows()
   assert.partialDeepStrictEqual(row, { is_seen: 0, auth_checked: 1, auth_spf_result: 'pass' })
   assert.ok(!row!.mdn_requested)

@@ -1,8 +1,9 @@
 // Finds the folders whose mail lives on this computer only. No mail is read here.
-import { readdirSync } from 'node:fs'
+import { readdirSync, statSync } from 'node:fs'
 import { basename, isAbsolute, join } from 'node:path'
 import { isDirectory, orElse, readBoundedText, statOf } from '../detection/fileProbes.ts'
 import type { FolderLevel, FolderRole, MailFolderSource, ParsedMailFolder } from '../importModel.ts'
+import { orWarning } from '../readers/profileFiles.ts'
 import type { ClientId } from '../shared/clients.ts'
 import { getMailServers, type PrefRecord, type Prefs, pathFromProfile, prefText } from './PrefsJsParser.ts'
 
@@ -31,9 +32,16 @@ interface Store {
   dir: string
   isMaildir: boolean
   cache: FolderCache
+  /** Tells of folders that are there and cannot be read: their mail would be missed only when the old files are gone. */
+  warnings: string[]
 }
 
-export function findThunderbirdMailFolders(profilePath: string, prefs: Prefs, sourceClient: ClientId) {
+export function findThunderbirdMailFolders(
+  profilePath: string,
+  prefs: Prefs,
+  sourceClient: ClientId,
+  warnings: string[],
+) {
   const localId = prefText(prefs.get('mail.accountmanager.localfoldersserver'))
   const servers = [...getMailServers(prefs)].sort(([a], [b]) => Number(b === localId) - Number(a === localId))
   const cache = readFolderCache(profilePath)
@@ -54,6 +62,7 @@ export function findThunderbirdMailFolders(profilePath: string, prefs: Prefs, so
       dir,
       isMaildir: prefText(server.storeContractID).includes('maildirstore'),
       cache: cacheOfStore(cache, dir),
+      warnings,
     }
     return [...walk(store, '', [])]
   })
@@ -97,7 +106,7 @@ export function storeDirectory(profilePath: string, server: PrefRecord): string 
 /** Links are not followed, so the walk can neither circle nor leave the store. */
 function* walk(store: Store, relative: string, above: FolderLevel[]): Generator<ParsedMailFolder> {
   if (above.length > MAX_DEPTH) return
-  const { sources, parents } = foldersIn(join(store.dir, relative), store.isMaildir)
+  const { sources, parents } = foldersIn(store, relative)
   for (const name of [...new Set([...sources.keys(), ...parents])].sort()) {
     const entry = store.cache.get(pathKey(`${relative}${name}.msf`))
     const flags = Number(entry?.flags) || 0
@@ -107,7 +116,7 @@ function* walk(store: Store, relative: string, above: FolderLevel[]): Generator<
     const levels = [...above, { name: cachedName || name, ...(role && { role }) }]
     const source = sources.get(name)
     if (source && !(flags & SAVED_SEARCH_OR_OUTBOX) && !(goesByName && name === OUTBOX_FILE_NAME)) {
-      const size = measure(source, entry?.totalMsgs)
+      const size = measure(store, source, entry?.totalMsgs)
       if (size.bytes > 0)
         yield {
           ...store.fields,
@@ -121,8 +130,9 @@ function* walk(store: Store, relative: string, above: FolderLevel[]): Generator<
   }
 }
 
-function foldersIn(dir: string, isMaildir: boolean) {
-  const entries = orElse(() => readdirSync(dir, { withFileTypes: true }), [])
+function foldersIn({ dir: root, isMaildir, warnings }: Store, relative: string) {
+  const dir = join(root, relative)
+  const entries = orWarning(warnings, dir, () => readdirSync(dir, { withFileTypes: true })) ?? []
   const names = new Set(entries.map(({ name }) => name))
   const sources = new Map<string, MailFolderSource>()
   const parents = new Set<string>()
@@ -139,14 +149,17 @@ function foldersIn(dir: string, isMaildir: boolean) {
 }
 
 function measure(
+  { warnings }: Store,
   { format, filePath }: MailFolderSource,
   cachedCount: unknown,
 ): { bytes: number; messages?: number } {
   if (format === 'mbox') {
     const isCount = Number.isInteger(cachedCount) && Number(cachedCount) >= 0
-    return { bytes: statOf(filePath)?.size ?? 0, ...(isCount && { messages: Number(cachedCount) }) }
+    const bytes = orWarning(warnings, filePath, () => statSync(filePath).size) ?? 0
+    return { bytes, ...(isCount && { messages: Number(cachedCount) }) }
   }
-  const sizes = orElse(() => maildirFiles(filePath), []).flatMap(file => statOf(file)?.size ?? [])
+  const files = orWarning(warnings, filePath, () => maildirFiles(filePath)) ?? []
+  const sizes = files.flatMap(file => statOf(file)?.size ?? [])
   return { bytes: sizes.reduce((sum, size) => sum + size, 0), messages: sizes.length }
 }
 

@@ -61,7 +61,7 @@ function parseProfile(profilePath: string, client: ClientId): ProfileScanResult 
   scan.tags = parseTags(prefs, client)
   scan.signatures = parseSignatures(profilePath, prefs, client)
   const local = step(
-    () => findThunderbirdMailFolders(profilePath, prefs, client),
+    () => findThunderbirdMailFolders(profilePath, prefs, client, scan.warnings),
     'Failed to read local folders',
   )
   scan.mailFolders = local?.folders ?? []
