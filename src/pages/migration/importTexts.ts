@@ -21,6 +21,7 @@ const WARNING_STARTS: Record<string, string> = {
 }
 
 interface Outcome {
+  id: string
   name: string
   isDone: boolean
   lines: string[]
@@ -80,6 +81,7 @@ export function outcomesOf(result: MigrationSessionResult, signedIn: string[]): 
           warningNotes[at]?.code === 'account-oauth-reauth' && signedIn.includes(sourceAccount.id)
         const open = noteTexts(warningNotes, warnings).filter((_, at) => !isSettled(at))
         return {
+          id: sourceAccount.id,
           name: sourceAccount.email || sourceAccount.displayName,
           isDone: success,
           lines: [...noteTexts(errorNotes, errors), ...open],
@@ -87,21 +89,25 @@ export function outcomesOf(result: MigrationSessionResult, signedIn: string[]): 
       },
     ),
     mailFolders: result.mailFolders.map(folder => ({
+      id: folder.sourceFolder.id,
       name: folder.targetLevels.join(' / '),
       isDone: folder.success,
       lines: folderLines(folder),
     })),
     rules: result.rules.map(({ success, sourceRule, skipNote, skipReason, notes, mappingNotes }) => ({
+      id: sourceRule.id,
       name: sourceRule.name,
       isDone: success,
       lines: [...(skipNote ? [noteText(skipNote, skipReason)] : []), ...noteTexts(notes, mappingNotes)],
     })),
     signatures: result.signatures.map(({ success, sourceSignature, defaultFor, errors }) => ({
+      id: sourceSignature.id,
       name: sourceSignature.name,
       isDone: success,
       lines: success && defaultFor.length === 0 ? [t('movingOver.signatureUnassigned')] : errors,
     })),
     tags: result.tags.map(({ success, sourceTag, errors }) => ({
+      id: sourceTag.id,
       name: sourceTag.name,
       isDone: success,
       lines: errors.map(code => noteText({ code: `tag-${code}` }, code)),

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { cpSync } from 'node:fs'
+import { cpSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { mailProviderEnv } from '#test/app/mailProvider.ts'
 import { type AppWindow, startApp } from '#test/app.ts'
@@ -26,7 +27,9 @@ const imap = await startDovecot({ certificate, users: { ...users, [NEW]: 'anothe
 const smtp = await startSmtpServer({ certificate, users: { ...users, 'claws@example.test': 'none' } })
 const app = await startApp({ env: mailProviderEnv(authority, imap, smtp) })
 after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
-writeThunderbirdProfile(app.env.HOME!)
+const profile = writeThunderbirdProfile(app.env.HOME!)
+const GONE = join(profile, 'Mail/Local Folders/Family.sbd/Plans')
+writeFileSync(GONE, 'From - Sun Oct  4 08:05:09 2020\nSubject: A plan\n\nDear Alice\n')
 await imap.deliver(ALICE, testMail({ subject: 'Waiting on the server' }))
 
 const shows = (window: AppWindow, text: string) =>
@@ -57,8 +60,10 @@ test('from the account set-up through the wizard to a working account', async ()
   await main.click('button', 'Test and import')
   await looksRight(main, 'The server refused this password.')
   await main.fill('Password', 'secret')
+  rmSync(GONE)
   await main.click('button', 'Test and import')
   await looksRight(main, 'Rules: 3 of 4 imported')
+  await shows(main, 'Local folders: 1 of 2 imported')
   await shows(main, 'it would match more emails than before')
   await main.click('button', 'Finish')
   await shows(main, 'Waiting on the server')
