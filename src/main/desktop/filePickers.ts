@@ -11,10 +11,9 @@ import { dialogs } from '#platform/dialogs.ts'
 import type { DroppedFile, FileEntry } from './channels.ts'
 
 export const filePickerRequests = {
-  'choose-files': () =>
-    choose('choose-files', { title: t('mainProcess.fileDialog.chooseFiles'), multiple: true }),
+  'choose-files': () => choose({ title: t('mainProcess.fileDialog.chooseFiles'), multiple: true }),
   'choose-image-files': () =>
-    choose('choose-image-files', {
+    choose({
       title: t('mainProcess.fileDialog.chooseImage'),
       filters: [{ name: 'Images', extensions: ['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'ico'] }],
     }),
@@ -22,9 +21,8 @@ export const filePickerRequests = {
     guarded('save-dropped-files error:', () => Promise.all(files.map(saveDroppedFile)), []),
 } satisfies Handlers
 
-function choose(channel: string, options: Parameters<typeof dialogs.showOpen>[1]) {
-  const ask = async () => Promise.all(((await dialogs.showOpen(null, options)) ?? []).map(describeFile))
-  return guarded(`${channel} error:`, ask, [])
+async function choose(options: Parameters<typeof dialogs.showOpen>[1]): Promise<FileEntry[]> {
+  return Promise.all(((await dialogs.showOpen(null, options)) ?? []).map(describeFile))
 }
 
 async function describeFile(filePath: string): Promise<FileEntry> {

@@ -56,7 +56,7 @@ export const mailImportRequests = {
     abort?.abort()
     return abort !== undefined
   },
-  'choose-emlx-files': event => guarded('choose-emlx-files error:', () => chooseEmlxFiles(event), []),
+  'choose-emlx-files': chooseEmlxFiles,
 } satisfies Handlers
 
 /** A failed mail is counted and the next one follows; what came in before a cancel stays. Never rejects. */
