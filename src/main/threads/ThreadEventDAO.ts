@@ -2,7 +2,6 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
-import { type DeferredEntry, deferMailEvents, takeDeferredMailEvents } from './DeferredThreadEvents.ts'
 
 type ThreadEventType =
   | 'tag_added'
@@ -44,6 +43,9 @@ export interface MailHistoryInput extends ThreadEventInput {
   mail_pid: number
 }
 
+/** The rest follows after the next build, so that no window waits long. */
+const MAX_FLUSHED = 5_000
+
 const INSERT_EVENT = `
   INSERT INTO thread_events (thread_id, mail_pid, event_type, actor, occurred_at, tag_id, data, action_id)
   SELECT thread_id, @mailPid, @type, @actor, @occurredAt, @tagId, @data, @actionId
@@ -71,23 +73,6 @@ export function createEventsBatch(events: readonly (ThreadEventInput | null | un
   return db.transaction(() => threaded.filter(event => createEvent(event) > 0).length)()
 }
 
-/**
- * Writes the history of moved or copied mails and returns how many entries were written. The entry of a mail
- * that has no thread yet waits for `flushDeferredMailEvents`. Never throws: the action stands either way.
- */
-export function writeMailHistoryEvents(events: readonly MailHistoryInput[]): number {
-  const now = Date.now()
-  const entries = events.filter(event => event.mail_pid > 0)
-  return writeOrDefer(
-    entries.map(event => ({ ...event, occurred_at: event.occurred_at ?? now, deferredAt: now })),
-  )
-}
-
-/** Writes the waiting entries of these mails, or of all, that have a thread by now. Cheap when nothing waits. */
-export function flushDeferredMailEvents(pids?: Iterable<number>): number {
-  return writeOrDefer(takeDeferredMailEvents(pids))
-}
-
 /** A named thread without mails is shown nowhere, so it yields to the mail's present one. */
 const PLACE_OF_ENTRY = `
   SELECT m.pid, coalesce(
@@ -100,26 +85,51 @@ const PLACE_OF_ENTRY = `
   LEFT JOIN threads AS present ON present.thread_id = m.thread_id
   LEFT JOIN threads AS named ON named.thread_id = @threadId`
 
-function writeOrDefer(entries: readonly DeferredEntry[]): number {
-  if (entries.length === 0) return 0
-  const write = () => {
+const WAIT = 'INSERT INTO waiting_thread_events (mail_pid, event_json) VALUES (?, ?)'
+
+const WAITING_WITH_THREAD = `
+  SELECT w.id, w.event_json, t.thread_id FROM waiting_thread_events w
+  JOIN mails m ON m.pid = w.mail_pid JOIN threads t ON t.thread_id = m.thread_id
+  WHERE @pids IS NULL OR w.mail_pid IN (SELECT value FROM json_each(@pids))
+  ORDER BY w.id LIMIT ${MAX_FLUSHED}`
+
+/**
+ * Writes the history of moved or copied mails and returns how many entries were written. The entry of a mail that has
+ * no thread yet, as when a rule moves it before the sync has threaded it, waits for `flushDeferredMailEvents`. Never
+ * throws: the action stands either way.
+ */
+export function writeMailHistoryEvents(events: readonly MailHistoryInput[]): number {
+  const entries = () => events.filter(event => event.mail_pid > 0)
+  return inOneWrite(entries, event => {
     const placeOf = prepared<{ pid: number | null; threadId: string | null }>(db, PLACE_OF_ENTRY)
-    const unthreaded: DeferredEntry[] = []
-    let written = 0
-    for (const entry of entries) {
-      const { pid, threadId } = placeOf.get({ pid: entry.mail_pid, threadId: entry.thread_id ?? null })!
-      if (threadId) {
-        createEvent({ ...entry, thread_id: threadId, mail_pid: pid })
-        written++
-      } else if (pid) {
-        unthreaded.push(entry)
-      }
-    }
-    deferMailEvents(unthreaded)
-    return written
+    const { pid, threadId } = placeOf.get({ pid: event.mail_pid, threadId: event.thread_id ?? null })!
+    const entry = { ...event, occurred_at: event.occurred_at ?? Date.now() }
+    if (threadId) return createEvent({ ...entry, thread_id: threadId, mail_pid: pid }) > 0
+    if (pid) prepared(db, WAIT).run(pid, JSON.stringify(entry))
+    return false
+  })
+}
+
+/** Writes the waiting entries of these mails, or of all, that have a thread by now. It only reads when there are none. */
+export function flushDeferredMailEvents(pids?: readonly number[]): number {
+  const ready = () =>
+    prepared<{ id: number; event_json: unknown; thread_id: string }>(db, WAITING_WITH_THREAD).all({
+      pids: pids ? JSON.stringify(pids) : null,
+    })
+  return inOneWrite(ready, ({ id, event_json, thread_id }) => {
+    prepared(db, 'DELETE FROM waiting_thread_events WHERE id = ?').run(id)
+    const entry = parseRowJsonObject(event_json) as unknown as MailHistoryInput
+    return createEvent({ ...entry, thread_id }) > 0
+  })
+}
+
+/** Returns for how many entries `write` returned true. Never throws. */
+function inOneWrite<Entry>(read: () => readonly Entry[], write: (entry: Entry) => boolean): number {
+  const work = () => {
+    const entries = read()
+    return entries.length > 0 ? db.transaction(() => entries.filter(write).length)() : 0
   }
-  const failure = '[history] could not write the history entries of moved or copied mails:'
-  return guarded(failure, () => db.transaction(write)(), 0)
+  return guarded('[history] could not write the history entries of moved or copied mails:', work, 0)
 }
 
 /** For what, in the end, never happened. */

@@ -47,6 +47,13 @@ export function setupThreadEvents(db: Connection, log?: MigrationLog): void {
     CREATE INDEX IF NOT EXISTS idx_thread_events_thread_time ON thread_events (thread_id, occurred_at);
     CREATE INDEX IF NOT EXISTS idx_thread_events_mail ON thread_events (mail_pid);
     CREATE INDEX IF NOT EXISTS idx_thread_events_type ON thread_events (event_type);
+    -- The entries of mails that are in no thread yet.
+    CREATE TABLE IF NOT EXISTS waiting_thread_events (
+      id INTEGER PRIMARY KEY,
+      mail_pid INTEGER NOT NULL REFERENCES mails (pid) ON DELETE CASCADE,
+      event_json TEXT NOT NULL
+    );
+    CREATE INDEX IF NOT EXISTS idx_waiting_thread_events_mail ON waiting_thread_events (mail_pid);
   `)
   migrateThreadEventActions(db, log)
 }
