@@ -151,6 +151,7 @@ test('a line from right to left says so to the programs of its readers', async (
   assert.match(part('text/html'), /<div dir="auto">שלום!<\/div>/)
 
   const head = [
+    'From: noa@example.org',
     'Subject: Hebrew',
     'Message-ID: <hebrew@example.org>',
     'Content-Type: text/plain; charset=utf-8',

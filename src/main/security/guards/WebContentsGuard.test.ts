@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { type AddressInfo, createServer } from 'node:net'
 import { after, before, test } from 'node:test'
 import { type AppWindow, startApp, type TestApp } from '#test/app.ts'
+import { eventually } from '#test/pages/hands.ts'
 
 /** A page of the app under foreign control must neither go anywhere nor reach anybody. */
 let app: TestApp
@@ -47,7 +48,11 @@ test('no script in a page finds a way out', async () => {
     [`navigator.sendBeacon('http://${host}/')`],
   ]
   const address = main.url
-  for (const [way] of ways) await main.evaluate(`void (() => { ${way} })()`)
+  for (const [way, line] of ways) {
+    await main.evaluate(`void (() => { ${way} })()`)
+    // The next navigation would take the place of one that is not refused yet.
+    if (line) await eventually(() => app.log().includes(line), line)
+  }
   const answers = await main.evaluate<string[]>(`Promise.all([
     () => fetch('http://${host}/'),
     () => fetch('file:///etc/passwd'),
