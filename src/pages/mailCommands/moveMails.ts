@@ -21,7 +21,7 @@ import {
   roleOf,
   selectionItemOf,
 } from './target.ts'
-import { handOverUndo, offerUndo, type RunningMove } from './undoMove.ts'
+import { handOverUndo, offerUndo, type RunningMove, whenBack } from './undoMove.ts'
 import { forgetUndoSteps } from './undoSteps.ts'
 
 export type MoveRole = 'archive' | 'junk' | 'trash'
@@ -238,5 +238,8 @@ async function settleWhenEnded({ mails, ended }: RunningMove, unsettled: Set<num
 
 function runInBatches(mails: MailSummary[], { batchOf, run }: Departure): RunningMove[] {
   const batches = [...Map.groupBy(mails, batchOf).values()]
-  return batches.map(mails => ({ mails, ended: reportOf([{ mails, answer: run(mails) }]) }))
+  return batches.map(mails => {
+    const answer = whenBack(mails)?.then(() => run(mails)) ?? run(mails)
+    return { mails, ended: reportOf([{ mails, answer }]) }
+  })
 }

@@ -22,6 +22,15 @@ export interface RunningMove {
 /** The new ids of folders by their old ones, for each rename. A move back to an old id would create that folder again. */
 const renames: ReadonlyMap<string, string>[] = []
 
+/** By mail, the undo that has taken it back last, or still has to. */
+const returns = new Map<number, Promise<void>>()
+
+/** For the next move of mails that a list may show again before they are back. */
+export function whenBack(mails: readonly MailSummary[]): Promise<unknown> | undefined {
+  const undos = mails.flatMap(mail => returns.get(mail.pid) ?? [])
+  return undos.length > 0 ? Promise.allSettled(undos) : undefined
+}
+
 /** The notice shows at once; an undo that comes early waits for each move to end. */
 export function offerUndo(moves: readonly RunningMove[], text: (count: number) => string): void {
   const mails = moves.flatMap(move => move.mails)
@@ -80,12 +89,17 @@ function showUndoNotice(
   const renamesBefore = renames.length
   const idNow = (id: string) =>
     renames.slice(renamesBefore).reduce((current, ids) => ids.get(current) ?? current, id)
-  const takeBack = async ({ mails, origins }: Departed) => {
+  const bringHome = async ({ mails, origins }: Departed) => {
     const pids = mails.map(mail => mail.pid)
     // Until a slow server answers, they still lie where they were.
     const showAgain = setTimeout(() => settleLeaving(pids, pids), SLOW_MOVE_MS)
     const home = await origins.finally(() => clearTimeout(showAgain))
     if (home.length > 0) await moveBack(home.map(mail => ({ ...mail, mailbox_id: idNow(mail.mailbox_id) })))
+  }
+  const takeBack = (one: Departed) => {
+    const back = bringHome(one)
+    for (const { pid } of one.mails) returns.set(pid, back)
+    return back
   }
   const step = addUndoStep(message, () => Promise.all(departed.map(takeBack)), mailName)
   void Promise.all(departed.map(({ origins }) => origins)).then(origins => {

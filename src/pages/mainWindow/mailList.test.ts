@@ -154,7 +154,7 @@ test('rows leave before the server answers, those that stayed come back, and und
   assert.deepEqual(await page.call('set-mails-as-seen-or-unseen'), ['unseen', [77], [1], ['Archive'], [2]])
 })
 
-test('undo waits for no server: the mails of other accounts are back at once, and those of a slow one show', async t => {
+test('undo waits for no server: other mails are back at once, and those of a slow one show, and can go again', async t => {
   const slow = Promise.withResolvers<RoleMoveAnswer>()
   const mails = [listMail(1), listMail(2, { mail_account_id: 2, mailbox_id: '2-INBOX' })]
   const folders = { INBOX: 0, Archive: 0 }
@@ -163,6 +163,7 @@ test('undo waits for no server: the mails of other accounts are back at once, an
     ...mailAnswers(mails),
     'move-messages-to-archive-mailbox': (...[, , , accountId]) => (accountId === 2 ? slow.promise : true),
     'move-messages-to-mailbox': () => true,
+    'move-messages-to-trash-mailbox': () => true,
   })
   for (const key of ['ArrowDown', 'Shift+ArrowDown', 'Control+e']) await page.press(key)
   await page.lists('')
@@ -170,11 +171,14 @@ test('undo waits for no server: the mails of other accounts are back at once, an
   await page.press('Control+z')
   assert.deepEqual((await page.call('move-messages-to-mailbox'))[0], [1])
   await page.until(`${subjectsOf('')}.includes('2')`)
+  await page.click('option', 'Sender 2. Subject 2. May 14, 2025')
+  await page.press('Delete')
 
   mails[1] = listMail(2, { mail_account_id: 2, mailbox_id: '2-Archive' })
   slow.resolve(true)
-  await eventually(() => page.callsOf('move-messages-to-mailbox').length === 2, 'the slow account follows')
-  assert.deepEqual((await page.call('move-messages-to-mailbox'))[0], [2])
+  assert.deepEqual((await page.call('move-messages-to-trash-mailbox'))[0], [2])
+  const broughtBack = page.callsOf('move-messages-to-mailbox').map(([pids]) => pids)
+  assert.deepEqual(broughtBack, [[1], [2]])
 })
 
 test('what the provider cannot archive comes back with the reason', async t => {
