@@ -135,10 +135,10 @@ async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: User
     ...inFlightFlagPids(accountId, change),
   ])
   const held = heldPids(synced, inFlight, LABEL)
-  const [queued, free] = partition(synced, mail => held.has(mail.pid) || !networkMonitor.isOnline)
-  await writeAndQueue(queued)
-
   const isMeant = (mail: MailPlace) => lastWriters.get(mail.pid) === write.written
+  const [queued, free] = partition(synced, mail => held.has(mail.pid) || !networkMonitor.isOnline)
+  await writeAndQueue(queued.filter(isMeant))
+
   const writeFolder = async ({ folder, mails }: ReturnType<typeof byFolder<MailPlace>>[number]) => {
     const group = mails.filter(isMeant)
     if (group.length === 0) return

@@ -61,6 +61,15 @@ test('the read state reaches rows, counters and server; over a bad line the last
   assert.deepEqual(await serverFlags(account), ['\\Seen', ''])
 })
 
+/** Returns while the server has yet to hear of the change. */
+async function begin(account: TestAccount, change: () => Promise<boolean>) {
+  const said = account.proxy.commands.length
+  const ended = change()
+  const isOnItsWay = () => account.proxy.commands.slice(said).some(line => line.includes(' UID STORE '))
+  await eventually(isOnItsWay, 'the change is on its way')
+  return { ended }
+}
+
 test('the last word on a mail counts, whether the server answers the one before late or never', async () => {
   const account = await accountWithMails(world, 'a')
   for (const isLost of [false, true]) {
@@ -69,17 +78,30 @@ test('the last word on a mail counts, whether the server answers the one before 
       (isOn: boolean) => flag(account, isOn ? 'red' : 'none'),
     ]) {
       account.proxy.onCommand(/ UID STORE /, { delay: isLost ? 600_000 : 500 }, 1)
-      const said = account.proxy.commands.length
-      const first = say(true)
-      const isOnItsWay = () => account.proxy.commands.slice(said).some(line => line.includes(' UID STORE '))
-      await eventually(isOnItsWay, 'the first word is on its way')
+      const first = await begin(account, () => say(true))
       assert.equal(await say(false), true)
       if (isLost) account.proxy.cut()
-      await first
+      await first.ended
       await processQueue()
       assert.deepEqual([rowFlags(account), await serverFlags(account)], [[''], ['']])
     }
   }
+})
+
+test('the last word on the read state also counts for a mail that another device moves meanwhile', async () => {
+  const account = await accountWithMails(world, 'a')
+  account.proxy.onCommand(/ UID STORE /, { delay: 500 }, 1)
+  const first = await begin(account, () => mark(account, 'seen'))
+  await (await account.other('INBOX')).messageMove('1:*', 'Archive')
+  await mark(account, 'unseen')
+  await first.ended
+  for (let round = 0; round < 2; round++) {
+    await processQueue()
+    await account.sync()
+  }
+  assert.deepEqual(queuedActions(account), [])
+  const [mail] = await account.onServer('Archive')
+  assert.ok(!mail!.flags.has('\\Seen') && !account.rows('Archive')[0]!.flags.has('seen'))
 })
 
 test('what is made unread while a large folder is still being marked as read stays unread', async t => {

@@ -174,6 +174,11 @@ export async function deliverReadState(
   const stillMeant = (pids: readonly number[]) =>
     readPlaces(pids).filter(mail => mail.uid > 0 && mail.unseen === unseen)
   const enqueue = (mails: readonly MailPlace[]) => enqueueFlagChange(actionType, stillMeant(pidsOf(mails)))
+  /** Keeps those whose rows have gone: the queue looks for the mails. */
+  const withoutContrary = (mails: readonly MailPlace[]) => {
+    const contrary = new Set(pidsOf(readPlaces(pidsOf(mails)).filter(mail => mail.unseen !== unseen)))
+    return mails.filter(mail => !contrary.has(mail.pid))
+  }
   const free: MailPlace[] = []
   for (const [at, chunk] of chunkArray(pids, DELIVERED_AT_ONCE).entries()) {
     if (at > 0) await nextTurn()
@@ -193,7 +198,7 @@ export async function deliverReadState(
         return outcome === 'stored' ? uidsGone(client, uidsOf(mails)) : null
       }
       const gone = await inFolder(client, folder.path, mails, store)
-      if (gone) enqueueMissed(write, actionType, mails, gone)
+      if (gone) enqueueMissed(write, actionType, withoutContrary(mails), gone)
       else delivery.refused.push({ mails, isRenumbered: false })
     } catch (error) {
       if (remapIfRenumbered(error, folder)) return void delivery.refused.push({ mails, isRenumbered: true })
