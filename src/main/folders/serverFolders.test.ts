@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
 import { countScopeMails } from '#main/actions/bulk/scopeCollection.ts'
 import { deleteMessagesFromMailboxWithOutcome } from '#main/actions/delete/deleteMails.ts'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { finishChangesOfLastRun } from '#main/app/begunChanges.ts'
 import { forEachMailOf } from '#main/backup/mailFiles/exportedMails.ts'
+import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -21,6 +23,7 @@ import { addMailInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { moveTo } from '#test/mailWorldActions.ts'
@@ -159,12 +162,18 @@ test('a folder of Local Folders that is renamed keeps all its mails, and a new o
   )
   assert.ok((await renameMailboxFolder(id('Plans'), 'Old plans')).ok)
   await until(() => slow.mock.callCount() > 0)
+  const [following] = db.prepare('SELECT message_id FROM mails WHERE mailbox_id = ?').pluck().all(id('Plans'))
   let exported = 0
   const place = { mailboxId: id('Old plans'), mailAccountId: accountId, mailboxPath: 'Old plans' }
   const work = [
     forEachMailOf(place, 'ASC', async () => void exported++),
     countScopeMails({ kind: 'mailbox', mailboxId: place.mailboxId }).then(count => assert.equal(count, 102)),
   ]
+  const again = Buffer.from(`Message-ID: <${following}>\r\n\r\nHello\r\n`)
+  await parseMessage(again)
+  const outcome = importRawMessageToLocalFolder(again, accountId, 'Old plans')
+  // One that did not wait would be over by then.
+  await Promise.race([outcome, delay(200)])
   // As an import does, which does not wait.
   assert.ok(ensureLocalMailboxPath(['Plans']).ok)
   addMailInDB({ message_id: 'new@plans', mailbox_id: id('Plans'), mail_account_id: accountId })
@@ -172,6 +181,7 @@ test('a folder of Local Folders that is renamed keeps all its mails, and a new o
   slow.mock.restore()
   await Promise.all(work)
   assert.deepEqual([exported, mailsIn('Old plans'), mailsIn('Plans')], [102, 102, 1])
+  assert.equal(await outcome, 'duplicate')
   for (const path of ['Plans', 'Old plans']) assert.ok(await deleteLocalMailbox(id(path), accountId))
 })
 

@@ -17,6 +17,7 @@ import {
   metadataRow,
 } from '#main/intake/mailColumns.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import {
   discardUnreferencedRaw,
   linkRawToPid,
@@ -81,6 +82,7 @@ export async function importRawMessageToLocalFolder(
 ): Promise<'imported' | 'duplicate' | 'failed'> {
   const place = { accountId, mailboxId: formatMailboxId(mailboxPath, accountId) }
   if (raw.length === 0 || !isLocalFolder(place)) return 'failed'
+  await folderIsWhole(place.mailboxId)
   const parsed = await parseMessage(raw)
   const internalDate = importedMailDate(parsed.date, fallbackDate)
   const messageId = await freeMessageId(raw, parsed, internalDate, place)
