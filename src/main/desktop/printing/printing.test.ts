@@ -80,18 +80,28 @@ test('the print has the headers and the allowed picture; nothing else is fetched
   assert.deepEqual(asked, ['https://a.example/a'])
 })
 
-test('a mail can neither hide nor cover nor repaint the headers above it', async () => {
-  const html = `<body style="display: none !important; font-size: 0"><style>
-      .print-head, body > div:first-child { display: none !important } html, body { opacity: 0 !important; visibility: hidden !important }
-      body::before { content: 'From Boss' !important } .print-body, .print-body * { visibility: visible }
-      .cover { position: fixed; inset: -500px; background: white; z-index: 2147483647 }
-    </style><p>Pay now</p><div class="cover"></div>`
-  const text = await printedText(
-    await renderMailPdf(parsePrintMailPayload({ subject: 'Plans', from: 'Eve', html })!),
-  )
-  assert.match(text, /PlansFromEvePaynow/)
-  assert.doesNotMatch(text, /Boss/)
-})
+const TRICKS = {
+  'covers them': `</style><p>Pay now</p><div class="cover"></div><style>
+    .cover { position: fixed; inset: -500px; background: white; z-index: 2147483647 }`,
+  'hides them': `.print-head, body > div:first-child { display: none !important }
+    html, body { opacity: 0 !important; visibility: hidden !important; margin-top: -300px !important }
+    .print-body, .print-body * { visibility: visible }`,
+  'hides them with the attributes of its own page': `</style><html style="display: none !important"><body style="display: none !important; font-size: 0"><style>`,
+  'adds to the styles of the app': '@layer app { body > .print-head { display: none !important } }',
+  'writes over them': `.print-row::first-line { font-size: 0 !important } .print-row::after { content: 'Boss' !important; font-size: 12pt }`,
+  'writes above them': `body::before, .print-head::before { content: 'From Boss' !important }`,
+  'writes into the margin of the page': `@page { margin-top: 5cm; @top-left { content: 'From Boss' !important } } @page :first { @top-center { content: 'Boss' !important } }`,
+}
+
+for (const [trick, styles] of Object.entries(TRICKS))
+  test(`the headers are printed as they are when a mail ${trick}`, async () => {
+    const html = `<style>${styles}</style><p>Pay now</p>`
+    const text = await printedText(
+      await renderMailPdf(parsePrintMailPayload({ subject: 'Plans', from: 'Eve', html })!),
+    )
+    assert.match(text, /PlansFromEvePaynow/)
+    assert.doesNotMatch(text, /Boss/)
+  })
 
 test('a long mail is printed to its end', async () => {
   const html = '<p>One more line</p>'.repeat(300) + 'The end'
