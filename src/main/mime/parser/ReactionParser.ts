@@ -1,5 +1,5 @@
 import type { MessageStructureObject } from 'imapflow'
-import { allParts, fieldOf, partContent, splitSource } from '../parts/splitSource.ts'
+import { allParts, fieldOf, partContent, type SourcePart, splitSource } from '../parts/splitSource.ts'
 import { asBuffer, parseMimeParams } from '../raw/MimeRaw.ts'
 
 // A reaction answers a mail with one emoji: in a JSON part of Gmail's own type, or in a part with the
@@ -9,6 +9,10 @@ const GMAIL_TYPE = 'text/vnd.google.email-reaction+json'
 const EMOJI_REGEX =
   /^(?:\p{Extended_Pictographic}|\u200D|\uFE0F|\u20E3|[\u{1F1E6}-\u{1F1FF}]|[\u{1F3FB}-\u{1F3FF}]|[#*0-9])+$/u
 const MAX_EMOJI_LENGTH = 64
+/** Of the same reaction in words, such as "Bob reacted", with a link of his mail program. */
+const MAX_WORDS_LENGTH = 500
+/** The same for words that stand beside the emoji, and not in place of it. */
+const MAX_LABEL_LENGTH = 60
 /** How far into a part's text the emoji is looked for. */
 const MAX_SEARCHED_CHARS = 10_000
 
@@ -47,17 +51,35 @@ export function detectReaction(
   if (!bytes.includes(GMAIL_TYPE) && !/content-disposition:\s*reaction/i.test(bytes.toString('latin1')))
     return null
 
-  let standard: string | null = null
-  for (const part of allParts(splitSource(bytes))) {
+  const parts = allParts(splitSource(bytes))
+  const found = (part: SourcePart, emoji: string, source: Reaction['source']) =>
+    parts.some(other => saysMore(bytes, other, part, emoji)) ? null : { emoji, source }
+  let standard: { part: SourcePart; emoji: string } | undefined
+  for (const part of parts) {
     const type = part.contentType.value
     const isStandard = parseMimeParams(fieldOf(part, 'content-disposition')).value === 'reaction'
     if (part.parts.length > 0 || !(isStandard || type.startsWith(GMAIL_TYPE))) continue
     const text = partContent(bytes, part).toString()
     const emoji = type.startsWith(GMAIL_TYPE) ? gmailEmoji(text) : null
-    if (emoji) return { emoji, source: 'gmail' }
-    if (isStandard) standard ??= extractFirstEmoji(text)
+    if (emoji) return found(part, emoji, 'gmail')
+    const ofStandard = isStandard && extractFirstEmoji(text)
+    if (ofStandard) standard ??= { part, emoji: ofStandard }
   }
-  return standard ? { emoji: standard, source: 'rfc9078' } : null
+  return standard ? found(standard.part, standard.emoji, 'rfc9078') : null
+}
+
+/** Lists and conversations leave reactions out, so a mail with a text of its own must be none. */
+function saysMore(bytes: Buffer, part: SourcePart, reaction: SourcePart, emoji: string): boolean {
+  const { value: type } = part.contentType
+  const disposition = parseMimeParams(fieldOf(part, 'content-disposition')).value
+  if (part.parts.length > 0 || !/^text\/(plain|html)$/.test(type) || disposition === 'reaction') return false
+  const content = partContent(bytes, part).toString()
+  if (content.length > MAX_SEARCHED_CHARS) return true
+  const text = content.replace(/<style.*?<\/style>|<[^>]*>/gis, '').trim()
+  const { parent } = reaction
+  if (parent?.contentType.value === 'multipart/alternative' && parent === part.parent)
+    return text.length > MAX_WORDS_LENGTH
+  return text.length > MAX_LABEL_LENGTH || (text !== '' && !text.includes(emoji))
 }
 
 function gmailEmoji(json: string): string | null {

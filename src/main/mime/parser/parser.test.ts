@@ -89,6 +89,9 @@ test('reactions are recognised in both forms and are no attachments', async () =
     assert.deepEqual([parsed.reaction, parsed.attachments], [reaction, []])
     assert.equal(detectReaction(source, undefined), null)
   }
+  const beside = (text: string) =>
+    detectReaction(multipart('mixed', [textPart(text), standard('=F0=9F=91=8D')]), '<a@b>')?.emoji
+  assert.deepEqual(['Bob: 👍', 'Sign it by Friday'].map(beside), ['👍', undefined])
 })
 
 test('the pool sends back only the bytes that the sync reads', async () => {
