@@ -149,6 +149,8 @@ export interface UnfinishedWork {
   sentCopies: number
   /** Only this device knows when they are due. They would stay in the server's Snoozed folder. */
   snoozed: number
+  /** On mails. No server has them. */
+  notes: number
 }
 
 /** What a removal would take along, and who may take it over. */

@@ -11,6 +11,7 @@ import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { addToOutbox } from '#main/sending/outbox/OutboxDAO.ts'
 import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
+import { setNoteForMail } from '#main/triage/NoteDAO.ts'
 import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
 import { goOffline, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
@@ -50,6 +51,7 @@ test('an account is removed only with the user’s word for what is lost with it
     await accountWithFolders(['New'], 'c'),
   ]
   await scheduleSnoozes({ mailPids: selection(account, 'Old', 'e')[0], wake_at: Date.now() + 86_400_000 })
+  setNoteForMail(selection(account, 'Snoozed', 'e')[0][0]!, 'Ask Bob')
   const online = goOffline(t)
   await moveTo(selection(account, 'Old'), other.id, 'New')
   await moveTo(selection(other, 'New', 'c'), account.id, 'Old')
@@ -61,7 +63,7 @@ test('an account is removed only with the user’s word for what is lost with it
     from: account.user,
     to: ['x@example.org'],
   })
-  const losses = { moving: 2, outbox: 1, drafts: 0, sentCopies: 0, snoozed: 1 }
+  const losses = { moving: 2, outbox: 1, drafts: 0, sentCopies: 0, snoozed: 1, notes: 1 }
   assert.deepEqual(unfinishedWorkOf(account.id), losses)
 
   assert.equal(await removeMailAccountInSteps(account.id), false)

@@ -64,13 +64,17 @@ export function unfinishedWorkOf(accountId: number): UnfinishedWork {
     outbox: mailsOf('outbox').length,
     drafts: mailsOf('draft').length,
     sentCopies: mailsOf('sentCopy').length,
-    snoozed: db
-      .prepare<[number], number>(
-        "SELECT count(*) FROM snoozed_mails WHERE mail_account_id = ? AND status = 'pending'",
-      )
-      .pluck()
-      .get(accountId)!,
+    snoozed: countOf("snoozed_mails WHERE status = 'pending' AND mail_account_id = ?", accountId),
+    notes: countOf(
+      `mail_note_metadata AS note WHERE mail_account_id = ? AND EXISTS (
+        SELECT 1 FROM mails WHERE mail_account_id = note.mail_account_id AND mail_identity = note.identity)`,
+      accountId,
+    ),
   }
+}
+
+function countOf(rows: string, accountId: number): number {
+  return db.prepare<[number], number>(`SELECT count(*) FROM ${rows}`).pluck().get(accountId)!
 }
 
 /** Those of the mails whose rows must stay, although the server, their folder or another row speaks against them. */

@@ -355,7 +355,14 @@ test('a removal names what is lost, its keys go to the heir, and a failure is to
         smimePrivate: 0,
         transferTargets: [{ id: 9, label: 'Other server' }],
       }),
-      'mail-account:unfinished': () => ({ moving: 0, outbox: 2, drafts: 0, sentCopies: 0, snoozed: 0 }),
+      'mail-account:unfinished': () => ({
+        moving: 0,
+        outbox: 2,
+        drafts: 0,
+        sentCopies: 0,
+        snoozed: 0,
+        notes: 0,
+      }),
       'delete-mailaccount-batched': (id, options) => {
         removals.push([id, options])
         return false
