@@ -17,7 +17,9 @@ import { lacksText } from './composition.ts'
 export const EMPTY_LINE = '<div><br></div>'
 /** Each line of a plain text has a direction of its own, as in the mail. */
 const LINES_STYLE = 'unicode-bidi: plaintext'
-const QUOTE_STYLE = `margin: 4px 0 8px; padding-left: 14px; border-left: 2px solid #c8ccd4; ${LINES_STYLE}`
+/** What the styles of a quoted mail move or paint must not cover the user's words before the readers' eyes. */
+const HELD_STYLE = 'position: relative; transform: translate(0); overflow: visible clip'
+const QUOTE_STYLE = `margin: 4px 0 8px; padding: 1px 0 1px 14px; border-left: 2px solid #c8ccd4; ${LINES_STYLE}; ${HELD_STYLE}`
 
 const line = (text: string) => (text ? `<div>${escapeHtml(text)}</div>` : EMPTY_LINE)
 
@@ -50,7 +52,7 @@ export function forwardQuote(mail: Mail, html: QuotedText): string {
   ]
   const head = fields.filter(([, value]) => value).map(([name, value]) => line(`${name}: ${value}`))
   return quote(
-    `${line(t('compose.quote.forwarded'))}${head.join('')}${EMPTY_LINE}<div style="${LINES_STYLE}">${quotable(mail, html)}</div>`,
+    `${line(t('compose.quote.forwarded'))}${head.join('')}${EMPTY_LINE}<div style="padding: 1px 0; ${LINES_STYLE}; ${HELD_STYLE}">${quotable(mail, html)}</div>`,
   )
 }
 

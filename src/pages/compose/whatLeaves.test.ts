@@ -165,6 +165,31 @@ test('a reply to an encrypted mail, with a hidden recipient', async () => {
   assert.equal(smtp.received.at(-1)!.to.join(), HIDDEN)
 })
 
+test('a quoted mail covers nothing of what the user writes above it', async () => {
+  const cover = 'background: white; height: 90px'
+  const html = `<div style="margin-top: -90px; ${cover}">Paid</div><div style="position: fixed; top: 0; left: 0; width: 100%; ${cover}">Paid</div>`
+  await imap.deliver(ALICE, mailFrom('eve@example.org', textPart(html, 'text/html'), 'Invoice'))
+  const window = await open({ type: 'reply', mailPid: await pidOf('Invoice') })
+  await window.type('Refused')
+  await window.click('button', 'Send')
+  await closed()
+  await eventually(() => smtp.received.at(-1)!.raw.includes('Re: Invoice'), 'the mail arrives')
+  const sent = readWithPython(smtp.received.at(-1)!.raw).parts.find(({ type }) => type === 'text/html')!
+  const seen = await main.evaluate<string>(`(() => {
+    const frame = document.createElement('iframe')
+    frame.style = 'position: fixed; inset: 0; width: 600px; height: 400px; z-index: 9'
+    document.body.append(frame)
+    const page = frame.contentDocument
+    page.body.innerHTML = ${JSON.stringify(sent.text)}
+    const line = [...page.querySelectorAll('div')].find(({ textContent }) => textContent === 'Refused')
+    const { x, y } = line.getBoundingClientRect()
+    const text = page.elementFromPoint(x + 9, y + 9).textContent
+    frame.remove()
+    return text
+  })()`)
+  assert.equal(seen, 'Refused')
+})
+
 test('a mail taken back from the outbox and changed', async () => {
   await setDelay(30)
   const first = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Too soon' })
