@@ -326,6 +326,18 @@ test('a very long mail is copied whole, also right after its window was resized'
   assert.equal(copied[1], copied[0])
 })
 
+test('styles find the paragraphs of a mail by their place, however many it has', async () => {
+  const page = await openFolder([
+    `<html><body><div><style>body > p { margin-left: 40px }</style></div>${'<p>Line</p>'.repeat(4_000)}`,
+  ])
+  await openRow(page)
+  await page.until(`${FRAMES}[0]?.contentDocument.querySelectorAll('p').length === 4000`)
+  assert.equal(
+    await page.evaluate(`getComputedStyle(${FRAMES}[0].contentDocument.querySelector('p')).marginLeft`),
+    '40px',
+  )
+})
+
 test('a paragraph as people write them stays whole; a huge one is marked, numbered and linked as one', async () => {
   const words = (length: number) => 'What people write. '.repeat(length)
   const style = `<style>a:nth-child(odd), a:last-child { color: red }</style>`

@@ -78,6 +78,13 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
   let count = 0
   let weight = 0
   let timer = 0
+  /** Of the mail, also what stands in its text and comes later. */
+  let styles: string | null = null
+
+  function isNamed(source: Node, selectors: RegExp): boolean {
+    styles ??= stylesAround(source)
+    return selectors.test(styles)
+  }
 
   function addBox(host: Host): void {
     const box = host.tree.ownerDocument.createElement('slot')
@@ -200,8 +207,7 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
     /** To be called for the copy of a long element before anything is in it. Returns what its content must go into. */
     begin(element: HTMLElement, source: Node, itsWeight: number): HTMLElement {
       const canHost = HOSTS.test(element.nodeName)
-      const canHold =
-        itsWeight > VERY_LONG && HOLDERS.test(element.nodeName) && !isNamed(element.ownerDocument, CHILDREN)
+      const canHold = itsWeight > VERY_LONG && HOLDERS.test(element.nodeName) && !isNamed(source, CHILDREN)
       if (!(canHost || canHold)) return element
       beforeStyles.set(element.ownerDocument, assignNew)
       const { display, textIndent } = styleOf(element)
@@ -209,13 +215,13 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
       const holdsBlocks = HOLDS_BLOCKS.test(display) || (display === 'inline' && hasOnlyBlocks(source))
       if (!(holdsBlocks || isFolded) || textIndent !== '0px') return element
       // The items of a list are counted from one box to the next.
-      const hasCounters = element.closest('ol, ul, menu, dir') || isNamed(element.ownerDocument, /counter/)
+      const hasCounters = element.closest('ol, ul, menu, dir') || isNamed(source, /counter/)
       const boxStyle = hasCounters ? BOX_STYLE : BOX_STYLE + WITHOUT_COUNTERS
       // A copied text would lack an empty line at its beginning.
       const isPart =
         source.childNodes.length > MAX_CHILDREN &&
         source.firstChild!.nodeName !== 'BR' &&
-        !isNamed(element.ownerDocument, PLACES)
+        !isNamed(source, PLACES)
       const isLine = isText(source) && canStandInLine(element)
       const host =
         canHost && !isPart
@@ -290,8 +296,11 @@ function innerHost(document: Document, isOfBlocks: boolean): HTMLElement {
 const CHILDREN = />/
 const PLACES = /[>+~]|:(?:first|last|nth|only|empty|has)/
 
-const isNamed = (document: Document, selectors: RegExp) =>
-  [...document.querySelectorAll('style')].slice(1).some(({ textContent }) => selectors.test(textContent))
+/** Without the marks of a comment, which many programs write around them. */
+const stylesAround = (source: Node) =>
+  [...(source.getRootNode() as ParentNode).querySelectorAll('style')]
+    .map(({ textContent }) => textContent.replace(/<!--|-->/g, ''))
+    .join('\n')
 
 const hasOnlyBlocks = (source: Node) =>
   [...source.childNodes].every(child => BLOCKS.test(child.nodeName) || !child.textContent!.trim())
