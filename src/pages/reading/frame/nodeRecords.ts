@@ -6,6 +6,8 @@ export type NodeRecord = [level: number, name: string, attributes: string[]] | [
 /** Of texts, and what an element counts for. The window builds as much in a few milliseconds. */
 const PORTION = 60_000
 const WEIGHT_OF_ELEMENT = 60
+/** A longer text comes in several, each of which ends with a word if it can. */
+const TEXTS = new RegExp(`[^]{1,${PORTION}}(?:(?<!\\S)|$)|[^]{1,${PORTION}}`, 'gu')
 
 const ELEMENTS = new Set(
   `a abbr acronym address area article aside b bdi bdo big blink blockquote body br canvas caption center cite code col
@@ -23,18 +25,29 @@ const NAME = /^[a-z][\w.:-]*$/i
 export function* portionsOf(root: HTMLElement): Generator<NodeRecord[]> {
   let portion: NodeRecord[] = []
   let weight = 0
-  for (const [level, node] of nodesWithin(root)) {
-    const attributes =
-      node instanceof Element ? [...node.attributes].flatMap(({ name, value }) => [name, value]) : null
-    const content = attributes ? node.nodeName.toLowerCase() : node.nodeValue!
-    portion.push(attributes ? [level, content, attributes] : [level, content])
-    weight += [content, ...(attributes ?? [])].reduce((sum, { length }) => sum + length, WEIGHT_OF_ELEMENT)
+  for (const record of recordsOf(root)) {
+    const [, content, attributes = []] = record
+    portion.push(record)
+    weight += [content, ...attributes].reduce((sum, { length }) => sum + length, WEIGHT_OF_ELEMENT)
     if (weight < PORTION) continue
     yield portion
     portion = []
     weight = 0
   }
   yield portion
+}
+
+function* recordsOf(root: HTMLElement): Generator<NodeRecord> {
+  for (const [level, node] of nodesWithin(root)) {
+    if (node instanceof Element)
+      yield [
+        level,
+        node.nodeName.toLowerCase(),
+        [...node.attributes].flatMap(({ name, value }) => [name, value]),
+      ]
+    else if (node.parentNode!.nodeName === 'STYLE') yield [level, node.nodeValue!]
+    else for (const [text] of node.nodeValue!.matchAll(TEXTS)) yield [level, text]
+  }
 }
 
 function* nodesWithin(root: Node): Generator<[level: number, node: Node]> {

@@ -71,7 +71,10 @@ function* piecesOf(source: Node, open: Node[], cutBefore: TableCutter, boxes?: M
 
 /** Stops counting once it is more than `most`. */
 function weightOf(node: Node, most = PIECE): number {
-  if (node.nodeType === Node.TEXT_NODE) return weightOfText(node.nodeValue!)
+  if (node.nodeType === Node.TEXT_NODE) {
+    const text = node.nodeValue!
+    return text.length > most ? text.length : weightOfText(text)
+  }
   let weight = WEIGHTS[node.nodeName] ?? WEIGHT_OF_ELEMENT
   for (let child = node.firstChild; child && weight <= most; child = child.nextSibling)
     weight += weightOf(child, most - weight)
