@@ -50,10 +50,19 @@ export interface MailTextClick {
   /** The whole mail, for copying. */
   copyHtml?: string
   copyText?: string
+  /** In place of these two: writing out a long mail takes a moment, so the page does it when it is to be copied. */
+  isLong?: boolean
   image?: { save?: boolean; copy?: boolean; address?: string }
 }
 
-export type MailTextChoice = 'open-link' | 'image-save-as' | 'image-save-downloads' | 'image-copy' | 'print'
+export type MailTextChoice =
+  | 'open-link'
+  | 'image-save-as'
+  | 'image-save-downloads'
+  | 'image-copy'
+  | 'copy-message'
+  | 'copy-message-text'
+  | 'print'
 export type AttachmentChoice = 'quick-look' | 'open' | 'copy' | 'save-as' | 'save-downloads'
 export type AddressChoice = 'compose' | 'contact' | `rule:${AddressPreset}`
 

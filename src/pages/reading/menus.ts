@@ -20,6 +20,10 @@ import { printMail } from './printing.ts'
 
 // The main process shows these menus and returns what is left for the page to do.
 
+/** Writing out a longer mail would keep its menu waiting. */
+const LONG_TEXT = 100_000
+const LONG_OF_ELEMENTS = 2_000
+
 export async function showAddressMenu(
   address: string,
   role: AddressRole,
@@ -57,13 +61,26 @@ export async function showMailTextMenu(pid: number, event: MouseEvent, link: Mai
   const choice = await window.channelAPI.invoke('show-mail-body-context-menu', {
     href: link?.href,
     selectedText: String(frame.getSelection() ?? ''),
-    ...wholeMail(frame),
+    ...(isLong(frame) ? { isLong: true } : wholeMail(frame)),
     image: picture ? { save: canSave, copy: isOwn, address: isOwn ? undefined : address } : undefined,
   })
   if (choice === 'open-link') await openMailLink(link!)
   else if (choice === 'print') await printMail(pid)
+  else if (choice === 'copy-message' || choice === 'copy-message-text') await copyWhole(frame, choice)
   else if (choice === 'image-copy') await copyPicture(picture!)
   else if (choice) await savePicture(pid, picture!, choice === 'image-save-as' ? 'ask' : 'downloads')
+}
+
+/** A picture stands in it as letters. */
+const isLong = ({ body }: Document) =>
+  body.getElementsByTagName('*').length > LONG_OF_ELEMENTS ||
+  body.textContent.length > LONG_TEXT ||
+  body.querySelector('img[src^="data:"]') !== null
+
+async function copyWhole(frame: Document, choice: 'copy-message' | 'copy-message-text'): Promise<void> {
+  const { copyHtml, copyText } = wholeMail(frame)
+  const html = choice === 'copy-message' ? copyHtml : undefined
+  await window.channelAPI.invoke('clipboard-write', { html, text: copyText })
 }
 
 /** With the quoted text that is folded away. */

@@ -309,9 +309,10 @@ test('a very long mail is copied whole, also right after its window was resized'
   const copied: string[] = []
   const lines = many(n => `<b>${n}</b> <i>x</i>  <u>y</u>\n`, 2_300)
   const page = await openFolder([`<pre>${lines}</pre><p>The end</p>`], {
-    'show-mail-body-context-menu': options => {
-      copied.push(options.copyText!)
-      return null
+    'show-mail-body-context-menu': ({ isLong }) => (isLong ? 'copy-message' : null),
+    'clipboard-write'({ text }) {
+      copied.push(text!)
+      return true
     },
   })
   await openRow(page)
@@ -322,7 +323,7 @@ test('a very long mail is copied whole, also right after its window was resized'
   await page.evaluate(
     `new Promise(done => requestAnimationFrame(() => setTimeout(done, 60))).then(() => ${click})`,
   )
-  await eventually(() => copied.length === 2, 'both menus')
+  await eventually(() => copied.length === 2, 'both copies')
   assert.equal(copied[1], copied[0])
 })
 

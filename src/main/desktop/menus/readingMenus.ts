@@ -48,6 +48,7 @@ function showMailTextMenu(page: Page, click: MailTextClick): Promise<MailTextCho
   const href = textOf(click.href)
   const selected = textOf(click.selectedText)
   const wholeText = textOf(click.copyText)
+  const isLong = click.isLong === true
   const isLink = href !== '' && isSafeExternalUrl(href)
   const [, mailAddress] = /^mailto:([^?]+)/i.exec(href) ?? []
   const { save, copy, address } = click.image ?? {}
@@ -68,10 +69,14 @@ function showMailTextMenu(page: Page, click: MailTextClick): Promise<MailTextCho
     selected.trim() !== '' && copying(t('mailBodyContextMenu.copy'), selected),
     {
       label: t('mailBodyContextMenu.copyFullMessage'),
-      enabled: Boolean(click.copyHtml || wholeText),
-      click: () => clipboard.writeHTML(textOf(click.copyHtml), wholeText),
+      enabled: isLong || Boolean(click.copyHtml || wholeText),
+      click: isLong ? answers('copy-message') : () => clipboard.writeHTML(textOf(click.copyHtml), wholeText),
     },
-    { ...copying(t('mailBodyContextMenu.copyFullMessagePlaintext'), wholeText), enabled: wholeText !== '' },
+    {
+      label: t('mailBodyContextMenu.copyFullMessagePlaintext'),
+      enabled: isLong || wholeText !== '',
+      click: isLong ? answers('copy-message-text') : () => clipboard.writeText(wholeText),
+    },
     SEPARATOR,
     { label: t('mailBodyContextMenu.print'), click: answers('print') },
   ])
