@@ -170,7 +170,7 @@ async function deleteRows(mails: MailPlace[], { suppressDeletedEvent }: DeleteOp
   if (!suppressDeletedEvent)
     for (const group of byFolder(mails)) emitDeletedFrom(group.folder, pidsOf(group.mails))
   await refreshMailboxCounters(mails.map(mail => mail.mailboxId))
-  if (hasLeftovers) await removeLeftoversOfDiscardedDrafts()
+  if (hasLeftovers) void removeLeftoversOfDiscardedDrafts()
 }
 
 function enqueueDelete({ accountId, path }: Folder, mails: MailPlace[]): number {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import fs from 'node:fs'
 import { after, test } from 'node:test'
+import { deleteMessagesFromMailbox } from '#main/actions/delete/deleteMails.ts'
 import { readAttachmentBytes } from '#main/attachments/reading/attachmentBytes.ts'
 import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
 import { draftAttachmentsRoot, readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
@@ -38,7 +39,7 @@ import { draftOwesServer, forgetAllDraftDebt, SAVED_DEBT_KEY } from '../upload/D
 import { retryAllDrafts } from '../upload/draftRetry.ts'
 import { loadOwedDraftUploads } from '../upload/owedDrafts.ts'
 import { flushDraftUploadOnClose } from '../upload/uploadGate.ts'
-import { isUploadOnItsWay } from '../upload/uploadState.ts'
+import { isUploadOnItsWay, isUploadRunning, uploadsEnded } from '../upload/uploadState.ts'
 import { claimDraftWindow, trackComposeWindow } from '../windows/DraftWindowRegistry.ts'
 import { prepareDraftForEditing } from '../windows/editDraftGate.ts'
 import { deleteDraftEverywhere } from './deleteDraft.ts'
@@ -116,6 +117,11 @@ test('a long text is safe at once, and what the list and the search read of it f
   await idle(pid)
 })
 
+const photosOnServer = async (account: TestAccount) =>
+  (await sourcesOnServer(account, 'Drafts')).map(
+    copy => copy.toString().match(/(?<=base64\r\n(?:.+\r\n)*\r\n)(?:b25l|dHdv)/g) ?? [],
+  )
+
 test('a draft keeps its photos through each save, here and on the server, and writes them only when they change', async () => {
   const [one, other] = ['one', 'two'].map(
     text => `<img src="data:image/png;base64,${Buffer.from(text.repeat(150_000)).toString('base64')}">`,
@@ -134,11 +140,39 @@ test('a draft keeps its photos through each save, here and on the server, and wr
     assert.equal(stamp() === first, index === 0)
     await idle(pid)
     assert.equal((await getMailsForPidsFull([pid]))[0]!.mail_body, mail_body)
-    const [copy, ...more] = await sourcesOnServer(account, 'Drafts')
-    const photos = copy!.toString().match(/(?<=base64\r\n(?:.+\r\n)*\r\n)(?:b25l|dHdv)/g) ?? []
     const expected = mail_body.match(/(?<=base64,).{4}/g) ?? []
-    assert.deepEqual([photos, more.length], [expected, 0])
+    assert.deepEqual(await photosOnServer(account), [expected])
   }
+
+  save({ mail_body: `${one}${other}` })
+  await idle(pid)
+  account.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { delay: 500 }, 1)
+  save({ mail_body: `<p>Now</p>${one}${other}` })
+  await until(() => isUploadRunning(pid))
+  save({ mail_body: other, forceAppend: false })
+  await uploadsEnded(pid)
+  assert.deepEqual(await photosOnServer(account), [['b25l', 'dHdv']], 'none may take the place of another')
+})
+
+test('a server that hangs with what a lost upload has left there holds up neither the deletion nor other accounts', async () => {
+  const { account: hanging, pid } = await startDraft()
+  const { account, save } = await startDraft()
+  hanging.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
+  const lost = writeNewDraft({ mail_account_id: hanging.id, subject: 'Lost', forceAppend: true }, null).pid!
+  await idle(lost)
+  hanging.proxy.onAnswer(/./, { delay: 60_000 })
+  const from = performance.now()
+  assert.ok(await deleteMessagesFromMailbox([lost], [null], hanging.id, 'Drafts'))
+  save({ subject: 'Second' })
+  await idle(account.rows('Drafts')[0]!.pid)
+  assert.deepEqual(await subjectsOnServer(account), ['Second'])
+  assert.ok(performance.now() - from < 15_000)
+  hanging.proxy.clear()
+  hanging.proxy.cut()
+  assert.deepEqual(
+    hanging.rows('Drafts').map(row => row.pid),
+    [pid],
+  )
 })
 
 test('a first upload whose answer was lost gives way to what another device has made of its copy', async () => {

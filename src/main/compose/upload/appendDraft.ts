@@ -172,7 +172,7 @@ async function uploadOver(client: ImapFlow, begun: Upload): Promise<boolean> {
   )
   // From before the draft was filed elsewhere or changed its account.
   for (const { accountId } of [previous, target]) noteDraftDiscarded(db, accountId, draft.messageId)
-  await removeLeftoversOfDiscardedDrafts()
+  await removeLeftoversOfDiscardedDrafts(target.accountId)
   return !isDeleted
 }
 

@@ -44,6 +44,8 @@ export interface DraftUpload extends DraftContent {
   pid: number
   /** The local revision that the content belongs to. */
   revision: number
+  /** The stamp of the long pictures, which stand apart from the text. */
+  pictures?: string
 }
 
 interface DraftRow
@@ -126,7 +128,7 @@ export async function buildRawDraftEmail(draft: DraftUpload): Promise<Buffer> {
     ...{ from, to, cc, bcc, replyTo, subject },
     messageId: getFullMessageId(draft.messageId),
     ...threadingHeaders(draft.accountId, draft.inReplyTo),
-    written: { html: draft.html, pictures: await readPictures(draft.pid), otherCids: storedCids(draft.pid) },
+    written: { html: draft.html, pictures: await readPictures(draft), otherCids: storedCids(draft.pid) },
     headers: {
       [DRAFT_MARK_FIELD]: draftMark(draft.messageId),
       ...(draft.receiptTo && { 'Disposition-Notification-To': draft.receiptTo }),
@@ -144,9 +146,12 @@ function unfinishedToo({ name = '', address }: AddressEntry): AddressEntry {
   return isValidEmail(address) ? { name, address } : { name: address, address: UNFINISHED }
 }
 
-async function readPictures(pid: number): Promise<string | undefined> {
-  const sql = 'SELECT data FROM mail_pictures WHERE mail_pid = ?'
-  return (await dbAsync.get<{ data: string }>(sql, [pid], { lane: 'ui' }))?.data
+/** Throws when the draft has been saved with others meanwhile, which would stand in the wrong places of this text. */
+async function readPictures({ pid, pictures: stamp }: DraftUpload): Promise<string | undefined> {
+  const sql = 'SELECT data FROM mail_pictures WHERE mail_pid = ? AND stamp IS ?'
+  const stored = await dbAsync.get<{ data: string }>(sql, [pid, stamp ?? null], { lane: 'ui' })
+  if (stamp && !stored) throw new Error(`The pictures of draft ${pid} have changed, it goes up later`)
+  return stored?.data
 }
 
 function storedCids(pid: number): string[] {

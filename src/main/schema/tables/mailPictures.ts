@@ -2,6 +2,7 @@ import type { Connection } from '#main/database/connection.ts'
 import { createdNow, ensureTriggers, isEmpty, tableExists } from '#main/database/schemaProbes.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { PICTURE_MARK } from '#main/foundation/mails/picturesApart.ts'
+import { addColumnsIfMissing } from '#main/schema/addColumnsIfMissing.ts'
 import { createFtsMeta } from '#main/schema/tables/ftsMeta.ts'
 
 /** Texts are cut before that, so much of it must be pictures. */
@@ -42,6 +43,7 @@ export function setupMailPictures(db: Connection): void {
         CREATE TABLE IF NOT EXISTS long_mails (pid INTEGER PRIMARY KEY)
       `),
     )
+    addColumnsIfMissing(db, 'mail_pictures', [{ name: 'stamp', def: 'TEXT' }])
     ensureTriggers(db, TRIGGERS)
     // A table that is being copied has no triggers meanwhile.
     if (tableExists(db, 'mails_old') || (isNew && !isEmpty(db, 'mails')))
