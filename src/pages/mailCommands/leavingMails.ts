@@ -6,6 +6,8 @@ import { onScopeDispose, shallowRef } from 'vue'
  */
 export const leavingPids = shallowRef<ReadonlySet<number>>(new Set())
 
+const SLOW_MOVE_MS = 1000
+
 const listeners = new Set<(gonePids: ReadonlySet<number>) => void>()
 
 export function markLeaving(pids: readonly number[]): void {
@@ -18,6 +20,12 @@ export function settleLeaving(pids: readonly number[], stayedPids: readonly numb
   const gone = settled.difference(new Set(stayedPids))
   for (const listener of listeners) listener(gone)
   if (!settled.isDisjointFrom(leavingPids.value)) leavingPids.value = leavingPids.value.difference(settled)
+}
+
+/** For an undo that comes before the move has ended: until a slow server answers, the mails still lie where they were. */
+export function shownUntil<T>(pids: readonly number[], ended: Promise<T>): Promise<T> {
+  const showAgain = setTimeout(() => settleLeaving(pids, pids), SLOW_MOVE_MS)
+  return ended.finally(() => clearTimeout(showAgain))
 }
 
 /** Tells the calling component or scope of every settled move, also of one that took nothing away. */

@@ -5,14 +5,12 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { senderOf } from '#pages/people.ts'
-import { settleLeaving } from './leavingMails.ts'
+import { settleLeaving, shownUntil } from './leavingMails.ts'
 import { setSeen } from './markMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { readAgain } from './readAgain.ts'
 import { columnsOf, pathOf } from './target.ts'
 import { addUndoStep, forgetUndoSteps } from './undoSteps.ts'
-
-const SLOW_MOVE_MS = 1000
 
 export interface RunningMove {
   mails: MailSummary[]
@@ -90,10 +88,10 @@ function showUndoNotice(
   const idNow = (id: string) =>
     renames.slice(renamesBefore).reduce((current, ids) => ids.get(current) ?? current, id)
   const bringHome = async ({ mails, origins }: Departed) => {
-    const pids = mails.map(mail => mail.pid)
-    // Until a slow server answers, they still lie where they were.
-    const showAgain = setTimeout(() => settleLeaving(pids, pids), SLOW_MOVE_MS)
-    const home = await origins.finally(() => clearTimeout(showAgain))
+    const home = await shownUntil(
+      mails.map(mail => mail.pid),
+      origins,
+    )
     if (home.length > 0) await moveBack(home.map(mail => ({ ...mail, mailbox_id: idNow(mail.mailbox_id) })))
   }
   const takeBack = (one: Departed) => {

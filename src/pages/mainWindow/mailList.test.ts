@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, type TestContext, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { RoleMoveAnswer } from '#main/actions/channels.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { QueueItem } from '#main/queue/channels.ts'
@@ -320,7 +321,8 @@ test('undoing a later time for a snooze or a follow-up brings the earlier one ba
   const page = await openWith(t, [mail], {
     'get-mails-for-virtual-mailbox-paged': () => [mail],
     'snooze:list': () => [{ ...kept, wake_at: 5e12 } as ListedSnooze],
-    'snooze:schedule-many': () => ({ snoozedPids: [1] }),
+    // A slow server: the undo comes first.
+    'snooze:schedule-many': () => delay(500, { snoozedPids: [1] }),
     'snooze:schedule': () => ({ ok: true }),
     'snooze:unsnooze-many': () => ({ attempted: 0, success: 0 }),
     'followup:list-pending': () => [{ ...kept, remind_at: 5e12 } as OpenFollowUp],
@@ -332,7 +334,6 @@ test('undoing a later time for a snooze or a follow-up brings the earlier one ba
   await page.sees('dialog', 'Snooze until when?')
   await page.press('Enter')
   await page.call('snooze:schedule-many')
-  await page.sees('button', 'Undo')
   await page.press('Control+z')
   assert.partialDeepStrictEqual(await page.call('snooze:schedule'), [
     { mailPid: 1, wake_at: 5e12, note: 'Call' },

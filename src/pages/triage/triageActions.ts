@@ -9,7 +9,7 @@ import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
-import { markLeaving, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
+import { markLeaving, settleLeaving, shownUntil } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/target.ts'
 import { rememberMarks } from '#pages/mailCommands/undoMarks.ts'
@@ -54,28 +54,36 @@ export async function snooze(
     ? []
     : mails.filter(mail => roleOf(mail) !== 'snoozed').map(({ pid }) => pid)
   const snoozed = new Set<number>()
-  markLeaving(leaving)
-  try {
-    const mailPids = mails.map(({ pid }) => pid)
-    const { snoozedPids, refusal } = await window.emailAPI.scheduleSnoozes({
-      mailPids,
-      wake_at: at,
-      note,
-      notify,
-    })
-    for (const pid of snoozedPids) snoozed.add(pid)
-    if (refusal) {
-      const needsConnection = refusal === 'mailbox-needs-connection'
-      useToast().error(t(needsConnection ? 'triage.snooze.needsConnection' : 'triage.snooze.failed'))
+  const schedule = async () => {
+    try {
+      const mailPids = mails.map(({ pid }) => pid)
+      const { snoozedPids, refusal } = await window.emailAPI.scheduleSnoozes({
+        mailPids,
+        wake_at: at,
+        note,
+        notify,
+      })
+      for (const pid of snoozedPids) snoozed.add(pid)
+      if (refusal) {
+        const needsConnection = refusal === 'mailbox-needs-connection'
+        useToast().error(t(needsConnection ? 'triage.snooze.needsConnection' : 'triage.snooze.failed'))
+      }
+    } finally {
+      settleLeaving(
+        leaving,
+        leaving.filter(pid => !snoozed.has(pid)),
+      )
+      if (snoozed.size === 0) step.drop()
     }
-  } finally {
-    settleLeaving(
-      leaving,
-      leaving.filter(pid => !snoozed.has(pid)),
-    )
   }
-  if (snoozed.size > 0)
-    addUndoStep(t('reading.history.snoozed', { time: shortTime(at) }), () => undoSnooze(snoozed, earlier))
+  markLeaving(leaving)
+  // At once, or an undo that comes early would take back what was done before.
+  const step = addUndoStep(t('reading.history.snoozed', { time: shortTime(at) }), async () => {
+    await shownUntil(leaving, scheduled)
+    await undoSnooze(snoozed, earlier)
+  })
+  const scheduled = schedule()
+  await scheduled
 }
 
 /** What was snoozed before gets its earlier time back, unless that is over by now; the others come back themselves. */
