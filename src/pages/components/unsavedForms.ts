@@ -1,13 +1,23 @@
+import { entrance } from '#pages/entrance.ts'
+
 /** Asks what becomes of a dialog's entries; false when the user stays. */
 type Leave = () => Promise<boolean>
 
 /** The open dialogs with entries that are not saved yet. */
 export const unsavedForms = new Set<Leave>()
 
-/** Closing the window does not drop what was entered in a dialog unasked. */
-export function keepUnsavedForms(): void {
+/** Neither closing the window nor the key that quits drops what was entered in a dialog unasked. */
+export function keepUnsavedForms(isQuitKey: (event: KeyboardEvent) => boolean): void {
+  // Behind the lock no question shows, and none may hold the window.
+  const newest = () => (entrance.isLocked ? undefined : [...unsavedForms].at(-1))
+  window.addEventListener('keydown', event => {
+    const leave = newest()
+    if (!leave || !isQuitKey(event)) return
+    event.preventDefault()
+    void leave()
+  })
   window.addEventListener('beforeunload', event => {
-    const leave = [...unsavedForms].at(-1)
+    const leave = newest()
     if (!leave) return
     event.preventDefault()
     // A page cannot close itself from within this event.

@@ -89,3 +89,13 @@ test('a conversation is flagged and marked as unread whole', async () => {
   await main.press('Control+z')
   await holds('INBOX', '', 'flagged')
 })
+
+test('the key that quits does not drop a half-written note', async () => {
+  await main.click('button', 'More')
+  await main.click('menuitem', 'Note')
+  await main.fill('Your note on this email', 'Call back')
+  await main.press('Control+q')
+  await main.sees('dialog', 'Save your changes?')
+  await main.press('Enter')
+  await main.until(`document.body.innerText.includes('Call back')`)
+})

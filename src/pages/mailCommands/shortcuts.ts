@@ -69,6 +69,8 @@ export function pressedKey({ key, code, ctrlKey, metaKey, altKey, shiftKey }: Ke
   return [mod && 'Mod', other && 'Meta', altKey && 'Alt', shiftKey && 'Shift', name].filter(Boolean).join('+')
 }
 
+export const isQuitKey = (event: KeyboardEvent): boolean => pressedKey(event) === 'Mod+Q'
+
 /**
  * For the `keydown` of a window's outermost element, never of `window`: the main window
  * stays mounted behind the lock screen. Keys typed into a dialog or a menu are theirs, as are most of those in a field.
