@@ -471,6 +471,17 @@ test('somebody who wrote a moment ago is suggested, and a Tab leaves a field wit
   const window = await open({ type: 'new' })
   await window.type('nina')
   await window.until(`document.querySelector('[role=option]')?.innerText.includes('nina@example.org')`)
+  // An Enter before anything is suggested: a name becomes its person, a whole address stays.
+  for (const typed of ['nina@example.or', 'nina']) {
+    await window.evaluate(`(async input => {
+      input.value = '${typed}'
+      input.dispatchEvent(new Event('input'))
+      await Promise.resolve()
+      input.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
+    })(document.activeElement)`)
+  }
+  await window.until(`document.querySelectorAll('.chip')[1]?.title.includes('nina@example.org')`)
+  assert.match(await window.evaluate(`document.querySelector('.chip').title`), /nina@example\.or\b/)
   await window.fill('To', ' ', 'combobox')
   await window.press('Tab')
   await window.until(`document.activeElement.role !== 'combobox'`)
