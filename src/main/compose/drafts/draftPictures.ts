@@ -18,8 +18,10 @@ export function splitDraftText(mail_body: string | undefined): { text: string; p
 
 /** In the transaction that writes the text. */
 export function writeDraftPictures(pid: number, pictures: string[]): void {
-  // The text that has none took the stored ones along.
-  if (pictures.length === 0) return
+  if (pictures.length === 0) {
+    prepared(db, 'DELETE FROM mail_pictures WHERE mail_pid = ?').run(pid)
+    return
+  }
   const stored = prepared<{ stamp: string | null }>(
     db,
     'SELECT stamp FROM mail_pictures WHERE mail_pid = ?',

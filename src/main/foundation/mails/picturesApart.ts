@@ -3,9 +3,11 @@
 
 const PICTURE = /data:image\/[\w.+-]{1,30};base64,/g
 const NOT_BASE64 = /[^\w+/=]/g
-/** No data of a picture begins like this. */
-export const PICTURE_MARK = '@apart'
-const MARKED = new RegExp(`(?<=;base64,)${PICTURE_MARK}`, 'g')
+/** In place of the data, none of which begins like this. */
+const MARK = '@apart'
+/** The mark as a text with pictures apart has it; an address may well end in "@apartments.example". */
+export const PICTURE_MARK = `;base64,${MARK}`
+const MARKED = new RegExp(`(?<=;base64,)${MARK}`, 'g')
 const MIN_LENGTH = 16 * 1024
 
 /** Where the data of the pictures in a text begin and end. */
@@ -28,7 +30,7 @@ export function splitPictures(html: string): { text: string; pictures: string[] 
   for (const { start, end } of pictureData(html)) {
     if (end - start < MIN_LENGTH) continue
     pictures.push(html.slice(start, end))
-    text += html.slice(position, start) + PICTURE_MARK
+    text += html.slice(position, start) + MARK
     position = end
   }
   return { text: text + html.slice(position), pictures }

@@ -18,7 +18,7 @@ after(() => database.close())
 
 const picture = (letter: string, length = 1_000_000) =>
   `<img src="data:image/png;base64,${letter.repeat(length)}==">`
-const TEXT = `<p>Look:</p>${picture('a')}<p>and</p>${picture('b')}${picture('c', 20)}<p>Bye</p>`
+const TEXT = `<p>Look, or write to me@apartments.example:</p>${picture('a')}<p>and</p>${picture('b')}${picture('c', 20)}<p>Bye</p>`
 
 let uid = 0
 const addMail = (mail_body: string, flags = '["seen"]') =>
