@@ -8,6 +8,7 @@ import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { UNDRAWABLE_TYPES } from '#main/mime/EmbeddedCidImages.ts'
 import { cidKey, findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
 import { stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
+import { splitDraftText, writeDraftPictures } from './draftPictures.ts'
 import {
   adoptFiles,
   type DraftPartRow,
@@ -83,15 +84,17 @@ export async function inlineExternalDraftImages(pid: number, body: string): Prom
 }
 
 /** The rows go with the references: one that the text no longer names would count as a file next time. */
-export function replaceBody(pid: number, before: string, mail_body: string, pictures: DraftPartRow[]): void {
+export function replaceBody(pid: number, before: string, mail_body: string, parts: DraftPartRow[]): void {
+  const { text, pictures } = splitDraftText(mail_body)
   db.transaction(() => {
     const isUnchanged = db
       .prepare(`SELECT 1 FROM mails WHERE pid = @pid AND ${wholeBodySql('mails')} = @before`)
       .get({ pid, before })
     const remove = db.prepare('DELETE FROM attachments WHERE id = ? AND draft_local = 0')
-    if (!isUnchanged || !pictures.every(({ id }) => remove.run(id).changes === 1))
+    if (!isUnchanged || !parts.every(({ id }) => remove.run(id).changes === 1))
       throw new Error(`Draft ${pid} changed while its pictures were loaded`)
-    updateMailByPidInDB(pid, { mail_body })
+    updateMailByPidInDB(pid, { mail_body: text })
+    writeDraftPictures(pid, pictures)
   })()
 }
 
