@@ -8,7 +8,8 @@ import type { AppWindow } from '#platform/types.ts'
  * it. What it saves is the page's business; here only the answers count.
  */
 
-const COMPOSE_SAVE_MS = 3_000
+/** On a busy computer a mail with photos takes some seconds. */
+const COMPOSE_SAVE_MS = 8_000
 
 const pending = new Map<string, { pageId: number; answered: () => void }>()
 
