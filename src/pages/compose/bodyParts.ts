@@ -17,8 +17,8 @@ import { lacksText } from './composition.ts'
 export const EMPTY_LINE = '<div><br></div>'
 /** Each line of a plain text has a direction of its own, as in the mail. */
 const LINES_STYLE = 'unicode-bidi: plaintext'
-/** What the styles of a quoted mail move or paint must not cover the user's words before the readers' eyes. */
-const HELD_STYLE = 'position: relative; transform: translate(0); overflow: visible clip'
+/** What the styles of a quoted mail move or paint must not cover the user's words before the readers' eyes, and its floats must not be cut off. */
+const HELD_STYLE = 'display: flow-root; position: relative; transform: translate(0); overflow: visible clip'
 const QUOTE_STYLE = `margin: 4px 0 8px; padding: 1px 0 1px 14px; border-left: 2px solid #c8ccd4; ${LINES_STYLE}; ${HELD_STYLE}`
 
 const line = (text: string) => (text ? `<div>${escapeHtml(text)}</div>` : EMPTY_LINE)

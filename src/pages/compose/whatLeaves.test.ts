@@ -190,6 +190,23 @@ test('a quoted mail covers nothing of what the user writes above it', async () =
   assert.equal(seen, 'Refused')
 })
 
+test('a forwarded mail is as high as its floating parts', async () => {
+  const html =
+    '<body style="height: 20px"><div style="float: left; width: 100%">Floating<br>Floating<br>The end</div></body>'
+  await imap.deliver(ALICE, mailFrom('bob@example.org', textPart(html, 'text/html'), 'Floats'))
+  const window = await open({ type: 'forward', mailPid: await pidOf('Floats') })
+  const [held, end] = await window.evaluate<number[]>(`(text => {
+    const range = new Range()
+    const walker = document.createTreeWalker(text, NodeFilter.SHOW_TEXT)
+    while (walker.nextNode()) if (walker.currentNode.data === 'The end') range.selectNode(walker.currentNode)
+    const held = text.querySelector('[data-quote] > div[style*=clip]')
+    return [held, range].map(one => one.getBoundingClientRect().bottom)
+  })(document.querySelector('iframe').contentDocument.body)`)
+  assert.ok(held! >= end!, `${held} < ${end}`)
+  await window.close()
+  await closed()
+})
+
 test('a mail taken back from the outbox and changed', async () => {
   await setDelay(30)
   const first = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Too soon' })

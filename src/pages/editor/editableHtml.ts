@@ -116,6 +116,8 @@ function contentWithItsLook(body: HTMLElement): Node[] {
   const holder = body.ownerDocument.createElement('div')
   holder.setAttribute('style', body.getAttribute('style') ?? '')
   if (background) holder.style.backgroundColor ||= background
+  // That of the sender's window; a quote would end there.
+  for (const name of ['height', 'max-height']) holder.style.removeProperty(name)
   holder.append(...body.childNodes)
   return [holder]
 }

@@ -19,20 +19,28 @@ const STYLE = `
     float: none !important; width: auto !important; height: auto !important; max-width: none !important; max-height: none !important;
     overflow: visible !important; contain: none !important; columns: auto !important; writing-mode: horizontal-tb !important;
     zoom: 1 !important; transform: none !important; translate: none !important; scale: none !important; rotate: none !important;
-    filter: none !important; clip-path: none !important; mask: none !important; content-visibility: visible !important; page: auto !important
+    filter: none !important; clip-path: none !important; mask: none !important; content-visibility: visible !important; page: auto !important; offset: none !important
   }
   html { color-scheme: only light !important }
   @media print { html, body { margin: 0 !important; padding: 0 !important; border: 0 !important } }
   html::before, html::after, body::before, body::after { content: none !important }
   body > .print-head { all: initial !important; display: block !important; color: #000 !important; background: #fff !important; font: 12pt/1.4 system-ui, sans-serif !important; margin: 0 0 16px !important; padding: 0 0 12px !important; border-bottom: 1px solid #bbb !important; overflow-wrap: break-word !important }
   body > .print-head * { all: revert !important }
+  body > .print-head, body > .print-head * { direction: ltr !important; unicode-bidi: isolate !important }
+  body > .print-head > .print-subject, body > .print-head .print-file { unicode-bidi: plaintext !important }
   body > .print-head { &, & * { &::before, &::after, &::first-line, &::first-letter { all: revert !important } } }
   body > .print-head > .print-subject { margin: 0 0 8px !important; font-size: 14pt !important; font-weight: bold !important }
   body > .print-head > .print-row { font-size: 11pt !important }
   body > .print-head > .print-row > b { display: inline-block !important; min-width: 64px !important }
   body > .print-head .print-file + .print-file::before { content: ", " !important }
   /* What is wider than the paper makes all of the page smaller; clipped at the sides, it would be missing. */
-  body > :not(.print-head) { all: revert !important; position: relative !important; transform: translate(0) !important; overflow: visible clip !important }
+  body > .print-body { all: revert !important }
+  body > :not(.print-head) {
+    display: revert !important; position: relative !important; inset: auto !important; margin: revert !important;
+    transform: translate(0) !important; translate: none !important; scale: none !important; rotate: none !important; offset: none !important;
+    overflow: visible clip !important
+  }
+  body > .print-body { display: flow-root !important }
   /* Office programs name a page for their text, which would begin on a new one. */
   body * { page: auto !important }
   @page { ${MARGIN_BOXES.map(box => `@${box} { content: "" !important }`).join(' ')} @bottom-center { content: counter(page) !important } }

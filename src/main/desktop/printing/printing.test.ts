@@ -83,6 +83,8 @@ test('the print has the headers and the allowed picture; nothing else is fetched
 const TRICKS = {
   'covers them': `</style><p>Pay now</p><div class="cover"></div><style>
     .cover { position: fixed; inset: -500px; background: white; z-index: 2147483647 }`,
+  'is drawn over them': `</style><div style="margin-top: -300px; background: white; height: 300px"></div><p>Pay now</p><style>`,
+  'turns their letters round': '.print-row { direction: rtl; unicode-bidi: bidi-override }',
   'hides them': `.print-head, body > div:first-child { display: none !important }
     html, body { opacity: 0 !important; visibility: hidden !important; margin-top: -300px !important }
     .print-body, .print-body * { visibility: visible }`,

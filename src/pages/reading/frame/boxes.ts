@@ -346,5 +346,9 @@ function endsBlock(last: Node): boolean {
   }
   if (!BLOCKS.test(last.nodeName)) return endsLine(last)
   const { display, float, position } = flowOf(last)
-  return /^(?:block|list-item|table)$/.test(display) && float === 'none' && /static|relative/.test(position)
+  return (
+    /^(?:block|flow-root|list-item|table)$/.test(display) &&
+    float === 'none' &&
+    /static|relative/.test(position)
+  )
 }
