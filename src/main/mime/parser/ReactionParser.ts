@@ -75,7 +75,11 @@ function saysMore(bytes: Buffer, part: SourcePart, reaction: SourcePart, emoji: 
   if (part.parts.length > 0 || !/^text\/(plain|html)$/.test(type) || disposition === 'reaction') return false
   const content = partContent(bytes, part).toString()
   if (content.length > MAX_SEARCHED_CHARS) return true
-  const text = content.replace(/<style.*?<\/style>|<[^>]*>/gis, '').trim()
+  const text = content
+    .replace(/<style.*?<\/style>|<[^>]*>/gis, '')
+    // The footer of a mailing list.
+    .replace(/^(?:_{10,}|-- ?)$[\s\S]*/m, '')
+    .trim()
   const { parent } = reaction
   if (parent?.contentType.value === 'multipart/alternative' && parent === part.parent)
     return text.length > MAX_WORDS_LENGTH
