@@ -11,7 +11,7 @@ type TakeStart = (argv: string[], workingDirectory: string) => void
 const MAX_MESSAGE = 1_000_000
 const ANSWER_WITHIN_MS = 2_000
 /** Longer than an app on its way out may take. */
-const GIVE_UP_AFTER_MS = 30_000
+const GIVE_UP_AFTER_MS = 35_000
 
 /** The lock is only kept, so that it is not collected and closed. */
 let owned: { lock: Database.Database; server: Server } | null = null

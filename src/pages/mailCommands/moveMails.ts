@@ -208,7 +208,7 @@ async function takeOut(target: CommandTarget, departure: Departure): Promise<voi
   try {
     const mails = (await allMailsOf(target)).filter(goes)
     if (mails.length === 0) return
-    const moves = runInBatches(mails, departure)
+    const moves = runInBatches(mails, departure, new Set(hiddenPids))
     if (!target.isOwnWindow) {
       for (const move of moves) void settleWhenEnded(move, unsettled)
       if (undoText) offerUndo(moves, undoText)
@@ -236,10 +236,19 @@ async function settleWhenEnded({ mails, ended }: RunningMove, unsettled: Set<num
   settleLeaving(pids, (await ended).stayedPids)
 }
 
-function runInBatches(mails: MailSummary[], { batchOf, run }: Departure): RunningMove[] {
+function runInBatches(
+  mails: MailSummary[],
+  { batchOf, run }: Departure,
+  hiddenPids: ReadonlySet<number>,
+): RunningMove[] {
   const batches = [...Map.groupBy(mails, batchOf).values()]
   return batches.map(mails => {
-    const answer = whenBack(mails)?.then(() => run(mails)) ?? run(mails)
+    const runOnceBack = () => {
+      // The move that was undone has ended meanwhile, and with it the wait that hid them.
+      markLeaving(mails.map(mail => mail.pid).filter(pid => hiddenPids.has(pid)))
+      return run(mails)
+    }
+    const answer = whenBack(mails)?.then(runOnceBack) ?? run(mails)
     return { mails, ended: reportOf([{ mails, answer }]) }
   })
 }

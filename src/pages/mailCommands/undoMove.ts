@@ -23,6 +23,11 @@ const renames: ReadonlyMap<string, string>[] = []
 /** By mail, the undo that has taken it back last, or still has to. */
 const returns = new Map<number, Promise<void>>()
 
+export function noteReturn(mails: readonly MailSummary[], back: Promise<void>): Promise<void> {
+  for (const { pid } of mails) returns.set(pid, back)
+  return back
+}
+
 /** For the next move of mails that a list may show again before they are back. */
 export function whenBack(mails: readonly MailSummary[]): Promise<unknown> | undefined {
   const undos = mails.flatMap(mail => returns.get(mail.pid) ?? [])
@@ -94,11 +99,7 @@ function showUndoNotice(
     )
     if (home.length > 0) await moveBack(home.map(mail => ({ ...mail, mailbox_id: idNow(mail.mailbox_id) })))
   }
-  const takeBack = (one: Departed) => {
-    const back = bringHome(one)
-    for (const { pid } of one.mails) returns.set(pid, back)
-    return back
-  }
+  const takeBack = (one: Departed) => noteReturn(one.mails, bringHome(one))
   const step = addUndoStep(message, () => Promise.all(departed.map(takeBack)), mailName)
   void Promise.all(departed.map(({ origins }) => origins)).then(origins => {
     const count = origins.flat().length

@@ -13,6 +13,7 @@ import { markLeaving, settleLeaving, shownUntil } from '#pages/mailCommands/leav
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/target.ts'
 import { rememberMarks } from '#pages/mailCommands/undoMarks.ts'
+import { noteReturn, whenBack } from '#pages/mailCommands/undoMove.ts'
 import { addUndoStep } from '#pages/mailCommands/undoSteps.ts'
 import { personOf, senderOf } from '#pages/people.ts'
 import { shortTime } from '#pages/times.ts'
@@ -56,6 +57,7 @@ export async function snooze(
   const snoozed = new Set<number>()
   const schedule = async () => {
     try {
+      await whenBack(mails)?.then(() => markLeaving(leaving))
       const mailPids = mails.map(({ pid }) => pid)
       const { snoozedPids, refusal } = await window.emailAPI.scheduleSnoozes({
         mailPids,
@@ -78,10 +80,13 @@ export async function snooze(
   }
   markLeaving(leaving)
   // At once, or an undo that comes early would take back what was done before.
-  const step = addUndoStep(t('reading.history.snoozed', { time: shortTime(at) }), async () => {
+  const takeBack = async () => {
     await shownUntil(leaving, scheduled)
     await undoSnooze(snoozed, earlier)
-  })
+  }
+  const step = addUndoStep(t('reading.history.snoozed', { time: shortTime(at) }), () =>
+    noteReturn(mails, takeBack()),
+  )
   const scheduled = schedule()
   await scheduled
 }

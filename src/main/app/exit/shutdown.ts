@@ -9,7 +9,7 @@ import type { Preventable } from '#platform/types.ts'
 import { installUpdateOnQuit } from '../updates/autoUpdates.ts'
 import { closeForExit, finishSendsForExit, relaunch, saveWindowsForExit, within } from './teardown.ts'
 
-const HARD_EXIT_MS = 24_000
+const HARD_EXIT_MS = 30_000
 const OUTBOX_FLUSH_MS = 6_000
 
 /** Holds the first quit until the teardown is over; the process then exits by itself. */
@@ -19,7 +19,7 @@ export function handleBeforeQuit(event: Preventable): void {
   if (!beginTeardown()) return
   // First of all: from here on nobody else ends the app, so whatever fails must not keep it open.
   const hardExit = setTimeout(() => {
-    console.error('[shutdown] cleanup exceeded 24s, forcing exit')
+    console.error('[shutdown] cleanup exceeded 30s, forcing exit')
     app.exit()
   }, HARD_EXIT_MS)
   guarded('[shutdown] saving the place of the window failed:', saveWindowStateNow)

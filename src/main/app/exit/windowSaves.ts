@@ -38,6 +38,7 @@ export async function flushComposeWindowsForExit(
         resolve()
       }
       pending.set(requestId, { pageId: window.page.id, answered })
+      window.once('closed', resolve)
       try {
         window.page.send('compose:save-for-quit', { requestId })
       } catch {
