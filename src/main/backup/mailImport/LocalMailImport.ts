@@ -81,8 +81,8 @@ export async function importRawMessageToLocalFolder(
   { fallbackDate, onImported }: LocalImportOptions = {},
 ): Promise<'imported' | 'duplicate' | 'failed'> {
   const place = { accountId, mailboxId: formatMailboxId(mailboxPath, accountId) }
-  if (raw.length === 0 || !isLocalFolder(place)) return 'failed'
   await folderIsWhole(place.mailboxId)
+  if (raw.length === 0 || !isLocalFolder(place)) return 'failed'
   const parsed = await parseMessage(raw)
   const internalDate = importedMailDate(parsed.date, fallbackDate)
   const messageId = await freeMessageId(raw, parsed, internalDate, place)
