@@ -73,13 +73,8 @@ export const menus: Menus = {
 /** Gives every window the application menu and its keys; part of starting the app. */
 export function attachApplicationMenu(): void {
   appEvents.on('window-created', window => {
+    if (window.modal && !isMac) return
     const page = window.page as ShellPage
-    if (window.modal && !isMac) {
-      page.onUnusedKey = input => {
-        if (matches(ROLES.quit!.accelerator!, input)) ROLES.quit!.run(window)
-      }
-      return
-    }
     page.onApplicationMenu = () => void show(window, applicationMenu(window), 'application')
     page.onUnusedKey = input => {
       if (matches('F10', input)) return page.onApplicationMenu()

@@ -7,7 +7,7 @@ type Leave = () => Promise<boolean>
 export const unsavedForms = new Set<Leave>()
 
 /** Neither closing the window nor the key that quits drops what was entered in a dialog unasked. */
-export function keepUnsavedForms(isQuitKey: (event: KeyboardEvent) => boolean): void {
+export function keepUnsavedForms(isQuitKey: (event: KeyboardEvent) => boolean = () => false): void {
   // Behind the lock no question shows, and none may hold the window.
   const newest = () => (entrance.isLocked ? undefined : [...unsavedForms].at(-1))
   window.addEventListener('keydown', event => {

@@ -222,7 +222,6 @@ test('a typed password is not dropped unasked, wherever the user goes', async ()
     () => page.click('button', 'Email accounts'),
     () => page.click('button', 'Appearance'),
     () => page.evaluate(`void window.dispatchEvent(new Event('beforeunload', { cancelable: true }))`),
-    () => page.press('Control+q'),
   ]) {
     await leave()
     await page.sees('dialog', 'Save your changes?')
