@@ -9,6 +9,7 @@ import { editableHtml, editableMail, longHtmlOf } from '#pages/editor/editableHt
 import { markForComing, markForLong } from '#pages/editor/longQuotes.ts'
 import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
+import { QUOTE_CLIP } from '#pages/reading/frame/boundedStyles.ts'
 import { isLongToClean } from '#pages/reading/frame/cleanAway.ts'
 import { lacksText } from './composition.ts'
 
@@ -17,8 +18,11 @@ import { lacksText } from './composition.ts'
 export const EMPTY_LINE = '<div><br></div>'
 /** Each line of a plain text has a direction of its own, as in the mail. */
 const LINES_STYLE = 'unicode-bidi: plaintext'
-/** What the styles of a quoted mail move or paint must not cover the user's words before the readers' eyes, and its floats must not be cut off. */
-const HELD_STYLE = 'display: flow-root; position: relative; transform: translate(0); overflow: visible clip'
+/**
+ * What the styles of a quoted mail move or paint must not cover the user's words above it before the readers' eyes. At its
+ * lower edge it is not cut off: text may run out of a box of fixed height.
+ */
+const HELD_STYLE = `display: flow-root; position: relative; transform: translate(0); clip-path: ${QUOTE_CLIP}`
 const QUOTE_STYLE = `margin: 4px 0 8px; padding: 1px 0 1px 14px; border-left: 2px solid #c8ccd4; ${LINES_STYLE}; ${HELD_STYLE}`
 
 const line = (text: string) => (text ? `<div>${escapeHtml(text)}</div>` : EMPTY_LINE)

@@ -190,19 +190,17 @@ test('a quoted mail covers nothing of what the user writes above it', async () =
   assert.equal(seen, 'Refused')
 })
 
-test('a forwarded mail is as high as its floating parts', async () => {
+test('a forwarded mail shows its floating parts, and text that runs out of its box', async () => {
   const html =
-    '<body style="height: 20px"><div style="float: left; width: 100%">Floating<br>Floating<br>The end</div></body>'
+    '<div style="height: 20px">High<br>High<br><div style="float: left; width: 100%">Floating<br>The end</div></div>'
   await imap.deliver(ALICE, mailFrom('bob@example.org', textPart(html, 'text/html'), 'Floats'))
   const window = await open({ type: 'forward', mailPid: await pidOf('Floats') })
-  const [held, end] = await window.evaluate<number[]>(`(text => {
-    const range = new Range()
-    const walker = document.createTreeWalker(text, NodeFilter.SHOW_TEXT)
-    while (walker.nextNode()) if (walker.currentNode.data === 'The end') range.selectNode(walker.currentNode)
-    const held = text.querySelector('[data-quote] > div[style*=clip]')
-    return [held, range].map(one => one.getBoundingClientRect().bottom)
-  })(document.querySelector('iframe').contentDocument.body)`)
-  assert.ok(held! >= end!, `${held} < ${end}`)
+  const seen = await window.evaluate<string>(`(page => {
+    const last = [...page.querySelectorAll('div')].findLast(({ textContent }) => textContent.endsWith('The end'))
+    const { left, bottom } = last.getBoundingClientRect()
+    return page.elementFromPoint(left + 5, bottom - 5).textContent
+  })(document.querySelector('iframe').contentDocument)`)
+  assert.match(seen, /^Floating.*The end$/s)
   await window.close()
   await closed()
 })

@@ -57,6 +57,8 @@ const COSTLY = [
   '-webkit-box-reflect',
   '-webkit-mask-box-image',
 ]
+/** Of the app's own quotes: nothing of them shows above their upper edge. */
+export const QUOTE_CLIP = 'inset(0px -9999px -999999px)'
 const MAY_BE_COSTLY =
   /anchor|timeline|position-|shape|filter|border-image|clip-path|column|container|content-|hyphens|mask|blend|shadow|text-wrap|perspective|rotate|scale|trans|will-change|reflect|gradient|quotes|list-style|hyphenate|url\(|data:|var\(|--/i
 const MAX_GRADIENTS_LENGTH = 1_000
@@ -219,8 +221,10 @@ function withoutSlowLooks(style: CSSStyleDeclaration): boolean {
   if (!MAY_BE_COSTLY.test(before) && !MAY_BE_HUGE.test(before)) return false
   // Beside a variable, the text stands as the sender wrote it.
   if (before.includes('var(') && before.includes('\\')) style.cssText = ''
-  for (const name of [...COSTLY, 'background', ...style])
-    if (COSTLY.includes(name) || isCostly(name, style.getPropertyValue(name))) style.removeProperty(name)
+  for (const name of [...COSTLY, 'background', ...style]) {
+    const value = style.getPropertyValue(name)
+    if (value !== QUOTE_CLIP && (COSTLY.includes(name) || isCostly(name, value))) style.removeProperty(name)
+  }
   return style.cssText !== before
 }
 
