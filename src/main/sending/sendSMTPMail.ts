@@ -123,7 +123,7 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
   }
 
   return withStoredCopy(withBccHeaderForSentCopy(message.raw, message.bccBlock), async copyFile => {
-    const rejected = await deliverAll(accountId, fresh.credentials, deliveries)
+    const rejected = await deliverAll(accountId, fresh.credentials, deliveries, mail.isOwedToBccAlone)
     guarded('Post-send bookkeeping failed after the mail was already delivered; reporting success:', () =>
       recordAcceptedMail(mail, message, copyFile),
     )
@@ -157,10 +157,16 @@ async function deliverAll(
   accountId: number,
   credentials: MailAccountCredentials,
   [first, ...others]: readonly Delivery[],
+  isPartlyOut = false,
 ): Promise<RejectedRecipient[]> {
   const run = async ({ envelope, bytes }: Delivery) =>
     deliver(accountId, credentials, { raw: await bytes(), envelope })
-  const rejected = first ? await run(first) : []
+  const refusedOf = (error: unknown) => {
+    const named = isPartlyOut ? rejectedRecipientsOf(error) : []
+    if (named.length === 0) throw error
+    return named
+  }
+  const rejected = first ? await run(first).catch(refusedOf) : []
   for (const delivery of others) {
     const failures = await run(delivery).catch(error => {
       const named = rejectedRecipientsOf(error)

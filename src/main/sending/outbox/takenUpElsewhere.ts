@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { type DraftRevision, isBehindQueuedMove, revisionOfDraft } from '#main/compose/drafts/draftRows.ts'
 import { withDraftClient } from '#main/compose/upload/draftConnection.ts'
-import { DRAFT_MARK_FIELD } from '#main/compose/upload/draftMessage.ts'
+import { DRAFT_MARK_FIELD, draftMark } from '#main/compose/upload/draftMessage.ts'
 import { asNumberedNow, hasCopy, isCopyOf, markInHeader } from '#main/compose/upload/draftRevisions.ts'
 import { markOfSentMail } from '#main/compose/upload/sentDrafts.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -85,6 +85,9 @@ function saysTheSame({ envelope, internalDate }: FetchMessageObject, row: Outbox
 /** The user has written more than one like it, with this app. */
 function isAnother(mail: FetchMessageObject, row: OutboxRow): boolean {
   const own = markOfSentMail(row.message_id)
-  const mark = markInHeader(mail) || markOfSentMail(mail.envelope?.messageId)
+  const marked = markInHeader(mail)
+  // Where the server writes Message-IDs of its own, each device marks the same draft differently.
+  if (marked && marked !== draftMark(plainMessageId(mail.envelope?.messageId ?? ''))) return false
+  const mark = marked || markOfSentMail(mail.envelope?.messageId)
   return own !== undefined && mark !== undefined && mark !== own
 }
