@@ -40,7 +40,7 @@ const LACKS_BODY = `CASE WHEN octet_length(m.mail_body) > ${UNAVAILABLE_MAIL_BOD
 export const CRYPTO_MAIL_ROWS = `
   SELECT m.pid, m.mail_account_id, m.mailbox_id, m.uid, m.uid_validity, m.message_id, m.mail_identity, m.mail_from,
     m.date, ${LACKS_BODY} AS lacks_body, m.pgp_status, m.pgp_signature_state,
-    m.smime_status, m.crypto_content_status, ${mailboxPathSql('m.mailbox_id')} AS mailbox_path, account.account_type
+    m.smime_status, m.crypto_content_status, ifnull(folder.path, ${mailboxPathSql('m.mailbox_id')}) AS mailbox_path, account.account_type
   FROM mails AS m
   LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id
   LEFT JOIN mail_accounts AS account ON account.id = m.mail_account_id`

@@ -53,7 +53,7 @@ interface RedirectTarget {
 
 const REDIRECT_TARGET_SQL = `
   SELECT m.pid, m.uid, COALESCE(NULLIF(m.mail_account_id, 0), mb.mail_account_id) AS mail_account_id, m.message_id,
-    m.subject, m.uid_validity, ${mailboxPathSql('m.mailbox_id')} AS path, mb.special_use, mb.uid_validity AS folder_uid_validity
+    m.subject, m.uid_validity, ifnull(mb.path, ${mailboxPathSql('m.mailbox_id')}) AS path, mb.special_use, mb.uid_validity AS folder_uid_validity
   FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id WHERE m.pid = ?`
 
 export const redirectRequests = {

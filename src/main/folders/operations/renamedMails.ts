@@ -51,7 +51,8 @@ async function moveAll(): Promise<void> {
 }
 
 const IF_EMPTY = `SELECT id FROM mailboxes WHERE id = @fromId AND mail_account_id IS NULL
-  AND NOT EXISTS (SELECT 1 FROM mails WHERE mailbox_id = @fromId)`
+  AND (@accountId NOT IN (SELECT id FROM mail_accounts)
+    OR NOT EXISTS (SELECT 1 FROM mails WHERE mailbox_id = @fromId))`
 
 /** The mails whose Message-ID or UID another one has in the folder by now. */
 async function placeOthers({ accountId, fromId, toId }: RenamedFolder): Promise<void> {

@@ -36,7 +36,7 @@ interface TargetRow {
 }
 
 const TARGETS = `
-  SELECT m.pid, m.uid, m.uid_validity, m.mailbox_id, m.message_id, ${mailboxPathSql('m.mailbox_id')} AS mailbox_path,
+  SELECT m.pid, m.uid, m.uid_validity, m.mailbox_id, m.message_id, ifnull(mb.path, ${mailboxPathSql('m.mailbox_id')}) AS mailbox_path,
     CASE WHEN m.mail_account_id > 0 THEN m.mail_account_id ELSE mb.mail_account_id END AS account_id
   FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id`
 
