@@ -59,7 +59,7 @@ async function writeSections(
   store: object,
 ): Promise<number> {
   const { local, staged } = await withFrozenDatabaseFile(async ({ conn, path, size, copyTo }) => {
-    const local = listReferencedRawFiles(conn)
+    const local = await withoutUnreadable(listReferencedRawFiles(conn))
     // These files come and go with drafts and sends, and the header must announce their exact size.
     const staged = await stageStoreFiles(listBackupStoreFiles(conn, app.getPath('userData')), staging)
     const header = {
@@ -89,6 +89,16 @@ async function writeSections(
   }
   await copyFileRange(staging, { start: 0, length: staged.bytes }, backup)
   return staged.leftOut + local.missing
+}
+
+/** The header announces each file, so one that does not open must be known before. */
+async function withoutUnreadable({ files, missing }: ReturnType<typeof listReferencedRawFiles>) {
+  const readable: typeof files = []
+  for (const entry of files) {
+    const path = resolveRawPath(localMailStoreDir(), entry.file)
+    if (await withFile(path, 'r', async () => true).catch(() => false)) readable.push(entry)
+  }
+  return { files: readable, missing: missing + files.length - readable.length }
 }
 
 async function stageStoreFiles(

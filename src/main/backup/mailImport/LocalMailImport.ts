@@ -93,6 +93,8 @@ export async function importRawMessageToLocalFolder(
   const { row, longBody } = withoutLongBody(whole)
   const stored = await storeRawMessage(raw)
   const write = db.transaction(() => {
+    // It may have been renamed or deleted while the mail was read.
+    if (!isLocalFolder(place)) return 'failed'
     const { lastInsertRowid: pid, wasIgnored } = addMailInDB(row)
     if (wasIgnored) return 'duplicate'
     linkRawToPid(pid, stored)
@@ -119,7 +121,8 @@ export async function importRawMessageToLocalFolder(
 
 function isLocalFolder({ accountId, mailboxId }: Place): boolean {
   const refusal = isLocalAccount(accountId)
-    ? !db.prepare('SELECT 1 FROM mailboxes WHERE id = ?').get(mailboxId) && 'the local folder does not exist'
+    ? !db.prepare('SELECT 1 FROM mailboxes WHERE id = ? AND mail_account_id IS NOT NULL').get(mailboxId) &&
+      'the local folder does not exist'
     : 'the target is not a local folder'
   if (refusal) console.warn(`[LocalMailImport] refused: ${refusal}`)
   return !refusal
