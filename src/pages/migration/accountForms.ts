@@ -20,6 +20,8 @@ export interface AccountForm extends Record<Side, ServerFields> {
   showsServers: boolean
   errors: Record<Side, ServerErrors>
   hasPassed: boolean
+  /** What the servers refused; the user may have changed it since. */
+  refused?: string | undefined
   tokens?: OAuthTokens
   signInProblem?: string
 }
@@ -52,6 +54,8 @@ export function formOf(account: ParsedAccount): AccountForm {
   }
 }
 
+const enteredIn = ({ incoming, outgoing }: AccountForm) => JSON.stringify([incoming, outgoing])
+
 function serverOf({ host, port, security, username }: ServerFields): ParsedServer {
   return {
     hostname: host.trim(),
@@ -76,6 +80,7 @@ export async function testAccounts(forms: AccountForm[]): Promise<void> {
   for (const { id, success, incoming, outgoing } of results) {
     const form = forms.find(({ account }) => account.id === id)!
     form.hasPassed = success
+    form.refused = success ? undefined : enteredIn(form)
     form.errors = {
       incoming: errorsOfTest(incoming, form.incoming),
       outgoing: errorsOfTest(outgoing, form.outgoing),
@@ -121,9 +126,7 @@ export function accountOptionsOf(forms: AccountForm[]): Partial<MigrationOptions
     accountPasswords: byId(form => form.incoming.password),
     accountSmtpPasswords: byId(form => form.outgoing.password),
     accountOAuthTokens: byId(({ tokens }) => tokens && { ...tokens }),
-    failedAccountIds: forms.flatMap(({ account, hasPassed }) =>
-      account.isOAuth || hasPassed ? [] : [account.id],
-    ),
+    failedAccountIds: forms.flatMap(form => (form.refused === enteredIn(form) ? [form.account.id] : [])),
     accountServerSettings: byId(({ incoming, outgoing }) => ({
       incoming: serverOf(incoming),
       outgoing: serverOf(outgoing),
