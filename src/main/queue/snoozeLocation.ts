@@ -81,9 +81,13 @@ export function decideReconciliation(target: Look | null, origin: Look | null): 
 
 async function findInMailbox(client: ImapFlow, path: string, messageId: string): Promise<Look | null> {
   const look = async () => {
-    const found = await (MADE_UP_ID.test(messageId)
-      ? searchWithoutId(client, messageId)
-      : client.search({ header: { 'message-id': getFullMessageId(messageId) } }, { uid: true }))
+    const named = await client.search(
+      { header: { 'message-id': getFullMessageId(messageId) } },
+      { uid: true },
+    )
+    // A sender's own id may look like a made-up one.
+    const isMadeUp = Array.isArray(named) && named.length === 0 && MADE_UP_ID.test(messageId)
+    const found = isMadeUp ? await searchWithoutId(client, messageId) : named
     if (!Array.isArray(found)) return null
     return { uids: usableUids(found), uidValidity: selectedValidityIfPath(client, path) || undefined }
   }

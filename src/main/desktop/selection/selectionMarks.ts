@@ -25,12 +25,14 @@ export async function applyFlagColorForSelection(
 ): Promise<void> {
   const updated = new Set<number>()
   const kept = inOwnFolders('applyFlagColorForSelection', selection)
-  for (const items of Map.groupBy(kept, item => item.mailAccountId).values()) {
+  // An account whose server hangs holds up no other one.
+  const flagAll = async (items: SelectionItem[]) => {
     const { pids, uids, accountIds, paths } = columnsOf(items)
     const write = () =>
       setFlagColorForMails(color ?? 'none', uids, pids, accountIds, paths, color ? 'add' : 'remove')
     if (await guarded('applyFlagColorForSelection failed', write)) for (const pid of pids) updated.add(pid)
   }
+  await Promise.all(Array.from(Map.groupBy(kept, item => item.mailAccountId).values(), flagAll))
   const failed = pidsOf(selection).filter(pid => !updated.has(pid))
   if (failed.length === 0) return
   sendTo(page, 'mail-flags-update-failed', { pids: failed, flag_color: color })

@@ -205,6 +205,8 @@ function copyOfRow(
   const copies = copiesUnder(keyOf(makeFingerprint({ ...row, messageId })))
   if (!row) return copies.length === 1 ? copies[0] : undefined
   const named = copies.filter(([, copy]) => sameSubject(copy.fingerprint.subject, row.subject))
+  const cameThen = ([, copy]: [number, Description]) => copy.receivedAt === secondOf(row.date)
   const alike = named.filter(([, copy]) => copy.size === row.size)
-  return alike.find(([, copy]) => copy.receivedAt === secondOf(row.date)) ?? alike[0] ?? named[0]
+  // With another size and another time it is another mail, which the row would hide. Some rows have no size.
+  return alike.find(cameThen) ?? alike[0] ?? named.find(cameThen) ?? (row.size ? undefined : named[0])
 }
