@@ -78,7 +78,7 @@ function saysMore(bytes: Buffer, part: SourcePart, reaction: SourcePart, emoji: 
   const text = content
     .replace(/<style.*?<\/style>|<[^>]*>/gis, '')
     // The footer of a mailing list.
-    .replace(/^(?:_{10,}|-- ?)$[\s\S]*/m, '')
+    .replace(/^(?:_{10,}|-- )$[\s\S]*/m, '')
     .trim()
   const { parent } = reaction
   if (parent?.contentType.value === 'multipart/alternative' && parent === part.parent)
