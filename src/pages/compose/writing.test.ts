@@ -471,7 +471,15 @@ test('somebody who wrote a moment ago is suggested, and a Tab leaves a field wit
   const window = await open({ type: 'new' })
   await window.type('nina')
   await window.until(`document.querySelector('[role=option]')?.innerText.includes('nina@example.org')`)
-  // An Enter before anything is suggested: a name becomes its person, a whole address stays.
+  await window.fill('To', ' ', 'combobox')
+  await window.press('Tab')
+  await window.until(`document.activeElement.role !== 'combobox'`)
+  await window.close()
+  await closed()
+})
+
+test('an Enter before anything is suggested makes a name its person, and leaves a whole address as it is', async () => {
+  const window = await open({ type: 'new', subject: 'Tickets' })
   for (const typed of ['nina@example.or', 'nina']) {
     await window.evaluate(`(async input => {
       input.value = '${typed}'
@@ -481,12 +489,8 @@ test('somebody who wrote a moment ago is suggested, and a Tab leaves a field wit
     })(document.activeElement)`)
   }
   await window.until(`document.querySelectorAll('.chip')[1]?.title.includes('nina@example.org')`)
-  assert.match(await window.evaluate(`document.querySelector('.chip').title`), /nina@example\.or\b/)
-  await window.fill('To', ' ', 'combobox')
-  await window.press('Tab')
-  await window.until(`document.activeElement.role !== 'combobox'`)
-  await window.close()
-  await closed()
+  await send(window)
+  assert.deepEqual(smtp.received.at(-1)!.to, ['nina@example.or', 'nina@example.org'])
 })
 
 test('a quit saves the last words', async () => {

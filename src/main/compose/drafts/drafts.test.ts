@@ -152,6 +152,9 @@ test('a draft keeps its photos through each save, here and on the server, and wr
   save({ mail_body: other, forceAppend: false })
   await uploadsEnded(pid)
   assert.deepEqual(await photosOnServer(account), [['b25l', 'dHdv']], 'none may take the place of another')
+  save({ mail_body: `${other}<p>The end</p>` })
+  await idle(pid)
+  assert.deepEqual(await photosOnServer(account), [['dHdv']])
 })
 
 test('a server that hangs with what a lost upload has left there holds up neither the deletion nor other accounts', async () => {
