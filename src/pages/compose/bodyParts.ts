@@ -1,3 +1,4 @@
+import { CLIP_ABOVE } from '#main/bodies/shared/heldMail.ts'
 import { type ComposeFont, defaultFontStyle } from '#main/compose/shared/composeDefaultFont.ts'
 import { isFilledIn } from '#main/foundation/addresses/addressHeaders.ts'
 import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
@@ -9,7 +10,6 @@ import { editableHtml, editableMail, longHtmlOf } from '#pages/editor/editableHt
 import { markForComing, markForLong } from '#pages/editor/longQuotes.ts'
 import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
-import { QUOTE_CLIP } from '#pages/reading/frame/boundedStyles.ts'
 import { isLongToClean } from '#pages/reading/frame/cleanAway.ts'
 import { lacksText } from './composition.ts'
 
@@ -18,11 +18,8 @@ import { lacksText } from './composition.ts'
 export const EMPTY_LINE = '<div><br></div>'
 /** Each line of a plain text has a direction of its own, as in the mail. */
 const LINES_STYLE = 'unicode-bidi: plaintext'
-/**
- * What the styles of a quoted mail move or paint must not cover the user's words above it before the readers' eyes. At its
- * lower edge it is not cut off: text may run out of a box of fixed height.
- */
-const HELD_STYLE = `display: flow-root; position: relative; transform: translate(0); clip-path: ${QUOTE_CLIP}`
+/** What the styles of a quoted mail move or paint must not cover the user's words above it before the readers' eyes. */
+const HELD_STYLE = `display: flow-root; position: relative; transform: translate(0); clip-path: ${CLIP_ABOVE}`
 const QUOTE_STYLE = `margin: 4px 0 8px; padding: 1px 0 1px 14px; border-left: 2px solid #c8ccd4; ${LINES_STYLE}; ${HELD_STYLE}`
 
 const line = (text: string) => (text ? `<div>${escapeHtml(text)}</div>` : EMPTY_LINE)

@@ -79,11 +79,11 @@ export async function snooze(
     }
   }
   markLeaving(leaving)
-  // At once, or an undo that comes early would take back what was done before.
   const takeBack = async () => {
     await shownUntil(leaving, scheduled)
     await undoSnooze(snoozed, earlier)
   }
+  // At once, or an undo that comes early would take back what was done before.
   const step = addUndoStep(t('reading.history.snoozed', { time: shortTime(at) }), () =>
     noteReturn(mails, takeBack()),
   )

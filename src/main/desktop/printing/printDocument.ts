@@ -1,3 +1,4 @@
+import { CLIP_ABOVE } from '#main/bodies/shared/heldMail.ts'
 import { getLocale, t } from '#main/i18n/mainI18n.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import type { PrintJob } from './printJob.ts'
@@ -33,12 +34,11 @@ const STYLE = `
   body > .print-head > .print-row { font-size: 11pt !important }
   body > .print-head > .print-row > b { display: inline-block !important; min-width: 64px !important }
   body > .print-head .print-file + .print-file::before { content: ", " !important }
-  /* What is wider than the paper makes all of the page smaller; clipped at the sides, it would be missing. */
   body > .print-body { all: revert !important }
   body > :not(.print-head) {
     display: revert !important; position: relative !important; inset: auto !important; margin: revert !important;
     transform: translate(0) !important; translate: none !important; scale: none !important; rotate: none !important; offset: none !important;
-    overflow: visible clip !important
+    overflow: visible !important; clip-path: ${CLIP_ABOVE} !important
   }
   body > .print-body { display: flow-root !important }
   /* Office programs name a page for their text, which would begin on a new one. */

@@ -105,6 +105,14 @@ for (const [trick, styles] of Object.entries(TRICKS))
     assert.doesNotMatch(text, /Boss/)
   })
 
+test('text that runs out of a box of fixed height is printed', async () => {
+  const html = '<div style="height: 20px">High<br>High<br>High<br>The end</div>'
+  assert.match(
+    await printedText(await renderMailPdf(parsePrintMailPayload({ subject: 'Box', html })!)),
+    /Theend/,
+  )
+})
+
 test('a long mail is printed to its end', async () => {
   const html = '<p>One more line</p>'.repeat(300) + 'The end'
   const pdf = await renderMailPdf(parsePrintMailPayload({ subject: 'Long', html })!)

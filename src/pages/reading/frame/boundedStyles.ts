@@ -1,3 +1,4 @@
+import { CLIP_ABOVE } from '#main/bodies/shared/heldMail.ts'
 import type { FontRoom } from './boundedFonts.ts'
 import { enlargement, isHuge, MAY_BE_HUGE } from './boundedSizes.ts'
 
@@ -57,8 +58,6 @@ const COSTLY = [
   '-webkit-box-reflect',
   '-webkit-mask-box-image',
 ]
-/** Of the app's own quotes: nothing of them shows above their upper edge. */
-export const QUOTE_CLIP = 'inset(0px -9999px -999999px)'
 const MAY_BE_COSTLY =
   /anchor|timeline|position-|shape|filter|border-image|clip-path|column|container|content-|hyphens|mask|blend|shadow|text-wrap|perspective|rotate|scale|trans|will-change|reflect|gradient|quotes|list-style|hyphenate|url\(|data:|var\(|--/i
 const MAX_GRADIENTS_LENGTH = 1_000
@@ -223,7 +222,8 @@ function withoutSlowLooks(style: CSSStyleDeclaration): boolean {
   if (before.includes('var(') && before.includes('\\')) style.cssText = ''
   for (const name of [...COSTLY, 'background', ...style]) {
     const value = style.getPropertyValue(name)
-    if (value !== QUOTE_CLIP && (COSTLY.includes(name) || isCostly(name, value))) style.removeProperty(name)
+    // The app's own quotes have it.
+    if (value !== CLIP_ABOVE && (COSTLY.includes(name) || isCostly(name, value))) style.removeProperty(name)
   }
   return style.cssText !== before
 }
