@@ -1,5 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { isClientCurrent } from './AccountConnectionRevision.ts'
 import { fieldsOf } from './errorFields.ts'
 import { ensureUidsInView } from './FreshMailboxView.ts'
 import { isImapConnectionClosed } from './imapErrors.ts'
@@ -35,7 +36,8 @@ const connecting = new Map<number, Promise<Entry | null>>()
 export async function leaseOnDemandImapClient(accountId: number): Promise<ImapFlow | null> {
   if (isAccountDeleted(accountId)) return null
   const known = entries.get(accountId)
-  if (known && isImapConnectionClosed(known.client)) void closeOnDemandImapClient(accountId)
+  if (known && (isImapConnectionClosed(known.client) || !isClientCurrent(known.client)))
+    void closeOnDemandImapClient(accountId)
 
   const entry = entries.get(accountId) ?? (await connectOnce(accountId))
   if (!entry) return null

@@ -1,3 +1,4 @@
+import { IS_ONLY_HERE } from '#main/compose/upload/draftsOnlyHere.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import type { RunResult } from '#main/database/workers/tasks.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
@@ -8,10 +9,10 @@ const RESET_CURSOR = `
   WHERE id = @mailboxId AND mail_account_id = @accountId`
 
 const RESET_BODIES = `
-  UPDATE mails
+  UPDATE mails AS m
   SET mail_body = @placeholder, body_search_text = '', is_bounce = 0, bounce_type = NULL, dsn_status = NULL,
     dsn_code = NULL, original_recipient = NULL, bounce_reason = NULL, is_read_receipt = 0, bounce_checked = 0
-  WHERE mailbox_id = @mailboxId AND mail_account_id = @accountId AND uid > 0`
+  WHERE mailbox_id = @mailboxId AND mail_account_id = @accountId AND uid > 0 AND NOT ${IS_ONLY_HERE}`
 
 /**
  * Makes the next sync fetch the whole folder again. The rows stay, with their flags, tags and threads. A mail that the

@@ -84,12 +84,13 @@ export function attachFilesOfMail(
 ): Promise<void> {
   comingFilesOf = pid
   return whileWorking(async () => {
+    // An encrypted mail has no files until its text was read.
+    const embedded = await embeddedCids
     const exported = await window.attachmentAPI.exportMailAttachmentsToTemp(pid).catch(() => null)
     const files = exported?.files ?? []
     for (const { filePath } of files) usedPaths.add(filePath)
     if (exported?.status !== 'ok' && exported?.status !== 'none')
       useToast().add({ type: 'warning', message: t('compose.files.notAllForwarded'), timeoutMs: 0 })
-    const embedded = await embeddedCids
     attach(files.filter(({ cid }) => !cid || !embedded.includes(cidKey(cid))))
     // Where none could be had, the draft is the only one that remembers them.
     if (exported && exported.status !== 'failed') comingFilesOf = null

@@ -26,6 +26,7 @@ import {
   moveItemsOf,
   partition,
   pidsOf,
+  readPlaces,
   uidsOf,
   uidValiditiesField,
 } from '#main/localCopy/mails/mailPlaces.ts'
@@ -73,7 +74,8 @@ export function deleteMessagesFromMailboxWithOutcome(
       LABEL,
     )
     const [synced, unsynced] = partition(settled, mail => mail.uid > 0)
-    await deleteAheadOfServer(behind, options, unsynced)
+    // The queue may have given them new uids meanwhile.
+    await deleteAheadOfServer(readPlaces(behind.map(({ pid }) => pid)), options, unsynced)
     const outcome = synced.length > 0 ? await deleteSynced(synced, { accountId, path }, options) : 'deleted'
     return outcome === 'deleted' && (stalePids.length > 0 || pids.length === 0) ? 'failed' : outcome
   }

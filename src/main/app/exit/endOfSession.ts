@@ -5,6 +5,7 @@ import {
 } from '#main/attachments/PreviewFiles.ts'
 import { requestSessionEndSnapshots, saveSessionEndDrafts } from '#main/compose/windows/SessionEndDrafts.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { forgetStarts } from '#main/queue/begunChanges.ts'
 import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
 import { app } from '#platform/app.ts'
 import { power } from '#platform/power.ts'
@@ -20,7 +21,10 @@ export function followEndOfSession(): void {
 /** The process ends as soon as this returns: nothing can be waited for, and the database stays open. */
 function endOfWindowsSession(): void {
   saveSessionEndDrafts()
-  if (db?.open) saveHeldBackTagChanges(db)
+  if (db?.open) {
+    saveHeldBackTagChanges(db)
+    forgetStarts()
+  }
   discardSealedPreviews('session-end')
   discardSealedForwardExports('session-end')
   discardPlainCopies('session-end', { withForward: true })

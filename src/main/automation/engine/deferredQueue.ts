@@ -153,7 +153,15 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
       item = firstOf(pid)
     ) {
       // A copy or a webhook must not be there twice after a crash.
-      if (!canRepeat(item.action)) keep(pid, queue.get(pid)!.slice(1))
+      if (!canRepeat(item.action)) {
+        // After a crash nobody knows whether the copy has landed.
+        const mustStay = item.run.mustStay || effectOf(item.action.type) === 'copy'
+        const rest = queue.get(pid)!.slice(1)
+        keep(
+          pid,
+          rest.map(next => ({ ...next, run: { ...next.run, mustStay } })),
+        )
+      }
       const { failed, retryFrom } = await executeAutomationActions([item.action], item.run, {
         aggregatesBroadcast: true,
       })

@@ -10,6 +10,7 @@ import {
 } from '#main/database/encryption/foreignFileKey.ts'
 import { isSealedValueUnreadable } from '#main/database/encryption/SecureStorage.ts'
 import { db, initDB } from '#main/database/sqliteDatabase.ts'
+import { truncateWal } from '#main/database/upkeep/walCheckpoints.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
 import { moveFileSync } from '#main/foundation/moveFile.ts'
@@ -185,6 +186,8 @@ function finishStagedRestore(manifest: RestoreManifest): void {
     meta: manifest.meta,
   }
   store.set(RESTORE_REPORT_STORE_KEY, report)
+  // The queues are held only in the log so far.
+  truncateWal(db)
   noteManifest({ ...manifest, phase: 'finished' })
   console.info(
     `[restore] full backup restored: ${held.outboxHeld} outbox mail(s), ${held.queueHeld} queued action(s) and ${held.calendarHeld} calendar change(s) held`,

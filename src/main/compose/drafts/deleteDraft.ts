@@ -1,3 +1,4 @@
+import { isPassingRefusal } from '#main/connections/imapErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -115,7 +116,7 @@ async function deleteOnServer(revision: DraftRevision, removal: WorkInProgress):
     else removal.leaveToQueue()
     return true
   } catch (error) {
-    if (isNetworkError(error)) {
+    if (isNetworkError(error) || isPassingRefusal(error)) {
       removal.leaveToQueue()
       return true
     }

@@ -3,6 +3,7 @@ import {
   imapConnectionGoneError,
   isImapConnectionGone,
   isMissingMailboxError,
+  isPassingRefusal,
 } from '#main/connections/imapErrors.ts'
 import { deleteUidRangeOrThrow } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -152,7 +153,7 @@ export async function carryOutRemoval(
     const isDone = client ? await remove(client) : await withDraftClient(revision.accountId, remove)
     if (!isDone) return removal.leaveToQueue()
   } catch (error) {
-    if (isNetworkError(error)) return removal.leaveToQueue()
+    if (isNetworkError(error) || isPassingRefusal(error)) return removal.leaveToQueue()
     console.warn(`[MailDraft] could not take down draft revision uid ${revision.uid}:`, error)
   }
   removal.end()

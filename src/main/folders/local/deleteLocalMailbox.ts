@@ -17,7 +17,9 @@ import { moveMailsOfRenamedFolders } from '../operations/renamedMails.ts'
 const MAILS_AT_ONCE = 50
 
 const IN_LIST = 'SELECT value FROM json_each(?)'
-const DELETE_MAILS = deleteMailsWithTracesSql(IN_LIST, 'go')
+/** The user may have taken one out of the folder meanwhile. */
+const STILL_THERE = `SELECT pid FROM mails WHERE pid IN (${IN_LIST}) AND +mailbox_id = ?`
+const DELETE_MAILS = deleteMailsWithTracesSql(STILL_THERE, 'go')
 
 /**
  * Deletes a folder of Local Folders with the folders below it and all their mails; with the last folder the account
@@ -44,7 +46,7 @@ export async function deleteLocalMailbox(
         const pids = (await readFolderRowsAsync(id)).map(row => row.pid)
         for (const chunk of chunkArray(pids, MAILS_AT_ONCE)) {
           if (isShuttingDown()) return null
-          const counts = await deleteMails(chunk)
+          const counts = await deleteMails(chunk, id)
           onThreadsSettled?.(counts)
         }
       }
@@ -56,9 +58,9 @@ export async function deleteLocalMailbox(
 }
 
 /** Returns the counts of their conversations. */
-async function deleteMails(pids: number[]): Promise<Record<string, number>> {
+async function deleteMails(pids: number[], mailboxId: string): Promise<Record<string, number>> {
   const threads = threadIdsOfPids(db, pids)
-  await dbAsync.batch(DELETE_MAILS.map(sql => ({ sql, params: [JSON.stringify(pids)] })))
+  await dbAsync.batch(DELETE_MAILS.map(sql => ({ sql, params: [JSON.stringify(pids), mailboxId] })))
   return settleThreadsAsync(dbAsync, threads)
 }
 

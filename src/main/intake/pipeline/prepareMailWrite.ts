@@ -208,6 +208,8 @@ async function parseInPool(
   const result = await guarded(`Worker pool error for uid=${uid}:`, () =>
     parseMailInWorker(source, uid, inBackground),
   )
+  // The removal of an account ends whatever waits.
+  if (result?.error === 'ACCOUNT_DELETED') return parseInPool(source, uid, inBackground)
   if (!result || result.error) return null
   writePathProfiler(inBackground)?.record('parse:worker-queue-wait', result.queueTimeMs ?? 0)
   return result

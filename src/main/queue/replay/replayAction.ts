@@ -1,3 +1,4 @@
+import { inTurn } from '#main/actions/move/activeMoves.ts'
 import { uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
 import { deleteUidsChunkedOrThrow, storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
@@ -25,6 +26,7 @@ import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { flaggedDeletionUids } from '#main/localCopy/queue/FlaggedDeletions.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { overtakenPidsOf } from '#main/localCopy/queue/overtaking.ts'
+import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { startsOfQueuedMoves } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { idOf } from '#main/localCopy/queue/payloads.ts'
 import { pidsWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
@@ -58,7 +60,8 @@ export async function replayAction(action: QueuedAction): Promise<ReplayResult> 
   const type = action.action_type
   if (isOneOf(QUEUED_MOVE_TYPES, type)) return replayMoveMessages(action)
   if (type === 'delete') return replayDeleteMessages(action)
-  if (type === 'undelete') return replayUndelete(action)
+  // A new move of these mails may rely on the copy that this deletes.
+  if (type === 'undelete') return inTurn(actionMailPids(action.payload), () => replayUndelete(action))
 
   if (isOneOf(SEEN_AND_FLAG_ACTION_TYPES, type)) return replayFlagWrites(action)
   if (isOneOf(LABEL_ACTION_TYPES, type)) await replayLabelAction(action)

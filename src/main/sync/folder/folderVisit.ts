@@ -1,5 +1,5 @@
 import type { ImapFlow, MailboxObject } from 'imapflow'
-import { describeImapError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import { describeImapError, isImapConnectionClosed, isPassingRefusal } from '#main/connections/imapErrors.ts'
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -145,7 +145,7 @@ async function passOverFolder(
 ): Promise<VisitOutcome> {
   const newest = newestKnownMail(mailbox.id)
   const opened = await selectAgain(client, mailbox.path).catch(error => {
-    if (isImapConnectionClosed(client) || isNetworkError(error)) throw error
+    if (isImapConnectionClosed(client) || isNetworkError(error) || isPassingRefusal(error)) throw error
     console.warn(`[sync] The server will not open ${maskName(mailbox.path)}:`, describeImapError(error))
   })
   if (!opened) return 'refused'

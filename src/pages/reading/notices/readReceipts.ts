@@ -27,8 +27,9 @@ export const receiptRequestNotice: NoticeSource = ({ mail }) => {
   }
 
   watch(
-    () => request.data.value?.action,
-    action => action === 'send' && send('automatic'),
+    // A reply that joins the open conversation is there before it is seen.
+    () => request.data.value?.action === 'send' && mail.value.isSeen,
+    isRead => isRead && send('automatic'),
   )
 
   return () => {
