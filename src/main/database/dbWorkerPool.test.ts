@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { statSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 import { createTestProfile, type TestProfile } from '#test/profile.ts'
 import { dbAsync, holdWorkerWrites, initDBWorker, shutdownDBWorker } from './dbWorkerPool.ts'
@@ -161,8 +162,17 @@ test('a write that timed out fails for its caller and is committed all the same'
     message: '[DBWorkerPool] Prepared batch timeout after 50ms: INSERT INTO notes (text) VALUES (?)',
   })
   db.exec('COMMIT')
-  await dbAsync.walCheckpointPassive()
+  await dbAsync.preparedBatch('SELECT 1', [[]], 'get')
   assert.ok(db.prepare(`SELECT 1 FROM notes WHERE text = 'late'`).get())
+})
+
+test('much written is written back into the database file without anybody asking', async () => {
+  const sizeBefore = statSync(db.name).size
+  const fill = `INSERT INTO notes (text)
+    WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 2000) SELECT hex(randomblob(5000)) FROM n`
+  const deadline = performance.now() + 20_000
+  while (statSync(db.name).size === sizeBefore && performance.now() < deadline) await dbAsync.run(fill)
+  assert.ok(statSync(db.name).size > sizeBefore)
 })
 
 test('the lanes end with their tasks done and start again with the next one', async () => {

@@ -1,4 +1,5 @@
 import type { CollatedPageRequest } from '#main/foundation/collation.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import type { RankedContactsRequest } from '#main/foundation/suggestionRanking.ts'
 import { getDatabasePath } from './databaseFile.ts'
 import { keyOfDatabaseFile } from './encryption/databaseKey.ts'
@@ -33,7 +34,9 @@ const uiReadLane: Lane = { label: 'DBUiReadWorker', cacheKiB: 16384, thread: nul
 const lanesFromStart = [writeLane, readLane, uiReadLane]
 /** Its queries may look through every mail. It starts with the first of them. */
 const searchLane: Lane = { label: 'DBSearchWorker', cacheKiB: 32768, thread: null }
-const lanes = [...lanesFromStart, searchLane]
+/** It writes the log back while the others go on: no write, and so no click, waits for the disk. */
+const checkpointLane: Lane = { label: 'DBCheckpointWorker', cacheKiB: 1024, thread: null }
+const lanes = [...lanesFromStart, searchLane, checkpointLane]
 
 export interface ReadOptions {
   /** For reads that a window waits for, and only for those. Whatever may take longer than a moment is a "search". */
@@ -42,6 +45,12 @@ export interface ReadOptions {
 
 const TASK_MS = 30_000
 const CHECKPOINT_MS = 120_000
+/** So much work of the write lane fills some 100 MB of log. */
+const WORK_BETWEEN_CHECKPOINTS_MS = 1000
+/** 256 MiB. */
+const LONG_LOG_PAGES = 65_536
+/** The disk has its limits: at 1 GiB all writes wait until the log is written back. */
+const LONGEST_LOG_PAGES = 262_144
 
 function threadOf(lane: Lane): WorkerThread {
   if (lane.thread) return lane.thread
@@ -151,7 +160,41 @@ function handOver<Result>(lane: Lane, order: Order): Promise<Result> {
   const { task, name, detail, timeoutMs = TASK_MS, description } = order
   const which = detail === undefined ? '' : `: ${detail.slice(0, 100)}`
   const timeoutMessage = `[DBWorkerPool] ${name} timeout after ${timeoutMs}ms${which}`
-  return threadOf(lane).run(task, { timeoutMs, timeoutMessage, description }) as Promise<Result>
+  const thread = threadOf(lane)
+  const result = thread.run(task, { timeoutMs, timeoutMessage, description }) as Promise<Result>
+  if (lane === writeLane) void result.catch(() => {}).then(() => writeBackAfterWork(thread))
+  return result
+}
+
+let checkpointing: Promise<CheckpointResult[]> | null = null
+let isLogLong = false
+
+function writeBackAfterWork(writer: WorkerThread): void {
+  if (writer !== writeLane.thread || writer.workedMs < WORK_BETWEEN_CHECKPOINTS_MS || checkpointing) return
+  void guarded('[DBWorkerPool] The log was not written back:', () => dbAsync.walCheckpointPassive())
+}
+
+async function writeBackLog(): Promise<CheckpointResult[]> {
+  const writer = writeLane.thread
+  if (writer) writer.workedMs = 0
+  const order: Order = { task: { type: 'checkpoint' }, name: 'WAL checkpoint', timeoutMs: CHECKPOINT_MS }
+  const result = await carryOut<CheckpointResult[]>(checkpointLane, order)
+  const pages = result[0]?.log ?? 0
+  isLogLong = pages > LONG_LOG_PAGES
+  return pages > LONGEST_LOG_PAGES && writeLane.thread ? carryOut(writeLane, order) : result
+}
+
+/**
+ * Large work that nobody waits for calls it between its writes. The log begins anew only when it was written back to
+ * its end, and never is while somebody writes.
+ */
+export async function giveLogTime(): Promise<void> {
+  if (!isLogLong) return
+  await guarded('[DBWorkerPool] The log was not written back:', async () => {
+    await checkpointing
+    await dbAsync.walCheckpointPassive()
+  })
+  isLogLong = false
 }
 
 function readLaneOf({ lane }: ReadOptions): Lane {
@@ -240,8 +283,10 @@ export const dbAsync = {
 
   /** Writes back what it can without waiting for other connections. */
   walCheckpointPassive(): Promise<CheckpointResult[]> {
-    const task: Task = { type: 'checkpoint' }
-    return carryOut(writeLane, { task, name: 'WAL checkpoint', timeoutMs: CHECKPOINT_MS })
+    checkpointing ??= writeBackLog().finally(() => {
+      checkpointing = null
+    })
+    return checkpointing
   },
 
   init: initDBWorker,

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { inPortions } from '#main/foundation/inPortions.ts'
-import { holdWorkerWrites } from './dbWorkerPool.ts'
+import { giveLogTime, holdWorkerWrites } from './dbWorkerPool.ts'
 
 /** Then the workers get their turn: the user waits for the portions, but also for other writes. */
 const HELD_MS = 150
@@ -47,9 +47,11 @@ export async function writeInBackground<Item>(
     const portion = items.slice(at, at + size)
     const began = performance.now()
     await write(portion)
+    const ended = performance.now()
+    await giveLogTime()
     at += portion.length
     // One that waited for others must not make the next ones tiny.
-    const fitting = (portion.length * WORKER_PORTION_MS) / (performance.now() - began)
+    const fitting = (portion.length * WORKER_PORTION_MS) / (ended - began)
     size = Math.ceil(Math.max(LEAST_WORKER_PORTION, Math.min(Math.max(fitting, size / 2), size * 2)))
   }
   return true

@@ -8,8 +8,8 @@ import type { CheckpointResult } from '../workers/tasks.ts'
 
 /**
  * Committed pages wait in the write-ahead log until a checkpoint writes them back.
- * Under encryption that takes long, so the main connection never does it by itself:
- * the write lane folds the log every minute and after each sync.
+ * Under encryption that takes long, so the connections that write never do it by themselves:
+ * a worker of its own does every minute, after each sync, and after much work of the write lane.
  */
 const PERIOD_MS = 60_000
 /** What the user has typed is on the disk this long after it was saved. */

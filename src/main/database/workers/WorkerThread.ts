@@ -27,6 +27,8 @@ export class WorkerThread {
   readonly started: Promise<void>
   readonly ended: Promise<void>
   isRunning = false
+  /** What its tasks have taken since somebody set it to 0. */
+  workedMs = 0
   readonly #worker: Worker
   readonly #tasks = new Map<number, PendingTask>()
   /** What has not been handed over yet, in the order of the calls. */
@@ -130,6 +132,7 @@ export class WorkerThread {
   }
 
   #settle(reply: Reply): void {
+    this.workedMs += reply.ms
     const task = this.#take(reply.id)
     if (!task) return
     if (task.description) noteWorkerWrite(task.description, reply.ms)

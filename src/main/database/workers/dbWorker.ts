@@ -5,12 +5,6 @@ import { createMessageReader, type Message } from './messages.ts'
 import { createTaskRunner } from './taskRunner.ts'
 import type { Reply, WorkerStart } from './tasks.ts'
 
-/**
- * 128 MiB of log. One batch of a sync changes more than SQLite's default of 1,000 pages, mostly the same index
- * pages as the batch before, and would write them all back and wait for the disk at every commit.
- */
-const CHECKPOINT_PAGES = 32_768
-
 /** One scan fills the page cache, which nothing may need again for hours. */
 const DROP_CACHE_AFTER_MS = 15_000
 
@@ -41,7 +35,8 @@ const { path, key, cacheKiB } = workerData as WorkerStart
 answer(0, () => {
   const conn = openConnection(path, key, { fileMustExist: true })
   configureConnection(conn, cacheKiB)
-  conn.pragma(`wal_autocheckpoint = ${CHECKPOINT_PAGES}`)
+  // A lane of its own writes the log back.
+  conn.pragma('wal_autocheckpoint = 0')
   const runTask = createTaskRunner(conn)
   const readMessage = createMessageReader()
   const whenIdle = setTimeout(() => conn.pragma('shrink_memory'), DROP_CACHE_AFTER_MS).unref()
