@@ -211,28 +211,31 @@ function storeMailbox(size: MailboxSize): void {
   })()
 }
 
-// A key waits for the page, a click for the main process too.
+// A key waits for the page, a click for the main process too. The keys are real ones: the browser
+// hands them over before it draws the next frame, while a timer waits for several.
 const HELPERS = `
   window.pause = ms => new Promise(done => setTimeout(done, ms))
   window.startMeter = () => {
     const longest = { key: 0, click: 0 }
-    const started = {}
-    const note = name => (longest[name] = Math.max(longest[name], performance.now() - started[name]))
+    const note = (name, since) => (longest[name] = Math.max(longest[name], performance.now() - since))
+    const noteKey = event => note('key', event.timeStamp)
+    let clickedAt
     let isOn = true
-    const watch = async (name, gap, step) => {
+    const click = async () => {
       while (isOn) {
-        started[name] = performance.now()
-        await step()
-        if (isOn) note(name)
-        await pause(gap)
+        clickedAt = performance.now()
+        await emailAPI.getThreadFromThreadId('none')
+        if (isOn) note('click', clickedAt)
+        await pause(0)
       }
     }
-    void watch('key', 0, () => pause(0))
-    void watch('click', 0, () => emailAPI.getThreadFromThreadId('none'))
+    addEventListener('keydown', noteKey, true)
+    void click()
     // One that still waits for its answer counts, too.
     window.stopMeter = () => {
       isOn = false
-      note('click')
+      removeEventListener('keydown', noteKey, true)
+      note('click', clickedAt)
       return longest
     }
   }
@@ -244,6 +247,19 @@ const HELPERS = `
     action()
     while (top() === before) await pause(5)
   }`
+
+/** One after the other, until the returned function is called. */
+function pressKeys(main: AppWindow) {
+  let isOn = true
+  const press = async () => {
+    while (isOn) await main.press('Shift')
+  }
+  const pressed = press()
+  return () => {
+    isOn = false
+    return pressed
+  }
+}
 
 async function measure(size: MailboxSize, works: readonly Work[]) {
   const app = await startFilledApp(() => storeMailbox(size))
@@ -259,11 +275,13 @@ async function measure(size: MailboxSize, works: readonly Work[]) {
   const figures = new Map<string, { ms: number; key: number; click: number }>()
   for (const { name, run } of works) {
     await main.evaluate('startMeter()')
+    const stopKeys = pressKeys(main)
     const started = performance.now()
     await (typeof run === 'string' ? main.evaluate(`${run}.then(() => {})`) : run(main))
     const ms = performance.now() - started
     // What follows, such as the reload of the list, counts too.
     await delay(1_500)
+    await stopKeys()
     figures.set(name, { ms, ...(await main.evaluate<{ key: number; click: number }>('stopMeter()')) })
   }
   await app.close()
