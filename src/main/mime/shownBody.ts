@@ -1,8 +1,9 @@
 import { mailPreview } from './content/MailPreviewText.ts'
 import type { ParsedMessage } from './parser/parsedMessage.ts'
 import { plainTextToHtml } from './shared/PlainTextToHtml.ts'
-import { mailBodySearchText } from './text/mailSearchText.ts'
-import { applyTNEFToParsed } from './tnef/tnefExpansion.ts'
+import { PART_MARK } from './shared/partMark.ts'
+import { mailBodySearchText, textOfHtml } from './text/mailSearchText.ts'
+import { applyTNEFToParsed, isUnusableBody } from './tnef/tnefExpansion.ts'
 
 /** What the list and the search read of a body. */
 export interface BodyDescription {
@@ -14,7 +15,7 @@ export interface BodyDescription {
 export interface ShownBody {
   html: string | null
   text: string | null
-  /** It comes out of a winmail.dat and takes the place of the message's own. */
+  /** It comes out of a winmail.dat, below what only the message's own text says. */
   isFromTnef: boolean
   /** Only from a parser thread, which also describes it. */
   description?: BodyDescription
@@ -24,12 +25,47 @@ export interface ShownBody {
 export function shownBodyOf(parsed: ParsedMessage): ShownBody {
   if (parsed.shown) return parsed.shown
   const asHtml = (text: string | null | undefined) => (text ? plainTextToHtml(text, { flowed: false }) : null)
+  const ownHtml = parsed.html || asHtml(parsed.text)
   const { html, text, applied } = applyTNEFToParsed(parsed, {
-    html: parsed.html || asHtml(parsed.text),
+    html: ownHtml,
     text: parsed.text,
     hasMimeHtml: Boolean(parsed.html),
   })
-  return { html: applied ? (html ?? asHtml(text)) : html, text, isFromTnef: applied }
+  if (!applied) return { html, text, isFromTnef: false }
+  const unpacked = html ?? asHtml(text) ?? ''
+  const ownWords = isUnusableBody(ownHtml ?? '') ? null : asHtml(linesMissingIn(unpacked, parsed.text))
+  return { html: ownWords ? ownWords + PART_MARK + unpacked : unpacked, text, isFromTnef: true }
+}
+
+/** What a sender writes himself stands above all that he passes on. */
+const COMPARED_CHARS = 20_000
+const COMPARED_LINES = 500
+const COMPARED_PAGE_CHARS = 50_000
+/** A plain text names the targets of its links and pictures, and a page does not show them. */
+const TARGETS = /<?\b(?:https?|mailto|cid):[^\s>\]]*/gi
+
+/**
+ * Outlook sends a plain form of the text beside its winmail.dat. Who passes on one that he could not open writes something
+ * else, which would be lost: the lines of a text that a page does not say.
+ */
+function linesMissingIn(page: string, text: string | null | undefined): string {
+  const lettersOf = (written: string) =>
+    written
+      .replace(TARGETS, '')
+      .replace(/[^\p{L}\p{N}]+/gu, '')
+      .toLowerCase()
+  const said = lettersOf(textOfHtml(page)).slice(0, COMPARED_PAGE_CHARS)
+  // Piece by piece, since some letters may have been lost on the way.
+  const isMissing = (line: string) => {
+    const pieces = lettersOf(line).match(/.{1,20}/gsu) ?? []
+    return pieces.filter(piece => !said.includes(piece)).length * 2 >= Math.max(1, pieces.length)
+  }
+  return (text ?? '')
+    .slice(0, COMPARED_CHARS)
+    .split('\n', COMPARED_LINES)
+    .filter(line => !line.trim() || isMissing(line))
+    .join('\n')
+    .trim()
 }
 
 export function describeBody({

@@ -20,6 +20,7 @@ import { previewFromSource } from '#main/mime/content/sourcePreview.ts'
 import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { assembleBody, descriptionOf } from '#main/mime/parser/parseMessage.ts'
+import { WAITING_CLEARED } from '#main/mime/parser/parserMessages.ts'
 import { bodyStructureHasReactionMarker } from '#main/mime/parser/ReactionParser.ts'
 import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { type BodyDescription, shownBodyOf } from '#main/mime/shownBody.ts'
@@ -208,8 +209,7 @@ async function parseInPool(
   const result = await guarded(`Worker pool error for uid=${uid}:`, () =>
     parseMailInWorker(source, uid, inBackground),
   )
-  // The removal of an account ends whatever waits.
-  if (result?.error === 'ACCOUNT_DELETED') return parseInPool(source, uid, inBackground)
+  if (result?.error === WAITING_CLEARED) return parseInPool(source, uid, inBackground)
   if (!result || result.error) return null
   writePathProfiler(inBackground)?.record('parse:worker-queue-wait', result.queueTimeMs ?? 0)
   return result

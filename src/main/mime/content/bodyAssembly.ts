@@ -1,8 +1,7 @@
 import type { HeaderLine } from '../parser/parsedMessage.ts'
 import { beginsArmored, findArmoredMessageBlock } from '../parts/armoredMessage.ts'
 import { isEncryptedContainerStructure } from '../parts/cryptoStructure.ts'
-import { unwrapInlineSignedText } from '../parts/inlineSignedText.ts'
-import { contentOf, textPartsOf } from '../parts/mailContent.ts'
+import { readableContentOf, textPartsOf } from '../parts/mailContent.ts'
 import { leavesOf, type MessagePart, partsOfStructure, shownBytesOf } from '../parts/partRoles.ts'
 import { decodeBytes } from '../raw/MimeRaw.ts'
 import { plainTextToHtml } from '../shared/PlainTextToHtml.ts'
@@ -117,12 +116,13 @@ function assemble(
     )
   }
 
-  const content = bodyStructure
-    ? contentOf(partsOfStructure(bodyStructure), fetched)
-    : { html: null, text: null }
-  const signed = content.text ? unwrapInlineSignedText(content.text) : null
-  const text = signed ? signed.text : content.text
-  const ownHtml = signed ? null : content.html
+  const {
+    html: ownHtml,
+    text,
+    signed,
+  } = bodyStructure
+    ? readableContentOf(partsOfStructure(bodyStructure), fetched)
+    : { html: null, text: null, signed: null }
   const shown = ownHtml ?? (plainTextToHtml(text, { flowed: false }) || null)
   const hasNoText = !shown && !isIncomplete && isKnownToBeRead(bodyStructure)
   const html = deferredForBackground ? null : hasNoText ? TEXTLESS_MAIL_BODY : shown
@@ -144,8 +144,7 @@ function assemble(
     keyParts: contentsOf(keys).map(({ node, ...key }) => ({ ...key, filename: structurePartFilename(node) })),
     headers: html === null ? [] : parseHeadersBuffer(headers),
   }
-  if (signed)
-    parsed.pgpInlineSigned = { partial: signed.partial, attachments: false, signedText: signed.signedText }
+  if (signed) parsed.pgpInlineSigned = { ...signed, attachments: false }
   return { html, parsed, deferredForBackground }
 }
 

@@ -14,6 +14,7 @@ import {
   type ParserResults,
   THREAD_ENDED,
   type ThreadQuestion,
+  WAITING_CLEARED,
   type WorkerParse,
 } from './parserMessages.ts'
 
@@ -85,7 +86,7 @@ export function clearBackgroundHydrationQueue(): void {
   const isCleared = ({ backgroundMode, job }: Task) => backgroundMode && job.kind !== 'work'
   const cleared = queue.filter(isCleared)
   queue = queue.filter(task => !isCleared(task))
-  for (const task of cleared) task.resolve({ error: 'ACCOUNT_DELETED' })
+  for (const task of cleared) task.resolve({ error: WAITING_CLEARED })
   if (cleared.length > 0)
     console.info(`[NativePool] Cleared ${cleared.length} queued background hydration tasks`)
 }

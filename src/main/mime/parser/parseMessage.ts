@@ -13,6 +13,7 @@ import { type BodyDescription, describeBody } from '../shownBody.ts'
 import { inThread, MAX_BYTES_HERE } from './messageThreads.ts'
 import { parseMailInWorker, runInThread } from './nativeParserPool.ts'
 import type { ParsedMessage } from './parsedMessage.ts'
+import { WAITING_CLEARED } from './parserMessages.ts'
 import { readMessage } from './readMessage.ts'
 
 // A short text is read at once. Longer content would hold up every window, as would the library that parses whole
@@ -30,6 +31,7 @@ const readShortMessage = inThread('readMessage', readMessage)
 export async function parseMessage(source: Uint8Array): Promise<ParsedMessage> {
   if (!isMainThread || source.length <= MAX_BYTES_HERE) return readShortMessage(asBuffer(source))
   const parsed = await parseMailInWorker(source, 0, true)
+  if (parsed.error === WAITING_CLEARED) return parseMessage(source)
   if (parsed.error) throw new Error(parsed.error)
   return parsed
 }

@@ -4,8 +4,7 @@ import type { AddressEntry, ParsedAddresses } from '#main/foundation/addresses/a
 import { textCharsetOf } from '#main/foundation/charsets.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { embedCidImages } from '../EmbeddedCidImages.ts'
-import { unwrapInlineSignedText } from '../parts/inlineSignedText.ts'
-import { contentOf, textPartsOf } from '../parts/mailContent.ts'
+import { readableContentOf, textPartsOf } from '../parts/mailContent.ts'
 import { leavesOf, partsOfStructure, reportedType } from '../parts/partRoles.ts'
 import { bodyBytes, partContent } from '../parts/splitSource.ts'
 import { boundedHeader } from '../raw/boundedHeader.ts'
@@ -46,7 +45,7 @@ export interface ParsedMessage {
   text?: string | null
   /** Worked out already, by a parser thread. */
   shown?: ShownBody
-  /** Only when the text held a cleartext-signed block; `text` is then without its armor and `html` absent. */
+  /** Only when the text held a cleartext-signed block, whose armor is taken off. */
   pgpInlineSigned?: { partial: boolean; attachments: boolean; signedText: string }
   /** All parts that are neither text nor another form of it: signatures and reports too. */
   attachments: ParsedAttachment[]
@@ -100,22 +99,15 @@ export async function parseWithSimpleParser(source: Uint8Array | string): Promis
   const attachments = leavesOf(root)
     .filter(({ role }) => !['text', 'variant', 'reaction'].includes(role))
     .map(({ id }) => attachmentEntry(bytes, byId.get(id)!))
-  const { html, text } = contentOf(
+  const { html, text, signed } = readableContentOf(
     root,
     new Map(textPartsOf(root).map(({ id }) => [id, bodyBytes(bytes, byId.get(id)!.source)])),
   )
   const headers = headersFromMailparser(mail)
-  const signed = unwrapInlineSignedText(text)
   return {
-    html: signed ? null : embedCidImages(html, attachments),
-    text: signed?.text ?? text,
-    ...(signed && {
-      pgpInlineSigned: {
-        partial: signed.partial,
-        attachments: attachments.length > 0,
-        signedText: signed.signedText,
-      },
-    }),
+    html: embedCidImages(html, attachments),
+    text,
+    ...(signed && { pgpInlineSigned: { ...signed, attachments: attachments.length > 0 } }),
     attachments,
     structure,
     headers,

@@ -5,6 +5,7 @@ import { embeddedCidKeys } from '../EmbeddedCidImages.ts'
 import { inThreadIf, wasThreadEnded } from './messageThreads.ts'
 import { clearBackgroundHydrationQueue, parseMailInWorker, shutdownPool } from './nativeParserPool.ts'
 import { parseWithSimpleParser } from './parsedMessage.ts'
+import { parseMessage } from './parseMessage.ts'
 import { detectReaction, type Reaction } from './ReactionParser.ts'
 
 after(shutdownPool)
@@ -122,6 +123,13 @@ test('the pool refuses a flood, drops waiting background tasks on request and an
     [answers[1], answers[50], answers[51], answers[119]],
     ['mail 1', 'mail 50', 'ACCOUNT_DELETED', 'Task queue full'],
   )
+
+  // Whoever needs a long message waits on, whichever account is removed.
+  const before = Array.from({ length: 8 }, (_, uid) => parseMailInWorker(textPart('short'), uid))
+  const opened = parseMessage(Buffer.from(textPart('long '.repeat(20_000))))
+  clearBackgroundHydrationQueue()
+  assert.match((await opened).text!, /^long/)
+  await Promise.all(before)
 })
 
 test('a stuck thread defers its mail, and the next mail gets a new one', async context => {

@@ -5,6 +5,8 @@ import type { ParsedMessage } from './parsedMessage.ts'
 
 /** The error of a parse that ran out of time. */
 export const DEFER_TO_BACKGROUND = 'DEFER_TO_BACKGROUND'
+/** The error of a parse that was still waiting when an account was removed, whichever that was. It may be tried again. */
+export const WAITING_CLEARED = 'ACCOUNT_DELETED'
 /** The error of a work whose thread was ended because the app quits. */
 export const THREAD_ENDED = 'THREAD_ENDED'
 

@@ -18,6 +18,11 @@ interface MailContent {
   text: string | null
 }
 
+interface ReadableContent extends MailContent {
+  /** Of a text that holds a cleartext-signed block, whose armor is taken off. */
+  signed: { partial: boolean; signedText: string } | null
+}
+
 const MAX_HTML_READ_BYTES = 32 * 1024 * 1024
 /** All pictures in the markup together. What is left out is in the file that the mail then lists. */
 const MAX_PICTURE_CHARS = 4 * 1024 * 1024
@@ -65,6 +70,18 @@ export function contentOf(root: MessagePart, bytes: ReadonlyMap<string, Uint8Arr
   }
   const { html, text } = read(root)
   return { html, text: text ?? textWithArmor(html) }
+}
+
+/** The same with a text that is without the armor of a signature. */
+export function readableContentOf(
+  root: MessagePart,
+  bytes: ReadonlyMap<string, Uint8Array>,
+): ReadableContent {
+  const { html, text } = contentOf(root, bytes)
+  const block = unwrapInlineSignedText(text)
+  if (!block) return { html, text, signed: null }
+  const { partial, signedText } = block
+  return { html, text: block.text, signed: { partial: partial || html !== null, signedText } }
 }
 
 /** The ids of the pictures that came with an address of their own. */
@@ -146,10 +163,10 @@ function withoutOpenTag(html: string): string {
 
 /** The forms of one text: the richest that has something to see, and beside it the plain one. */
 function bestOf(forms: readonly MailContent[]): MailContent {
-  return {
-    html: forms.findLast(({ html }) => html !== null)?.html ?? null,
-    text: forms.find(({ text }) => text?.trim())?.text ?? null,
-  }
+  const text = forms.find(({ text }) => text?.trim())?.text ?? null
+  // The signature of a text covers no other form of it.
+  const html = unwrapInlineSignedText(text) ? null : forms.findLast(({ html }) => html !== null)?.html
+  return { html: html ?? null, text }
 }
 
 function joined(contents: readonly MailContent[]): MailContent {
@@ -157,7 +174,8 @@ function joined(contents: readonly MailContent[]): MailContent {
   const text = texts.length > 0 ? texts.join('\n') : null
   if (contents.every(({ html }) => html === null)) return { html: null, text }
   const pieces = contents.flatMap(
-    ({ html, text }) => html ?? (plainTextToHtml(text, { flowed: false }) || []),
+    ({ html, text }) =>
+      html ?? (plainTextToHtml(unwrapInlineSignedText(text)?.text ?? text, { flowed: false }) || []),
   )
   return { html: pieces.join(PART_MARK), text }
 }

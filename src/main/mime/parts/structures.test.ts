@@ -13,6 +13,7 @@ import { entity, filePart, multipart, textPart, winmail } from '#test/mail/rawMa
 import { storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { parseWithSimpleParser } from '../parser/parsedMessage.ts'
+import { PART_MARK } from '../shared/partMark.ts'
 import { contentOf } from './mailContent.ts'
 import { filesOf, partsOfStructure } from './partRoles.ts'
 
@@ -286,6 +287,15 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     ),
     'old words',
   ],
+  'a signed text of an older program, and the page that a list put below it': [
+    multipart('mixed', [
+      textPart(
+        '-----BEGIN PGP SIGNED MESSAGE-----\r\n\r\nold words\r\n-----BEGIN PGP SIGNATURE-----\r\n\r\niQ==\r\n-----END PGP SIGNATURE-----',
+      ),
+      html('<p>Leave the list</p>'),
+    ]),
+    'old words Leave the list',
+  ],
   'a signed invoice alone': [
     filePart('fattura.xml.p7m', 'application/pkcs7-mime; name="fattura.xml.p7m"', 'p7m'),
     '',
@@ -374,7 +384,9 @@ test('what the text parts do not tell is read from the whole message', async () 
   const broken = [
     latin1('Content-Type: text/html charset=iso-8859-1\r\n\r\n<p>Gr\xfc\xdfe</p>'),
     multipart('mixed', [textPart('bill'), entity(['Content-Type: application/pdf name="bill.pdf"'], 'pdf')]),
-    multipart('mixed', [textPart('stub'), filePart('winmail.dat', 'application/ms-tnef', outlook)]),
+    ...['The  text', 'Can you open this? I can not,\r\nsorry.\r\n\r\n> The text'].map(text =>
+      multipart('mixed', [textPart(text), filePart('winmail.dat', 'application/ms-tnef', outlook)]),
+    ),
   ]
   for (const message of broken) await account.append('INBOX', message)
   await account.sync()
@@ -384,6 +396,7 @@ test('what the text parts do not tell is read from the whole message', async () 
     ['<p>Grüße</p>', []],
     ['bill<br>', ['bill.pdf']],
     ['<p>The text</p>', ['a.txt']],
+    [`Can you open this? I can not,<br>sorry.<br>${PART_MARK}<p>The text</p>`, ['a.txt']],
   ])
 })
 

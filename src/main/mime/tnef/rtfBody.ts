@@ -20,6 +20,8 @@ const SKIPPED_GROUPS = [
   'info',
   'generator',
   'pict',
+  // The same as the tag beside it, with other addresses.
+  'mhtmltag',
 ]
 /** Outlook writes every apostrophe and dash of a text like this. */
 const CHARACTERS = new Map(

@@ -37,7 +37,7 @@ test("the format's own example of compressed RTF is read", () => {
 test('an RTF body gives the HTML it wraps, or its text', () => {
   const cases: [string, RtfBody | null][] = [
     [
-      String.raw`{\rtf1\fromhtml1{\fonttbl{\f0 Arial;}}{\*\htmltag64 <p>}\htmlrtf hidden\htmlrtf0 a\{b{\*\htmltag72 </p>}}`,
+      String.raw`{\rtf1\fromhtml1{\fonttbl{\f0 Arial;}}{\*\mhtmltag64 <p>}{\*\htmltag64 <p>}\htmlrtf hidden\htmlrtf0 a\{b{\*\htmltag72 </p>}}`,
       { html: '<p>a{b</p>' },
     ],
     [

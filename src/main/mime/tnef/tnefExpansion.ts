@@ -85,7 +85,7 @@ function withShownBody(result: TnefResult): TnefResult {
   return { ...result, html: shownHtml ?? null, text: shownText ?? null, truncated: true }
 }
 
-function isUnusableBody(html: string): boolean {
+export function isUnusableBody(html: string): boolean {
   const withoutTags = replaceUpToLastGt(replaceElements(html, ['script', 'style'], ''), /<[^>]*>/g, '')
   return withoutTags.replace(/(?:&nbsp;|\s)+/gi, ' ').trim().length < STUB_BODY_MAX_CHARS
 }
