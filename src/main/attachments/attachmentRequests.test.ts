@@ -77,7 +77,13 @@ test('files are saved byte for byte, beside what is there and inside the folder'
     content: latin1,
     headers: ['Content-Disposition: inline; filename="../b.txt"'],
   }
-  const { pid, downloadCount } = await receive([filePart('a.bin', large), filePart('a.bin', ''), inlineText])
+  const { account, pid, downloadCount } = await receive([
+    filePart('a.bin', large),
+    filePart('a.bin', ''),
+    inlineText,
+  ])
+  // Some servers give less than they are asked for.
+  account.proxy.onCommand(/<0\.4194304>/, { edit: line => line.replace('<0.4194304>', '<0.1000000>') }, 1)
   db.prepare(`INSERT INTO attachments (mail_pid, filename, size, part_id) VALUES (?, '..', 1, '2')`).run(pid)
   const ids = readRowsOfMail(pid).map(row => row.id)
 
@@ -276,8 +282,11 @@ test('a risky file opens only after a yes to its own question', async t => {
   answer(true, questions[3]!)
   assert.equal((await accepted).status, 'ok')
   assert.deepEqual(
-    opened.mock.calls.map(call => fs.readFileSync(call.arguments[0], 'utf8')),
-    ['MZ'],
+    opened.mock.calls.map(({ arguments: [file] }) => [
+      fs.readFileSync(file, 'utf8'),
+      fs.statSync(file).mode & 0o777,
+    ]),
+    [['MZ', 0o400]],
   )
 
   writeSetting(attachmentSettings.confirmRiskyOpen, false)

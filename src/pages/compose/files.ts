@@ -85,7 +85,7 @@ export function attachFilesOfMail(
   comingFilesOf = pid
   return whileWorking(async () => {
     // An encrypted mail has no files until its text was read.
-    const embedded = await embeddedCids
+    const embedded = await Promise.resolve(embeddedCids).catch((): string[] => [])
     const exported = await window.attachmentAPI.exportMailAttachmentsToTemp(pid).catch(() => null)
     const files = exported?.files ?? []
     for (const { filePath } of files) usedPaths.add(filePath)

@@ -137,6 +137,17 @@ test('a forward gets its files when the app ended before they came', async () =>
   await page.sees('button', 'Remove plan.pdf')
 })
 
+test('a forward asks for the files of an encrypted mail once that was opened', async () => {
+  const { page, come, files } = await answerTo({ type: 'forward', mailPid: 1 })
+  come(UNAVAILABLE_MAIL_BODY)
+  files.resolve(allFiles)
+  await page.sees('button', 'Remove plan.pdf')
+  const [opened, listed] = ['crypto:ensure-mail-content', 'export-mail-attachments-to-temp'].map(wanted =>
+    page.calls.findIndex(([channel]) => channel === wanted),
+  )
+  assert.ok(opened! < listed!)
+})
+
 test('an answer does not quote the address that a server made up for its sender', async () => {
   const { page } = await answerTo({ type: 'reply', mailPid: 4 })
   await page.until(`/, Cron Daemon wrote:[^]*All done/.test(${TEXT})`)

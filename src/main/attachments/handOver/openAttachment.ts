@@ -1,3 +1,4 @@
+import { chmod } from 'node:fs/promises'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
 import { isAppLocked } from '#main/security/AppLockMain.ts'
@@ -46,6 +47,8 @@ async function openAfterQuestion(
   if (file.status !== 'ok') return file
   if (!(await ensureRiskyAttachmentOpenAllowed(file.read.row, page, file.read.buf)))
     return { status: 'canceled' }
+  // What a program saved there would be gone when the app quits. Now it asks for another place.
+  await chmod(file.filePath, 0o400)
   await open(file.filePath)
   return { status: 'ok', filePath: file.filePath }
 }

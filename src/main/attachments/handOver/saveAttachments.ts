@@ -29,6 +29,9 @@ const CIDS_MARKER = `
   SELECT substr(mail_body, start) AS marker FROM (
     SELECT mail_body, instr(mail_body, '${EMBEDDED_CIDS_META}') AS start FROM mails WHERE pid = ?) WHERE start > 0`
 
+/** An encrypted mail lists its files once it was opened. */
+const STILL_CLOSED = `SELECT 1 FROM mails WHERE pid = ? AND crypto_content_status = 'pending'`
+
 interface BulkSaveOutcome {
   savedCount: number
   /** As written, in the order of writing. */
@@ -116,7 +119,10 @@ export async function exportMailAttachmentsToTemp(mailPid: number): Promise<Atta
   const files = readRowsOfMail(mailPid).filter(({ id, cid }) => !pictures.has(id) || !inText.has(cidKey(cid)))
   const rows = sortByText(files, row => row.filename, getLocale())
   const expected = rows.length
-  if (expected === 0) return { status: 'none', files: [], expected, saved: 0 }
+  if (expected === 0) {
+    const status = db.prepare(STILL_CLOSED).get(mailPid) ? 'failed' : 'none'
+    return { status, files: [], expected, saved: 0 }
+  }
 
   const isEncrypted = rows.some(row => row.part_id?.startsWith(ENCRYPTED_PART_PREFIX))
   const dir = path.join(

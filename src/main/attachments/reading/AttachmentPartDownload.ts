@@ -79,8 +79,8 @@ export async function downloadAttachmentPart(
   const key = node === root ? 'TEXT' : partId
   const maxLength = downloadChunkBytes(maxBytes)
   const chunks = whole ? [whole] : []
-  // The size in the structure is only what the server claims, so the first short chunk tells the end.
-  for (let start = 0; !whole; start += maxLength) {
+  let start = 0
+  while (!whole) {
     const message = await client.fetchOne(
       String(uid),
       { bodyParts: [{ key, start, maxLength }] },
@@ -90,13 +90,16 @@ export async function downloadAttachmentPart(
     if (!message) return { kind: 'missing' }
     const chunk = message.bodyParts?.get(key.toLowerCase())
     if (!chunk && start === 0 && node.size) return { kind: 'missing' }
-    if (chunk) chunks.push(chunk)
-    if (start + (chunk?.length ?? 0) > maxEncodedBytes) return { kind: 'too-large' }
-    if (chunk?.length !== maxLength) break
+    if (!chunk?.length) break
+    chunks.push(chunk)
+    start += chunk.length
+    if (start > maxEncodedBytes) return { kind: 'too-large' }
+    // A server may give less than it is asked for, and the size in the structure is only what it claims.
+    if (chunk.length < maxLength && start >= (node.size ?? 0)) break
   }
 
-  const [start = Buffer.alloc(0), ...rest] = chunks
-  const buf = await decodePart(start, rest, encoding ?? null)
+  const [first = Buffer.alloc(0), ...rest] = chunks
+  const buf = await decodePart(first, rest, encoding ?? null)
   if (buf.length > maxBytes) return { kind: 'too-large' }
   return { kind: 'bytes', buf, charset: node.parameters?.charset?.trim().toLowerCase() || null }
 }

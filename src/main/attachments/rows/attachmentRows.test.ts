@@ -89,6 +89,14 @@ test('structure and parser give the same rows, and a second pass adds none', asy
   assert.deepEqual(rowsOf(2), expected)
 })
 
+test('a mail that is a single file lists it once, also when its whole name comes later', () => {
+  const file = { type: 'application/pdf', dispositionParameters: { filename: 'Bericht' }, size: 78 }
+  saveAttachments({ bodyStructure: file }, 1)
+  const attachments = [entry('Bericht März.pdf', 'application/pdf', { partId: '1' })]
+  for (let pass = 0; pass < 2; pass++) saveAttachments({ bodyStructure: file }, 1, { attachments })
+  assert.deepEqual(rowsOf(), ['- Bericht März.pdf'])
+})
+
 test('however long a text is and however many pictures it names, none of them is a file', () => {
   const cids = Array.from({ length: 400 }, (_, n) => `picture${n}@x`)
   const body = `${cids.map(cid => `<img src="cid:${cid}">`).join('')}<p>${'And on it goes. '.repeat(60_000)}</p>`

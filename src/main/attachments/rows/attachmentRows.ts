@@ -31,8 +31,9 @@ const settleNewRowsSql = (mailPid: string) => [
 const SETTLE_SQL = settleNewRowsSql('@mailPid')
 
 /** The structure alone does not tell a name that was sent in the bytes of an older charset. */
-const RENAME_SQL =
-  'UPDATE attachments SET filename = @filename WHERE mail_pid = @mailPid AND part_id = @partId'
+const RENAME_SQL = `
+  UPDATE attachments SET filename = @filename
+  WHERE mail_pid = @mailPid AND part_id IS @partId AND draft_local = 0`
 
 const ADOPT_LEGACY_UNNAMED_SQL = `UPDATE attachments SET part_id = @partId WHERE id = (
   SELECT min(id) FROM attachments WHERE mail_pid = @mailPid AND part_id IS NULL AND filename = 'attachment'
@@ -126,8 +127,10 @@ export function saveAttachments(
     .prepare<[number], RowName>('SELECT part_id AS partId, filename FROM attachments WHERE mail_pid = ?')
     .all(mailPid)
   for (const { partId, filename } of rows) {
-    const known = stored.find(row => row.partId === partId)?.filename
-    if (known && isBetterName(filename, known)) db.prepare(RENAME_SQL).run({ mailPid, partId, filename })
+    const known = stored.find(row => row.partId === partId)
+    if (!known || !isBetterName(filename, known.filename)) continue
+    db.prepare(RENAME_SQL).run({ mailPid, partId, filename })
+    known.filename = filename
   }
   const missing = withoutKnown(rows, stored)
   const added = db.transaction(() => {
