@@ -2,7 +2,6 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInBackground } from '#main/database/writeInPortions.ts'
 import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
-import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import type { Confidence } from '#main/intake/kinds/NewsletterParser.ts'
 import type { Newsletter, NewsletterFilter, NewsletterStats } from '../channels.ts'
 
@@ -26,9 +25,7 @@ export interface NewsletterEntry {
 /** A mail whose headers an unsubscribe may read. */
 export interface UnsubscribeCandidate {
   pid: number
-  uid: number
   mailAccountId: number
-  mailboxPath: string
   mailboxSpecialUse: string
   senderEmail: string
   identity: string | null
@@ -61,9 +58,9 @@ const UPSERT_SQL = `
 
 const MAIL_ACCOUNT_SQL = 'coalesce(nullif(m.mail_account_id, 0), mb.mail_account_id, 0)'
 const MAX_CANDIDATES = 30
-const CANDIDATE_COLUMNS = `m.pid, ifnull(m.uid, 0) AS uid, ${MAIL_ACCOUNT_SQL} AS mailAccountId,
-  ${mailboxPathSql('m.mailbox_id')} AS mailboxPath, ifnull(mb.special_use, '') AS mailboxSpecialUse,
-  lower(ifnull(m.sender_email, '')) AS senderEmail, nullif(m.mail_identity, '') AS identity`
+const CANDIDATE_COLUMNS = `m.pid, ${MAIL_ACCOUNT_SQL} AS mailAccountId,
+  ifnull(mb.special_use, '') AS mailboxSpecialUse, lower(ifnull(m.sender_email, '')) AS senderEmail,
+  nullif(m.mail_identity, '') AS identity`
 
 function changedRows(sql: string, params: object): number {
   return db.prepare(sql).run({ ...params, now: Date.now() }).changes

@@ -1,7 +1,7 @@
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { fetchRawHeadersBuffer } from '#main/localCopy/mails/MailRawSourceDAO.ts'
+import { fetchRawHeadersForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import type { Newsletter } from '../channels.ts'
 import {
   getUnsubscribeCandidateByPid,
@@ -39,11 +39,7 @@ function selectUnsubscribeCandidates(
     mail => !/^(?:junk|spam|trash)$/i.test(mail.mailboxSpecialUse.replaceAll('\\', '').trim()),
   )
   const usable = [...(preferred ? [preferred] : []), ...kept].filter(
-    mail =>
-      mail.uid > 0 &&
-      mail.mailboxPath &&
-      mail.senderEmail === sender &&
-      mail.mailAccountId === newsletter.mail_account_id,
+    mail => mail.senderEmail === sender && mail.mailAccountId === newsletter.mail_account_id,
   )
   const byMessage = Map.groupBy(usable, mail => mail.identity ?? mail.pid)
   return [...byMessage.values()].slice(0, MAX_CANDIDATES).map(copies => copies[0]!)
@@ -76,11 +72,15 @@ export function resolveUnsubscribeSource(
     let wasJudged = false
     let withoutTarget = 0
     let listId: string | undefined
-    for (const { uid, mailboxPath } of candidates) {
+    for (const { pid } of candidates) {
       const remaining = Math.floor(deadline - performance.now())
       if (remaining <= 0) return unverified('timeout')
-      const fetched = await fetchRawHeadersBuffer(uid, accountId, mailboxPath, { deadlineMs: remaining })
-      if (!fetched.success) continue
+      const fetched = await fetchRawHeadersForPid(pid, { deadlineMs: remaining })
+      if (!fetched.success) {
+        // Only it tells which of the sender's lists is meant.
+        if (pid === preferredMailPid) return { ...unverified('no_candidate'), browserUrl: null }
+        continue
+      }
       if (!hasUnsubscribeHeader(fetched.source)) withoutTarget++
       const headers = readUnsubscribeHeaders(fetched.source, sender)
       if (!headers) continue

@@ -173,6 +173,8 @@ test('nobody is unsubscribed from another list of the same sender', async () => 
   const sourceFor = (mail = ofA) => resolveUnsubscribeSource(newsletter, { preferredMailPid: mail?.pid })
   assert.partialDeepStrictEqual(await sourceFor(), { verified: null, browserUrl: 'https://127.0.0.1/a' })
   assert.ok((await sourceFor(ofB)).verified)
+  account.proxy.onCommand(/FETCH.*HEADER/, { cut: 'before' }, 1)
+  assert.partialDeepStrictEqual(await sourceFor(), { verified: null, browserUrl: null })
 })
 
 test('a header block with a second target or another sender is refused', () => {

@@ -58,15 +58,6 @@ export function fetchRawSourceBuffer(uid: number, accountId: number, path: strin
   return fetchFromServer({ uid, uidValidity: 0, accountId, path }, 'source')
 }
 
-export function fetchRawHeadersBuffer(
-  uid: number,
-  accountId: number,
-  path: string,
-  options: HeaderOptions = {},
-): Promise<RawSourceResult> {
-  return fetchFromServer({ uid, uidValidity: 0, accountId, path }, 'headers', options)
-}
-
 async function readForPid(
   pid: number,
   what: 'source' | 'headers',
