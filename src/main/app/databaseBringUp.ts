@@ -40,7 +40,7 @@ import {
   forgetUncheckableMasterPassword,
   isMasterPasswordUncheckable,
 } from '#main/security/masterPassword/masterPassword.ts'
-import { sealReadableSecrets } from '#main/security/sealReadableSecrets.ts'
+import { sealReadableKeys, sealReadableSecrets } from '#main/security/sealReadableSecrets.ts'
 import { loadHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
 import { app } from '#platform/app.ts'
 import { type Splash, showStartupSplash, splashProgress } from './StartupSplash.ts'
@@ -73,6 +73,7 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   { run: () => loadHeldBackTagChanges(db) },
   { run: loadDeferredActions, ifItFails: '[automation] actions of rules could not be taken up again:' },
   { run: settleSecrets, ifItFails: '[startup] sealing the readable secrets failed:' },
+  { run: () => sealReadableKeys(requestScrub), ifItFails: '[startup] sealing the readable keys failed:' },
   { run: loadOwedDraftUploads, ifItFails: '[drafts] could not take back the draft uploads still owed:' },
   {
     run: () => rebaseStorePaths(db, app.getPath('userData')),
@@ -136,6 +137,10 @@ async function settleSecrets(): Promise<void> {
     if (choice === 'remove') break
   }
   forgetUncheckableMasterPassword()
+}
+
+function requestScrub(): void {
+  if (!isDatabaseOpenedEncrypted()) store.set(SCRUB_PENDING_KEY, true)
 }
 
 async function decryptIfChosen(): Promise<void> {

@@ -6,7 +6,6 @@ import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { storeKindOfOpened } from '#main/intake/mailKind.ts'
 import { fetchRawHeadersForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
-import { ENCRYPTED_FAILED_NOTICE_BODY } from '#main/mime/content/encryptedNotices.ts'
 import { previewFromText } from '#main/mime/content/MailPreviewText.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { type ParsedMessage, withoutBody } from '#main/mime/parser/parsedMessage.ts'
@@ -22,6 +21,7 @@ import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWa
 import { learnAutocryptKey, learnGossipedKeys } from '#main/openpgp/autocrypt/AutocryptPeerIngest.ts'
 import { type InnerFile, listInnerAttachments } from '#main/openpgp/EncryptedInnerParts.ts'
 import {
+  countKeyChanges,
   forgetDecryptedMail,
   getSessionKeys,
   putDecryptedEntity,
@@ -42,7 +42,6 @@ import { type MailCryptoContext, type MailCryptoResult, processMailCrypto } from
 // decrypted entity itself is only ever in memory.
 
 const HEADER_DEADLINE_MS = 15_000
-const FAILED_NOTICE = { html: ENCRYPTED_FAILED_NOTICE_BODY, text: 'Encrypted message – unable to decrypt.' }
 const STATUS_OF = {
   locked: 'encrypted-locked',
   'key-missing': 'encrypted-key-missing',
@@ -124,6 +123,7 @@ async function decryptAndWrite(
   }
   // The sync does not read the header of a mail that has no text for it.
   await learnAutocryptKey(mail)
+  const keysBefore = countKeyChanges()
   const { encryption, columns, shown, innerMime, pgpInner, sessionKeys } = await openStoredMail(
     row,
     source,
@@ -166,12 +166,14 @@ async function decryptAndWrite(
   if (mode === 'follow-up' && wasDecrypted(current) && !current.lacks_body) {
     await write(row, encryption)
   } else if (mode === 'follow-up') {
-    const { html, text } = shown ?? FAILED_NOTICE
+    const { html, text } = shown!
     const notice = { ...columns, mail_body: html, mail_preview: previewFromText(text) }
     // What this app cannot open may open elsewhere.
     const container = encryption === 'failed' && isContainer ? containerFile(source) : []
     await write(row, encryption, notice, () => writeEncryptedAttachmentRows(pid, container, isContainer))
   }
+  // A key that came meanwhile has had its look at the mails that wait for one.
+  if (countKeyChanges() !== keysBefore) return decryptAndWrite(row, source, { mode, passphrase })
   const error = columns.pgp_error ?? columns.smime_error
   return { ok: false, status: STATUS_OF[encryption], error: error === null ? null : String(error) }
 }

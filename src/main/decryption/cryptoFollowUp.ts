@@ -1,5 +1,5 @@
 import { setImmediate as yieldToEvents } from 'node:timers/promises'
-import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import type { ImapFlow } from 'imapflow'
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
@@ -9,6 +9,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
+import { pidsBehindQueuedMoves, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { CRYPTO_MAIL_ROWS, type CryptoMailRow, hasTextOfItsOwn } from './cryptoMailRow.ts'
@@ -22,6 +23,7 @@ const AFTER_NEW_KEY_MS = 1_500
 const RERUN_DELAY_MS = 1_000
 const FOLLOW_UP_SELECT_LIMIT = 200
 const FOLLOW_UP_CHUNK = 20
+const FETCHED_ITEMS = { envelope: true, source: true }
 const MAX_ATTEMPTS = 3
 const SMIME_CHECK_WINDOW_MS = 60 * 24 * 60 * 60_000
 
@@ -99,22 +101,23 @@ function countAttempt({ pid }: CryptoMailRow): void {
 
 /** Returns how many mails were opened or checked. */
 async function followUpAccount(accountId: number, rows: CryptoMailRow[]): Promise<number> {
-  const reachable = rows.filter(row => row.uid && row.mailbox_path)
+  // Until such a move is through, its row names another mail.
+  const moving = pidsBehindQueuedMoves(pidsOf(rows), 'runCryptoFollowUp')
+  const reachable = rows.filter(row => row.uid && row.mailbox_path && !moving.has(row.pid))
   if (reachable.length === 0) return 0
   let handled = 0
   const visit = async (client: ImapFlow) => {
     for (const [path, ofFolder] of Map.groupBy(reachable, row => row.mailbox_path!)) {
       for (const chunk of chunkArray(ofFolder, FOLLOW_UP_CHUNK)) {
         if (!client.usable || isLeaving()) return
-        const messages = await guarded('[CryptoContent] follow-up fetch failed:', () =>
-          fetchChunk(client, path, chunk),
-        )
-        for (const row of chunk) {
-          const { source, envelope } = messages?.find(({ uid, source }) => uid === row.uid && source) ?? {}
-          if (source && checkEnvelopeIdentity(row.mail_identity, envelope) !== 'mismatch')
+        const missing = new Set(chunk)
+        await guarded('[CryptoContent] follow-up fetch failed:', () =>
+          visitMails(client, path, chunk, async (row, source) => {
+            missing.delete(row)
             handled += await handleMail(row, source)
-          else countAttempt(row)
-        }
+          }),
+        )
+        missing.forEach(countAttempt)
       }
     }
   }
@@ -124,20 +127,31 @@ async function followUpAccount(accountId: number, rows: CryptoMailRow[]): Promis
   return handled
 }
 
-/** In another generation of the folder a row's uid names another mail, so it is not asked for. */
-function fetchChunk(
+/**
+ * One after the other, as they may be large. In another generation of the folder a row's uid names another mail, so it is
+ * not asked for.
+ */
+function visitMails(
   client: ImapFlow,
   path: string,
   rows: readonly CryptoMailRow[],
-): Promise<FetchMessageObject[]> {
-  return withMailboxLock(client, path, () => {
+  visit: (row: CryptoMailRow, source: Buffer) => Promise<void>,
+): Promise<void> {
+  return withMailboxLock(client, path, async () => {
     const generation = Number(selectedUidValidity(client) ?? 0)
-    const uids = rows
-      .filter(row => !row.uid_validity || row.uid_validity === generation)
-      .map(({ uid }) => uid)
-    return uids.length > 0
-      ? client.fetchAll(uids.join(), { envelope: true, source: true }, { uid: true })
-      : []
+    const awaited = new Map(
+      rows
+        .filter(row => !row.uid_validity || row.uid_validity === generation)
+        .map(row => [row.uid, row] as const),
+    )
+    if (awaited.size === 0) return
+    const uids = [...awaited.keys()].join()
+    for await (const { uid, source, envelope } of client.fetch(uids, FETCHED_ITEMS, { uid: true })) {
+      const row = source && awaited.get(uid)
+      if (!row || checkEnvelopeIdentity(row.mail_identity, envelope) === 'mismatch') continue
+      awaited.delete(uid)
+      await visit(row, source)
+    }
   })
 }
 

@@ -1,5 +1,6 @@
 import type { SessionKey } from 'openpgp'
 import {
+  ENCRYPTED_FAILED_NOTICE_BODY,
   PGP_FAILED_NOTICE_BODY,
   PGP_KEY_MISSING_NOTICE_BODY,
   PGP_LOCKED_NOTICE_BODY,
@@ -10,6 +11,7 @@ import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { isEncryptedContainerSource } from '#main/mime/parts/cryptoStructure.ts'
 import { topLevelContentType } from '#main/mime/raw/boundedHeader.ts'
 import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
+import { locatePgpMessage } from '#main/openpgp/pgpMessage.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { verificationContextOf } from '#main/openpgp/signatures/candidateKeys.ts'
 import { checkSignedMessage, type DecryptionOptions, tryDecryptPgpMessage } from './pgpDecryption.ts'
@@ -40,6 +42,8 @@ export interface MailCryptoResult {
   pgpInner?: ParsedMessage
   sessionKeys?: readonly SessionKey[]
 }
+
+const FAILED_NOTICE = { html: ENCRYPTED_FAILED_NOTICE_BODY, text: 'Encrypted message – unable to decrypt.' }
 
 /** Names only the columns of its own method. */
 export type MethodResult = Omit<MailCryptoResult, 'columns'> & {
@@ -110,7 +114,9 @@ async function processLayer(
   const result =
     (await processPgp(source, parsed, context)) ?? (await processSmime(wrapped?.entity ?? source, context))
   const columns = { ...NO_VERDICTS, ...result?.columns }
-  if (result?.encryption !== 'decrypted' || !result.shown) return { ...result, columns }
+  if (result?.encryption && result.encryption !== 'decrypted')
+    return { ...result, columns, shown: withNote(result.shown ?? FAILED_NOTICE, wrapped?.note ?? '') }
+  if (!result?.encryption || !result.shown) return { ...result, columns }
   const subject = await hiddenSubject(result.innerMime, parsed.subject)
   if (subject) result.shown = withBelow(textAsShown(subject), result.shown)
   if (!wrapped) return { ...result, columns }
@@ -150,8 +156,12 @@ async function processPgp(
       sessionKeys,
     }
   }
-  if (opened)
-    return { ...CLOSED[opened.status], columns: { pgp_status: opened.status, pgp_error: opened.error } }
+  if (opened) {
+    const { encryption, shown } = CLOSED[opened.status]
+    const below = (await locatePgpMessage(source, parsed.text))?.textBelow ?? ''
+    const columns = { pgp_status: opened.status, pgp_error: opened.error }
+    return { encryption, columns, shown: withNote(shown, below) }
+  }
 
   const check = await checkSignedMessage(source, parsed, verification)
   if (!check) return null

@@ -8,9 +8,11 @@ import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { localMailStoreDir, rawSourceForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { PART_MARK } from '#main/mime/shared/partMark.ts'
+import { onDecryptionKeyAdded } from '#main/openpgp/decryptionKeys.ts'
 import { importKey } from '#main/openpgp/keys/keyImport.ts'
 import { keyRequests } from '#main/openpgp/keys/keyRequests.ts'
-import { getByFingerprint } from '#main/openpgp/keys/PGPKeyDAO.ts'
+import { getByFingerprint, getById } from '#main/openpgp/keys/PGPKeyDAO.ts'
+import { loadOpenPgp } from '#main/openpgp/library.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { smimeSubsystem } from '#main/smime/subsystem.ts'
 import {
@@ -472,6 +474,57 @@ test('a mail opens when its key arrives, and says so when it is damaged', async 
     const row = await receive(account, mailFrom(BOB, damaged.join('\r\n')))
     assert.deepEqual([row.crypto_content_status, row.mail_body.includes(TEXT)], ['failed', false])
   }
+})
+
+test('what is readable of a mail that stays closed is shown', async () => {
+  const account = await world.addAccount()
+  const stranger = gpg.createKey('stranger@example.org')
+  const inline = crlf(gpg.run(['-r', stranger, '--armor', '--encrypt'], 'SECRET').text)
+  for (const content of [
+    textPart(`${inline}\r\nMeet me at noon`),
+    mixed(gpg.encrypted(ENTITY, stranger), textPart('Meet me at noon')),
+  ]) {
+    const row = await receive(account, mailFrom(BOB, content))
+    assert.equal(row.crypto_content_status, 'key-missing')
+    assert.match(row.mail_body, /^<p>This message is PGP encrypted.*Meet me at noon/s)
+  }
+})
+
+test('a mail that is being opened while its key comes opens with it', async t => {
+  const { account, fingerprint, key } = await accountWithKey()
+  const uid = await account.append('INBOX', mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint)))
+  const secret = getById(key.id)!.encrypted_private_key
+  const store = db.prepare('UPDATE pgp_keys SET encrypted_private_key = ? WHERE id = ?')
+  store.run(null, key.id)
+  const prepare = db.prepare.bind(db)
+  const asked = t.mock.method(db, 'prepare', (sql: string) => {
+    const statement = prepare(sql)
+    if (!/FROM pgp_keys WHERE is_private = 1 ORDER/.test(sql)) return statement
+    const all = (...args: never[]) => {
+      const rows = statement.all(...args)
+      asked.mock.restore()
+      store.run(secret, key.id)
+      onDecryptionKeyAdded()
+      return rows
+    }
+    return { all }
+  })
+  await account.sync()
+  const row = await opened(account.rows('INBOX').find(found => found.uid === uid)!.pid)
+  assert.ok(row.mail_body.includes(TEXT))
+})
+
+test('an own key that got a new part and another passphrase elsewhere opens mail, once it is imported again', async () => {
+  const { account, fingerprint } = await accountWithKey({ passphrase: 'old' })
+  gpg.run(['--passphrase', 'old', '--quick-add-key', fingerprint, 'cv25519', 'encr'])
+  const { decryptKey, encryptKey, readPrivateKey } = await loadOpenPgp()
+  const copy = await readPrivateKey({ armoredKey: gpg.privateKey(fingerprint, 'old') })
+  const privateKey = await decryptKey({ privateKey: copy, passphrase: 'old' })
+  const armored = (await encryptKey({ privateKey, passphrase: 'new' })).armor()
+  const request = { armored, passphrase: 'new', rememberPassphrase: true, mail_account_id: account.id }
+  assert.ok((await importKey(request)).merged)
+  const row = await receive(account, mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint)))
+  assert.ok(row.mail_body.includes(TEXT))
 })
 
 test('an encrypted mail that came through a mailing list opens, with the text of the list below it', async () => {

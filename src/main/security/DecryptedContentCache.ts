@@ -18,6 +18,7 @@ const sessionKeys = new Map<number, readonly unknown[]>()
 const refusals = new Map<number, { kind: RefusalKind; until: number }>()
 const inFlight = new Map<number, Promise<unknown>>()
 const clearListeners = new Set<(reason: string) => void>()
+let keyChanges = 0
 let totalBytes = 0
 let sweepTimer: NodeJS.Timeout | null = null
 
@@ -81,8 +82,12 @@ export function noteRefusal(pid: number, kind: RefusalKind): void {
 
 /** A new key or passphrase may open what could not be opened before. */
 export function forgetRefusals(): void {
+  keyChanges++
   refusals.clear()
 }
+
+/** Grows with each key or passphrase that comes. */
+export const countKeyChanges = (): number => keyChanges
 
 export function forgetDecryptedMail(pid: number): void {
   dropEntity(pid)

@@ -6,7 +6,6 @@ import { mergeKeyMaterialIntoRow } from '../keys/arrivingKeys.ts'
 import * as keys from '../keys/PGPKeyDAO.ts'
 import { nowSeconds, trustOf } from '../shared/keyState.ts'
 import {
-  type AutocryptHeader,
   type AutocryptKey,
   parseAutocryptGossipHeaders,
   parseAutocryptHeaders,
@@ -30,16 +29,21 @@ interface TeachingMail {
 export async function learnAutocryptKey(mail: TeachingMail): Promise<void> {
   const header = parseAutocryptHeaders(mail.outerHeaders, mail.sender)
   if (!header) return
-  // Outside the lock: a thread may have to start for it.
-  await readAutocryptKey(header)
-  const learn = async () => {
-    const keyId = maySpeak(mail) && (await storeKey(header, mail, 'direct'))
-    if (!keyId) return
-    const date = effectiveDate(mail.outerHeaders, mail.receivedAt)
-    upsertDirect({ accountId: mail.accountId, email: header.addr, date, keyId }, header.preferEncrypt)
-  }
-  // Under the lock, or the main thread would stand still until a batch of the sync is written.
-  await guarded('Autocrypt peer update failed (non-critical):', () => withTransactionLock(learn))
+  await guarded('Autocrypt peer update failed (non-critical):', async () => {
+    const key = await readAutocryptKey(header)
+    if (!key) return
+    const learn = () => {
+      const keyId = maySpeak(mail) && storeKey(key, header.addr, mail, 'direct')
+      if (!keyId) return null
+      const date = effectiveDate(mail.outerHeaders, mail.receivedAt)
+      upsertDirect({ accountId: mail.accountId, email: header.addr, date, keyId }, header.preferEncrypt)
+      return keyId
+    }
+    // Under the lock, or the main thread would stand still until a batch of the sync is written. What waits for a thread
+    // stays outside, or all who write would wait with it.
+    const keyId = await withTransactionLock(learn)
+    if (keyId) await takeCopy(keyId, key, 'direct')
+  })
 }
 
 /** Takes what a decrypted group message says of its other recipients; gossip outside the encryption never counts. */
@@ -55,8 +59,11 @@ export async function learnGossipedKeys(mail: TeachingMail, inner: ParsedMessage
   for (const header of headers) {
     if (!open.delete(header.addr)) continue
     await guarded('Autocrypt gossip update failed (non-critical):', async () => {
-      const keyId = await storeKey(header, mail, 'gossip')
-      if (keyId) upsertGossip({ accountId: mail.accountId, email: header.addr, date, keyId })
+      const key = await readAutocryptKey(header)
+      if (!key) return
+      const keyId = storeKey(key, header.addr, mail, 'gossip')
+      upsertGossip({ accountId: mail.accountId, email: header.addr, date, keyId })
+      await takeCopy(keyId, key, 'gossip')
     })
   }
 }
@@ -73,18 +80,14 @@ function effectiveDate(headers: readonly HeaderLine[], receivedAt: number | null
   return Math.min(Math.floor((written || receivedAt || Date.now()) / 1000), nowSeconds())
 }
 
-/** The id of the key's public row; null for key data that does not read. */
-async function storeKey(
-  header: AutocryptHeader,
-  mail: TeachingMail,
-  way: 'direct' | 'gossip',
-): Promise<number | null> {
-  const key = await readAutocryptKey(header)
-  if (!key) return null
+type Way = 'direct' | 'gossip'
+
+/** Returns the id of the key's public row. */
+function storeKey(key: AutocryptKey, email: string, mail: TeachingMail, way: Way): number {
   const own = keys.getByFingerprint(key.fingerprint, true)
   if (own) return keys.ensureOwnPublicTwin(own)
   const stored = keys.getByFingerprint(key.fingerprint, false)
-  if (!stored) return insertKey(key, header.addr, mail, way)
+  if (!stored) return insertKey(key, email, mail, way)
 
   const trust = trustOf(stored)
   if (trust === 'rejected') return stored.id
@@ -93,22 +96,27 @@ async function storeKey(
     keys.update(stored.id, {
       source_mail_pid: mail.pid,
       last_seen_at: nowSeconds(),
-      ...(followsHeader && { email: header.addr }),
+      ...(followsHeader && { email }),
     })
-  } else if (stored.email !== header.addr) {
+  } else if (stored.email !== email) {
     // For that other address the key arrives now, and so competes with the one confirmed there.
     keys.update(stored.id, { last_seen_at: nowSeconds() })
   }
-  // Merged and never replaced: anybody can send an old copy of a key, from before its revocation.
-  if (way === 'direct' || trust !== 'trusted') await mergeKeyMaterialIntoRow(stored.id, key.armored_key)
   return stored.id
+}
+
+/** Merged and never replaced: anybody can send an old copy of a key, from before its revocation. */
+async function takeCopy(keyId: number, key: AutocryptKey, way: Way): Promise<void> {
+  const trust = trustOf(keys.getById(keyId) ?? { trust_status: 'rejected' })
+  if (trust !== 'rejected' && (way === 'direct' || trust !== 'trusted'))
+    await mergeKeyMaterialIntoRow(keyId, key.armored_key)
 }
 
 function insertKey(
   { validation, ...key }: AutocryptKey,
   email: string,
   mail: TeachingMail,
-  way: 'direct' | 'gossip',
+  way: Way,
 ): number {
   return keys.insert({
     ...key,

@@ -144,6 +144,8 @@ interface UnitedKey {
   armored: string
   publicArmored: string
   validation: KeyValidation
+  /** The secret parts are those of the copy, and so is their passphrase. */
+  hasSecretsOfCopy: boolean
 }
 
 /** Null when the stored key holds everything already. Throws for another key. */
@@ -154,10 +156,12 @@ export const uniteKeys = inThreadIf(
     const stored = await readArmoredKey(storedArmored)
     const read = await readArmoredKey(incomingArmored)
     const incoming = stored.isPrivate() ? read : read.toPublic()
-    let united = await stored.update(incoming)
+    let hasSecretsOfCopy = addsSecretParts(incoming, stored)
+    let united = await (hasSecretsOfCopy ? incoming.update(stored) : stored.update(incoming))
     // Anybody can add names and signatures to a copy, until the key can't be read any more. Only its owner can revoke it.
     if (united.toPacketList().length > MAX_KEY_PACKETS) {
       Object.assign(incoming, { users: [], subkeys: [], directSignatures: [] })
+      hasSecretsOfCopy = false
       united = await stored.update(incoming)
     }
     if (Buffer.compare(united.write(), stored.write()) === 0) return null
@@ -165,9 +169,27 @@ export const uniteKeys = inThreadIf(
       armored: united.armor(),
       publicArmored: united.toPublic().armor(),
       validation: await validateKey(united),
+      hasSecretsOfCopy,
     }
   },
 )
+
+/**
+ * Whether a copy has all the secret parts of a key and more. Since the passphrase may be another one by now, new parts
+ * beside the old ones could leave a key that no passphrase opens.
+ */
+function addsSecretParts(copy: Key, key: Key): boolean {
+  const secretParts = (of: Key) =>
+    new Set(
+      of.getKeys().flatMap(part => {
+        const { keyPacket } = part
+        const hasSecret = 'isMissingSecretKeyMaterial' in keyPacket && !keyPacket.isMissingSecretKeyMaterial()
+        return hasSecret ? part.getFingerprint() : []
+      }),
+    )
+  const [brought, known] = [secretParts(copy), secretParts(key)]
+  return brought.size > known.size && known.isSubsetOf(brought)
+}
 
 async function analyzeKey(armored: string | undefined, passphrase?: string): Promise<KeyAnalysis> {
   const text = armored?.trim()

@@ -15,7 +15,7 @@ import {
   separateKeys,
   uniteKeys,
 } from './PGPManager.ts'
-import { openPrivateKey } from './sealedSecrets.ts'
+import { openPrivateKey, storedPassphrase } from './sealedSecrets.ts'
 
 // Keys that the user makes or brings. There is no wait between the look for a stored row and the writes, so two
 // requests for one key never both insert it.
@@ -57,7 +57,8 @@ async function importPrivateKey(key: KeyAnalysis, options: Options): Promise<Imp
   if (!stored) return imported(addOwnKey(key, options).id, ...passphraseWarning(key, options))
   const { value, unreadable } = openPrivateKey(stored)
   if (!unreadable) {
-    if (await renewOwnKey(stored.id, value, key)) return { ...imported(stored.id), merged: true }
+    const warnings = value && (await renewOwnKey(stored, value, key, options))
+    if (warnings) return { ...imported(stored.id, ...warnings), merged: true }
     throw new KnownKey('A private key with this fingerprint already exists.')
   }
   keys.update(stored.id, {
@@ -69,17 +70,39 @@ async function importPrivateKey(key: KeyAnalysis, options: Options): Promise<Imp
   return { ...imported(stored.id), restored: true }
 }
 
-/** What the user did to the key in another program, such as a later expiry or a revocation. Its passphrase stays. */
-async function renewOwnKey(id: number, armored: string | null, key: KeyAnalysis): Promise<boolean> {
-  const renewed = armored && (await uniteKeys(armored, key.privateKeyArmored!))
-  if (!renewed) return false
-  keys.update(id, {
+/**
+ * What the user did to the key in another program, such as a later expiry or a revocation. Its passphrase stays, unless
+ * the copy has new parts. Returns the warnings, or null when the copy brings nothing.
+ */
+async function renewOwnKey(
+  stored: keys.KeyRow,
+  armored: string,
+  key: KeyAnalysis,
+  options: Options,
+): Promise<string[] | null> {
+  const renewed = await uniteKeys(armored, key.privateKeyArmored!)
+  if (!renewed) return null
+  const secrets = renewed.hasSecretsOfCopy ? await withKnownPassphrase(stored, key, options) : null
+  keys.update(stored.id, {
+    ...(secrets && secretColumns(key, secrets)),
     armored_key: renewed.publicArmored,
     encrypted_private_key: encryptForStorage(renewed.armored),
     ...renewed.validation,
   })
   onDecryptionKeyAdded()
-  return true
+  return secrets ? passphraseWarning(key, secrets) : []
+}
+
+/** The remembered passphrase goes on if it opens the copy too. */
+async function withKnownPassphrase(
+  stored: keys.KeyRow,
+  key: KeyAnalysis,
+  options: Options,
+): Promise<Options> {
+  const passphrase = storedPassphrase(stored)
+  if (options.passphrase || !passphrase) return options
+  const isSame = await analyzeArmoredKey(key.privateKeyArmored, passphrase).catch(() => null)
+  return isSame ? { ...options, passphrase, rememberPassphrase: true } : options
 }
 
 async function importPublicKey(key: KeyAnalysis, options: Options): Promise<ImportedKey> {
