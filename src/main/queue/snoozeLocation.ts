@@ -3,8 +3,7 @@ import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { usableUids } from '#main/connections/imapStoreOps.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
-import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
-import { identityMatches } from '#main/identity/envelopeIdentity.ts'
+import { finderOfStoredMails } from './findStoredMails.ts'
 
 /**
  * When a move into the Snoozed folder was cut off, replaying it by UID could move another mail, and dropping the
@@ -29,9 +28,6 @@ const AMBIGUOUS = 'ambiguous match'
 export const LOOKED = [NO_MESSAGE_ID, NO_PATHS, IN_NEITHER, IN_BOTH, AMBIGUOUS]
 /** Reasons that say nothing about the mail: a later look may well decide. */
 export const NOT_LOOKED = [NO_CLIENT, NOT_BOTH_SEEN]
-
-const MADE_UP_ID = /^[\da-f]{32}(?!.*@)/
-const MOST_WITHOUT_ID = 5_000
 
 interface ReconciliationPayload {
   original_mailbox_path?: unknown
@@ -81,28 +77,14 @@ export function decideReconciliation(target: Look | null, origin: Look | null): 
 
 async function findInMailbox(client: ImapFlow, path: string, messageId: string): Promise<Look | null> {
   const look = async () => {
-    const named = await client.search(
-      { header: { 'message-id': getFullMessageId(messageId) } },
-      { uid: true },
-    )
-    // A sender's own id may look like a made-up one.
-    const isMadeUp = Array.isArray(named) && named.length === 0 && MADE_UP_ID.test(messageId)
-    const found = isMadeUp ? await searchWithoutId(client, messageId) : named
-    if (!Array.isArray(found)) return null
+    const found = await finderOfStoredMails(client)(messageId)
+    if (!found) return null
     return { uids: usableUids(found), uidValidity: selectedValidityIfPath(client, path) || undefined }
   }
   // Where there is no folder there is no mail.
   return withMailboxLock(client, path, look, { description: 'snooze-reconciliation' }).catch(error =>
     isMissingMailboxError(error) ? { uids: [] } : null,
   )
-}
-
-/** For a mail that came without a Message-ID: what it says makes the one of its row. */
-async function searchWithoutId(client: ImapFlow, madeUpId: string): Promise<number[] | false> {
-  const uids = await client.search({ not: { header: { 'message-id': true } } }, { uid: true })
-  if (!Array.isArray(uids) || uids.length === 0) return uids || false
-  const mails = await client.fetchAll(uids.slice(-MOST_WITHOUT_ID), { envelope: true }, { uid: true })
-  return mails.filter(({ envelope }) => identityMatches(madeUpId, envelope)).map(({ uid }) => uid)
 }
 
 function unresolved(reason: string): SnoozeLocation {

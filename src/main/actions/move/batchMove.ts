@@ -20,7 +20,6 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
-import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { movesOutOfAllMailByCopy } from '#main/localCopy/folders/AllMailPath.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -40,6 +39,7 @@ import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { asOnlyMover } from '#main/localCopy/queue/sharedFolderMoves.ts'
 import { newestPid } from '#main/queue/copiedSources.ts'
+import { finderOfStoredMails } from '#main/queue/findStoredMails.ts'
 import type { GhostRow } from '#main/queue/MovedRowPlacement.ts'
 import {
   dropMovedGhostRows,
@@ -242,7 +242,7 @@ async function takeOffForeignDeletedMarks(
   dropDeletedMarkFromRows(db, pidsOf(marked.filter(mail => cleared.includes(mail.uid))))
 }
 
-/** Finds mails by their Message-ID for which the server named no new uid. No uid is given to two rows. */
+/** Finds mails by their ids for which the server named no new uid. No uid is given to two rows. */
 async function locateInTarget(batch: Batch, mails: MailPlace[]): Promise<void> {
   const { client } = batch
   const { target } = batch.order
@@ -253,6 +253,7 @@ async function locateInTarget(batch: Batch, mails: MailPlace[]): Promise<void> {
     // The connection may have had the target open since before the mails arrived.
     await client.mailboxOpen(target.path)
     const uidValidity = selectedValidityIfPath(client, target.path)
+    const find = finderOfStoredMails(client)
     for (const mail of mails) {
       const holderOf = (uid: number) => {
         const rowPid = rowHoldingUid(
@@ -264,8 +265,7 @@ async function locateInTarget(batch: Batch, mails: MailPlace[]): Promise<void> {
         )
         return pidOfUid.get(uid) ?? (rowPid && rowPid <= batch.newestBefore ? rowPid : undefined)
       }
-      const header = { 'message-id': getFullMessageId(mail.messageId) }
-      const found = (mail.messageId && (await client.search({ header }, { uid: true }))) || []
+      const found = (mail.messageId && (await find(mail.messageId))) || []
       const newUid = pickMovedUid(found, uid => Boolean(holderOf(uid)))
       waiting.delete(mail)
       if (newUid) {

@@ -5,7 +5,7 @@ import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
-import { moveItemsOf, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { moveItemsOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { discardAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
@@ -88,21 +88,25 @@ for (const options of SERVERS) {
   }
 }
 
-test('without COPYUID, two mails of one Message-ID get two uids, and one without an id leaves no ghost', async () => {
+test('without COPYUID, mails are found by their ids or by what they say, and one that is not leaves no ghost', async () => {
   const account = await world.addAccount()
   for (const [subject, id] of [
     ['x', '<twin@example.org>'],
     ['x', '<twin@example.org>'],
     ['bare', null],
+    ['lost', '<lost@example.org>'],
   ] as const) {
     await account.append('INBOX', testMail({ subject, headers: { 'Message-ID': id } }))
   }
   await account.sync()
   account.proxy.onAnswer(/COPYUID/, withoutCopyUid)
-  assert.equal(await moveTo(selection(account, 'INBOX'), account.id, 'Archive'), true)
-  assert.deepEqual([account.rows('INBOX'), uidsOf(account.rows('Archive'))], [[], [1, 2]])
+  account.proxy.onCommand(/SEARCH.*lost@/, { refuse: 'NO Not now' })
+  const mails = selection(account, 'INBOX')
+  assert.equal(await moveTo(mails, account.id, 'Archive'), true)
+  assert.deepEqual(account.rows('INBOX'), [])
+  assert.deepEqual(new Set(pidsOf(account.rows('Archive'))), new Set(mails[0].slice(0, 3)))
   await account.sync()
-  await assertFolder(account, 'Archive', 'bare x x')
+  await assertFolder(account, 'Archive', 'bare lost x x')
 })
 
 test('a mail that a sync meets in the target before the move is answered keeps its row', async () => {

@@ -57,7 +57,11 @@ export function retryAllActions(): QueueAnswer {
   return runAgain()
 }
 
-export async function discardAction(id: number): Promise<QueueAnswer> {
+/** "wake": the mail of a snooze that is over now shows where it never left, as if it were back. */
+export async function discardAction(
+  id: number,
+  intent: 'discard' | 'wake' = 'discard',
+): Promise<QueueAnswer> {
   const action = readAction(db, id)
   if (!action) return { ok: true }
   const type = action.action_type
@@ -70,7 +74,7 @@ export async function discardAction(id: number): Promise<QueueAnswer> {
   if (isCheck && action.status === 'pending') return BUSY
   if (isCheck || (snoozeId && (action.attempts > 0 || action.status === 'failed'))) {
     const check = isCheck ? action : asLocationCheck(action)
-    return runAgain({ ...check, payload: { ...check.payload, intent: 'discard' } })
+    return runAgain({ ...check, payload: { ...check.payload, intent } })
   }
 
   const mails = isOneOf(['delete', ...QUEUED_MOVE_TYPES], type) ? resolveReplayUids(db, action) : []

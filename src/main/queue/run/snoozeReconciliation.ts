@@ -2,7 +2,7 @@ import { withImapClient } from '#main/connections/withImapClient.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import { endSnooze } from '#main/localCopy/mails/snoozeRows.ts'
+import { endSnooze, noteWakeUpBegun, settleMoveIn } from '#main/localCopy/mails/snoozeRows.ts'
 import { type QueuedAction, SNOOZE_RECONCILIATION_ACTION } from '#main/localCopy/queue/actionTypes.ts'
 import { idOf, listIn, sourcePathAt } from '#main/localCopy/queue/payloads.ts'
 import {
@@ -88,10 +88,11 @@ export async function resolveSnoozeReconciliation(
   }
 
   const inOrigin = { uid: location.sourceUid, uidValidity: location.sourceUidValidity ?? 0 }
-  if (payload.intent === 'discard') {
+  if (payload.intent === 'discard' || payload.intent === 'wake') {
     const snoozeId = findSnoozeLinkedToAction(db, id)
     const andThen = (changes: RowChanges) => {
-      deleteSnooze(snoozeId, changes)
+      if (payload.intent === 'wake' && snoozeId) leaveToWakeUp(snoozeId, changes)
+      else deleteSnooze(snoozeId, changes)
       putBack(accountId, mailPid, originPath, inOrigin, changes)
     }
     await endAction(action, { reason: PREDECESSOR_DISCARDED, andThen })
@@ -174,6 +175,13 @@ export async function endSnoozesOfMailsElsewhere(runQueue: () => unknown): Promi
 export function deleteSnooze(snoozeId: number | null, changes: RowChanges): void {
   if (!snoozeId) return
   changes.isSnoozeChanged = endSnooze(snoozeId) || changes.isSnoozeChanged
+}
+
+/** The next run of the snooze job takes it for a wake-up that was cut off behind its move, and tells the user. */
+function leaveToWakeUp(snoozeId: number, changes: RowChanges): void {
+  settleMoveIn(snoozeId)
+  noteWakeUpBegun(snoozeId)
+  changes.isSnoozeChanged = true
 }
 
 function readPlace(pid: number) {

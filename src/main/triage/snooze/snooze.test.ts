@@ -91,6 +91,14 @@ test('a snoozed mail waits in Snoozed and comes back unread, once', async () => 
   )
 })
 
+test('a mail without Message-ID is snoozed too where the server does not say what became of its number', async () => {
+  const { account, mail } = await accountWithMail(undefined, { 'Message-ID': null })
+  account.proxy.onAnswer(/COPYUID/, { edit: line => line.replace(/\[COPYUID[^\]]*\] ?/, '') })
+  assert.deepEqual(await snooze(mail.pid), { ok: true })
+  await account.sync()
+  assert.deepEqual([await wakeWhatIsSnoozed(account), await whereabouts(account)], [1, 'Archive unread'])
+})
+
 test('a snooze that gets another time keeps that, whichever of the two was set while the clock was ahead', async t => {
   const year = 365 * 24 * HOUR_MS
   const now = Date.now()
@@ -236,6 +244,11 @@ test('a snooze whose queued move is refused shows its mail again when it is due'
   await wakeWhatIsSnoozed(account)
   await drainQueue()
   assert.deepEqual([rowCounts(account), snoozesOf(account)], [[1, 0], []])
+  notified.length = 0
+  assert.deepEqual(
+    [await processDueSnoozes(), await whereabouts(account), notified, await processDueSnoozes()],
+    [1, 'Archive unread', [mail.subject], 0],
+  )
 })
 
 test('a wake-up cut off after the server moved the mail ends before any sync has seen that', async () => {

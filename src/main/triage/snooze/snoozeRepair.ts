@@ -67,7 +67,7 @@ export function repairInterruptedSnoozes(): { repaired: number; quarantined: num
 
 /**
  * The mail is expected back whether or not the user noticed the waiting row. One look is enough, if the server can be
- * asked; when it decides nothing, the row is the user's. A move that the server refused is given up: the mail shows
+ * asked; when it decides nothing, the row is the user's. A move that the server refused is given up: the mail wakes
  * where it never left.
  */
 export async function checkDueInterruptedSnoozes(): Promise<void> {
@@ -78,7 +78,7 @@ export async function checkDueInterruptedSnoozes(): Promise<void> {
   })
   for (const { id, isCheck } of waiting) {
     if (isCheck) retryAction(id)
-    else await discardAction(id)
+    else await discardAction(id, 'wake')
   }
 }
 
