@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
 import { cancelBulkScopeAction } from '#main/actions/bulk/bulkJob.ts'
+import { moveMessageToMailbox } from '#main/actions/move/singleMove.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { holdArrival } from '#main/arrivals/waitingArrivals.ts'
 import { beginAccountBatchSync, endAccountBatchSync } from '#main/connections/SyncState.ts'
@@ -12,9 +13,10 @@ import { t as translate } from '#main/i18n/mainI18n.ts'
 import { saveConfig } from '#main/integrations/configs.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { testRule } from '#test/rules.ts'
-import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { type StoredMail, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { loadDeferredActions, processDeferredAutomationQueue } from './engine/deferredQueue.ts'
 import { replaceAutomationRules } from './store/AutomationRuleDAO.ts'
+import { keepDeferredActions, readDeferredActions } from './store/deferredActionRows.ts'
 import { automationSubsystem } from './subsystem.ts'
 
 const world = await startMailWorld()
@@ -226,6 +228,29 @@ test('what a rule still has to do when the app ends is done after the next start
   await processDeferredAutomationQueue()
   assert.deepEqual(await subjectsIn(account, 'Bills'), ['March'])
   assert.equal(db.prepare('SELECT count(*) FROM automation_deferred_actions').pluck().get(), 0)
+})
+
+test('a mail whose copy was cut off by the end of the app is not moved away after the next start', async () => {
+  const account = await syncedAccount('March')
+  const [mail] = account.rows('INBOX')
+  replaceAutomationRules([
+    testRule([], [['copy_to_mailbox', account.mailboxId('Bills')], ['move_to_trash']], { id: 'copy' }),
+  ])
+  const sync = beginAccountBatchSync(account.id)
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'copy', mailPids: [mail!.pid] })
+  endAccountBatchSync(account.id, sync)
+  account.proxy.onCommand(/ APPEND /, { delay: 500 }, 1)
+  const running = processDeferredAutomationQueue()
+  await until(() => account.proxy.commands.some(line => line.includes(' APPEND ')))
+  const leftByKill = readDeferredActions()
+  await running
+
+  const [{ pid, uid, message_id }] = account.rows('Trash') as [StoredMail]
+  assert.ok(await moveMessageToMailbox(pid, uid, message_id, account.id, 'INBOX', 'Trash'))
+  for (const actions of leftByKill) keepDeferredActions(actions)
+  loadDeferredActions()
+  await processDeferredAutomationQueue()
+  assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
 })
 
 test('an action that meets a locked database holds up those behind it, and is given up after three attempts', async t => {

@@ -8,7 +8,7 @@ import { createSmartFolder, getSmartFolder } from '#main/search/smartFolders/Sma
 import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { accountWithMails } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
-import { startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
+import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
 import { deleteTag, mergeTags } from './catalogue/tagDeletion.ts'
 import { editTag } from './catalogue/tagEditing.ts'
@@ -65,6 +65,16 @@ test('a tag goes onto every copy on the server, and off again', async () => {
   await setTag(tagId, false, pid)
   await account.sync()
   assert.deepEqual([await keywordsOnServer(account), tagsOf(pid)], [['', ''], []])
+})
+
+test('a server that takes its time holds up no tags of other accounts', async () => {
+  const [slow, quick] = [await accountWithMail(), await accountWithMail()]
+  const pids = [await slow.synced(), await quick.synced()]
+  slow.account.proxy.onCommand(/STORE/, { delay: 2_000 }, 1)
+  const tagging = setTag(newTag('Both'), true, ...pids)
+  await until(async () => (await keywordsOnServer(quick.account)).join() === 'Both,Both')
+  assert.deepEqual(await keywordsOnServer(slow.account), ['', ''])
+  assert.deepEqual((await tagging).syncedPids, pids)
 })
 
 test('a tag that another device sets and removes follows here', async () => {

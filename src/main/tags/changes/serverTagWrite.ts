@@ -26,14 +26,14 @@ export interface ServerWriteOptions {
   replacesKeywords?: readonly string[]
 }
 
-/** Writes account by account and folder by folder. A mail whose account gave no connection gets no outcome. */
+/** Writes folder by folder; no account waits for another. A mail whose account gave no connection gets no outcome. */
 export async function writeTagToServers(
   tag: WireTag,
   writes: readonly TagWrite[],
   options: ServerWriteOptions,
 ): Promise<Map<TagWrite, TagStoreOutcome>> {
   const outcomes = new Map<TagWrite, TagStoreOutcome>()
-  for (const [accountId, ofAccount] of Map.groupBy(writes, write => write.item.mailAccountId)) {
+  const writeAccount = async ([accountId, ofAccount]: [number, TagWrite[]]) => {
     const writeFolders = async (client: ImapFlow) => {
       const batches = Map.groupBy(ofAccount, ({ add, item }) => `${add} ${item.mailboxPath}`)
       for (const batch of batches.values()) {
@@ -47,6 +47,12 @@ export async function writeTagToServers(
       withTagClient(accountId, options.interactive === true, writeFolders),
     )
   }
+  await Promise.all(
+    Array.from(
+      Map.groupBy(writes, write => write.item.mailAccountId),
+      writeAccount,
+    ),
+  )
   return outcomes
 }
 
