@@ -1,4 +1,6 @@
-import type { FetchMessageObject } from 'imapflow'
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
@@ -167,32 +169,57 @@ export class FolderCopy {
   }
 
   async #copyBlock(): Promise<void> {
-    const { progress, config } = this.#session
-    const size = Math.max(1, config.batchSize || DEFAULT_BATCH_SIZE)
-    const awaited = new Set(
-      this.#uids.slice(this.#next, this.#next + size).filter(uid => !this.#handledAhead.has(uid)),
-    )
+    const size = Math.max(1, this.#session.config.batchSize || DEFAULT_BATCH_SIZE)
+    const block = this.#uids.slice(this.#next, this.#next + size).filter(uid => !this.#handledAhead.has(uid))
+    const awaited = new Set(block)
     const client = await this.#source.open()
-    for await (const mail of client.fetch(buildSequenceString([...awaited]), FETCH_QUERY, { uid: true })) {
-      this.#session.throwIfCancelled()
-      // A change of flags by another program comes as an answer too, with nothing but the flags.
-      if (!(mail.source || mail.envelope) || !awaited.delete(mail.uid)) continue
-      await this.#copyMail(mail)
-      this.#markHandled(mail.uid)
-    }
+    const refusal = await this.#copyAwaited(client, block, awaited)
+    // One damaged mail can make the server refuse others with it.
+    const refusals = new Map<number, unknown>()
+    for (const uid of refusal ? [...awaited] : [])
+      refusals.set(uid, await this.#copyAwaited(client, [uid], awaited))
+    if (block.length > 1 && block.every(uid => refusals.get(uid))) throw refusal
+
+    const gone = await uidsGone(client, [...awaited])
     this.#session.throwIfCancelled()
     if (awaited.size > 0 && isImapConnectionGone(client)) throw connectionDropped()
     for (const uid of awaited) {
-      const retried = this.#mapping.retryMails && this.#again.get(uid)
-      if (retried) this.#miss(retried, 'notInSource')
-      else {
-        // It was removed since the search, and leaves every count.
-        progress.overallTotal = Math.max(0, progress.overallTotal - 1)
-        progress.currentFolderTotal--
-        progress.currentFolderMigrated--
-      }
+      if (gone.has(uid)) this.#leaveOut(uid)
+      else this.#failUnsent(uid, refusals.get(uid))
       this.#markHandled(uid)
     }
+  }
+
+  /** Takes the mails that the server hands over off `awaited`. Returns what it says when it refuses some. */
+  async #copyAwaited(client: ImapFlow, uids: number[], awaited: Set<number>): Promise<unknown> {
+    try {
+      for await (const mail of client.fetch(buildSequenceString(uids), FETCH_QUERY, { uid: true })) {
+        this.#session.throwIfCancelled()
+        // A change of flags by another program comes as an answer too, with nothing but the flags.
+        if (!(mail.source || mail.envelope) || !awaited.delete(mail.uid)) continue
+        await this.#copyMail(mail)
+        this.#markHandled(mail.uid)
+      }
+    } catch (error) {
+      const isRefusal = ['NO', 'BAD'].includes(textOf(fieldsOf(error).responseStatus))
+      if (!isRefusal || isRetryableError(error)) throw error
+      return error
+    }
+  }
+
+  /** It was removed since the search, and leaves every count. */
+  #leaveOut(uid: number): void {
+    const retried = this.#mapping.retryMails && this.#again.get(uid)
+    if (retried) return this.#miss(retried, 'notInSource')
+    const { progress } = this.#session
+    progress.overallTotal = Math.max(0, progress.overallTotal - 1)
+    progress.currentFolderTotal--
+    progress.currentFolderMigrated--
+  }
+
+  #failUnsent(uid: number, refusal: unknown): void {
+    const error = refusal ? describeMigrationError(refusal) : t('imapMigration.errors.noEmailData')
+    this.#fail({ uid }, { error, retryable: true, retried: 0 })
   }
 
   async #copyMail(mail: FetchMessageObject): Promise<void> {

@@ -19,7 +19,8 @@ import type {
   MigrationFolderMapping,
 } from './imapModel.ts'
 
-const MAX_MESSAGE_IDS = 50_000
+/** For each folder: once the source has renumbered it, a mail that is not among them is copied again. */
+const MAX_MESSAGE_IDS = 1_000_000
 const MAX_UNCONFIRMED = 1_000
 
 export interface DeltaFolderState {
@@ -149,6 +150,17 @@ export function recordFolderRun(state: DeltaState, paths: Paths, run: FolderRun)
     ...(floors.length > 0 && { unconfirmedFloors: Object.fromEntries(floors) }),
     ...(failedMails.length > 0 && { failedMails }),
     unrecordedFrom: run.unrecordedFrom,
+  }
+}
+
+/**
+ * For a run that copies everything once more. What earlier ones have copied must not count as done for the run that
+ * goes on behind it.
+ */
+export function startOver(state: DeltaState, mappings: MigrationFolderMapping[]): void {
+  for (const mapping of mappings) {
+    const known = folderStateOf(state, mapping)
+    state.folders[deltaKeyOf(mapping)] = { ...known, lastMigratedUid: 0, migratedMessageIds: [] }
   }
 }
 

@@ -199,6 +199,43 @@ test('a mail that always breaks the line is given up, and the others arrive', as
   })
 })
 
+for (const [how, answer] of [
+  ['leaves out', 'OK Fetch completed'],
+  ['refuses', 'NO Some messages could not be FETCHed (Failure)'],
+] as const) {
+  test(`a mail that the source ${how} fails alone, and is copied once it can be read`, async () => {
+    const { from, config, isCopiedOnce } = await pair(5)
+    let ending = ''
+    const edit = (line: string) => {
+      const edited = line.replace('(UID 2 ', '(UID 99 ').replace(/OK Fetch.*/, ended => ending || ended)
+      ending = line.startsWith('*') ? answer : ''
+      return edited
+    }
+    from.proxy.onAnswer(/^\* 2 FETCH|OK Fetch/, { edit })
+    assert.partialDeepStrictEqual(await migrate(config), {
+      success: false,
+      totalMigrated: 4,
+      pendingFailed: 1,
+      errors: [{ uid: 2, retryable: true }],
+    })
+    from.proxy.clear()
+    assert.partialDeepStrictEqual(await migrate(config, 'retry-failed'), { success: true, totalMigrated: 1 })
+    await isCopiedOnce()
+  })
+}
+
+test('the rest of a run that copies everything anew is all that it has not copied', async () => {
+  const { to, config } = await pair(5)
+  assert.partialDeepStrictEqual(await migrate(config), { success: true })
+  to.proxy.commands.length = 0
+  const anew = migrate({ ...config, deltaMode: false })
+  await heldAppend(to, 3)
+  requests['imap-migrate:cancel']()
+  await anew
+  assert.partialDeepStrictEqual(await migrate(config), { success: true })
+  assert.equal((await contentOf(to, 'Old/Inbox')).length, 10)
+})
+
 for (const [how, stop] of [
   ['a cancel', requests['imap-migrate:cancel']],
   ['quitting', stopImapMigration],

@@ -8,6 +8,7 @@ import {
   pendingFailedCount,
   recordFolderRun,
   saveDeltaState,
+  startOver,
 } from './deltaState.ts'
 import { describeMigrationError } from './endpoints.ts'
 import { FolderCopy } from './FolderCopy.ts'
@@ -30,6 +31,7 @@ export async function runMigration(session: MigrationSession): Promise<ImapMigra
     state = loadDeltaState(config)
     await session.connect('source')
     await session.connect('dest')
+    if (!config.deltaMode) startOver(state, config.folderMappings)
     for (const [currentFolderIndex, mapping] of config.folderMappings.entries()) {
       session.throwIfCancelled()
       const folder = {
