@@ -7,6 +7,7 @@ import { after, type TestContext, test } from 'node:test'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import { saveConfig } from '#main/integrations/configs.ts'
 import { basicAuthorization } from '#main/integrations/httpRequest.ts'
 import { executeAction } from '#main/integrations/IntegrationRegistry.ts'
 import { contextOf } from '#main/integrations/provider.ts'
@@ -21,8 +22,10 @@ import { addSendingAccount, readWithPython, sourcesOnServer } from '#test/sendin
 import { startRadicale } from '#test/servers/radicale.ts'
 import { startWebService } from '#test/servers/webService.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
+import { calDAVAccounts } from './caldav/CalDAVSettingsPolicy.ts'
 import { processCalDAVWriteQueue } from './caldav/CalDAVWriteQueue.ts'
-import { getCalDAVQueueStatus } from './caldav/pendingWrites.ts'
+import { discardCalDAVQueue, getCalDAVQueueStatus } from './caldav/pendingWrites.ts'
+import type { CalDAVAccount } from './channels.ts'
 import { laterWordOnEvent } from './replies/laterWord.ts'
 import { replyRequests } from './replies/replyRequests.ts'
 import { parseICS } from './shared/IcsParser.ts'
@@ -140,6 +143,21 @@ test('an answer whose acceptance was not heard of leaves once where the provider
   assert.deepEqual([await processOutbox(), account.smtp.received.length], [1, 1])
   await account.settled()
   assert.ok((await account.onServer('INBOX'))[0]!.flags.has('\\Answered'))
+})
+
+test('an answer stands in the outbox until the server has it, so that the next start finds it', async t => {
+  const { account, receive } = await inbox(t)
+  const invitation = await receive({ uid: 'on-its-way' })
+  const answering = invitation.answer('ACCEPTED')
+  assert.deepEqual(
+    getOutboxItems().map(({ status }) => status),
+    ['sending'],
+  )
+  assert.partialDeepStrictEqual(await answering, { ok: true })
+  assert.deepEqual([getOutboxItems(), account.smtp.received.length], [[], 1])
+  const sent = await until(() => account.rows('Sent')[0])
+  assert.match(sent.mail_body, /&lt;<a .*&gt; has accepted/)
+  await account.settled()
 })
 
 test('an invitation tells when its sender has changed or cancelled the event since', async t => {
@@ -389,6 +407,30 @@ test('a refused sign-in keeps the change until the password is right', async () 
   await save({ password: 'calendar-secret' })
   await until(() => getCalDAVQueueStatus().length === 0)
   assert.match(await entry(uid), /SUMMARY:A mail/)
+})
+
+test('a calendar server that is away keeps back the changes of its own account alone', async t => {
+  const [account] = calDAVAccounts() as [CalDAVAccount]
+  const calendars = account.calendars.map(calendar => ({ ...calendar, url: 'http://127.0.0.1:1/work/' }))
+  saveConfig('caldav', true, { accounts: [{ ...account, id: 'away', calendars }, account] })
+  t.after(() => {
+    discardCalDAVQueue('away')
+    saveConfig('caldav', true, { accounts: [account] })
+  })
+  const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+  for (const accountId of ['away', account.id])
+    await executeAction(
+      'caldav',
+      'add_to_calendar',
+      { calendarId: CALENDAR, accountId },
+      contextOf({ mailPid: 8 }),
+    )
+  offline.mock.restore()
+  await processCalDAVWriteQueue()
+  assert.deepEqual(
+    getCalDAVQueueStatus().map(({ accountId }) => accountId),
+    ['away'],
+  )
 })
 
 test('calendars are found below a path that only a redirect of the server tells', async t => {

@@ -2,7 +2,6 @@ import type { IcsMoment } from '#main/calendar/shared/IcsParser.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { addToOutbox, discardOutboxItem, type OutboxRow } from './outbox/OutboxDAO.ts'
 
@@ -94,19 +93,19 @@ export function withdrawWaitingReplies(
   return waiting.every(isFree)
 }
 
-/** For an answer that the network kept from leaving. */
+/** One that leaves at once stands there, too, as "sending": whatever ends the app meanwhile, the next start finds it. */
 export function queueCalendarReply(
   accountId: number,
   mail: InvitationMail,
   payload: CalendarReplyPayload,
-): void {
+  status: 'pending' | 'sending',
+): Pick<OutboxRow, 'id' | 'rsvp_event_id'> {
   const rsvpEventId = guarded(
     '[calendar] could not record the answer:',
     () => recordCalendarRsvpEvent(mail, payload, true),
     0,
   )
-  if (rsvpEventId) broadcast('refresh-all-mail-data-from-db')
-  addToOutbox({
+  const reply = {
     mail_account_id: accountId,
     subject: payload.subject,
     mail_body: payload.bodyPlain,
@@ -115,5 +114,6 @@ export function queueCalendarReply(
     messageId: payload.messageId,
     icsPayload: payload,
     rsvpEventId,
-  })
+  }
+  return { id: addToOutbox(reply, status), rsvp_event_id: rsvpEventId }
 }

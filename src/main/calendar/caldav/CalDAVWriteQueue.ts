@@ -89,12 +89,14 @@ export async function processCalDAVWriteQueue({ networkRestored = false } = {}):
 }
 
 async function runPasses(): Promise<void> {
+  const silentAccounts = new Set<string>()
   for (let pass = 0; needsRerun && pass < MAX_PASSES && networkMonitor.isOnline; pass++) {
-    const keys = dueKeys(BATCH_SIZE)
+    const keys = dueKeys(BATCH_SIZE, silentAccounts)
     needsRerun = keys.length === BATCH_SIZE
     for (const key of keys) {
+      if (silentAccounts.has(key.accountId)) continue
       const outcome = await runKey(key, false)
-      if (outcome.status === 'queued' && outcome.unanswered) return
+      if (outcome.status === 'queued' && outcome.unanswered) silentAccounts.add(key.accountId)
     }
   }
 }

@@ -90,14 +90,15 @@ export function loadRow({ accountId, calendarUrl, uid }: EventKey): PendingWrite
   return row && { ...row, replaceConfirmed: Boolean(row.replaceConfirmed), addOnly: Boolean(row.addOnly) }
 }
 
-export function dueKeys(limit: number): EventKey[] {
+export function dueKeys(limit: number, exceptAccounts: Iterable<string>): EventKey[] {
   return db
     .prepare<object, EventKey>(`
       SELECT ${KEY_COLUMNS} FROM caldav_pending_writes
       WHERE next_attempt_at NOT BETWEEN @now + 1 AND @now + ${TOO_LONG_A_WAIT_MS} AND held = 0
+        AND caldav_account_id NOT IN (SELECT value FROM json_each(@except))
       ORDER BY next_attempt_at, id LIMIT @limit
     `)
-    .all({ now: Date.now(), limit })
+    .all({ now: Date.now(), limit, except: JSON.stringify([...exceptAccounts]) })
 }
 
 export function removeRow({ id, generation, createdAt }: PendingWrite): void {

@@ -4,6 +4,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { buildThreadingHeaders } from '#main/mime/content/headerValues.ts'
+import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   type CalendarReplyPayload,
@@ -74,7 +75,8 @@ export async function deliverCalendarReply(
   )
   guarded('[calendar] the send sound failed:', playSendSound)
   void guarded('[calendar] local Sent copy failed:', async () => {
-    const row = await saveSentMailLocally({ ...copy, mail_body: bodyPlain, mail_from: [from], mail_to: to })
+    const mail_body = plainTextToHtml(bodyPlain, { flowed: false })
+    const row = await saveSentMailLocally({ ...copy, mail_body, mail_from: [from], mail_to: to })
     if (row && jobId) attachLocalMailPid(jobId, row.pid)
   }).then(() => {
     broadcast('refresh-all-mail-data-from-db')

@@ -6,6 +6,8 @@ import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddr
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { finishBeforeExit, isLeaving } from '#main/runtime/exitState.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import {
   type CalendarReplyPayload,
@@ -13,7 +15,9 @@ import {
   queueCalendarReply,
   withdrawWaitingReplies,
 } from '#main/sending/calendarReplies.ts'
-import { processOutboxWhenFree } from '#main/sending/outbox/processOutbox.ts'
+import { resetInterruptedSends } from '#main/sending/outbox/interruptedSends.ts'
+import { discardOutboxItem, holdWhileSending, removeDeliveredRow } from '#main/sending/outbox/OutboxDAO.ts'
+import { processOutboxWhenFree, sendsUnderWayEnded } from '#main/sending/outbox/processOutbox.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { applyInvitationReplyToCalDAV } from '../caldav/CalDAVInvitationSync.ts'
 import type { InvitationInMail, ReplyAnswer, ReplyIdentityAnswer } from '../channels.ts'
@@ -34,7 +38,8 @@ type Answer = InvitationInMail & { response: InvitationResponse }
 export const replyRequests = {
   'calendar:resolve-reply-identity': (_event, invitation) =>
     resolveIdentity(invitation).catch(refusal('calendar:resolve-reply-identity error:')),
-  'calendar:send-reply': (_event, answer) => sendReply(answer).catch(refusal('calendar:send-reply failed:')),
+  'calendar:send-reply': (_event, answer) =>
+    finishBeforeExit(sendReply(answer)).catch(refusal('calendar:send-reply failed:')),
 } satisfies Handlers
 
 function refusal(logText: string) {
@@ -74,9 +79,17 @@ async function sendReply(answer: Answer): Promise<ReplyAnswer> {
 
   const payload = payloadOf(answer, identity, mail)
   const isFirst = withdrawWaitingReplies(accountId, payload)
-  const isSent = isFirst && networkMonitor.isOnline && (await trySending(accountId, payload, mail))
-  if (!isSent) queueCalendarReply(accountId, mail, payload)
-  if (!isFirst) void guarded('[calendar] the outbox could not be run:', processOutboxWhenFree)
+  const leavesNow = isFirst && networkMonitor.isOnline
+  const row = queueCalendarReply(accountId, mail, payload, leavesNow ? 'sending' : 'pending')
+  const isSent = leavesNow && (await holdWhileSending(row.id, sendFromOutbox(accountId, payload, mail, row)))
+  if (!isSent) {
+    resetInterruptedSends()
+    broadcast('refresh-all-mail-data-from-db')
+  }
+  if (!isFirst)
+    void guarded('[calendar] the outbox could not be run:', () =>
+      sendsUnderWayEnded().then(processOutboxWhenFree),
+    )
   const { attendeeEmail, response, summary, uid, messageId } = payload
   // The calendar has a queue of its own; the answer neither waits for it nor fails with it.
   void applyInvitationReplyToCalDAV({
@@ -90,20 +103,25 @@ async function sendReply(answer: Answer): Promise<ReplyAnswer> {
   return isSent ? { ok: true, messageId, attendeeEmail } : { ok: true, queued: true, attendeeEmail }
 }
 
-/** False when the network failed; a refusal is thrown. */
-async function trySending(
+/** False when the network failed; a refusal is thrown, unless the app is closing and nobody would read it. */
+async function sendFromOutbox(
   accountId: number,
   payload: CalendarReplyPayload,
   mail: InvitationMail | null,
+  row: ReturnType<typeof queueCalendarReply>,
 ): Promise<boolean> {
   try {
-    await deliverCalendarReply(accountId, payload, mail)
-    return true
+    await deliverCalendarReply(accountId, payload, mail, row.rsvp_event_id)
   } catch (error) {
-    if (!isNetworkError(error)) throw error
+    if (!isNetworkError(error) && !isLeaving()) {
+      discardOutboxItem(row)
+      throw error
+    }
     console.warn('calendar:send-reply failed, the answer waits in the outbox:', error)
     return false
   }
+  removeDeliveredRow(row.id)
+  return true
 }
 
 function payloadOf(
