@@ -81,7 +81,8 @@ function tellOfUnblock(unblocked: string[], page: Page): void {
 
 /** The choice is kept on the sender's contact, so a sender without one gets one. */
 function setGrouped(sender: Sender, isGrouped: boolean): void {
-  if (!getContactByEmail(sender.email)) createContact(sender)
+  // A deleted contact would bring its block back.
+  if (!getContactByEmail(sender.email)) createContact({ ...sender, is_blocked: false })
   setContactPreference(sender.email, 'groupBySender', isGrouped)
   broadcast('contact-group-by-sender-changed')
 }

@@ -15,10 +15,16 @@ export async function* readCsvRows(filePath: string, facts: FileFacts): AsyncGen
     const fields = record.map(field => field.trim())
     if (!fields.some(Boolean)) continue
     if (facts.headers.length === 0) facts.headers = fields.slice(0, MAX_COLUMNS)
-    else
-      yield Object.fromEntries(facts.headers.flatMap((name, at) => (name ? [[name, fields[at] ?? '']] : [])))
+    else yield rowOf(facts.headers, fields)
   }
   if (facts.headers.length === 0) throw new Error('CSV file has no header row')
+}
+
+/** Of columns with one name the last that holds something counts. */
+function rowOf(headers: string[], fields: string[]): SourceRow {
+  const row: SourceRow = {}
+  for (const [at, name] of headers.entries()) if (name) row[name] = fields[at] || row[name] || ''
+  return row
 }
 
 /** The last record of each chunk may be cut off, so it is parsed again with the next. */
