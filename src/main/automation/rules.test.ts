@@ -253,6 +253,33 @@ test('a mail whose copy was cut off by the end of the app is not moved away afte
   assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
 })
 
+for (const [whose, isOwn] of [
+  ['the other', false],
+  ['its own', true],
+] as const) {
+  test(`a copy that finds ${whose} server away is made once that is back, and its mail waits`, async t => {
+    const account = await syncedAccount('March')
+    const target = isOwn ? account : await syncedAccount()
+    replaceAutomationRules([
+      testRule([], [['copy_to_mailbox', target.mailboxId('Bills')], ['move_to_trash']], { id: 'copy' }),
+    ])
+    target.proxy.onCommand(/./, { cut: 'before' })
+    const mailPids = account.rows('INBOX').map(row => row.pid)
+    await requests['automation-rules:run-on-mails'](event, { ruleId: 'copy', mailPids })
+    await processDeferredAutomationQueue()
+    assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
+
+    target.proxy.clear()
+    const clock = performance.now.bind(performance)
+    t.mock.method(performance, 'now', () => clock() + 300_000)
+    await processDeferredAutomationQueue()
+    assert.deepEqual(
+      [await subjectsIn(target, 'Bills'), await subjectsIn(account, 'Trash')],
+      [['March'], ['March']],
+    )
+  })
+}
+
 test('an action that meets a locked database holds up those behind it, and is given up after three attempts', async t => {
   const account = await syncedAccount('One')
   const { pid } = account.rows('INBOX')[0]!

@@ -1,6 +1,8 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { describeImapError } from '#main/connections/imapErrors.ts'
+import type { LeaseFailureReason } from '#main/connections/leaseErrors.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
@@ -50,6 +52,8 @@ interface CopyResult {
   uncertain?: boolean
   /** The copy is there without a row, which the next sync brings. */
   serverCopyExists?: boolean
+  /** A server did not answer, or the mail is still on its way. Another try makes no second copy. */
+  mayWorkLater?: boolean
 }
 
 interface CopyBatchResult {
@@ -72,12 +76,16 @@ export async function copyMessageToMailbox(
   const [mail] = placesOf([item])
   if (!mail?.uid || !toPath) return { success: false }
   // Its row is in the new folder under the uid of the old one.
-  if (pidsBehindQueuedMoves([mail.pid], LABEL).size > 0) return { success: false, error: 'pending_move' }
+  if (pidsBehindQueuedMoves([mail.pid], LABEL).size > 0)
+    return { success: false, error: 'pending_move', mayWorkLater: true }
 
+  const withoutServer = (accountId: number, cause: LeaseFailureReason): CopyResult => {
+    const unavailable = unavailableAccount(accountId, cause)
+    return { success: false, unavailable, mayWorkLater: unavailable.reason === 'unreachable' }
+  }
   const copy = async (source: ImapFlow): Promise<CopyResult> => {
     const target = await leaseAppendTarget({ accountId: toAccountId, path: toPath })
-    if ('cause' in target)
-      return { success: false, unavailable: unavailableAccount(toAccountId, target.cause) }
+    if ('cause' in target) return withoutServer(toAccountId, target.cause)
     try {
       const message = await inFolder(source, mail.path, [mail], () => fetchForAppend(source, mail.uid))
       if (message) return await appendCopy(mail, message, target, options)
@@ -88,13 +96,14 @@ export async function copyMessageToMailbox(
     }
   }
   try {
-    return await withImapClient(mail.accountId, copy, ({ cause }) => ({
-      success: false,
-      unavailable: unavailableAccount(mail.accountId, cause),
-    }))
+    return await withImapClient(mail.accountId, copy, ({ cause }) => withoutServer(mail.accountId, cause))
   } catch (error) {
     if (!remapIfRenumbered(error, mail)) console.error(`${LABEL} error:`, error)
-    return { success: false, error: error instanceof TargetGoneError ? 'target_gone' : errorMessage(error) }
+    return {
+      success: false,
+      error: error instanceof TargetGoneError ? 'target_gone' : errorMessage(error),
+      mayWorkLater: isNetworkError(error),
+    }
   }
 }
 
@@ -109,13 +118,13 @@ async function appendCopy(
   if (result.kind === 'not-landed') {
     console.error(`${LABEL}: Failed to append email:`, result.error)
     explainRefusal(target.accountId, result.error)
-    return { success: false, error: describeImapError(result.error) }
+    return { success: false, error: describeImapError(result.error), mayWorkLater: result.network }
   }
   if (result.kind !== 'landed') {
     requestAccountSync(target.accountId)
     const isUnknown = result.kind === 'unresolved'
     return isUnknown
-      ? { success: false, uncertain: true, error: 'append_outcome_unknown' }
+      ? { success: false, uncertain: true, mayWorkLater: true, error: 'append_outcome_unknown' }
       : { success: false, serverCopyExists: true }
   }
   const client = target.client()

@@ -42,11 +42,15 @@ export interface RuleRun {
 interface ExecutionResult {
   /** The types of the actions that failed. */
   failed: string[]
-  /** The index of the action that met a locked database; it and all later ones are still to do. */
+  /** The index of the action that met a locked database or a server that is away; it and all later ones are still to do. */
   retryFrom?: number
+  isServerAway?: boolean
 }
 
-type Outcome = boolean | 'locked'
+type Outcome = boolean | 'locked' | 'server away'
+
+/** Why a mail could not be downloaded for Local Folders now. */
+const PASSING_REASONS: readonly string[] = ['offline', 'unreachable', 'pending-move']
 
 /** One action after the other, each on the mail as it is then. A failure does not stop the rest. Never rejects. */
 export async function executeAutomationActions(
@@ -67,8 +71,8 @@ export async function executeAutomationActions(
     })
     if (outcome === true) continue
     failed.push(type)
+    if (outcome) return { failed, retryFrom: index, isServerAway: outcome === 'server away' }
     if (type === 'copy_to_mailbox') run.mustStay = true
-    if (outcome === 'locked') return { failed, retryFrom: index }
   }
   return { failed }
 }
@@ -105,7 +109,7 @@ async function runAction(
   }
 }
 
-async function moveByRule(action: ExecutableAction, mail: ScopeMailRef, run: RuleRun): Promise<boolean> {
+async function moveByRule(action: ExecutableAction, mail: ScopeMailRef, run: RuleRun): Promise<Outcome> {
   const { type, rule } = action
   if (type === 'move_to_mailbox') return sendToFolder(action, mail, run)
   const isMoved = mail.uid <= 0 || (await moveToRole(type, [mail], { history: ruleHistory(rule ?? {}) }))
@@ -120,7 +124,7 @@ async function sendToFolder(
   { type, value, rule }: ExecutableAction,
   mail: ScopeMailRef,
   run: RuleRun,
-): Promise<boolean> {
+): Promise<Outcome> {
   const targetId = valueAsText(value)
   const target = parseMailboxId(targetId)
   if (!target) return true
@@ -153,6 +157,7 @@ async function sendToFolder(
     const result = await copyMailsToLocalFolder([mail.pid], targetId, false, options)
     if (!result.success)
       console.warn(`[automation] copy_to_mailbox: local copy failed for pid ${mail.pid}:`, result.error)
+    if (result.skipped.some(({ reason }) => PASSING_REASONS.includes(reason))) return 'server away'
     reportLocalTransferLeftOut(type, result)
     return result.success && result.keptPids.length === 0
   }
@@ -160,6 +165,7 @@ async function sendToFolder(
   const copy = await copyMessageToMailbox(moveItemOf(mail), target.accountId, target.path, options)
   if (copy.success || copy.serverCopyExists) return true
   console.error(`[automation] copy_to_mailbox: failed for pid ${mail.pid}:`, copy.error)
+  if (copy.mayWorkLater) return 'server away'
   if (copy.unavailable) reportCopyRefused(copy.unavailable)
   return false
 }

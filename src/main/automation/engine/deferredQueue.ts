@@ -18,6 +18,8 @@ import { reportActionGivenUp } from './actionNotices.ts'
 // is handed over, and what follows on that, always waits here, in passes that nobody else waits for.
 
 const DEFERRED_RETRY_DELAY_MS = 30_000
+/** For a copy whose server did not answer. */
+const SERVER_AWAY_DELAY_MS = 5 * 60_000
 const RETRY_TIMER_MARGIN_MS = 50
 const MAX_ATTEMPTS = 3
 
@@ -74,7 +76,7 @@ export async function runOrDeferActions(
     : actions.slice(handOver < 0 ? actions.length : handOver)
   const immediate = actions.filter(action => !deferred.includes(action))
 
-  const { retryFrom = immediate.length } = await executeAutomationActions(immediate, run)
+  const { retryFrom = immediate.length, isServerAway } = await executeAutomationActions(immediate, run)
   const items = [...immediate.slice(retryFrom), ...deferred].map(action => ({
     action,
     run,
@@ -83,7 +85,7 @@ export async function runOrDeferActions(
     notBefore: 0,
   }))
   if (items.length === 0) return
-  if (retryFrom < immediate.length) scheduleRetry(items[0]!)
+  if (retryFrom < immediate.length) scheduleRetry(items[0]!, isServerAway)
   setWaiting(pid, [...(queue.get(pid) ?? []), ...items])
   console.log('[automation] deferred', items.length, 'action(s) for mailPid', pid)
   // The sync may have ended while the other actions ran.
@@ -111,18 +113,29 @@ function isRunnable({ action, accountId, notBefore }: DeferredAutomationItem): b
   return notBefore <= performance.now() && !needsSyncingAccount(action, accountId) && !isShuttingDown()
 }
 
-/** False when the action has had its last attempt. */
-function scheduleRetry(item: DeferredAutomationItem): boolean {
+/** False when the action has had its last attempt. A server that is away is waited for as long as that takes. */
+function scheduleRetry(item: DeferredAutomationItem, isServerAway = false): boolean {
   const what = `[automation] ${item.action.type} for mailPid ${item.run.mailPid}`
+  if (isServerAway) {
+    console.warn(`${what} waits: its server is away`)
+    // The other mails that go there need not ask it meanwhile.
+    const waiting = queue.values().flatMap(([first]) => (targetOf(first!) === targetOf(item) ? [first!] : []))
+    runAgainIn(SERVER_AWAY_DELAY_MS, [item, ...waiting])
+    return true
+  }
   if (++item.attempts >= MAX_ATTEMPTS) {
     console.error(`${what} given up after ${item.attempts} attempts: the database stayed locked`)
     reportActionGivenUp(item.action.type)
     return false
   }
   console.warn(`${what} failed on the locked database; queued to run again`)
-  item.notBefore = performance.now() + DEFERRED_RETRY_DELAY_MS
-  setTimeout(() => processDeferredAutomationQueue(), DEFERRED_RETRY_DELAY_MS + RETRY_TIMER_MARGIN_MS).unref()
+  runAgainIn(DEFERRED_RETRY_DELAY_MS, [item])
   return true
+}
+
+function runAgainIn(delayMs: number, items: DeferredAutomationItem[]): void {
+  for (const item of items) item.notBefore = performance.now() + delayMs
+  setTimeout(() => processDeferredAutomationQueue(), delayMs + RETRY_TIMER_MARGIN_MS).unref()
 }
 
 /** Runs all that can run, without waiting for what is handed over. Never rejects. */
@@ -141,6 +154,7 @@ const handOvers = passes(true)
 const others = passes(false)
 
 const firstOf = (pid: number) => queue.get(pid)?.[0]
+const targetOf = ({ action }: DeferredAutomationItem) => parseMailboxId(action.value)?.accountId
 
 async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
   const counts = { processed: 0, failed: 0 }
@@ -162,11 +176,11 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
           rest.map(next => ({ ...next, run: { ...next.run, mustStay } })),
         )
       }
-      const { failed, retryFrom } = await executeAutomationActions([item.action], item.run, {
+      const { failed, retryFrom, isServerAway } = await executeAutomationActions([item.action], item.run, {
         aggregatesBroadcast: true,
       })
       tagsChanged ||= item.run.tagsChanged === true
-      if (retryFrom !== undefined && scheduleRetry(item)) {
+      if (retryFrom !== undefined && scheduleRetry(item, isServerAway)) {
         // It has not acted, and is still to do after a crash.
         keep(pid, queue.get(pid)!)
         break
