@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { app } from '#platform/app.ts'
 import { createPrivateDir, isOwnDirectory, isPrivateDir } from './PrivateTempDir.ts'
+import { isInsideDir } from './stores/storeFiles.ts'
 
 // Whatever the app puts into the system's temporary folder lies in one private directory for each run.
 
@@ -28,6 +29,11 @@ export function getAppTempDir(area: TempArea): string {
 /** Creates nothing; null before the first use of any area. */
 export function currentAppTempDir(area: TempArea): string | null {
   return sessionDir && path.join(sessionDir, area)
+}
+
+/** Such a file is gone after the next start. */
+export function liesInAppTempDir(file: string): boolean {
+  return sessionDir !== null && isInsideDir(sessionDir, path.resolve(file))
 }
 
 /**

@@ -1,6 +1,7 @@
 import { reactive } from 'vue'
 import type { DraftSavePayload } from '#main/compose/channels.ts'
 import { composeSettings } from '#main/compose/settings.ts'
+import type { SenderIdentity } from '#main/foundation/addresses/senderIdentity.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import { lackingFilesOf, wrappedText } from './bodyParts.ts'
@@ -8,7 +9,7 @@ import { editor, mail, origin, peopleJson, plainCopy } from './composition.ts'
 import { protection } from './crypto/protection.ts'
 import { DraftSaver, type SaveState } from './DraftSaver.ts'
 import { adoptStoredFiles, comingFiles, comingFilesOf } from './files.ts'
-import { identityOf } from './senders.ts'
+import { identityOf, offeredSenders } from './senders.ts'
 
 export const saveState = reactive<SaveState>({ savedAt: null, hasFailed: false, isOnDevice: false })
 
@@ -28,9 +29,13 @@ export const draft = new DraftSaver({
 
 export const mailBody = (): string => wrappedText(editor.value!.html(), editor.value!.font)
 
+/** The sender may be removed in the settings while the user writes. The text is saved all the same. */
+let lastSender: SenderIdentity | undefined
+
 function draftPayload(): DraftSavePayload | null {
-  const identity = identityOf(mail.from)
+  const identity = identityOf(mail.from) ?? lastSender ?? offeredSenders()[0]
   if (!identity) return null
+  lastSender = identity
   const { subject, requestsReceipt } = mail
   const { files, crypto } = plainCopy({ files: mail.files, crypto: mail.crypto })
   return {

@@ -1,6 +1,8 @@
 import { watch } from 'vue'
 import type { ComposePayload } from '#main/compose/channels.ts'
 import { composeSettings } from '#main/compose/settings.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
@@ -14,6 +16,10 @@ import { identityOf, loadSenders, offeredSenders } from './senders.ts'
 import { loadSignatures, noteSignature, swapDefaultSignature } from './signature.ts'
 
 let followsRecipient = false
+let senderLookUp: Promise<unknown> = Promise.resolve()
+const LOOK_UP_MS = 3_000
+/** For a mail that is about to leave: the sender may still change to the one that the recipient knows. */
+export const senderSettled = (): Promise<unknown> => withTimeout(senderLookUp, LOOK_UP_MS, () => {})
 
 /** Fills the window with what it was opened for, which it returns, and saves every change from then on. */
 export async function openMail(editorReady: Promise<Editor>): Promise<ComposePayload> {
@@ -40,7 +46,10 @@ export async function openMail(editorReady: Promise<Editor>): Promise<ComposePay
   watchChanges(prefill.filesOf)
   if (payload.type === 'new' || payload.type === 'mailto') {
     followsRecipient = useSetting(composeSettings.senderMode).value === 'by-recipient'
-    watch(() => mail.to[0]?.address, takeSenderKnownTo, { immediate: true })
+    const follow = (address: string | undefined) => {
+      senderLookUp = guarded('The sender could not be looked up:', () => takeSenderKnownTo(address))
+    }
+    watch(() => mail.to[0]?.address, follow, { immediate: true })
   }
   // The outbox or a notification has given the text up: until this save, the window has the only copy.
   if (payload.type === 'editoutbox' || 'prefillMessageText' in payload) {

@@ -1,5 +1,7 @@
+import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { AccountRecord } from '#main/accounts/channels.ts'
+import { eventually } from '#test/pages/hands.ts'
 import { openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
 
@@ -19,5 +21,64 @@ test('whoever writes while the account of the sender is removed is asked for ano
   await page.misses('button', 'From Mara Lindqvist mara@studio.example')
   await page.click('button', 'Send')
   await page.until(`document.body.innerText.includes('Choose another sender.')`)
+  await page.type('Last words')
+  const saved = () => JSON.stringify(page.calls.findLast(([channel]) => channel === 'save-draft-mail'))
+  await eventually(() => saved()?.includes('Last words'), 'the draft is saved all the same')
+  await page.close()
+})
+
+test('a mail that is sent right behind its last recipient leaves from the address that this one knows', async () => {
+  const known = Promise.withResolvers<string>()
+  const page = await pages.open({
+    route: 'compose-mail',
+    settings: { compose: { senderMode: 'by-recipient' } },
+    answers: {
+      ...calmAnswers([accountRecord(1, 'Studio'), accountRecord(2, 'Home')]),
+      'compose:sender-for-recipient': () => known.promise,
+      'smtp:preflight-crypto': () => ({ ok: true }),
+      'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+    },
+  })
+  await page.push('init-compose-mail-data', { type: 'new', subject: 'Hello', mailAccountId: 1 })
+  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.type('bob@example.org')
+  await page.press('Control+Enter')
+  const asks = () => page.calls.some(([channel]) => channel === 'compose:sender-for-recipient')
+  await eventually(asks, 'the sender is looked up')
+  known.resolve('acct:2')
+  const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
+  await eventually(sent, 'the mail leaves')
+  assert.match(JSON.stringify(sent()), /mara@home\.example/)
+  await page.close()
+})
+
+test('another signature takes nothing of what was written above or below the one before', async () => {
+  const signature = (id: number, name: string) => ({ id, name, content_html: `<div>${name}</div>` })
+  const page = await pages.open({
+    route: 'compose-mail',
+    answers: {
+      ...calmAnswers([accountRecord(1, 'Studio', {}, { default_signature_id: 1 })]),
+      'list-signatures': () => [signature(1, 'Mara, Quay 4'), signature(2, 'M.')],
+      'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+      'update-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+    },
+  })
+  await page.push('init-compose-mail-data', { type: 'new', to: ['bob@example.org'], subject: 'Hello' })
+  await page.until(`document.querySelector('main:not([inert])')`)
+  const text = `document.querySelector('iframe').contentDocument.getElementById('text')`
+  await page.evaluate(`${text}.focus()`)
+  for (const [key, line] of [
+    ['ArrowDown', 'Above'],
+    ['ArrowDown', ''],
+    ['End', ''],
+    ['Enter', 'Below'],
+  ] as const) {
+    await page.press(key)
+    await page.type(line)
+  }
+  assert.match(await page.evaluate(`${text}.innerText`), /Above\s+Mara, Quay 4\s+Below/)
+  await page.click('button', 'Signature')
+  await page.click('menuitemradio', 'M.')
+  assert.match(await page.evaluate(`${text}.innerText`), /^\s*Above\s+M\.\s+Below\s*$/)
   await page.close()
 })

@@ -27,6 +27,25 @@ export function noteSignature(): void {
   signatureId.value = Number(block()?.dataset.signature) || null
 }
 
+/** What the user has written above and below the signature's own lines, but within its element. */
+function writtenAround(present: HTMLElement): Node[][] {
+  const stored = editableNodes(signatureHtml(Number(present.dataset.signature))).firstElementChild
+  const own = Array.from(stored?.childNodes ?? [], contentOf).filter(Boolean)
+  const isOwn = (line: Node) => own.includes(contentOf(line))
+  const lines = [...present.childNodes]
+  const last = lines.findLastIndex(isOwn)
+  // Of a signature that was changed, here or in the settings, only the place tells.
+  const [from, to] =
+    last < 0 ? [Math.max(lines.length - own.length, 0), lines.length] : [lines.findIndex(isOwn), last + 1]
+  return [lines.slice(0, from), lines.slice(to)].map(part => (part.some(contentOf) ? part : []))
+}
+
+/** Empty for a blank line. */
+function contentOf(line: Node): string {
+  const pictures = (line as Partial<Element>).querySelectorAll?.('img') ?? []
+  return [line.textContent?.trim(), ...Array.from(pictures, ({ src }) => src)].join('')
+}
+
 /** Puts the signature in place of the present one, or before the quote. It can be undone. */
 export function chooseSignature(id: number | null): void {
   const { squire } = editor.value!
@@ -37,8 +56,10 @@ export function chooseSignature(id: number | null): void {
   const gap = quote?.previousElementSibling
   const isGap = gap?.outerHTML === EMPTY_LINE && gap !== root.firstElementChild
   const present = block()
-  if (present) present.replaceWith(nodes)
-  else root.insertBefore(nodes, isGap ? gap : quote)
+  if (present) {
+    const [above, below] = writtenAround(present) as [Node[], Node[]]
+    present.replaceWith(...above, nodes, ...below)
+  } else root.insertBefore(nodes, isGap ? gap : quote)
   noteSignature()
 }
 

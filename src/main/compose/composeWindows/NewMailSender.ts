@@ -51,7 +51,7 @@ export async function findSenderForRecipient(recipient: string): Promise<string 
   const query = `{to_text cc_text bcc_text} : "${address.replaceAll('"', '""')}"`
   const mails = await guarded(
     '[NewMailSender] recipient lookup failed',
-    () => dbAsync.all<SentMail>(SENT_TO, [{ query }]),
+    () => dbAsync.all<SentMail>(SENT_TO, [{ query }], { lane: 'search' }),
     [],
   )
   const accounts = findAll()

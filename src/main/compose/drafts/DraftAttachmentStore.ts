@@ -1,13 +1,16 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { liesInAppTempDir } from '#main/attachments/AppTempDir.ts'
 import { mergeServerRowsIntoDraftLocalRows } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
 import { safeStoredFileName } from '#main/attachments/stores/OutgoingFiles.ts'
 import {
   draftAttachmentsRoot,
+  outboxAttachmentsRoot,
   storedFileSize,
   storeFileInSlot,
   withFilesCopied,
 } from '#main/attachments/stores/OutgoingStores.ts'
+import { isInsideDir } from '#main/attachments/stores/storeFiles.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isFile } from '#main/foundation/boundedFile.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -78,7 +81,12 @@ export function storeDraftAttachments<A extends DraftAttachment>(
 
 function isToBeStored(pid: number | null, filePath: string): boolean {
   if (!filePath || (pid && isStoredDraftAttachment(pid, filePath)) || !isFile(filePath)) return false
-  return draftFileSize(filePath) <= MAX_DRAFT_FILE_BYTES
+  return draftFileSize(filePath) <= MAX_DRAFT_FILE_BYTES || !staysWhereItLies(filePath)
+}
+
+/** What the app has put there for the window goes with it: the files of a forwarded mail, and of one taken back from the outbox. */
+function staysWhereItLies(filePath: string): boolean {
+  return !liesInAppTempDir(filePath) && !isInsideDir(outboxAttachmentsRoot(), path.resolve(filePath))
 }
 
 export function isStoredDraftAttachment(pid: number, filePath: string): boolean {

@@ -1,5 +1,4 @@
 import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
-import { positiveInt } from '#main/foundation/positiveInt.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { retryAllDrafts } from '../upload/draftRetry.ts'
 import { countDraftsOwedToServer } from '../upload/owedDrafts.ts'
@@ -7,9 +6,8 @@ import { flushDraftUploadOnClose } from '../upload/uploadGate.ts'
 import { senderComposeWindow } from '../windows/DraftWindowRegistry.ts'
 import { saveAfterSnapshot } from '../windows/SessionEndDrafts.ts'
 import { noteUnsentAtQuit } from '../windows/unsentAtQuit.ts'
-import { withFilesForDraft } from './DraftAttachmentStore.ts'
 import { deleteDraftEverywhere, discardDraft } from './deleteDraft.ts'
-import { saveNewDraft, withPeopleListed, writeDraftUpdate } from './saveDraft.ts'
+import { saveChangedDraft, saveNewDraft, withPeopleListed } from './saveDraft.ts'
 
 export const draftRequests = {
   'save-draft-mail': (event, draft) => {
@@ -18,11 +16,7 @@ export const draftRequests = {
   },
   'update-draft-mail': (event, draft) => {
     const window = senderComposeWindow(event)
-    return saveAfterSnapshot(window, () =>
-      withFilesForDraft(positiveInt(draft?.pid), draft?.attachments, () =>
-        writeDraftUpdate(withPeopleListed(draft), window),
-      ),
-    )
+    return saveAfterSnapshot(window, () => saveChangedDraft(withPeopleListed(draft), window))
   },
   'delete-draft-mail': (_event, pid) => deleteDraftEverywhere(pid),
   'discard-draft-mail': (_event, pid) => {

@@ -46,17 +46,17 @@ export function ensureLocalDraftsMailbox(accountId: number): (DraftFolder & { ma
 }
 
 /**
- * Moves the row to the Drafts folder of another account, where it has no server copy yet. An earlier copy that shows there,
- * as when both accounts have one mailbox, keeps the Message-ID.
+ * Moves the row to a Drafts folder, mostly of another account, where it has no server copy. An earlier copy that shows
+ * there, as when both accounts have one mailbox, keeps the Message-ID.
  */
 export function moveDraftRow(
   pid: number,
   { accountId, mailboxId }: { accountId: number; mailboxId: string },
 ): void {
   const isTaken = db.prepare(
-    'SELECT 1 FROM mails WHERE mailbox_id = ? AND message_id = (SELECT message_id FROM mails WHERE pid = ?)',
+    'SELECT 1 FROM mails WHERE mailbox_id = ? AND message_id = (SELECT message_id FROM mails WHERE pid = ?) AND pid <> ?',
   )
-  const messageId = isTaken.get(mailboxId, pid) ? newDraftMessageId() : null
+  const messageId = isTaken.get(mailboxId, pid, pid) ? newDraftMessageId() : null
   db.prepare(`
     UPDATE mails SET uid = NULL, uid_validity = NULL, mailbox_id = @mailboxId, mail_account_id = @accountId,
       message_id = ifnull(@messageId, message_id)

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { EventEmitter } from 'node:events'
 import fs from 'node:fs'
 import { after, test } from 'node:test'
 import { deleteMessagesFromMailbox } from '#main/actions/delete/deleteMails.ts'
@@ -15,6 +16,7 @@ import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceh
 import { enqueueBodyUpdate, flushBodyUpdateQueue } from '#main/intake/hydration/bodyUpdateQueue.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
+import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
 import { generateKey } from '#main/openpgp/keys/keyImport.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
@@ -43,7 +45,13 @@ import { isUploadOnItsWay, isUploadRunning, uploadsEnded } from '../upload/uploa
 import { claimDraftWindow, trackComposeWindow } from '../windows/DraftWindowRegistry.ts'
 import { prepareDraftForEditing } from '../windows/editDraftGate.ts'
 import { deleteDraftEverywhere } from './deleteDraft.ts'
-import { writeDraftUpdate, writeNewDraft } from './saveDraft.ts'
+import {
+  saveChangedDraft,
+  saveDraftForSessionEnd,
+  saveNewDraft,
+  writeDraftUpdate,
+  writeNewDraft,
+} from './saveDraft.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)
@@ -223,6 +231,49 @@ for (const isSeenBy of ['a sync', 'the next upload']) {
   })
 }
 
+test('what is written in a window whose account was removed becomes a draft of another account', async () => {
+  const { pid } = writeNewDraft({ mail_account_id: 4711, subject: 'Kept' }, null)
+  assert.equal(rowOf(pid!).subject, 'Kept')
+  await deleteDraftEverywhere(pid!)
+})
+
+test('a save that was still copying a long file when its page crashed neither doubles the draft nor undoes later words', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  const attachments = [{ filename: 'long.bin', filePath: userFile('long.bin', 'long'.repeat(500_000)) }]
+  const payload = { mail_account_id: account.id, subject: 'Held', attachments }
+  const openWindow = () => {
+    let isOpen = true
+    const closing = new EventEmitter()
+    const window = Object.assign(closing, {
+      isDestroyed: () => !isOpen,
+      destroy() {
+        isOpen = false
+        closing.emit('closed')
+      },
+    }) as unknown as AppWindow
+    trackComposeWindow(window)
+    return window
+  }
+  const crashWhile = async (window: AppWindow, saving: Promise<unknown>, draftPid: number | null) => {
+    assert.ok(saveDraftForSessionEnd(window, { payload, draftPid, onlyIfLost: false }))
+    window.destroy()
+    const { pid } = account.rows('Drafts')[0]!
+    writeDraftUpdate({ ...payload, subject: 'Later words', pid }, null)
+    await saving
+    assert.deepEqual(
+      account.rows('Drafts').map(row => row.subject),
+      ['Later words'],
+    )
+    return pid
+  }
+  const [first, second] = [openWindow(), openWindow()]
+  const pid = await crashWhile(first, saveNewDraft(payload, first), null)
+  claimDraftWindow(pid, second)
+  await crashWhile(second, saveChangedDraft({ ...payload, pid }, second), pid)
+  await deleteDraftEverywhere(pid)
+})
+
 test('two drafts under one Message-ID, as two devices leave them, go up side by side', async () => {
   const { account, pid, save } = await startDraft()
   const [raw] = await sourcesOnServer(account, 'Drafts')
@@ -344,14 +395,22 @@ test('a draft keeps its star through an upload that fetches nothing back, and it
   )
 })
 
-test('the previous revision goes even when the line is cut right after the last upload', async () => {
-  const { account, pid, save } = await startDraft()
-  account.proxy.onCommand(/ UID STORE /, { cut: 'before' }, 1)
-  save({ subject: 'Last' })
-  await idle(pid)
-  await drainQueue(account)
-  assert.deepEqual(await subjectsOnServer(account), ['Last'])
-})
+for (const [what, action] of [
+  ['the line is cut', { cut: 'before' }],
+  ['the server is busy', { refuse: 'NO [UNAVAILABLE] Not now' }],
+] as const)
+  test(`the previous revision goes even when ${what} right after the last upload, and so does the last one`, async () => {
+    const { account, pid, save } = await startDraft()
+    account.proxy.onCommand(/ UID STORE /, action, 1)
+    save({ subject: 'Last' })
+    await idle(pid)
+    await drainQueue(account)
+    assert.deepEqual(await subjectsOnServer(account), ['Last'])
+    account.proxy.onCommand(/ UID STORE /, action, 1)
+    await deleteDraftEverywhere(pid)
+    await drainQueue(account)
+    assert.deepEqual(await subjectsOnServer(account), [])
+  })
 
 test('a draft that is discarded while it uploads leaves no copy', async () => {
   const { account, pid, save } = await startDraft()
@@ -426,6 +485,26 @@ test('a draft that must be encrypted and cannot be never reaches the server, wha
     ['Second'],
   )
 })
+
+for (const since of ['', ', although no answer came,', ' in a folder that was renumbered since'])
+  test(`what went up in plain${since} goes once the draft must stay on this device`, async () => {
+    const account = await world.addAccount()
+    await account.sync()
+    if (since.includes('answer')) account.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
+    const payload = { mail_account_id: account.id, subject: 'Plain', forceAppend: true }
+    const pid = writeNewDraft(payload, null).pid!
+    await idle(pid)
+    BackoffManager.clearBackoff(account.id)
+    assert.deepEqual(await subjectsOnServer(account), ['Plain'])
+    if (since.includes('renumbered')) await (await world.server()).setUidValidity(account.user, 'Drafts', 77)
+    writeDraftUpdate({ ...payload, subject: 'Secret', draft_protection: 'pgp', pid }, null)
+    await idle(pid)
+    await account.sync()
+    assert.deepEqual(
+      [await subjectsOnServer(account), account.rows('Drafts').map(row => [row.pid, row.subject])],
+      [[], [[pid, 'Secret']]],
+    )
+  })
 
 test('an answer is protected from the next save on when the mail that it quotes turns out to be encrypted', async () => {
   const { account, save } = await startDraft({ in_reply_to: 'late@example.org' })
@@ -748,8 +827,10 @@ test('a signed draft from elsewhere keeps what the user writes before its signat
 test('a protected draft reaches the server encrypted, and keeps its own text here', async () => {
   const { account, pid, save } = await startDraft({ draft_protection: 'pgp' })
   await generateKey({ name: 'Me', email: account.user, mail_account_id: account.id })
-  assert.notEqual(save({ mail_body: '<p>Private words</p>' }).heldOnDevice, true)
-  await idle(pid)
+  assert.notEqual(save({ mail_body: '<p>Private words</p>'.repeat(3_000) }).heldOnDevice, true)
+  await handedOver()
+  // As a quit cuts off its encryption.
+  while (isUploadRunning(pid)) await shutdownPool().then(handedOver)
   await retryAllDrafts()
   const onServer = String(await sourcesOnServer(account, 'Drafts'))
   assert.deepEqual([onServer.includes('BEGIN PGP MESSAGE'), onServer.includes('Private')], [true, false])

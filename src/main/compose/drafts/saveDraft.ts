@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { settleNewRows } from '#main/attachments/rows/attachmentRows.ts'
 import { fallbackAttachmentName } from '#main/attachments/stores/OutgoingStores.ts'
+import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { flushLogSoon } from '#main/database/upkeep/walCheckpoints.ts'
@@ -11,10 +12,10 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAll, findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { describeLongDraft, draftTextColumns } from '#main/localCopy/mails/longBodies.ts'
-import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { addMailInDB, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { DECIDED_LATER } from '#main/mime/InlineAttachmentRule.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { noteDraftDiscarded } from '#main/queue/PendingAppends.ts'
@@ -29,6 +30,7 @@ import type {
   DraftSavePayload,
   DraftSaveResult,
 } from '../channels.ts'
+import { draftRevision, forgetDraftDebt, isDraftAheadOf } from '../upload/DraftUploadDebt.ts'
 import { clearDraftAttachmentMissing } from '../upload/draftMessage.ts'
 import { newDraftMessageId } from '../upload/draftsOnlyHere.ts'
 import { noteDraftDebtChanged, oweDraft } from '../upload/owedDrafts.ts'
@@ -106,11 +108,27 @@ export function saveNewDraft(draft: DraftSavePayload, window: AppWindow | null):
   return withFilesForDraft(null, draft?.attachments, () => {
     // Its page may have crashed while they were copied, and what it held is saved.
     const pid = window && draftHeldBy(window)
-    return pid && pid !== heldBefore
-      ? writeDraftUpdate({ ...draft, pid }, window)
-      : writeNewDraft(draft, window)
+    if (!pid || pid === heldBefore) return writeNewDraft(draft, window)
+    return window.isDestroyed() ? savedMeanwhile(pid) : writeDraftUpdate({ ...draft, pid }, window)
   })
 }
+
+/** A later save of a window, which may have got long files. */
+export function saveChangedDraft(
+  draft: DraftSavePayload & { pid: number },
+  window: AppWindow | null,
+): Promise<DraftSaveResult> {
+  const pid = positiveInt(draft?.pid)
+  const revision = draftRevision(pid ?? 0)
+  return withFilesForDraft(pid, draft?.attachments, () =>
+    pid && window?.isDestroyed() && isDraftAheadOf(pid, revision)
+      ? savedMeanwhile(pid)
+      : writeDraftUpdate(draft, window),
+  )
+}
+
+/** When the page crashed, what it held was saved, and the window that took its place may have written on. */
+const savedMeanwhile = (pid: number): DraftSaveResult => ({ ok: true, pid, adopted: [] })
 
 /** Never throws, and leaves no half-saved draft behind. */
 export function writeNewDraft(payload: DraftSavePayload, window: AppWindow | null): DraftSaveResult {
@@ -143,16 +161,18 @@ export function saveDraftForSessionEnd(
   return writeNewDraft(payload, window).ok
 }
 
-function createDraft(payload: DraftSavePayload, window: AppWindow | null): DraftSaveResult {
-  const account = findById(Number(payload.mail_account_id))
+function createDraft(given: DraftSavePayload, window: AppWindow | null): DraftSaveResult {
+  const account = accountForNewDraft(Number(given.mail_account_id))
   const folder = account && ensureLocalDraftsMailbox(account.id)
   if (!account || !folder) return failure(null)
+  const payload = { ...given, mail_account_id: account.id }
   const sender = resolveDraftFrom(account, payload.from)
   const protection = protectionOfSave(payload, protectionFound(payload, window), sender)
   const { text, pictures } = splitDraftText(payload.mail_body)
 
-  // The row is never there without its protection, not even after a crash.
-  const pid = db.transaction(() => {
+  let pid = 0
+  // The row is never there without its protection and its files, not even after a crash.
+  const write = db.transaction((): SavedContent => {
     const { lastInsertRowid } = addMailInDB({
       ...contentColumns(payload, sender),
       ...draftTextColumns(text, { isNew: true }),
@@ -164,25 +184,31 @@ function createDraft(payload: DraftSavePayload, window: AppWindow | null): Draft
       size: 0,
       amount_attachments: 0,
     })
-    writeDraftPictures(Number(lastInsertRowid), pictures)
-    writeDraftProtection(Number(lastInsertRowid), protection)
-    return Number(lastInsertRowid)
-  })()
-  if (!pid) return failure(null)
-
-  try {
+    pid = Number(lastInsertRowid)
+    if (!pid) throw new Error('The draft got no row')
+    writeDraftPictures(pid, pictures)
     const saved = { files: storeDraftAttachments(pid, payload.attachments), protection }
-    db.transaction(() => {
-      writeFilesAndCrypto(pid, payload, saved)
-      oweDraft(pid, account.id)
-    })()
-    guarded('[MailDraft] could not announce the draft:', () => refreshDraftLists(folder))
-    return finishSave(pid, payload, text, saved, window)
+    writeFilesAndCrypto(pid, payload, saved)
+    oweDraft(pid, account.id)
+    return saved
+  })
+  let saved: SavedContent
+  try {
+    saved = write()
   } catch (error) {
-    deleteMailsByPids([pid])
+    // The next row gets the same pid.
+    forgetDraftDebt(pid)
     cleanupDraftAttachments(pid)
     throw error
   }
+  guarded('[MailDraft] could not announce the draft:', () => refreshDraftLists(folder))
+  return finishSave(pid, payload, text, saved, window)
+}
+
+/** The sender's may have been removed while the window was open; in any other the text is not lost. */
+function accountForNewDraft(id: number): MailAccount | undefined {
+  const account = isAccountDeleted(id) ? undefined : findById(id)
+  return account ?? findAll().find(one => one.account_type !== 'local' && !isAccountDeleted(one.id))
 }
 
 function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow | null): DraftSaveResult {

@@ -9,6 +9,7 @@ import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { makeFingerprint } from '#main/identity/envelopeFingerprint.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
+import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { appendFloorOf, appendMayHaveLanded } from '#main/queue/AppendLanding.ts'
 import { appendFlagsForCarriedTags, tagsOfIdentity } from '#main/queue/IdentityMetadataCarry.ts'
 import {
@@ -59,7 +60,7 @@ import {
   hasCopy,
   removeOwnCopies,
 } from './draftRevisions.ts'
-import { isUntouchedSinceRestore } from './draftsOnlyHere.ts'
+import { isUntouchedSinceRestore, releaseDraft } from './draftsOnlyHere.ts'
 import { wasSentSinceBackup } from './sentDrafts.ts'
 import { appendStateOf, isDraftDeleted } from './uploadState.ts'
 
@@ -104,18 +105,27 @@ function folderOfNextRevision(
     : { accountId, mailboxPath, mailboxId: formatMailboxId(mailboxPath, accountId) }
 }
 
-/** Such a draft is owed to no server, but it still follows its sender into another account. */
-async function keepOnDevice(upload: Upload): Promise<false> {
+/**
+ * Such a draft is owed to no server, and what went up before it had to stay here is taken down. It still follows its
+ * sender into another account.
+ */
+async function keepOnDevice(upload: Upload, client?: ImapFlow): Promise<false> {
   const { draft, previous, target } = upload
   settleDraftRevision(draft.pid, draft.revision)
   const stale = previousRevisionToRemove(upload)
-  if (!changesAccount(upload) || (previous.uid > 0 && !stale)) return false
-  const removal = db.transaction(() => {
-    followAccountWithoutUid(upload)
-    return stale && beginRemoval(stale)
-  })()
-  refreshDraftLists(previous, target)
-  if (stale && removal) await carryOutRemoval(stale, removal)
+  const hasLeftovers = noteDraftDiscarded(db, previous.accountId, draft.messageId) > 0
+  if (previous.uid > 0 ? stale : changesAccount(upload)) {
+    const removal = db.transaction(() => {
+      if (!changesAccount(upload)) releaseDraft(draft.pid, draft.messageId)
+      moveDraftRow(draft.pid, target)
+      return stale && beginRemoval(stale)
+    })()
+    if (changesAccount(upload)) settleDraftAccountChange(draft.pid, { thread: false })
+    refreshDraftLists(previous, target)
+    if (stale && removal)
+      await carryOutRemoval(stale, removal, stale.accountId === draft.accountId ? client : undefined)
+  }
+  if (hasLeftovers) await removeLeftoversOfDiscardedDrafts(previous.accountId)
   return false
 }
 
@@ -133,7 +143,8 @@ async function uploadOver(client: ImapFlow, begun: Upload): Promise<boolean> {
     if (findOutboxItemForDraft(draft.pid)) return false
   }
   const raw = await messageForServer(draft)
-  if (!raw) return false
+  if (isDraftDeleted(draft.pid)) return false
+  if (!raw) return keepOnDevice(begun, client)
   await openDraftsFolder(client, target)
   if (isDraftDeleted(draft.pid) || (await isUpAlready(client, begun))) return false
   // What earlier uploads may have left without an answer goes once the new copy is up.
@@ -225,6 +236,7 @@ async function messageForServer(draft: DraftUpload): Promise<Buffer | null> {
     if (protection !== 'device')
       return await encryptDraftToSelf(draft.accountId, raw, protection, draft.from.address)
   } catch (error) {
+    if (wasThreadEnded(error)) throw error
     console.error(
       `appendDraftToImap: the draft could not be encrypted (${protection}), it stays on this device`,
       pid,
@@ -232,7 +244,6 @@ async function messageForServer(draft: DraftUpload): Promise<Buffer | null> {
     )
   }
   writeDraftProtection(pid, 'device')
-  settleDraftRevision(pid, draft.revision)
   return null
 }
 

@@ -108,8 +108,9 @@ export async function hasCopy(client: ImapFlow, { mailboxPath, uid }: DraftRevis
 }
 
 /** Only when the UID still carries the draft. */
-async function deleteSupersededDraftRevision(client: ImapFlow, revision: DraftRevision): Promise<void> {
-  await selectFolder(client, revision.mailboxPath)
+async function deleteSupersededDraftRevision(client: ImapFlow, known: DraftRevision): Promise<void> {
+  const revision = await asNumberedNow(client, known)
+  if (revision.uid === 0) return
   const items = { envelope: true, headers: [DRAFT_MARK_FIELD] }
   const message = await client.fetchOne(String(revision.uid), items, { uid: true })
   if (!message) {

@@ -63,7 +63,8 @@ export function isUntouchedSinceRestore(pid: number): boolean {
   return db.prepare(IS_UNTOUCHED_SINCE_RESTORE).get(pid) !== undefined
 }
 
-function releaseDraft(pid: number, messageId: string | null): void {
+/** Takes the draft off the copy that it names. */
+export function releaseDraft(pid: number, messageId: string | null): void {
   // Only by its own id can a draft from a backup find what has become of it since.
   if (isUntouchedSinceRestore(pid)) {
     db.prepare('UPDATE mails SET uid = NULL, uid_validity = NULL WHERE pid = ?').run(pid)

@@ -13,8 +13,9 @@ import {
 } from './DraftUploadDebt.ts'
 import { isUploadOnItsWay } from './uploadState.ts'
 
+/** One that stays on this device is only owed the removal of the copy that it had before. */
 const OWED = `
-  SELECT pid FROM mails WHERE draft_protection IS NOT 'device' AND pid IN (
+  SELECT pid FROM mails WHERE (draft_protection IS NOT 'device' OR uid > 0) AND pid IN (
     SELECT value FROM json_each(?)
     UNION SELECT m.pid FROM mailboxes mb JOIN mails m ON m.mailbox_id = mb.id
     WHERE mb.special_use = 'drafts' AND m.uid IS NULL)

@@ -69,6 +69,7 @@ async function passGate(pid: number, force: boolean): Promise<boolean> {
   dropParkedUpload(state)
   const { promise: running, resolve: end } = Promise.withResolvers<void>()
   state.running = running
+  state.noteId = null
   state.lastAppendAt = Date.now()
   // An upload that fails may still have landed, so what the server holds is unknown until it succeeds.
   state.lastAppendedFingerprint = null

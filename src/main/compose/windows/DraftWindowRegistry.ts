@@ -6,16 +6,18 @@ import type { AppWindow, RequestEvent } from '#platform/types.ts'
  * process knows that from the moment of a first save, before the page has its answer.
  */
 
-/** Every open compose window, oldest first, with the pid of its draft. */
-const composeWindows = new Map<AppWindow, number | null>()
+/** Every open one, oldest first. */
+const composeWindows = new Set<AppWindow>()
+/** By their pids. That of a closed window, too, whose last save may still be under way. */
+const heldDrafts = new WeakMap<AppWindow, number>()
 
 export function trackComposeWindow(window: AppWindow): void {
-  composeWindows.set(window, null)
+  composeWindows.add(window)
   window.once('closed', () => composeWindows.delete(window))
 }
 
 export function openComposeWindows(): AppWindow[] {
-  return [...composeWindows.keys()].filter(window => !window.isDestroyed())
+  return [...composeWindows].filter(window => !window.isDestroyed())
 }
 
 /** Null for a call from any other window, which then holds no draft. */
@@ -24,17 +26,17 @@ export function senderComposeWindow({ page }: RequestEvent): AppWindow | null {
 }
 
 export function draftWindowFor(pid: number | null): AppWindow | null {
-  return (pid && openComposeWindows().find(window => composeWindows.get(window) === pid)) || null
+  return (pid && openComposeWindows().find(window => heldDrafts.get(window) === pid)) || null
 }
 
 export function draftHeldBy(window: AppWindow): number | null {
-  return composeWindows.get(window) ?? null
+  return heldDrafts.get(window) ?? null
 }
 
 /** Frees the draft that the window held before. False when another window holds this one. */
 export function claimDraftWindow(pid: number | null, window: AppWindow): boolean {
   if (!pid || !composeWindows.has(window) || (draftWindowFor(pid) ?? window) !== window) return false
-  composeWindows.set(window, pid)
+  heldDrafts.set(window, pid)
   return true
 }
 

@@ -105,7 +105,7 @@ test('a draft is not replaced by what its window had handed over before it was s
   await closeComposeWindows()
 })
 
-test('an undo sends nothing and hands the mail to a compose window', async () => {
+test('an undo sends nothing and hands the mail to a compose window, which it outlives', async () => {
   const { sendId } = await schedule('Undone', 600)
   const main = await app.window()
   assert.deepEqual(await call(main, 'smtpAPI.cancelDelayedSend', sendId), { ok: true })
@@ -115,6 +115,10 @@ test('an undo sends nothing and hands the mail to a compose window', async () =>
       (await call<{ ok: boolean; error: string }>(main, 'channelAPI.invoke', 'outbox:edit', Number(sendId)))
         .error === 'not_found',
   )
+  // Its page may not have saved anything yet.
+  await app.kill('SIGKILL')
+  app.start([])
+  await until(async () => String(await subjectsIn('Drafts')).includes('Undone'))
   assert.deepEqual(smtp.received, [])
 })
 

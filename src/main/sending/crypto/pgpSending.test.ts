@@ -173,12 +173,13 @@ test('the Sent copy and a draft are encrypted and can be read again; Bcc is neit
   assert.match(JSON.stringify(elsewhere.mail_bcc), /hidden@example.org/)
 })
 
-test('Bcc recipients get an encrypted mail although the provider filed it before the attempt was cut off', async t => {
+test('Bcc recipients get an encrypted mail although the provider filed it before the attempt was cut off, and one of them is refused', async t => {
   const account = await sender(t)
   account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)
   const pgpOptions = cryptoOptions({ encrypt: true })
-  addToOutbox(account.mail({ bcc: ['hidden@example.org'], pgpOptions }))
+  addToOutbox(account.mail({ bcc: ['carol@example.org', 'hidden@example.org'], pgpOptions }))
   await processOutbox()
+  account.smtp.refuse('recipient', 550, 'No such user', 'carol@example.org')
   await account.append('Sent', account.smtp.received[0]!.raw)
   await account.sync()
   // As after a kill.
@@ -189,6 +190,7 @@ test('Bcc recipients get an encrypted mail although the provider filed it before
     account.smtp.received.map(({ to }) => to),
     [['bob@example.org'], ['hidden@example.org']],
   )
+  assert.match(world.sent('show-toast').at(-1)!.message, /carol@example\.org \(550 No such user\)/)
   await account.settled()
   await account.sync()
   assert.deepEqual([account.rows('Sent').length, (await sourcesOnServer(account, 'Sent')).length], [1, 1])

@@ -151,6 +151,11 @@ export function findOutboxItemForDraft(draftPid: number): OutboxRow | undefined 
   return db.prepare<[number], OutboxRow>('SELECT * FROM outbox WHERE draft_pid = ? LIMIT 1').get(draftPid)
 }
 
+/** Should the mail leave after all, this draft goes with it. */
+export function tieToDraft(id: number, draftPid: number): void {
+  db.prepare('UPDATE outbox SET draft_pid = @draftPid WHERE id = @id').run({ id, draftPid })
+}
+
 /** The mail's draft stays. */
 export function removeFromOutbox(id: number): void {
   deleteOutboxRowKeepAttachments(id)

@@ -1,6 +1,8 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import { hasBccApart } from './acceptedBefore.ts'
 import { clearAwayDelivered } from './deliveredMail.ts'
 import { isSendSettledElsewhere, type OutboxRow } from './OutboxDAO.ts'
@@ -26,8 +28,12 @@ export function resetInterruptedSends({ includeEditing = false } = {}): void {
     .all(Number(includeEditing))
     .filter(({ id }) => !isSendSettledElsewhere(id))
   for (const row of rows) {
-    if (wasAccepted(row)) clearAwayDelivered(row.id, row.draft_pid)
-    else if (row.status === 'editing') settle(row, 'failed', row.last_error)
+    if (wasAccepted(row)) {
+      guarded('[Outbox] could not record the answer:', () =>
+        updateEventData(row.rsvp_event_id, { queued: false, failed: false }),
+      )
+      clearAwayDelivered(row.id, row.draft_pid)
+    } else if (row.status === 'editing') settle(row, 'failed', row.last_error)
     else if (row.attempts >= Math.abs(row.max_attempts))
       settle(row, 'failed', t('outboxPanel.error.interrupted'))
     else settle(row, 'pending', row.last_error)

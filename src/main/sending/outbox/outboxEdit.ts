@@ -1,10 +1,13 @@
 import type { EditOutboxPayload } from '#main/compose/channels.ts'
 import { createComposeMailWindow } from '#main/compose/composeWindows/createComposeMailWindow.ts'
 import { raiseWindowDraftProtection, storedDraftCryptoChoice } from '#main/compose/drafts/draftProtection.ts'
+import { draftRowExists } from '#main/compose/drafts/draftRows.ts'
+import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { claimDraftWindow, draftWindowFor } from '#main/compose/windows/DraftWindowRegistry.ts'
+import { parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
-import type { SendAttachment } from '../channels.ts'
+import type { ContentProtection, SendAttachment } from '../channels.ts'
 import { withoutPassphrase } from '../crypto/sendCryptoOptions.ts'
 import { contentProtection } from '../protection/confidential.ts'
 import { attachmentSize } from '../sendChecks.ts'
@@ -14,6 +17,7 @@ import {
   markOutboxRowEditing,
   type OutboxRow,
   releaseReopenedOutboxItem,
+  tieToDraft,
 } from './OutboxDAO.ts'
 import { writtenTextOf } from './outboxTexts.ts'
 
@@ -23,18 +27,18 @@ import { writtenTextOf } from './outboxTexts.ts'
  */
 export function reopenOutboxItemInCompose(row: OutboxRow): boolean {
   if (!markOutboxRowEditing(row.id)) return false
-  const payload = buildEditOutboxPayload(row)
-  const draftProtection = contentProtection(payload)
-  if (draftWindowFor(payload.draftPid)) {
-    console.warn('[OutboxEdit] the draft is open in another window, reopening without it')
-    payload.draftPid = null
-  }
-
   let handedOver = false
   const release = () =>
     guarded('[OutboxEdit] could not release the item:', () => releaseReopenedOutboxItem(row.id, handedOver))
   holdReopenedOutboxItem(row.id)
   try {
+    const payload = buildEditOutboxPayload(row)
+    const draftProtection = contentProtection(payload)
+    if (draftWindowFor(payload.draftPid)) {
+      console.warn('[OutboxEdit] the draft is open in another window, reopening without it')
+      payload.draftPid = null
+    }
+    if (!draftRowExists(payload.draftPid ?? 0)) payload.draftPid = keepAsDraft(payload, draftProtection)
     const window = createComposeMailWindow({ ...payload, draftProtection }, () => {
       deleteOutboxRowKeepAttachments(row.id)
       handedOver = true
@@ -47,6 +51,31 @@ export function reopenOutboxItemInCompose(row: OutboxRow): boolean {
     throw error
   }
   return true
+}
+
+/**
+ * Until the page saves the mail, its window would have the only copy of one without a draft, such as an answer that was
+ * typed into a notification.
+ */
+function keepAsDraft(payload: EditOutboxPayload, protection: ContentProtection | null): number | null {
+  const { to, cc, bcc, subject, pgpOptions } = payload
+  const method = pgpOptions?.encrypt ? (pgpOptions.method ?? 'pgp') : protection
+  const draft = {
+    ...{ to, cc, bcc, subject, reply_to: payload.replyTo },
+    mail_account_id: payload.mailAccountId,
+    from: parseFromHeader(payload.from),
+    mail_body: payload.body,
+    in_reply_to: payload.inReplyTo,
+    forwarded_of: payload.forwardedOf,
+    attachments: payload.attachments.map(({ path, filePath = path ?? '', filename }) => ({
+      filePath,
+      filename,
+    })),
+    draft_protection: method === 'device' ? 'pgp' : method,
+  }
+  const { pid } = writeNewDraft(draft, null)
+  if (pid) tieToDraft(payload.outboxId, pid)
+  return pid
 }
 
 function buildEditOutboxPayload(row: OutboxRow): EditOutboxPayload {

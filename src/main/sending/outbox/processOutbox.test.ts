@@ -4,14 +4,16 @@ import { after, mock, test } from 'node:test'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { outboxAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
+import { DRAFT_MARK_FIELD, draftMark } from '#main/compose/upload/draftMessage.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { findSecrets } from '#test/secrets.ts'
 import { addSendingAccount, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
-import { sendMailOrQueue } from '../sendMailOrQueue.ts'
+import { readyForOutbox, sendMailOrQueue } from '../sendMailOrQueue.ts'
 import { enqueueSentCopy } from '../sentCopies/SentCopyDAO.ts'
 import {
   cancelDelayedSendTimer,
@@ -288,7 +290,14 @@ test('after a crash, a mail is tried again only when neither the server nor the 
     leftAs('undone', 'editing', 0),
   ]
   enqueueSentCopy({ mail_account_id: account.id, raw_file: 'copy.eml', message_id: 'accepted@example.test' })
+  db.prepare("INSERT INTO threads (thread_id, created_at, mail_account_id) VALUES ('asked', 0, ?)").run(
+    account.id,
+  )
+  const answer = createEvent({ thread_id: 'asked', event_type: 'calendar_rsvp', data: { queued: true } })
+  db.prepare('UPDATE outbox SET rsvp_event_id = ? WHERE id = ?').run(answer, ids[1])
   resetInterruptedSends({ includeEditing: true })
+  const { data } = db.prepare('SELECT data FROM thread_events WHERE id = ?').get(answer) as { data: object }
+  assert.deepEqual(data, { queued: false, failed: false })
   assert.deepEqual(
     ids.map(id => getOutboxItemForEdit(id)?.status),
     ['pending', undefined, 'failed', 'failed'],
@@ -307,20 +316,25 @@ test('the draft of a delivered mail goes before its outbox row, so that no power
   assert.deepEqual([account.smtp.received.length, states()], [2, []])
 })
 
-for (const [what, folder] of [
+for (const [what, folder, headers] of [
   ['sent', 'Sent'],
   ['changed', 'Drafts'],
+  // Where the server writes Message-IDs of its own, the other device has made this mark from another one.
+  ['marked and changed', 'Drafts', { [DRAFT_MARK_FIELD]: draftMark('written-by-the-server@example.org') }],
   ['deleted', null],
 ] as const) {
   test(`a mail that waited while another device has ${what} its draft ${folder ? 'asks before it leaves' : 'leaves'}`, async t => {
     const account = await addSendingAccount(world, t)
     const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
     await until(() => account.rows('Drafts')[0]?.uid)
-    const id = addToOutbox(account.mail({ draftPid: pid }))
+    const id = addToOutbox(readyForOutbox(account.mail({ draftPid: pid })))
     db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
     await (await account.other('Drafts')).messageDelete('1:*')
     if (folder)
-      await account.append(folder, testMail({ subject: 'Hello', headers: { To: 'bob@example.org' } }))
+      await account.append(
+        folder,
+        testMail({ subject: 'Hello', headers: { To: 'bob@example.org', ...headers } }),
+      )
     assert.equal(await processOutbox(), folder ? 0 : 1)
     if (folder) {
       assert.match(getOutboxItems()[0]!.last_error!, /another device/)
