@@ -137,8 +137,8 @@ export interface AccountRemovalOptions {
   revokeAtProvider?: boolean
   /** Also deletes the contacts that only this account's mails know. */
   deleteExclusiveContacts?: boolean
-  /** The user has seen what is lost; without it an account with unfinished work stays. */
-  dropUnfinished?: boolean
+  /** What the user has seen to be lost. With more unfinished work than that the account stays. */
+  dropUnfinished?: UnfinishedWork
 }
 
 /** How many mails would be lost with an account, by what they still wait for. */

@@ -4,6 +4,8 @@ import { saveAccountFromSetup } from '#main/accounts/AccountSetup.ts'
 import type { DeleteAccountProgress } from '#main/accounts/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { unfinishedWorkOf } from '#main/owed/removals.ts'
+import { addToOutbox } from '#main/sending/outbox/OutboxDAO.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase } from '#test/database.ts'
@@ -84,7 +86,10 @@ for (const remove of [removeMailAccount, removeMailAccountInSteps]) {
     assert.equal(tracesOf(removed).length, traces.length)
 
     events.length = 0
-    assert.equal(await remove(removed, { transferKeysTo: heir, dropUnfinished: true }), true)
+    assert.equal(
+      await remove(removed, { transferKeysTo: heir, dropUnfinished: unfinishedWorkOf(removed) }),
+      true,
+    )
     assert.deepEqual(tracesOf(removed), [])
     assert.deepEqual(tracesOf(heir), traces)
     assert.equal(getStoredCredentialsForMailAccount(removed), undefined)
@@ -106,9 +111,25 @@ for (const remove of [removeMailAccount, removeMailAccountInSteps]) {
     for (const kind of ['offline-queue', 'outbox', 'sent-sync', 'draft-sync']) {
       await eventually(() => events.some(([channel]) => channel === `${kind}:changed`), kind)
     }
-    await removeMailAccount(heir, { dropUnfinished: true })
+    await removeMailAccount(heir, { dropUnfinished: unfinishedWorkOf(heir) })
   })
 }
+
+test('an account takes no more mail from the start of its removal, and goes on when that fails', async () => {
+  const accountId = addAccount('kept.example.test')
+  const send = () =>
+    addToOutbox({ mail_account_id: accountId, from: '', to: [], subject: 'Late', mail_body: '' })
+  db.exec(`CREATE TRIGGER full_disk BEFORE DELETE ON mail_accounts BEGIN SELECT raise(ABORT, 'full'); END`)
+  const removal = removeMailAccountInSteps(accountId)
+  assert.throws(send)
+  assert.equal(await removal, false)
+  assert.ok(send())
+  db.exec('DROP TRIGGER full_disk')
+  const dropUnfinished = unfinishedWorkOf(accountId)
+  assert.ok(send())
+  assert.equal(await removeMailAccount(accountId, { dropUnfinished }), false, 'the user knows of one mail')
+  assert.equal(await removeMailAccount(accountId, { dropUnfinished: { ...dropUnfinished, outbox: 2 } }), true)
+})
 
 test('what the user knows of other people’s keys outlives the account that brought them', async () => {
   const accountId = addAccount('short.example.test')

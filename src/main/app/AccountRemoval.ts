@@ -8,7 +8,7 @@ import { forgetMailboxSwitch } from '#main/accounts/MailboxSwitch.ts'
 import { noteDraftDebtChanged } from '#main/compose/upload/owedDrafts.ts'
 import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { closeOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
-import { markAccountAsDeleted } from '#main/connections/SyncState.ts'
+import { markAccountAsDeleted, unmarkAccountAsDeleted } from '#main/connections/SyncState.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { deleteContactsExclusiveToAccount } from '#main/contacts/exclusiveContacts.ts'
 import { updateAllContactEmailCounts } from '#main/contacts/mailCounts.ts'
@@ -22,7 +22,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { stopBackgroundHydrationForAccount } from '#main/intake/hydration/backgroundHydration.ts'
-import { stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
+import { addAccountMonitor, stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import { deleteAccountSql, deleteFoldersSql, deleteMailsSql } from '#main/localCopy/mails/deletions.ts'
@@ -150,7 +150,8 @@ async function remove(
     const signIn = signInOfAccountBeingRemoved(accountId)
     const keyTaker = keyTransferOption(options)
     if (keyTaker === 'invalid') throw new Error('No account to take the keys')
-    if (!options.dropUnfinished && Object.values(unfinishedWorkOf(accountId)).some(count => count > 0)) {
+    const givenUp: Record<string, number> = { ...options.dropUnfinished }
+    if (Object.entries(unfinishedWorkOf(accountId)).some(([kind, count]) => count > (givenUp[kind] ?? 0))) {
       console.warn(`${channel}: account ${accountId} stays, it has unfinished work`)
       return false
     }
@@ -167,11 +168,11 @@ async function remove(
     }
     if (options.deleteExclusiveContacts)
       await guarded(`${channel}: contact cleanup failed:`, () => deleteExclusiveContacts(accountId))
-    if (!deleteAccount()) return false
+    if (!deleteAccount()) return takeUpAgain(accountId)
     forgetCredentialsOfRemovedAccount(accountId, signIn, options)
   } catch (error) {
     console.error(`${channel} failed:`, error)
-    return false
+    return takeUpAgain(accountId)
   }
   if (deleteMails) await guarded(`${channel}: mails of the removed account are left:`, deleteMails)
   deleteDeltaStatesForAccount(accountId)
@@ -185,6 +186,13 @@ async function remove(
   noteDraftDebtChanged()
   setImmediate(() => broadcast('imap-sync-reset'))
   return true
+}
+
+/** The user may keep an account whose removal has failed. */
+function takeUpAgain(accountId: number): false {
+  const isThere = db.prepare('SELECT 1 FROM mail_accounts WHERE id = ?').get(accountId)
+  if (isThere && unmarkAccountAsDeleted(accountId)) addAccountMonitor(accountId)
+  return false
 }
 
 async function deleteExclusiveContacts(accountId: number): Promise<void> {

@@ -10,9 +10,11 @@ import { asOneChange, begunChange, finishBegunChanges, write } from '#main/queue
 import { beginTeardown } from '#main/runtime/exitState.ts'
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
 import { unsnoozeMany } from '#main/triage/snooze/wakeUp.ts'
+import { appEvents } from '#platform/browser/appState.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue } from '#test/tagging.ts'
 import { finishChangesOfLastRun } from './begunChanges.ts'
+import { followEndOfSession } from './exit/endOfSession.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -129,6 +131,15 @@ test('a snooze that a crash cut off does not take back what the user has woken s
     left.map(mail => mail.subject),
     ['woken'],
   )
+})
+
+test('the end of a Windows session counts as no crash', () => {
+  write(begunChange('wake', { snoozeIds: [], markUnread: false }).begin)
+  db.exec('UPDATE begun_changes SET starts = 2')
+  followEndOfSession()
+  appEvents.emit('session-end')
+  assert.deepEqual(begun(), [{ kind: 'wake', starts: 0 }])
+  db.exec('DELETE FROM begun_changes')
 })
 
 test('what ends while the app is closing is looked at again by the next start', async () => {

@@ -213,7 +213,7 @@ export async function startUp(links: readonly string[]): Promise<void> {
 /** The lower folders know nothing of those above them; they get what they need from there here. */
 function joinModules(): void {
   provideSchemaSetUp(setUpSchema)
-  provideAppRestart(restartApp)
+  provideAppRestart(() => restartApp({ withNewDatabase: true }))
   provideCatalogues(readCatalogueFile)
   provideShutdownState(isLeaving)
   provideAccountNotices({ translate: t, readRows: sql => db.prepare(sql).all() })

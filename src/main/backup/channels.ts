@@ -14,6 +14,10 @@ export type Picked<Meta> = { success: true; token: string; path: string; meta: M
 export interface BackupMeta extends FileMeta {
   localMailCount: number | null
   databaseBytes: number
+  /** Mails that wait here to be sent, which the restore would take away. */
+  unsent: number
+  /** The mail lies encrypted here, and that of the backup will not. */
+  endsEncryption: boolean
 }
 
 export interface HeldWork {

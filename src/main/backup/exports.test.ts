@@ -1,10 +1,15 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import { getConfig, saveConfig } from '#main/integrations/configs.ts'
+import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
+import { resolveRawPath } from '#main/localCopy/mails/LocalMailFiles.ts'
+import { linkRawToPid, localMailStoreDir, storeRawMessage } from '#main/localCopy/mails/LocalMailStore.ts'
 import { store } from '#main/runtime/Store.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
@@ -65,6 +70,23 @@ test('Python reads an exported folder, and a failed export leaves the earlier fi
   assert.equal((await exportMailboxAsMbox({ ...folder, mailbox_path: 'Gone' })).success, false)
   assert.deepEqual(exported(), mails)
   assert.ok(!readdirSync(world.database.folder).includes('chosen.partial'))
+})
+
+test('an export counts the mails of Local Folders whose files it lacks', async () => {
+  const place = ensureLocalMailboxPath(['Kept'])
+  assert.ok(place.ok)
+  const mailbox_id = formatMailboxId(place.path, place.accountId)
+  for (const subject of ['Whole', 'Cut']) {
+    const { lastInsertRowid } = db
+      .prepare('INSERT INTO mails (subject, mailbox_id, mail_account_id, message_id) VALUES (?, ?, ?, ?)')
+      .run(subject, mailbox_id, place.accountId, `${subject}@x`)
+    const stored = await storeRawMessage(Buffer.from(`Subject: ${subject}\r\n\r\nHello`))
+    linkRawToPid(Number(lastInsertRowid), stored)
+    if (subject === 'Cut') rmSync(resolveRawPath(localMailStoreDir(), stored.file))
+  }
+  const folder = { mailbox_id, mail_account_id: place.accountId, mailbox_path: place.path }
+  assert.partialDeepStrictEqual(await exportMailboxAsMbox(folder), { success: true, mailCount: 1, errorCount: 1 })
+  assert.match(readFileSync(chosen, 'utf8'), /Subject: Cut/)
 })
 
 test('neither the settings file nor the diagnostic report holds a secret', async () => {

@@ -50,6 +50,11 @@ export function markAccountAsDeleted(accountId: number): void {
   console.info(`[sync] Account ${accountId} marked as deleted – active sync will abort`)
 }
 
+/** The removal has failed: the account is synced again. False when it had not begun. */
+export function unmarkAccountAsDeleted(accountId: number): boolean {
+  return deletedAccounts.delete(accountId)
+}
+
 /** True from the moment the account's removal began. */
 export function isAccountDeleted(accountId: number): boolean {
   return deletedAccounts.has(accountId)

@@ -68,7 +68,7 @@ test('an account is removed only with the user’s word for what is lost with it
 
   assert.equal(await removeMailAccountInSteps(account.id), false)
   assert.equal(subjectsOf(other.rows('New')), 'a b')
-  assert.equal(await removeMailAccountInSteps(account.id, { dropUnfinished: true }), true)
+  assert.equal(await removeMailAccountInSteps(account.id, { dropUnfinished: losses }), true)
   assert.equal(subjectsOf(other.rows('New')), 'c')
 })
 

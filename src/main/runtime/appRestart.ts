@@ -4,7 +4,7 @@ export function provideAppRestart(provided: () => Promise<boolean>): void {
   restart = provided
 }
 
-/** Ends the app as a quit does and starts it again; false when it is on its way out already. */
+/** Ends the app as a quit does, for a start with another database; false when it is on its way out already. */
 export async function requestAppRestart(): Promise<boolean> {
   return (await restart?.()) ?? false
 }

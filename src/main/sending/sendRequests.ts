@@ -1,5 +1,4 @@
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
-import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
@@ -39,8 +38,7 @@ async function takeFromUser(submitted: SubmittedMail) {
   // It may have been removed while the window was open.
   const isGone =
     'request' in mail &&
-    (isAccountDeleted(mail.request.mail_account_id) ||
-      !prepared(db, 'SELECT 1 FROM mail_accounts WHERE id = ?').get(mail.request.mail_account_id))
+    !prepared(db, 'SELECT 1 FROM mail_accounts WHERE id = ?').get(mail.request.mail_account_id)
   if (isGone) return { error: t('compose.send_.accountGone') }
   const error = 'request' in mail && (await addressRefusal(assembledAddresses(mail.request)))
   return error ? { error } : mail

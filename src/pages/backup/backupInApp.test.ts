@@ -30,7 +30,7 @@ async function openDataPage(app: TestApp): Promise<AppWindow> {
   return app.window('#/settings')
 }
 
-const { app, main, openMail, close } = await startAppWithMail({ mails: [mail('Stairs')], env })
+const { app, main, openMail, smtp, close } = await startAppWithMail({ mails: [mail('Stairs')], env })
 after(async () => {
   await close()
   rmSync(folder, { recursive: true })
@@ -104,4 +104,20 @@ test('a backup is restored under another keyring, with a restart', async t => {
   await shows(restored, 'The backup was restored')
   await shows(restored, 'sign in to your accounts again')
   await shows(restored, 'Stairs')
+})
+
+test('a mail that can still be taken back leaves before a restore', async () => {
+  choose('backup.json')
+  const late = { mail_account_id: 1, from: ALICE, to: '["bob@example.org"]', subject: 'Late', mail_body: 'x' }
+  await main.evaluate(`smtpAPI.scheduleDelayedSend(${JSON.stringify({ ...late, delaySeconds: 600 })})`)
+  const settings = await app.window('#/settings')
+  await settings.click('button', 'Restore')
+  await shows(settings, 'Emails waiting to be sent: 1')
+  await settings.click('button', 'Restore and restart')
+  assert.equal(await app.ended(), 0)
+  assert.deepEqual(
+    smtp.received.map(({ raw }) => /^Subject: (.*)$/m.exec(String(raw))?.[1]?.trim()),
+    ['Late'],
+  )
+  await shows(await app.window(), 'The backup was restored')
 })

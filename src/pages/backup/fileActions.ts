@@ -52,10 +52,16 @@ export async function restoreBackup(): Promise<void> {
   const { windowAPI } = window
   const picked = await windowAPI.pickFullBackupImport()
   if (!picked.success) return tellRefusal(picked)
+  const { databaseBytes, unsent, endsEncryption } = picked.meta
+  const texts = [
+    origin(picked.meta),
+    t('backup.full.consequence', { size: formatSize(databaseBytes) }),
+    endsEncryption && t('wizard.privacy.plainText'),
+    unsent > 0 && t('settings.accounts.removal.outbox', { count: formatCount(unsent) }),
+  ]
   const isSure = await useConfirm().confirm({
     title: t('backup.full.question'),
-    message:
-      `${origin(picked.meta)} ${t('backup.full.consequence', { size: formatSize(picked.meta.databaseBytes) })}`.trim(),
+    message: texts.filter(Boolean).join(' '),
     confirmLabel: t('backup.full.restoreAndRestart'),
     variant: 'danger',
   })

@@ -346,6 +346,7 @@ const meetingAccount: ConferencingSummary = {
 
 test('a removal names what is lost, its keys go to the heir, and a failure is told', async () => {
   const removals: [number, AccountRemovalOptions | undefined][] = []
+  const unfinished = { moving: 0, outbox: 2, drafts: 0, sentCopies: 0, snoozed: 0, notes: 0 }
   const page = await pages.open({
     route: 'settings/accounts',
     answers: {
@@ -355,14 +356,7 @@ test('a removal names what is lost, its keys go to the heir, and a failure is to
         smimePrivate: 0,
         transferTargets: [{ id: 9, label: 'Other server' }],
       }),
-      'mail-account:unfinished': () => ({
-        moving: 0,
-        outbox: 2,
-        drafts: 0,
-        sentCopies: 0,
-        snoozed: 0,
-        notes: 0,
-      }),
+      'mail-account:unfinished': () => unfinished,
       'delete-mailaccount-batched': (id, options) => {
         removals.push([id, options])
         return false
@@ -376,8 +370,9 @@ test('a removal names what is lost, its keys go to the heir, and a failure is to
   await page.until(`document.body.innerText.includes('Emails waiting to be sent: 2')`)
   await page.click('button', 'Remove')
   await page.sees('alert', '')
-  const options = { transferKeysTo: 9, revokeAtProvider: false, dropUnfinished: true }
-  assert.deepEqual(removals, [[1, options]])
+  assert.deepEqual(removals, [
+    [1, { transferKeysTo: 9, revokeAtProvider: false, dropUnfinished: unfinished }],
+  ])
   await page.close()
 })
 

@@ -26,7 +26,7 @@ export function handleBeforeQuit(event: Preventable): void {
   discardSealedPreviews('quit')
   discardPlainCopies('quit')
   saveWindowsForExit()
-    .then(() => within(OUTBOX_FLUSH_MS, 'outbox flush', flushDelayedSendsForShutdown()))
+    .then(flushOutbox)
     .then(() => closeForExit('on before-quit'))
     .then(() => installUpdateOnQuit())
     .finally(() => {
@@ -35,12 +35,20 @@ export function handleBeforeQuit(event: Preventable): void {
     })
 }
 
-/** Returns false when the app is on its way out already, so two callers never start two instances. */
-export async function restartApp(): Promise<boolean> {
+/** A mail that can still be taken back leaves now. */
+function flushOutbox(): Promise<unknown> {
+  return within(OUTBOX_FLUSH_MS, 'outbox flush', flushDelayedSendsForShutdown())
+}
+
+/**
+ * Returns false when the app is on its way out already, so two callers never start two instances. What can still be
+ * taken back waits for the next start, unless that has another database.
+ */
+export async function restartApp({ withNewDatabase = false } = {}): Promise<boolean> {
   if (!beginTeardown()) return false
   try {
     await saveWindowsForExit()
-    await finishSendsForExit()
+    await (withNewDatabase ? flushOutbox() : finishSendsForExit())
     await closeForExit('before restart')
   } catch (error) {
     console.error('app:restart teardown failed:', error)

@@ -26,8 +26,11 @@ import {
 } from '#main/localCopy/mails/LocalMailStore.ts'
 import { store } from '#main/runtime/Store.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
+import { dialogs } from '#platform/dialogs.ts'
+import type { RequestEvent } from '#platform/types.ts'
 import { createTestProfile } from '#test/profile.ts'
 import { FULL_BACKUP_SEPARATOR } from './backupFormat.ts'
+import { fullBackupRequests } from './fullBackupRequests.ts'
 import { readFullBackupSource } from './readBackup.ts'
 import { withFile } from './records.ts'
 import { stageBackup } from './stageBackup.ts'
@@ -180,6 +183,35 @@ test('a backup from under another keyring is restored with the recovery key, and
   assert.deepEqual(states.pluck().all(), ['failed', 'failed'])
   assert.equal(takeRestoreReport(), null)
   assert.deepEqual(leftovers(), [])
+})
+
+test('a power failure right after a restore does not let its queues go', async () => {
+  assert.equal(await stage(), 'staged')
+  start()
+  const cut = join(scratch, 'cut')
+  // Nothing has made sure that the log is on the disk.
+  fs.cpSync(PROFILE, cut, { recursive: true, filter: path => !/-(wal|shm)$/.test(path) })
+  start(cut)
+  assert.equal(db.prepare('SELECT status FROM outbox').pluck().get(), 'failed')
+})
+
+test('the question before a restore tells what it costs', async () => {
+  const [folder, path] = [join(scratch, 'plain'), join(scratch, 'plain.json')]
+  const appSettings = { hasCompletedFirstRun: true, security: { databaseEncryption: false } }
+  fs.mkdirSync(folder)
+  fs.writeFileSync(join(folder, 'config.json'), JSON.stringify({ appSettings }))
+  start(folder)
+  await writeFullBackupFile(path, store.snapshot())
+  await shutdownDBWorker()
+  start()
+  db.pragma('foreign_keys = OFF')
+  db.exec(`INSERT INTO outbox (mail_account_id, from_address, to_addresses, mail_body, created_at)
+    VALUES (1, '', '', '', 1)`)
+  for (const [chosen, endsEncryption] of [[path, true], [BACKUP, false]] as const) {
+    mock.method(dialogs, 'showOpen', async () => [chosen])
+    const picked = await fullBackupRequests['backup:import-full-pick'](null as unknown as RequestEvent)
+    assert.partialDeepStrictEqual(picked, { meta: { unsent: 1, endsEncryption } })
+  }
 })
 
 test('the drafts and waiting mails of a backup carry no other file of this computer', async () => {

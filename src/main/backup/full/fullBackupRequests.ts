@@ -1,6 +1,7 @@
 import type { FileHandle } from 'node:fs/promises'
 import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
+import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { DatabaseFileBusyError } from '#main/database/upkeep/frozenFile.ts'
 import { answerOrFailure, errorMessage, guarded } from '#main/foundation/failures.ts'
 import { type KeyEnding, t } from '#main/i18n/mainI18n.ts'
@@ -9,6 +10,7 @@ import { requestAppRestart } from '#main/runtime/appRestart.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
 import { promptForDatabaseKey, tellOfInvalidKey } from '#main/security/DatabaseKeyPrompt.ts'
+import { getOutboxCounts } from '#main/sending/outbox/OutboxDAO.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import type { BackupMeta, BackupRequests, Picked, Saved } from '../channels.ts'
 import {
@@ -20,7 +22,7 @@ import {
   PendingPick,
   refused,
 } from '../fileChoice.ts'
-import { readFullBackupSource } from './readBackup.ts'
+import { holdsPlainDatabase, readFullBackupSource } from './readBackup.ts'
 import { withFile } from './records.ts'
 import { type StagingQuestions, stageBackup } from './stageBackup.ts'
 import { RESTORE_REPORT_STORE_KEY, takeRestoreReport } from './stagedRestore.ts'
@@ -91,10 +93,13 @@ async function pickBackup(event: RequestEvent): Promise<Picked<BackupMeta>> {
     const source = await readFullBackupSource(file)
     if (typeof source === 'string') return refusal(source, path)
     const token = pendingFullImport.hold({ path, fingerprint: await fingerprintOf(file) })
+    const { pending, failed } = getOutboxCounts()
     const meta = {
       ...fileMetaText(source.meta),
       localMailCount: source.local?.count ?? null,
       databaseBytes: source.db.length,
+      unsent: pending + failed,
+      endsEncryption: isDatabaseOpenedEncrypted() && (await holdsPlainDatabase(file, source)),
     }
     return { success: true, token, path, meta }
   })

@@ -46,6 +46,12 @@ export async function readFullBackupSource(file: FileHandle): Promise<BackupSour
   return typeof plan === 'string' ? REFUSALS[plan] : { ...plan, store: header.store, meta: header }
 }
 
+/** Anybody can read the mail in it. */
+export async function holdsPlainDatabase(file: FileHandle, { db }: BackupSource): Promise<boolean> {
+  const start = Buffer.isBuffer(db) ? db : (await file.read({ length: 16, position: db.start })).buffer
+  return start.toString('latin1', 0, 16) === 'SQLite format 3\0'
+}
+
 /** The database is cut out first, since parsing a large document would hold every window. */
 function wholeJsonSource(bytes: Buffer): BackupSource | BackupRefusal {
   const member = bytes.indexOf('"base64"')

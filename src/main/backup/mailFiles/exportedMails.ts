@@ -26,6 +26,8 @@ export interface ExportedMail {
   /** Only of a server mail. */
   uid?: number
   flags: Iterable<string>
+  /** Its stored message can't be read, so it lacks its files. */
+  isIncomplete?: boolean
   tagKeywords(): string[]
 }
 
@@ -105,6 +107,7 @@ async function localMail(mail: Mail): Promise<ExportedMail> {
       `[LocalMailExport] stored message of pid ${mail.pid} not readable, rebuilding it:`,
       errorMessage(error),
     )
+    return undefined
   })
   return {
     source: stored ?? rebuildLocalMessage(mail),
@@ -113,6 +116,7 @@ async function localMail(mail: Mail): Promise<ExportedMail> {
     date: mail.date,
     receivedAt: mail.date,
     flags: exportFlagsOf(mail),
+    isIncomplete: stored === undefined,
     tagKeywords: () => exportTagKeywordsOf(mail.mail_account_id, { messageId: mail.message_id }),
   }
 }

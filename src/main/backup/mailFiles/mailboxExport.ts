@@ -197,7 +197,7 @@ function emlFileName({ date, subject, uid }: ExportedMail): string {
     .replace(/\ufffd$/, '')}.eml`
 }
 
-/** A mail that cannot be read, or for which `write` returns false, is counted and passed over. */
+/** A mail that cannot be read, or for which `write` returns false, is counted and passed over. One that lacks its files counts as such. */
 async function writeEach(
   folder: FolderPlace,
   localOrder: 'ASC' | 'DESC',
@@ -207,7 +207,7 @@ async function writeEach(
   const counts = { mailCount: 0, errorCount: 0 }
   try {
     await forEachMailOf(folder, localOrder, async (mail, inFolder) => {
-      if (!mail || !(await write(mail))) return void counts.errorCount++
+      if (!mail || !(await write(mail)) || mail.isIncomplete) return void counts.errorCount++
       counts.mailCount++
       if (counts.mailCount % PROGRESS_EVERY === 0 || counts.mailCount === inFolder)
         onProgress?.(counts.mailCount, inFolder)

@@ -66,7 +66,7 @@ test('a message that breaks off leaves no file', async () => {
   assert.deepEqual(listStoreEntries(dir), { files: [], tmp: [] })
 })
 
-test('the cleanup takes only old files that no mail names, and waits after a reset and for a backup', async () => {
+test('the cleanup takes only old files that no mail names, and waits after a reset, for a backup and for a rebuild of the mails', async () => {
   const pid = Number(db.prepare("INSERT INTO mails (subject) VALUES ('kept')").run().lastInsertRowid)
   const [named, orphan] = [await storeRawMessage(MESSAGE), await storeRawMessage(MESSAGE)]
   linkRawToPid(pid, named)
@@ -84,6 +84,9 @@ test('the cleanup takes only old files that no mail names, and waits after a res
   assert.equal((await cleanAfter(173)).removed, 0)
   db.exec('ALTER TABLE unreadable RENAME TO local_mail_sources')
   assert.equal(await keepingRawFiles(async () => (await cleanAfter(173)).removed), 0)
+  db.exec('CREATE TABLE mails_old (pid INTEGER)')
+  assert.equal((await cleanAfter(173)).removed, 0, 'mails are missing')
+  db.exec('DROP TABLE mails_old')
   assert.equal((await cleanAfter(173)).removed, 1)
   assert.deepEqual([await readRawForPid(pid), existsSync(foreign)], [MESSAGE, true])
   assert.deepEqual(

@@ -103,6 +103,8 @@ export async function cleanupOrphanedLocalMailFiles({ now = Date.now() } = {}) {
   const result = { removed: 0, tmpRemoved: 0, mappingsPurged: 0 }
   if (backups > 0) return result
   await guarded('[LocalMailStore] cleanup ended early, mapping not readable:', async () => {
+    // Mails are missing until the rebuild of their table is finished.
+    if (tableExists(db, 'mails_old')) return
     result.mappingsPurged = db
       .prepare('DELETE FROM local_mail_sources WHERE pid NOT IN (SELECT pid FROM mails)')
       .run().changes

@@ -1,8 +1,10 @@
 import { outboxAttachmentsRoot, withFilesCopied } from '#main/attachments/stores/OutgoingStores.ts'
+import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { deleteEvent } from '#main/threads/ThreadEventDAO.ts'
@@ -76,6 +78,8 @@ export async function addWithFiles<Result>(mail: QueuedMail, add: () => Result):
  * "sending" is on its first attempt.
  */
 export function addToOutbox(mail: QueuedMail, status: 'pending' | 'sending' = 'pending'): number {
+  // Its removal has begun, and would take the mail along.
+  if (isAccountDeleted(mail.mail_account_id)) throw new Error(t('compose.send_.accountGone'))
   const { attachments = [] } = mail
   const { options, passphrase } = withoutPassphrase(mail.pgpOptions)
   let id = 0
