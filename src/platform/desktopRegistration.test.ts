@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { eventually } from '#test/pages/hands.ts'
@@ -41,6 +41,11 @@ test('the desktop opens mailto links with the app until it is taken back', () =>
   assert.match(entry, /^Exec=[^"\s]*node .* %u$/m)
   assert.match(entry, /^MimeType=x-scheme-handler\/pendravell;x-scheme-handler\/mailto;$/m)
 
+  const chosen = readFileSync(choices, 'utf8')
+  symlinkSync('/dev/full', `${choices}.new`)
+  assert.equal(removeAsDefaultProtocolClient('mailto'), false, 'a full disk')
+  assert.equal(readFileSync(choices, 'utf8'), chosen)
+  rmSync(`${choices}.new`)
   assert.equal(removeAsDefaultProtocolClient('mailto'), true)
   assert.equal(isDefaultProtocolClient('mailto'), false)
   assert.equal(isDefaultProtocolClient('pendravell'), true)

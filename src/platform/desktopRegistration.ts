@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { hasSessionBus, sessionBus, Typed } from './dbus.ts'
@@ -165,5 +165,9 @@ function read(path: string): string {
 
 function write(path: string, text: string): void {
   mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(path, text)
+  // Some users keep these files elsewhere, with a link here.
+  const file = existsSync(path) ? realpathSync(path) : path
+  // In place, a full disk would cost the user's choices for all other programs.
+  writeFileSync(`${file}.new`, text)
+  renameSync(`${file}.new`, file)
 }

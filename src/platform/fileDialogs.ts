@@ -19,6 +19,12 @@ const PORTAL = {
   path: '/org/freedesktop/portal/desktop',
   interface: 'org.freedesktop.portal.FileChooser',
 }
+const PORTAL_REPLACED = {
+  interface: 'org.freedesktop.DBus',
+  member: 'NameOwnerChanged',
+  arg0: PORTAL.destination,
+}
+const FAILED = 2
 /** Long enough for the bus to start the portal. */
 const PORTAL_ANSWERS_WITHIN_MS = 5_000
 
@@ -67,7 +73,12 @@ async function askPortal(wish: Wish): Promise<string[] | null | 'missing'> {
     })
     .catch(() => null)
   if (!stopListening) return 'missing'
+  let stopWatching = () => {}
   try {
+    // One that crashes takes its answer along.
+    stopWatching = await sessionBus.onSignal(PORTAL_REPLACED, ([, before]) => {
+      if (before) answered.resolve([FAILED, {}])
+    })
     const handle = await Promise.race([
       sessionBus.call({
         ...PORTAL,
@@ -84,10 +95,11 @@ async function askPortal(wish: Wish): Promise<string[] | null | 'missing'> {
     const early = answers.get(request)
     if (early) answered.resolve(early)
     const [code, { uris }] = await answered.promise
-    if (code > 1) return 'missing'
+    if (code >= FAILED) return 'missing'
     return code === 0 && uris ? uris.value.map(uri => fileURLToPath(uri)) : null
   } finally {
     stopListening()
+    stopWatching()
   }
 }
 

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { closeSync, openSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
@@ -7,6 +8,12 @@ import { folderDigest } from './browser/folderDigest.ts'
 import { showErrorBox } from './errorBox.ts'
 
 type TakeStart = (argv: string[], workingDirectory: string) => void
+
+interface Start {
+  id: string
+  argv: string[]
+  workingDirectory: string
+}
 
 const MAX_MESSAGE = 1_000_000
 const ANSWER_WITHIN_MS = 2_000
@@ -23,6 +30,7 @@ let owned: { lock: Database.Database; server: Server } | null = null
 export async function requestSingleInstance(folder: string, takeStart: TakeStart): Promise<boolean> {
   if (owned) return true
   const deadline = performance.now() + GIVE_UP_AFTER_MS
+  const start = { id: randomUUID(), argv: process.argv, workingDirectory: process.cwd() }
   while (true) {
     const lock = tryLock(join(folder, 'instance.lock'))
     if (lock) {
@@ -30,7 +38,7 @@ export async function requestSingleInstance(folder: string, takeStart: TakeStart
       return true
     }
     // The owner may be about to listen or on its way out.
-    if (await handOver(folder)) return false
+    if (await handOver(folder, start)) return false
     if (performance.now() > deadline) {
       const advice = 'End that process, or restart the computer, and try again.'
       showErrorBox('Pendravell runs already', `It does not answer. ${advice}`)
@@ -59,6 +67,7 @@ function tryLock(file: string): Database.Database | null {
 }
 
 async function listen(folder: string, takeStart: TakeStart): Promise<Server> {
+  const taken = new Set<string>()
   const server = createServer({ allowHalfOpen: true }, socket => {
     let message = ''
     socket.setEncoding('utf8')
@@ -71,6 +80,9 @@ async function listen(folder: string, takeStart: TakeStart): Promise<Server> {
       const start = parseStart(message)
       if (!start) return socket.destroy()
       socket.end('taken')
+      // One that has waited in vain for an answer tries again, and its link would open as often.
+      if (taken.has(start.id)) return
+      taken.add(start.id)
       takeStart(start.argv, start.workingDirectory)
     })
   })
@@ -85,17 +97,18 @@ async function listen(folder: string, takeStart: TakeStart): Promise<Server> {
 }
 
 /** Null for what another start didn't write, or not to its end. */
-function parseStart(message: string): { argv: string[]; workingDirectory: string } | null {
+function parseStart(message: string): Start | null {
   try {
-    const { argv, workingDirectory } = JSON.parse(message)
-    const isStart = Array.isArray(argv) && [...argv, workingDirectory].every(one => typeof one === 'string')
-    return isStart ? { argv, workingDirectory } : null
+    const { id, argv, workingDirectory } = JSON.parse(message)
+    const isStart =
+      Array.isArray(argv) && [id, ...argv, workingDirectory].every(one => typeof one === 'string')
+    return isStart ? { id, argv, workingDirectory } : null
   } catch {
     return null
   }
 }
 
-function handOver(folder: string): Promise<boolean> {
+function handOver(folder: string, start: Start): Promise<boolean> {
   return withSocket(
     folder,
     path =>
@@ -108,7 +121,7 @@ function handOver(folder: string): Promise<boolean> {
         })
         socket.on('error', () => {})
         socket.on('close', () => resolve(answer === 'taken'))
-        socket.end(JSON.stringify({ argv: process.argv, workingDirectory: process.cwd() }))
+        socket.end(JSON.stringify(start))
       }),
   )
 }

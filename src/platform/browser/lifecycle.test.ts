@@ -5,6 +5,7 @@ import { mkdirSync, symlinkSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import { eventually } from '#test/pages/hands.ts'
 import { startVirtualDisplay, type VirtualDisplay } from '#test/servers/display.ts'
 import { privateFolder, startProcess } from '#test/servers/process.ts'
@@ -69,6 +70,15 @@ test('a second start hands its arguments to the first, and a killed one blocks n
   assert.equal(await second.ended(), 0)
   await first.says(`second {"argv":["mailto:a@example.test","--flag"],"workingDirectory":"`)
   assert.doesNotMatch(second.output(), /ready/)
+
+  first.child.kill('SIGSTOP')
+  const patient = start(profile, {}, ['mailto:late@example.test'])
+  t.after(() => patient.stop())
+  await delay(6_000)
+  first.child.kill('SIGCONT')
+  assert.equal(await patient.ended(), 0)
+  await first.says('late@example.test')
+  assert.equal(first.output().split('late@example.test').length, 2, 'once')
 
   first.child.kill('SIGSTOP')
   const unheard = start(profile)

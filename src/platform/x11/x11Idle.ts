@@ -20,7 +20,11 @@ async function askScreenSaver(): Promise<number> {
     const client = x11.createClient((error, display) => {
       if (error) return reject(error)
       client.require('screen-saver', (missing, screenSaver) => {
-        if (missing) return reject(missing)
+        if (missing) {
+          // A server takes only so many clients, and this is asked all the time.
+          client.terminate()
+          return reject(missing)
+        }
         screenSaver.QueryInfo(display.screen[0]!.root, (failure, info) => {
           client.terminate()
           if (failure) reject(failure)
