@@ -85,7 +85,11 @@ test('an export counts the mails of Local Folders whose files it lacks', async (
     if (subject === 'Cut') rmSync(resolveRawPath(localMailStoreDir(), stored.file))
   }
   const folder = { mailbox_id, mail_account_id: place.accountId, mailbox_path: place.path }
-  assert.partialDeepStrictEqual(await exportMailboxAsMbox(folder), { success: true, mailCount: 1, errorCount: 1 })
+  assert.partialDeepStrictEqual(await exportMailboxAsMbox(folder), {
+    success: true,
+    mailCount: 1,
+    errorCount: 1,
+  })
   assert.match(readFileSync(chosen, 'utf8'), /Subject: Cut/)
 })
 

@@ -207,7 +207,10 @@ test('the question before a restore tells what it costs', async () => {
   db.pragma('foreign_keys = OFF')
   db.exec(`INSERT INTO outbox (mail_account_id, from_address, to_addresses, mail_body, created_at)
     VALUES (1, '', '', '', 1)`)
-  for (const [chosen, endsEncryption] of [[path, true], [BACKUP, false]] as const) {
+  for (const [chosen, endsEncryption] of [
+    [path, true],
+    [BACKUP, false],
+  ] as const) {
     mock.method(dialogs, 'showOpen', async () => [chosen])
     const picked = await fullBackupRequests['backup:import-full-pick'](null as unknown as RequestEvent)
     assert.partialDeepStrictEqual(picked, { meta: { unsent: 1, endsEncryption } })

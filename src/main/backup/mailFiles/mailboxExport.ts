@@ -197,7 +197,7 @@ function emlFileName({ date, subject, uid }: ExportedMail): string {
     .replace(/\ufffd$/, '')}.eml`
 }
 
-/** A mail that cannot be read, or for which `write` returns false, is counted and passed over. One that lacks its files counts as such. */
+/** A mail that cannot be read, or for which `write` returns false, is counted and passed over; one without its files too. */
 async function writeEach(
   folder: FolderPlace,
   localOrder: 'ASC' | 'DESC',
