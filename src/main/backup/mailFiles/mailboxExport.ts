@@ -197,7 +197,10 @@ function emlFileName({ date, subject, uid }: ExportedMail): string {
     .replace(/\ufffd$/, '')}.eml`
 }
 
-/** A mail that cannot be read, or for which `write` returns false, is counted and passed over; one without its files too. */
+/**
+ * A mail that cannot be read, or for which `write` returns false, counts as an error and is passed over. One that lacks
+ * its files counts as well.
+ */
 async function writeEach(
   folder: FolderPlace,
   localOrder: 'ASC' | 'DESC',

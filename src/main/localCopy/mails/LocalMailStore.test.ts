@@ -66,7 +66,7 @@ test('a message that breaks off leaves no file', async () => {
   assert.deepEqual(listStoreEntries(dir), { files: [], tmp: [] })
 })
 
-test('the cleanup takes only old files that no mail names, and waits after a reset, for a backup and for a rebuild of the mails', async () => {
+test('the cleanup takes only old files that no mail names, and waits after a reset, for a backup and a rebuild', async () => {
   const pid = Number(db.prepare("INSERT INTO mails (subject) VALUES ('kept')").run().lastInsertRowid)
   const [named, orphan] = [await storeRawMessage(MESSAGE), await storeRawMessage(MESSAGE)]
   linkRawToPid(pid, named)
