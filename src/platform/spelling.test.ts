@@ -11,6 +11,6 @@ test('words are checked and corrected in the chosen languages', async () => {
   ])
   assert.ok((await spelling.suggestionsFor('recieve'))?.includes('receive'))
   assert.equal(await spelling.suggestionsFor('receive'), null)
-  spelling.addWord('Pendravell')
+  spelling.setOwnWords(['Pendravell'])
   assert.deepEqual(await spelling.misspelledAmong(['Pendravell']), [])
 })

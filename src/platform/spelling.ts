@@ -10,6 +10,7 @@ const PACKAGES: Record<string, string> = { en: 'en-US', 'pt-br': 'pt-BR' }
 
 let isEnabled = true
 let languages: string[] = []
+let ownWords: string[] = []
 let thread: Worker | null = null
 let asked = 0
 const open = new Map<number, (found: string[] | null) => void>()
@@ -22,6 +23,9 @@ export const spelling = {
   setLanguages(chosen: string[]): void {
     languages = chosen
   },
+  setOwnWords(words: string[]): void {
+    ownWords = words
+  },
   availableLanguages: () => findDictionaries().map(({ language }) => language),
 
   /** Null for a word that is right in one of the languages, or when nothing is known of it. */
@@ -29,10 +33,6 @@ export const spelling = {
 
   /** The browser underlines nothing, so a page asks which of its words to mark. */
   misspelledAmong: async (words: string[]): Promise<string[]> => (await ask({ words })) ?? [],
-
-  addWord(newWord: string): void {
-    if (thread) void ask({ newWord })
-  },
 }
 
 function ask(question: Partial<SpellingQuestion>): Promise<string[] | null> {
@@ -43,7 +43,7 @@ function ask(question: Partial<SpellingQuestion>): Promise<string[] | null> {
   const { promise, resolve } = Promise.withResolvers<string[] | null>()
   open.set(++asked, resolve)
   thread ??= startThread()
-  thread.postMessage({ ...question, id: asked, dictionaries } satisfies SpellingQuestion)
+  thread.postMessage({ ...question, id: asked, dictionaries, ownWords } satisfies SpellingQuestion)
   return promise
 }
 

@@ -16,11 +16,12 @@ export interface Dictionary {
 export interface SpellingQuestion {
   id: number
   dictionaries: Dictionary[]
+  /** Right in every language. */
+  ownWords: string[]
   /** Which of them are in no dictionary? */
   words?: string[]
   /** What could it mean? */
   word?: string
-  newWord?: string
 }
 
 export interface SpellingAnswer {
@@ -31,10 +32,11 @@ export interface SpellingAnswer {
 
 let library: Promise<HunspellFactory> | null = null
 const checkers = new Map<string, Promise<Hunspell>>()
+const taught = new WeakMap<Hunspell, Set<string>>()
 
-parentPort!.on('message', async ({ id, dictionaries, words = [], word, newWord }: SpellingQuestion) => {
-  if (newWord) for (const checker of checkers.values()) (await checker).addWord(newWord)
+parentPort!.on('message', async ({ id, dictionaries, ownWords, words = [], word }: SpellingQuestion) => {
   const chosen = await Promise.all(dictionaries.map(openDictionary))
+  for (const checker of chosen) teach(checker, ownWords)
   const isKnown = (one: string) => chosen.length === 0 || chosen.some(checker => checker.spell(one))
   let found: string[] | null = words.filter(one => !isKnown(one))
   if (word !== undefined) found = isKnown(word) ? null : suggestionsOf(chosen, word)
@@ -43,6 +45,12 @@ parentPort!.on('message', async ({ id, dictionaries, words = [], word, newWord }
 
 function suggestionsOf(chosen: Hunspell[], word: string): string[] {
   return [...new Set(chosen.flatMap(checker => checker.suggest(word)))].slice(0, MAX_SUGGESTIONS)
+}
+
+function teach(checker: Hunspell, ownWords: string[]): void {
+  const known = taught.get(checker) ?? new Set()
+  for (const word of ownWords) if (!known.has(word)) checker.addWord(word)
+  taught.set(checker, new Set(ownWords))
 }
 
 function openDictionary({ language, file }: Dictionary): Promise<Hunspell> {

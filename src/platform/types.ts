@@ -264,7 +264,6 @@ export interface Page extends Events<PageEvents> {
     command: 'cut' | 'copy' | 'paste' | 'pasteAsPlainText' | 'undo' | 'redo' | 'selectAll' | 'delete',
   ): void
   replaceMisspelling(word: string): void
-  addWordToDictionary(word: string): void
   setZoomFactor(factor: number): void
   /**
    * Takes the page out of sight and reach, until it is called with null: it draws nothing and

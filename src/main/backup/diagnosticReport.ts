@@ -20,6 +20,7 @@ const PERSONAL_SETTING_PATHS = [
   'privacy.trustedSenders',
   'privacy.trustedImageDomains',
   'emailDetail.extraHeaders',
+  'compose.ownWords',
   // These name folders, and people name folders after clients and illnesses.
   'startingMailboxId',
   'dock.badgeMailboxIds',

@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { applySpellcheckToSession } from './SpellcheckSession.ts'
+import { provideSettings } from '#main/foundation/settings.ts'
+import { spelling } from '#platform/spelling.ts'
+import { createMemorySettings } from '#test/profile.ts'
+import { addToDictionary, applySpellcheckSettings, applySpellcheckToSession } from './SpellcheckSession.ts'
 
 const available = ['en-US', 'pt-BR', 'de']
 
@@ -25,3 +28,11 @@ for (const [settings, locale, dictionaries, isEnabled, languages] of cases) {
     assert.deepEqual(result, [isEnabled, languages])
   })
 }
+
+test('a word that was added to the dictionary is right after the next start, too', async () => {
+  provideSettings(createMemorySettings({ appSettings: { compose: { spellcheckLanguages: ['en'] } } }))
+  addToDictionary('Pendravell')
+  spelling.setOwnWords([])
+  applySpellcheckSettings()
+  assert.deepEqual(await spelling.misspelledAmong(['Pendravell', 'recieve']), ['recieve'])
+})

@@ -1,4 +1,4 @@
-import { readSetting } from '#main/foundation/settings.ts'
+import { readSetting, writeSetting } from '#main/foundation/settings.ts'
 import { getLocale, mapAppLocaleToSpellcheckLang } from '#main/i18n/mainI18n.ts'
 import { session } from '#platform/session.ts'
 import { spelling } from '#platform/spelling.ts'
@@ -30,9 +30,16 @@ export function applySpellcheckSettings(): void {
     const spellcheckEnabled = readSetting(runtimeSettings.spellcheckEnabled)
     const spellcheckLanguages = readSetting(runtimeSettings.spellcheckLanguages)
     applySpellcheckToSession(session, { spellcheckEnabled, spellcheckLanguages }, getLocale())
+    spelling.setOwnWords(readSetting(runtimeSettings.ownWords).filter(word => typeof word === 'string'))
   } catch (error) {
     console.warn('Failed to apply spell-check settings:', error)
   }
+}
+
+/** From now on the word is right in every language. */
+export function addToDictionary(word: string): void {
+  writeSetting(runtimeSettings.ownWords, [...readSetting(runtimeSettings.ownWords), word])
+  applySpellcheckSettings()
 }
 
 /** The chosen languages, or the app's own when none are chosen, as far as there are dictionaries. */

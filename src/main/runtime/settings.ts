@@ -7,4 +7,6 @@ export const runtimeSettings = {
   spellcheckEnabled: setting('compose.spellcheckEnabled', true),
   /** None chosen follows the app's language. */
   spellcheckLanguages: setting<string[]>('compose.spellcheckLanguages', []),
+  /** That the user has added to the dictionary. */
+  ownWords: setting<string[]>('compose.ownWords', []),
 }

@@ -233,10 +233,6 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     this.#use(target => target.callShell('replaceWord', word))
   }
 
-  addWordToDictionary(word: string): void {
-    spelling.addWord(word)
-  }
-
   setZoomFactor(factor: number): void {
     this.#zoom = factor
     this.#use(target => this.#applyZoom(target))

@@ -1,6 +1,7 @@
 import { t } from '#main/i18n/mainI18n.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { addToDictionary } from '#main/runtime/SpellcheckSession.ts'
 import { menus } from '#platform/menus.ts'
 import type { EditorContext, MenuItem, Page } from '#platform/types.ts'
 import type { EditorClick } from '../channels.ts'
@@ -37,7 +38,7 @@ function spellingItems(page: Page, { misspelledWord, dictionarySuggestions }: Ed
       visible: dictionarySuggestions.length === 0,
     },
     SEPARATOR,
-    { label: t('editorContextMenu.addToDictionary'), click: () => page.addWordToDictionary(misspelledWord) },
+    { label: t('editorContextMenu.addToDictionary'), click: () => addToDictionary(misspelledWord) },
     SEPARATOR,
   ]
 }
