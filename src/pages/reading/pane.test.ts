@@ -29,6 +29,22 @@ db.exec(`INSERT INTO mailboxes (id, path, name, mail_account_id) VALUES ('1-Work
 const never = () => new Promise<never>(() => {})
 const readMail = async (pid: number) => (await getMailsForPidsFull([pid]))[0]!
 
+const FROM_DATABASE: Answers = {
+  ...calmAnswers([accountRecord(1, 'Studio', { Work: 0 })]),
+  'get-mails-for-mailboxid-paged': findByMailboxPaged,
+  'get-mail-for-mailpid': readMail,
+  'get-mail-text': (...args) => bodyRequests['get-mail-text'](NOBODY, ...args),
+  'get-mails-for-mailpids': getMailsForPidsFull,
+  'get-conversation': readConversation,
+  'get-open-mails': readOpenMails,
+  'get-attachments-for-mailpid': () => [],
+  'phishing:analyze': never,
+  'dkim:verify': never,
+  'pgp:get-public-keys': () => [],
+  'snooze:list': () => [],
+  'set-mails-as-seen-or-unseen': () => true,
+}
+
 let shownBefore: TestPage | undefined
 
 /** Opens the main window on a folder that holds one conversation of these bodies, oldest first, in place of the last. */
@@ -42,25 +58,7 @@ async function openFolder(bodies: string[], answers: Answers = {}, flags = '["se
   db.prepare(
     `INSERT OR REPLACE INTO threads (thread_id, mail_account_id, number_of_mails, created_at) VALUES ('1:plan', 1, ?, 0)`,
   ).run(bodies.length)
-  const page = await pages.open({
-    width: 1500,
-    answers: {
-      ...calmAnswers([accountRecord(1, 'Studio', { Work: 0 })]),
-      'get-mails-for-mailboxid-paged': findByMailboxPaged,
-      'get-mail-for-mailpid': readMail,
-      'get-mail-text': (...args) => bodyRequests['get-mail-text'](NOBODY, ...args),
-      'get-mails-for-mailpids': getMailsForPidsFull,
-      'get-conversation': readConversation,
-      'get-open-mails': readOpenMails,
-      'get-attachments-for-mailpid': () => [],
-      'phishing:analyze': never,
-      'dkim:verify': never,
-      'pgp:get-public-keys': () => [],
-      'snooze:list': () => [],
-      'set-mails-as-seen-or-unseen': () => true,
-      ...answers,
-    },
-  })
+  const page = await pages.open({ width: 1500, answers: { ...FROM_DATABASE, ...answers } })
   shownBefore = page
   await page.until(`document.querySelector('[title=Work]')`)
   await page.evaluate(`document.querySelector('[title=Work]').click()`)
@@ -122,6 +120,41 @@ test('a very long mail shows its beginning until the user wants it whole', async
   await page.until(`${LAST} === 'Line 29999 of it'`)
   // Without the button the pane is a little shorter.
   assert.ok((await page.evaluate<number>(PLACE)) > place - 100, 'the user reads on where the beginning ended')
+})
+
+test('a long draft shows what was saved last', async () => {
+  const page = await openFolder([`<p>The first version</p>${'Many words. '.repeat(20_000)}`])
+  await openRow(page)
+  await frameShows(page, 'The first version')
+  db.exec(`UPDATE mails SET date = date + 1000, mail_body = replace(mail_body, 'first', 'second')`)
+  await page.push('refresh-all-mail-data-from-db')
+  await frameShows(page, 'The second version')
+})
+
+test('a window of its own acts on its mail alone unless the list groups conversations', async () => {
+  await openFolder(['The question', 'The answer'])
+  for (const [groupingMode, deleted] of [
+    ['none', [2]],
+    ['thread', [1, 2]],
+  ] as const) {
+    const moved = Promise.withResolvers<number[]>()
+    const page = await pages.open({
+      route: 'thread-window',
+      settings: { mailList: { groupingMode } },
+      answers: {
+        ...FROM_DATABASE,
+        'move-messages-to-trash-mailbox'(pids) {
+          moved.resolve(pids)
+          return never()
+        },
+      },
+    })
+    await page.push('init-thread-window-data', { mailPid: 2, subject: '', contactEmail: '' })
+    await frameShows(page, 'The answer')
+    await page.press('Delete')
+    assert.deepEqual((await moved.promise).toSorted(), deleted)
+    await page.close()
+  }
 })
 
 test('a long mail is cleaned in a process of its own, and comes out as a short one does', async () => {
@@ -489,6 +522,32 @@ test('all of the many people and files of a mail can be seen', async () => {
   await page.click('button', '206 more')
   await page.until(`${count('.file')} === 230`)
   assert.deepEqual(page.errors, [])
+})
+
+test('where receipts are always sent, one leaves as soon as the mail is read, and not before', async () => {
+  const page = await openFolder(
+    ['Please confirm'],
+    {
+      'get-mdn-request-state': () => ({
+        action: 'send',
+        address: 'bob@example.org',
+        sender: null,
+        otherAddress: false,
+        heldBack: false,
+      }),
+      'send-mdn-response': () => ({ ok: true }),
+    },
+    '[]',
+  )
+  db.exec(`UPDATE mails SET mdn_requested = 'bob@example.org'`)
+  const receipts = () => page.calls.filter(([channel]) => channel === 'send-mdn-response').length
+  await openRow(page)
+  await frameShows(page, 'Please confirm')
+  await eventually(() => page.calls.some(([channel]) => channel === 'get-mdn-request-state'), 'the question')
+  assert.equal(receipts(), 0)
+  db.exec(`UPDATE mails SET flags = '["seen"]'`)
+  await page.push('mail-seen-updated', [{ pid: 1, is_seen: true }])
+  await eventually(() => receipts() === 1, 'the receipt')
 })
 
 test('who else has read a mail of the user shows as soon as the second receipt comes', async () => {

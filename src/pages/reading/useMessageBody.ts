@@ -26,9 +26,12 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   const pid = mail.value.pid
   const isShownWhole = ref(false)
   const isLeftOut = computed(() => isTextLeftOut(mail.value))
+  /** Each save of a draft gives it a new date. */
+  const writtenAt = computed(() => mail.value.date.getTime())
   let earlyText = takeEarlyText(mail.value)
   const { data: stored, isLoading } = useQuery(
     async () => {
+      void writtenAt.value
       const [early, inFull] = [earlyText, isShownWhole.value]
       earlyText = undefined
       return isLeftOut.value ? (early ?? readText(pid, inFull)) : null

@@ -1,5 +1,6 @@
 import { CheckCheck, MailQuestionMark } from 'lucide'
 import { computed, watch } from 'vue'
+import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import type { ReceiptMode } from '#main/sending/channels.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'
@@ -28,7 +29,7 @@ export const receiptRequestNotice: NoticeSource = ({ mail }) => {
 
   watch(
     // A reply that joins the open conversation is there before it is seen.
-    () => request.data.value?.action === 'send' && mail.value.isSeen,
+    () => request.data.value?.action === 'send' && hasMailFlag(mail.value.flags, 'seen'),
     isRead => isRead && send('automatic'),
   )
 
