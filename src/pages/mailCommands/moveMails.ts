@@ -10,7 +10,7 @@ import { findAccount, folderLabel, folderRole } from '#pages/folders/folderTree.
 import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
-import { markLeaving, settleLeaving } from './leavingMails.ts'
+import { leavingPids, markLeaving, settleLeaving } from './leavingMails.ts'
 import { joinReports, type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import {
   allMailsOf,
@@ -141,6 +141,7 @@ export async function deleteForGood(target: CommandTarget): Promise<void> {
 
 export async function copyToFolder(target: CommandTarget, folder: FolderRecord): Promise<void> {
   const mails = (await allMailsOf(target)).filter(mail => !staysBehind(mail, target))
+  if (mails.length === 0) return
   forgetUndoSteps()
   if (isLocal(folder.mail_account_id)) return copyToLocalFolder(mails, folder)
   const selection = mails.map(selectionItemOf)
@@ -196,8 +197,13 @@ interface Departure {
   tell?: (report: MoveReport) => unknown
 }
 
-/** The rows leave the list before anything is asked; the answer brings back those that stayed. */
+/** The rows leave the list before the server is asked; its answer brings back those that stayed. */
 async function takeOut(target: CommandTarget, departure: Departure): Promise<void> {
+  if (target.mayAsk) {
+    // Until the user has agreed they stay selected, or the next key would hit their neighbour.
+    const mails = (await allMailsOf(target)).filter(mail => !leavingPids.value.has(mail.pid))
+    return takeOut({ ...target, mails, loadRest: undefined, mayAsk: false }, departure)
+  }
   const { takes, undoText, isDeletion, tell = tellOfStayedMails } = departure
   const goes = (mail: MailSummary) => takes(mail) && !staysBehind(mail, target)
   const leavesList = isDeletion || !target.keepsMovedMails

@@ -12,6 +12,8 @@ export interface CommandTarget {
   mails: readonly MailSummary[]
   /** Loads the further mails of the rows' groups; null when the user does not want them touched after all. */
   loadRest?(): Promise<MailSummary[] | null>
+  /** `loadRest` may ask the user first. */
+  mayAsk?: boolean
   /** The list shows a mail wherever it lies, as that of a tag does. */
   keepsMovedMails?: boolean
   /** The window shows nothing but this conversation. */

@@ -238,9 +238,13 @@ test('a conversation moves with the mails that its tab hides, and a row that was
 
 test('the row of a sender opens their other mails too, and asks before it takes unloaded ones along', async t => {
   const mail_from = [{ name: 'Ann', address: 'ann@example.test' }]
-  const mails = [listMail(1, { mail_from }), listMail(2, { mail_from, mail_preview: 'The older one' })]
+  const mails = [
+    listMail(1, { mail_from }),
+    listMail(2, { mail_from, mail_preview: 'The older one' }),
+    listMail(4),
+  ]
   const answers: Answers = {
-    'get-sender-conversation': () => storedConversation(mails),
+    'get-sender-conversation': () => storedConversation(mails.slice(0, 2)),
     'group-selection:members': () => ({
       rows: [{ ...listMail(3), gkey: 'sender:ann@example.test' }],
       truncated: false,
@@ -252,7 +256,10 @@ test('the row of a sender opens their other mails too, and asks before it takes 
   await page.press('Delete')
   await page.sees('dialog', 'Include 1 more email?')
   await page.press('Escape')
-  await page.lists('1')
+  await page.misses('dialog', 'Include 1 more email?')
+  await page.lists('1 4')
+  // Another key would hit the neighbour if that were selected by now.
+  await page.selects('1')
   assert.deepEqual(page.callsOf('move-messages-to-trash-mailbox'), [])
 })
 
@@ -439,6 +446,31 @@ test('of everything in a very long view the first part goes to Local Folders, an
   await page.press('Enter')
   await page.sees('dialog', 'Move to “Keepsakes” on this device?')
   await page.until('document.body.innerText.includes("too long to be moved at once")')
+})
+
+test('a selection whose folder is gone when its target is chosen takes no other mail to Local Folders', async t => {
+  const local = accountRecord(2, 'Local', { Keepsakes: 0 }, { account_type: 'local' })
+  const accounts = [accountRecord(1, 'Studio', { INBOX: 0, Invoices: 0 }), local]
+  const invoices = mailsUpTo(300).map(({ pid }) => listMail(pid, { mailbox_id: '1-Invoices' }))
+  const page = await openWith(t, [listMail(999), ...invoices], {
+    'load-mailaccounts-from-db': () => accounts,
+    'bulk-scope-action:count': () => 300,
+    'move-messages-to-mailbox': () => true,
+  })
+  await page.lists('999')
+  await page.click('treeitem', 'Invoices')
+  await page.until(`${subjectsOf('')}.startsWith('1 2')`)
+  await page.press('Control+a')
+  await page.sees('heading', '300 conversations selected')
+  await page.press('Control+Shift+m')
+  await page.sees('combobox', 'Find a folder')
+  await page.type('keep')
+  accounts[0] = accountRecord(1, 'Studio', { INBOX: 0 })
+  await page.push('mailbox-folders-changed', { accountId: 1, renamed: [], removed: ['1-Invoices'] })
+  await page.lists('999')
+  await page.press('Enter')
+  await page.until(`document.body.innerText.includes("That did not work")`)
+  await page.misses('dialog', 'Move to “Keepsakes” on this device?')
 })
 
 test('of a view with few mails each is selected by itself, for every command and with a way back', async t => {

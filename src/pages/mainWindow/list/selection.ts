@@ -20,6 +20,7 @@ import {
   hasMoreRows,
   hidesReactions,
   keepInTab,
+  listQuery,
   loadRowsUpTo,
   shownQuery,
 } from './listState.ts'
@@ -131,15 +132,20 @@ export async function selectWholeView(): Promise<void> {
   if (keys !== selectedKeys.value) return
   selectLoadedRows()
   // At once, so that a command that comes before the rows are loaded takes all of them.
-  const whole = { scope, filterTab: query.tab, grouping, count, loadRows }
+  const whole = { scope, filterTab: query.tab, grouping, count, loadRows: () => loadRows(query) }
   wholeView.value = whole
   if (count > FEW_ROWS) return
   await loadRowsUpTo(MAX_SELECTED_ROWS)
   if (wholeView.value === whole && !hasMoreRows.value) selectLoadedRows()
 }
 
-async function loadRows(): Promise<CommandTarget> {
+async function loadRows({ view, tab }: NonNullable<typeof shownQuery.value>): Promise<CommandTarget> {
   await loadRowsUpTo(MAX_SELECTED_ROWS)
+  // While the user was asked for a folder, a notification may have opened another one.
+  const isStillOpen = [shownQuery, listQuery].every(
+    ({ value }) => value?.view.id === view.id && value.tab === tab,
+  )
+  if (!isStillOpen) throw new Error('The list shows other mail by now')
   // It stays until it is closed: such a command may take long, and what is left shows only at its end.
   if (hasMoreRows.value || hasLoadFailed.value)
     useToast().add({ type: 'info', message: t('mailList.scopeSelection.onlyFirst'), timeoutMs: 0 })
@@ -157,6 +163,7 @@ export function targetOf(groups: readonly MailGroup[]): CommandTarget {
     leads: groups.map(({ mails }) => mails.find(({ pid }) => pid === openedPid.value) ?? mails[0]!),
     mails: groups.flatMap(group => group.mails),
     keepsMovedMails: !shownQuery.value?.view.folders,
+    mayAsk: groups.some(({ key }) => key.startsWith(SENDER_GROUP_KEY_PREFIX)),
     loadRest,
   }
 }
