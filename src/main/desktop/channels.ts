@@ -1,5 +1,6 @@
 import type { Toast } from '#main/runtime/channels.ts'
 import type { AddressPreset, AddressRole } from '#main/search/shared/rulePresets.ts'
+import type { TagsOfMail } from '#main/tags/channels.ts'
 import type { SnoozePreset } from '#main/triage/shared/snoozePresets.ts'
 
 export interface ThreadWindowPayload {
@@ -80,7 +81,7 @@ export interface SelectionItem {
   pendingSnoozeId: number | null
 }
 
-export type MailMark = 'seen' | 'flag' | 'pin' | 'tags'
+export type MailMark = 'seen' | 'flag' | 'pin'
 
 export interface MessageMenuRequest {
   /** One mail of the selection for each row, the one that it shows. */
@@ -273,6 +274,8 @@ export interface DesktopEvents {
   }) => void
   /** Comes before the menu marks its mails, so that the page can offer to take it back. */
   'message-context-marks': (change: { mark: MailMark; label: string }) => void
+  /** The same for a tag. */
+  'message-context-tag': (change: { tagId: number; before: TagsOfMail[] }) => void
   'message-context-print': (mail: { pid: number }) => void
   'message-context-menu-closed': (rowPids: number[]) => void
   'group-selection:confirm-expansion-request': (question: {

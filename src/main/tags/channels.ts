@@ -53,7 +53,11 @@ export interface HiddenTag {
 export interface TagConversations {
   addThreadsOf?: number[]
   removeThreadsOf?: number[]
+  /** The mails that are named are all that change of their conversations, whose history gets one entry all the same. */
+  areNamed?: boolean
 }
+
+export type TagsOfMail = [pid: number, tagIds: number[]]
 
 export interface LabelFoldersReport {
   accountId: number
@@ -79,6 +83,8 @@ export interface TagRequests {
     removePids: number[],
     conversations?: TagConversations | null,
   ) => boolean
+  /** Of all mails in the conversations of these, in every folder. */
+  'get-tags-of-conversations': (mailPids: number[]) => TagsOfMail[]
   'create-tag': (name: string, color: string) => CreateTagResult
   'edit-tag': (tagId: number, name: string, color: string) => EditTagResult
   'delete-tag': (tagId: number) => boolean

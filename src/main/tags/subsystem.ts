@@ -1,11 +1,13 @@
 import { registerDatabaseUser } from '#main/database/databaseUsers.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { positiveIds } from '#main/foundation/positiveIds.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { deleteTag, deleteTags, mergeTags } from './catalogue/tagDeletion.ts'
 import { createTag, editTag, setTagsColor } from './catalogue/tagEditing.ts'
 import { hideTags, showHiddenTag } from './catalogue/tagHiding.ts'
 import { applyTagsToMails, setTagOnMail, setTagOnThread } from './changes/userTagChanges.ts'
 import type { TagRequests } from './channels.ts'
+import { readTagsOfConversations } from './conversationTags.ts'
 import { forgetAllHeldBack } from './keywords/HeldBackTagChanges.ts'
 import { listHiddenTags } from './keywords/hiddenTags.ts'
 import { getAllTags, getMailsForTag, getTagUsageCounts, searchTags } from './MailTagDAO.ts'
@@ -20,6 +22,7 @@ export const tagsSubsystem: Subsystem<TagRequests> = {
     'remove-tag-from-thread': (_event, pid, tagId) => setTagOnThread(pid, tagId, false),
     'apply-tags-to-mails': (_event, tagId, add, remove, conversations) =>
       applyTagsToMails(tagId, add, remove, conversations),
+    'get-tags-of-conversations': (_event, pids) => readTagsOfConversations(positiveIds(pids)),
     'create-tag': (_event, name, color) => createTag(name, color),
     'edit-tag': (_event, tagId, name, color) => editTag(Number(tagId), name, color),
     'delete-tag': (_event, tagId) => deleteTag(tagId),

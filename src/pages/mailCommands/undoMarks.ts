@@ -1,6 +1,8 @@
 import type { MailMark } from '#main/desktop/channels.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
+import type { TagsOfMail } from '#main/tags/channels.ts'
+import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { tagsWholeConversations } from '#pages/tags/tagActions.ts'
 import { setSeen, writeFlag } from './markMails.ts'
@@ -46,21 +48,23 @@ const RESTORE: Record<MailMark, (changes: Change[]) => Promise<unknown>> = {
         isPinned,
       )
   },
-  async tags(changes) {
-    const ids = new Set(changes.flat().flatMap(mail => mail.tags.map(({ id }) => id)))
-    for (const id of ids) {
-      const hasTag = (mail: MailSummary) => mail.tags.some(tag => tag.id === id)
+}
+
+/** `before` are all mails of the conversations, since their tags go to those in other folders too. */
+export function rememberTags(tagIds: readonly number[], before: readonly TagsOfMail[]): void {
+  if (before.length === 0) return
+  const takeBack = async () => {
+    const now = new Map(await window.mailtagAPI.getTagsOfConversations(before.map(([pid]) => pid)))
+    for (const id of tagIds) {
       const pidsThat = (had: boolean) =>
-        changes
-          .filter(([before, now]) => hasTag(before) === had && hasTag(now) !== had)
-          .map(([, now]) => now.pid)
+        before
+          .filter(([pid, ids]) => ids.includes(id) === had && now.get(pid)?.includes(id) === !had)
+          .map(([pid]) => pid)
       const [add, remove] = [pidsThat(true), pidsThat(false)]
-      if (add.length + remove.length === 0) continue
-      // The tag went to the mails of the conversation in other folders too, unless only some of these lacked it.
-      const isWhole =
-        tagsWholeConversations() && [add, remove].some(({ length }) => length === changes.length)
-      const conversations = isWhole ? { addThreadsOf: add, removeThreadsOf: remove } : null
-      await window.mailtagAPI.applyTagsToMails(id, add, remove, conversations)
+      const areNamed = tagsWholeConversations() && add.length + remove.length > 1
+      if (add.length + remove.length > 0)
+        await window.mailtagAPI.applyTagsToMails(id, add, remove, { areNamed })
     }
-  },
+  }
+  addQuietUndoStep(takeBack, t('messageContextMenu.tags').replace('…', ''))
 }

@@ -12,7 +12,7 @@ import { t } from '#pages/i18n.ts'
 import { markLeaving, settleLeaving, shownUntil } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/target.ts'
-import { rememberMarks } from '#pages/mailCommands/undoMarks.ts'
+import { rememberTags } from '#pages/mailCommands/undoMarks.ts'
 import { noteReturn, whenBack } from '#pages/mailCommands/undoMove.ts'
 import { addUndoStep } from '#pages/mailCommands/undoSteps.ts'
 import { personOf, senderOf } from '#pages/people.ts'
@@ -28,8 +28,10 @@ const DAY_MS = 24 * 60 * 60 * 1000
 
 export async function pickTags(target: CommandTarget): Promise<void> {
   const mails = await allMailsOf(target)
-  if (mails.length > 0 && (await showDialog<boolean>(TagPicker, { mails })))
-    rememberMarks('tags', t('messageContextMenu.tags'), mails)
+  if (mails.length === 0) return
+  const before = await window.mailtagAPI.getTagsOfConversations(mails.map(mail => mail.pid))
+  const changedIds = await showDialog<number[]>(TagPicker, { mails })
+  if (changedIds?.length) rememberTags(changedIds, before)
 }
 
 export async function askAndSnooze(target: CommandTarget): Promise<void> {

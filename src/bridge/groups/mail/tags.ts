@@ -16,6 +16,7 @@ export function tagsBridge({ request, subscription, directSubscription, allow }:
       addTagToThread: request('add-tag-to-thread'),
       removeTagFromThread: request('remove-tag-from-thread'),
       applyTagsToMails: request('apply-tags-to-mails'),
+      getTagsOfConversations: request('get-tags-of-conversations'),
       getAllMailTags: request('get-all-mailtags'),
       createTag: request('create-tag'),
       editTag: request('edit-tag'),

@@ -5,6 +5,7 @@ import { readSetting } from '#main/foundation/settings.ts'
 import { getLocale, t } from '#main/i18n/mainI18n.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { listSettings } from '#main/search/settings.ts'
+import { readTagsOfConversations } from '#main/tags/conversationTags.ts'
 import { getAllTags, sortTags } from '#main/tags/MailTagDAO.ts'
 import { tagSettings } from '#main/tags/settings.ts'
 import { tagStatesByRows } from '#main/tags/shared/tagSelectionState.ts'
@@ -103,7 +104,7 @@ function snoozeEntry({ page, selection, moveSet, asking }: MessageMenuContext): 
   ])
 }
 
-function tagsEntry({ page, request, selection, assignedTags, marking }: MessageMenuContext): MenuItem | null {
+function tagsEntry({ page, request, selection, assignedTags, asking }: MessageMenuContext): MenuItem | null {
   if (!readSetting(tagSettings.enabled) || !assignedTags) return null
   const states = tagStatesByRows(pidsOf(selection), pid => assignedTags.get(pid) ?? [], request.unitPids)
   const tags = sortTags(getAllTags(), getLocale()).map(({ id, name, color_hex }): MenuItem => {
@@ -113,9 +114,12 @@ function tagsEntry({ page, request, selection, assignedTags, marking }: MessageM
       label: name,
       icon: getMenuIcon('tag', color_hex ? `#${color_hex}` : undefined),
       checked,
-      click: marking('tags', 'tags', () =>
-        applyTagToSelection(id, !checked, selection, request.conversationPids ?? []),
-      ),
+      click: asking(async () => {
+        const read = () => readTagsOfConversations(pidsOf(selection))
+        const before = await guarded('[menu] a tag will have no undo:', read, [])
+        sendTo(page, 'message-context-tag', { tagId: id, before })
+        await applyTagToSelection(id, !checked, selection, request.conversationPids ?? [])
+      }),
     }
   })
   return entry('tags', 'tag', [

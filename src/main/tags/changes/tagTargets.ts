@@ -40,10 +40,10 @@ const TARGETS = `
     CASE WHEN m.mail_account_id > 0 THEN m.mail_account_id ELSE mb.mail_account_id END AS account_id
   FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id`
 
-const NAMED_PIDS = 'SELECT value FROM json_each(@pids)'
+export const NAMED_PIDS = 'SELECT value FROM json_each(@pids)'
 
 // The plus keeps the planner on the thread's index.
-const PIDS_IN_THREADS = `
+export const PIDS_IN_THREADS = `
   SELECT member.pid FROM mails anchor
   CROSS JOIN mails member ON member.thread_id = anchor.thread_id AND +member.mail_account_id = anchor.mail_account_id
   WHERE anchor.pid IN (${NAMED_PIDS}) AND anchor.thread_id <> ''`

@@ -37,12 +37,14 @@ export async function applyTagsToMails(
     console.warn('apply-tags-to-mails: pid in both directions, rejecting', [...inBoth])
     return false
   }
-  const read = () =>
-    readTagChanges({
+  const read = async () => {
+    const changes = await readTagChanges({
       add,
       remove,
       addThreadsOf: positiveIds(conversations?.addThreadsOf),
       removeThreadsOf: positiveIds(conversations?.removeThreadsOf),
     })
+    return conversations?.areNamed ? { ...changes, threadScopedPids: new Set([...add, ...remove]) } : changes
+  }
   return (await applyTagChanges(tagId, read, ASKED_BY_USER)).localApplied
 }

@@ -12,7 +12,7 @@ import { attempt, commandById, isOffered, runCommand } from '#pages/mailCommands
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { staysBehind } from '#pages/mailCommands/moveMails.ts'
 import { type CommandTarget, roleOf, selectionItemOf } from '#pages/mailCommands/target.ts'
-import { rememberMarks } from '#pages/mailCommands/undoMarks.ts'
+import { rememberMarks, rememberTags } from '#pages/mailCommands/undoMarks.ts'
 import { addUndoStep, forgetUndoSteps } from '#pages/mailCommands/undoSteps.ts'
 import { createRuleFromMail } from '#pages/rules/ruleCommands.ts'
 import { snooze } from '#pages/triage/triageActions.ts'
@@ -43,8 +43,12 @@ export const menuRowPid = ref<number | null>(null)
 /** The rows of the last menu. `confirmed` holds all their mails, for the choices that the main process has asked about. */
 let shown: { target: CommandTarget; confirmed: CommandTarget } | null = null
 
+/** Of two rows that are clicked in quick succession, only the later one gets its menu. */
+let clicked: MailGroup | null = null
+
 /** A row outside the selection gets a menu of its own, and is not opened by that. */
 export async function showMessageMenu(group: MailGroup): Promise<void> {
+  clicked = group
   const isSelected = selectedKeys.value.has(group.key)
   // The menu cannot reach a whole view, so the selection shrinks to what it will act on.
   if (isSelected && wholeView.value) selectLoadedRows()
@@ -59,6 +63,7 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
   const selectionDetails: SelectionItem[] = []
   await inTurns(mails.values().map(mail => selectionDetails.push(itemOf(mail))))
 
+  if (clicked !== group) return
   shown = { target, confirmed: { ...target, mails, loadRest: undefined } }
   menuRowPid.value = isSelected ? null : group.mails[0]!.pid
   const request: MessageMenuRequest = {
@@ -112,6 +117,7 @@ export function followMessageMenu(): void {
     'message-context-marks',
     ({ mark, label }) => shown && rememberMarks(mark, label, shown.confirmed.mails),
   )
+  useEvent('message-context-tag', ({ tagId, before }) => rememberTags([tagId], before))
   useEvent('message-context-open-create-rule', createRuleFromMail)
   useEvent('contact-blocked-status-changed', tellOfBlock)
   useEvent('message-context-print', () => run('print'))
