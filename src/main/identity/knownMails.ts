@@ -76,6 +76,24 @@ function copiesOf(pid: number, accountId: number, { newestPid, since }: Moment) 
   }
 }
 
+/** By account, the newest row when the sync had last compared all its folders. */
+const comparedUpTo = new Map<number, number>()
+
+/**
+ * To be called when the sync has compared all folders, and `before` the first time: until the next time, a mail that
+ * another device has moved may have a row in both places.
+ */
+export function noteFoldersCompared(accountId: number, before = false): void {
+  if (before && comparedUpTo.has(accountId)) return
+  const newest = prepared<{ pid: number | null }>(db, 'SELECT max(pid) AS pid FROM mails').get()
+  comparedUpTo.set(accountId, newest?.pid ?? 0)
+}
+
+/** A row above it may be the new place of any mail. Null when all may be copies. */
+export function newestComparedPid(accountId: number): number | null {
+  return comparedUpTo.get(accountId) ?? null
+}
+
 /**
  * The row that a mail has got since another device moved it within its account; its own one may be gone. Undefined, too,
  * when that may be the row of another copy of it: what has become of that one, only a whole sync tells (`hasSynced`).

@@ -3,10 +3,11 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { RunResult, Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { invalidateQueuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { narrowedTo } from '#main/localCopy/queue/payloads.ts'
-import { deleteAction, readAction } from '#main/localCopy/queue/queueRows.ts'
+import { deleteAction, readAction, readActionsFor } from '#main/localCopy/queue/queueRows.ts'
 import { extractUidReplayTargets } from '#main/localCopy/queue/uidHandover.ts'
 
 const SET_STATUS = 'UPDATE pending_actions SET status = ? WHERE id = ?'
@@ -51,25 +52,27 @@ export class WorkInProgress {
     for (const work of works) actionsInProgress.delete(work.#actionId)
     const leave = db.transaction(() => {
       for (const work of works) {
-        if (without?.size && !work.#narrow(without)) work.end()
+        const action = without?.size ? readAction(db, work.#actionId) : undefined
+        if (action && !leaveOnly(action, pid => !without!.has(pid))) work.end()
         else prepared(db, SET_STATUS).run('pending', work.#actionId)
       }
     })
     guarded('[OfflineQueue] could not take up begun work:', () => leave())
     broadcastQueueStatus()
   }
-
-  /** False when it would name no mail any more. */
-  #narrow(without: ReadonlySet<number>): boolean {
-    const action = readAction(db, this.#actionId)
-    if (!action) return false
-    const mails = extractUidReplayTargets(action)
-    const left = mails.filter(mail => !without.has(mail.mailPid)).map(mail => mail.index)
-    if (left.length > 0 && left.length < mails.length)
-      prepared(db, SET_PAYLOAD).run(JSON.stringify(narrowedTo(action.payload, left)), this.#actionId)
-    return left.length > 0
-  }
 }
+
+/** Takes the other mails out of the action. False when it would name none any more. */
+function leaveOnly(action: QueuedAction, isLeft: (pid: number) => boolean): boolean {
+  const mails = extractUidReplayTargets(action)
+  const left = mails.filter(mail => isLeft(mail.mailPid)).map(mail => mail.index)
+  if (left.length > 0 && left.length < mails.length)
+    prepared(db, SET_PAYLOAD).run(JSON.stringify(narrowedTo(action.payload, left)), action.id)
+  return left.length > 0
+}
+
+/** Ends begun work. The queue goes on with those of its mails that the server did not have where they were. */
+export type EndWork = (missed?: ReadonlySet<number>) => Promise<void>
 
 /**
  * The same for changes that the rows get first: one transaction, off the main thread, writes the rows and what their
@@ -79,17 +82,22 @@ export class WorkInProgress {
 export async function beginWithRows(
   actions: readonly Statement[],
   writeRows: readonly Statement[],
-): Promise<() => Promise<void>> {
+): Promise<EndWork> {
   const results = await dbAsync.batch<RunResult[]>([...writeRows, ...actions])
   const ids = results.slice(writeRows.length).map(({ lastInsertRowid }) => Number(lastInsertRowid))
   for (const id of ids) actionsInProgress.add(id)
-  return () => endClaimed(ids)
+  return missed => endClaimed(ids, missed)
 }
 
 /** For actions that `insertClaimedAction` wrote, and whose caller is at work on them. */
-export async function endClaimed(ids: readonly number[]): Promise<void> {
+export async function endClaimed(
+  ids: readonly number[],
+  missed: ReadonlySet<number> = new Set(),
+): Promise<void> {
   if (ids.length === 0) return
-  const params = [JSON.stringify(ids)]
+  const done = new Set(ids)
+  if (missed.size > 0) for (const id of leaveMissed(done, missed)) done.delete(id)
+  const params = [JSON.stringify([...done])]
   const end = () =>
     dbAsync.batch(
       ['replay_uid_overrides WHERE action_id', 'pending_actions WHERE id'].map(place => ({
@@ -99,5 +107,23 @@ export async function endClaimed(ids: readonly number[]): Promise<void> {
     )
   // One that stays is sent once more after the next start, which changes nothing.
   await guarded('[OfflineQueue] could not end a change of flags or tags:', end)
-  for (const id of ids) actionsInProgress.delete(id)
+  for (const id of done) actionsInProgress.delete(id)
+}
+
+/** They keep the moment at which the user made the change: a row that the mail has got since is its new place. */
+function leaveMissed(ids: ReadonlySet<number>, missed: ReadonlySet<number>): number[] {
+  const leave = db.transaction(() => {
+    const actions = readActionsFor(db, missed).filter(action => ids.has(action.id))
+    for (const action of actions) {
+      leaveOnly(action, pid => missed.has(pid))
+      prepared(db, SET_STATUS).run('pending', action.id)
+    }
+    return actions.map(action => action.id)
+  })
+  // What stays claimed is sent once more as a whole, which changes nothing.
+  const failure = '[OfflineQueue] could not take up changes that missed their mails:'
+  const left = guarded(failure, () => leave(), [...ids])
+  for (const id of left) actionsInProgress.delete(id)
+  broadcastQueueStatus()
+  return left
 }

@@ -52,7 +52,7 @@ async function markByMessageId(
     .all(accountId, reference)
   if (pids.length === 0) return false
 
-  return asUserFlagWrite(pids, async write => {
+  return asUserFlagWrite(undefined, pids, async write => {
     const moving = pidsBehindQueuedMoves(pids, `mark ${flag}`).union(pidsInOnlineMoves(pids))
     let isStored = true
     for (const mail of readPlaces(pids)) {

@@ -38,8 +38,8 @@ import {
   changesByAccount,
   claimedFlagChange,
   enqueueFlagChange,
-  enqueueMissed,
   heldPids,
+  missedPids,
 } from './flagWrites.ts'
 import { changeRowFlags } from './rowFlags.ts'
 
@@ -95,7 +95,7 @@ export async function setFlagColorForMails(
     )
   let failed: number[] = []
   try {
-    await asUserFlagWrite(requested, userWrite => {
+    await asUserFlagWrite('flag', requested, userWrite => {
       const write: ColorWrite = {
         operation: shown ? 'add' : 'remove',
         color: color ?? 'none',
@@ -144,17 +144,18 @@ async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: User
     if (group.length === 0) return
     // The server is told in several commands, and of many mails in several rounds.
     const settle = await beginWithRows(claimedFlagChange(actionType, group, write.color), [])
+    let missed: number[] = []
     try {
       const outcome = await storeColor(folder, group, write)
       const current = group.filter(isMeant)
       if (outcome.stored) {
         await writeRows(current, write, outcome.keepsColor)
-        enqueueMissed(userWrite, actionType, current, outcome.gone, write.color)
+        missed = missedPids(userWrite, current, outcome.gone)
       } else if (!outcome.isRefused) {
         await writeAndQueue(current)
       }
     } finally {
-      await settle()
+      await settle(new Set(missed))
     }
   }
   const accounts = Map.groupBy(byFolder(free), ({ folder }) => folder.accountId)

@@ -9,6 +9,7 @@ import {
 } from '#main/localCopy/mails/mailPlaces.ts'
 import { enqueueAction, insertClaimedAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import {
+  type FlagFamily,
   openUserFlagWrite,
   pidsInOnlineMoves,
   requestQueueRunAfterUserWrite,
@@ -19,16 +20,17 @@ import {
 export type UserFlagWrite = ReturnType<typeof openUserFlagWrite>
 
 interface FlagChangeKind {
-  family: 'seen' | 'flag'
+  family: FlagFamily
   add: boolean
 }
 
 /** While it runs, a move of these mails waits, so that a STORE lands before its mail leaves the folder. */
 export async function asUserFlagWrite<T>(
+  family: FlagFamily | undefined,
   pids: readonly number[],
   work: (write: UserFlagWrite) => Promise<T>,
 ): Promise<T> {
-  const write = openUserFlagWrite()
+  const write = openUserFlagWrite(family)
   try {
     write.add(pids)
     return await work(write)
@@ -103,18 +105,15 @@ function actionsFor(mails: readonly MailPlace[]) {
 
 /**
  * The STORE has missed mails that another device had moved (`gone`), and may have missed those of a move that waited too
- * long and went ahead: the queue sends it again.
+ * long and went ahead: they are left to the queue.
  */
-export function enqueueMissed(
+export function missedPids(
   write: UserFlagWrite,
-  actionType: FlagActionType,
   stored: readonly MailPlace[],
   gone: ReadonlySet<number>,
-  color?: string,
-): void {
+): number[] {
   const overtaken = write.overtaken()
   const missed = stored.filter(mail => overtaken.has(mail.pid) || gone.has(mail.uid))
-  if (missed.length === 0) return
-  enqueueFlagChange(actionType, missed, color)
-  requestQueueRunAfterUserWrite()
+  if (missed.length > 0) requestQueueRunAfterUserWrite()
+  return pidsOf(missed)
 }

@@ -4,6 +4,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { recalculateMailboxCountersFromDB } from '#main/localCopy/folders/mailboxCounters.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
+import { forgetFolderSynced } from '#main/sync/FolderSyncStamps.ts'
 import { accountWithMails, ask, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
 import { eventually } from '#test/pages/hands.ts'
 import type { TestAccount } from '#test/syncedAccount.ts'
@@ -102,6 +103,34 @@ test('the last word on the read state also counts for a mail that another device
   assert.deepEqual(queuedActions(account), [])
   const [mail] = await account.onServer('Archive')
   assert.ok(!mail!.flags.has('\\Seen') && !account.rows('Archive')[0]!.flags.has('seen'))
+})
+
+test('marks follow a mail that has its new row already when the server answers, or still its old one', async () => {
+  const account = await accountWithMails(world, 'a b')
+  account.proxy.onCommand(/ UID STORE /, { delay: 1_000 }, 1)
+  const first = await begin(account, () => mark(account, 'seen', 'a'))
+  const other = await account.other('INBOX')
+  await other.messageMove('1:*', 'Archive')
+  await other.mailboxClose()
+  // Which sees the new places first.
+  forgetFolderSynced(account.mailboxId('Archive'))
+  await account.sync({ folders: ['Archive'] })
+  await mark(account, 'seen', 'b')
+  const [pids, uids] = selection(account, 'Archive', 'a')
+  await ask('set-flag-color-for-mails', 'red', uids, pids, [account.id], ['Archive'], 'add')
+  await first.ended
+  await eventually(async () => {
+    await processQueue()
+    return queuedActions(account).length === 0
+  }, 'the marks have found their mails')
+  const flags = (await account.onServer('Archive')).map(mail => [
+    mail.flags.has('\\Seen'),
+    mail.flags.has('\\Flagged'),
+  ])
+  assert.deepEqual(flags, [
+    [true, true],
+    [true, false],
+  ])
 })
 
 test('what is made unread while a large folder is still being marked as read stays unread', async t => {

@@ -40,7 +40,7 @@ async function markFolder(mailboxId: string): Promise<RefusedFolder[]> {
   if (whole) await whole
   const pids = getUnreadPids(mailboxId)
   if (pids.length === 0) return []
-  return asUserFlagWrite(pids, async write => {
+  return asUserFlagWrite('seen', pids, async write => {
     const rows = await writeSeenRows(pids, true, 'mark_all_read')
     return (await deliverReadState(write, 'mark_all_read', pids, rows)).refused
   })

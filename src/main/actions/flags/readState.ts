@@ -25,6 +25,7 @@ import {
 } from '#main/localCopy/mails/mailPlaces.ts'
 import { withdrawSupersededFlagActions } from '#main/localCopy/queue/overtaking.ts'
 import { rollbackSeenByPids } from '#main/queue/SeenFlagRollback.ts'
+import type { EndWork } from '#main/queue/WorkInProgress.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { UserFlagWrite } from './flagWrites.ts'
 import {
@@ -32,8 +33,8 @@ import {
   changesByAccount,
   claimedFlagChange,
   enqueueFlagChange,
-  enqueueMissed,
   heldPids,
+  missedPids,
 } from './flagWrites.ts'
 import { changeRowFlags } from './rowFlags.ts'
 
@@ -68,7 +69,7 @@ interface WrittenRows {
   /** The mails whose opposite change the queue is sending right now. */
   inFlight: number[]
   /** The change is delivered, or in the queue. */
-  settle(): Promise<void>
+  settle: EndWork
 }
 
 const LABEL = 'setMailsAsSeenOrUnseen'
@@ -109,7 +110,7 @@ function pidsOfItem({ pid, uid, mailAccountId, mailboxPath }: ReadStateItem): nu
 
 /** True also when the change was queued; false when no mail was found or a folder did not take it. */
 export function writeReadState(requested: readonly number[], seen: boolean): Promise<boolean> {
-  return asUserFlagWrite(requested, async write => {
+  return asUserFlagWrite('seen', requested, async write => {
     const actionType = seen ? 'set_seen_bulk' : 'set_unseen_bulk'
     const rows = await writeSeenRows(requested, seen, actionType)
     if (rows.mails.length === 0) return false
@@ -170,15 +171,17 @@ export async function deliverReadState(
   { inFlight, settle }: WrittenRows,
 ): Promise<Delivery> {
   const unseen = actionType === 'set_unseen_bulk'
-  /** Read again: a move may have changed their folders and uids, and the user may have said the contrary of some since. */
-  const stillMeant = (pids: readonly number[]) =>
-    readPlaces(pids).filter(mail => mail.uid > 0 && mail.unseen === unseen)
-  const enqueue = (mails: readonly MailPlace[]) => enqueueFlagChange(actionType, stillMeant(pidsOf(mails)))
-  /** Keeps those whose rows have gone: the queue looks for the mails. */
-  const withoutContrary = (mails: readonly MailPlace[]) => {
-    const contrary = new Set(pidsOf(readPlaces(pidsOf(mails)).filter(mail => mail.unseen !== unseen)))
-    return mails.filter(mail => !contrary.has(mail.pid))
+  const missed = new Set<number>()
+  /**
+   * Read again: a move may have changed their folders and uids, and the user may have said the contrary of some since.
+   * Where a row has gone, another device may have moved its mail: the queue looks for it.
+   */
+  const stillMeant = (pids: readonly number[]) => {
+    const places = readPlaces(pids)
+    for (const pid of new Set(pids).difference(new Set(pidsOf(places)))) missed.add(pid)
+    return places.filter(mail => mail.uid > 0 && mail.unseen === unseen)
   }
+  const enqueue = (mails: readonly MailPlace[]) => enqueueFlagChange(actionType, stillMeant(pidsOf(mails)))
   const free: MailPlace[] = []
   for (const [at, chunk] of chunkArray(pids, DELIVERED_AT_ONCE).entries()) {
     if (at > 0) await nextTurn()
@@ -198,7 +201,7 @@ export async function deliverReadState(
         return outcome === 'stored' ? uidsGone(client, uidsOf(mails)) : null
       }
       const gone = await inFolder(client, folder.path, mails, store)
-      if (gone) enqueueMissed(write, actionType, withoutContrary(mails), gone)
+      if (gone) for (const { pid } of stillMeant(missedPids(write, mails, gone))) missed.add(pid)
       else delivery.refused.push({ mails, isRenumbered: false })
     } catch (error) {
       if (remapIfRenumbered(error, folder)) return void delivery.refused.push({ mails, isRenumbered: true })
@@ -218,7 +221,7 @@ export async function deliverReadState(
       return withInteractiveClient(accountId, storeAll, () => enqueue(ofAccount))
     }),
   )
-  await settle()
+  await settle(missed)
   return delivery
 }
 

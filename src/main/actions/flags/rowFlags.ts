@@ -4,7 +4,7 @@ import type { Statement } from '#main/database/workers/tasks.ts'
 import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { begunChange } from '#main/queue/begunChanges.ts'
-import { beginWithRows } from '#main/queue/WorkInProgress.ts'
+import { beginWithRows, type EndWork } from '#main/queue/WorkInProgress.ts'
 
 // Read and written in one statement, so that a sync which writes the same row cannot come in between.
 const CHANGE_ROW_FLAGS = `
@@ -48,19 +48,23 @@ export function changeRowFlags(
   pids: readonly number[],
   change: FlagChange,
   owed: () => Promise<readonly Statement[]> | readonly Statement[] = () => [],
-): Promise<() => Promise<void>> {
+): Promise<EndWork> {
   const done = lastChange.then(async () => writeRowFlags(pids, change, await owed()))
   lastChange = done.catch(() => {})
   return done
 }
 
-async function writeRowFlags(pids: readonly number[], change: FlagChange, owed: readonly Statement[]) {
+async function writeRowFlags(
+  pids: readonly number[],
+  change: FlagChange,
+  owed: readonly Statement[],
+): Promise<EndWork> {
   if (pids.length === 0) return async () => {}
   const [first = [], ...others] = chunkArray(pids, ROWS_AT_ONCE).map(chunk => statementsFor(chunk, change))
   const { begin, end: endChange } = begunChange('flags', { pids, ...change })
   if (others.length > 0) first.push(...begin)
   others.at(-1)?.push(...endChange)
-  let end: (() => Promise<void>) | undefined
+  let end: EndWork | undefined
   try {
     end = await beginWithRows(owed, first)
     for (const statements of others) await dbAsync.batch(statements)

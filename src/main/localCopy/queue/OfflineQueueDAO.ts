@@ -2,6 +2,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { newestComparedPid } from '#main/identity/knownMails.ts'
 import type { QueueCounts } from '#main/queue/channels.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { PAYLOAD_MAIL_SQL, PAYLOAD_START_SQL } from '#main/schema/tables/serverWork.ts'
@@ -9,6 +10,7 @@ import { isMailboxSwitchPending } from '../folders/MailboxSwitchPending.ts'
 import { payloadNamesUids, stampUidGenerations } from '../folders/UidGenerationGuard.ts'
 import {
   type ActionType,
+  FLAG_WRITING_ACTION_TYPES,
   isOneOf,
   LABEL_ACTION_TYPES,
   type Payload,
@@ -25,7 +27,8 @@ import { deleteAction, readActions, readActionsBehindFor } from './queueRows.ts'
 /** Never before an older action: a clock that was set back must not turn a chain of moves around. */
 const INSERT_ACTION = `
   INSERT INTO pending_actions (action_type, mail_account_id, payload, status, created_at, newest_mail_pid)
-  VALUES (?, ?, ?, ?, max(?, (SELECT ifnull(max(created_at), 0) FROM pending_actions)), (SELECT max(pid) FROM mails))`
+  VALUES (?, ?, ?, ?, max(?, (SELECT ifnull(max(created_at), 0) FROM pending_actions)),
+    ifnull(?, (SELECT max(pid) FROM mails)))`
 
 /**
  * Queues work for the server and returns the id of its row, or of an identical one that waits already. Throws on
@@ -38,7 +41,7 @@ export function enqueueAction(type: ActionType, accountId: number, given: object
   if (duplicate) return duplicate.id
 
   const id = Number(
-    prepared(db, INSERT_ACTION).run(type, accountId, text, 'pending', Date.now()).lastInsertRowid,
+    prepared(db, INSERT_ACTION).run(...valuesOf(type, accountId, text, 'pending')).lastInsertRowid,
   )
   if (isOneOf(UID_REWRITING_ACTION_TYPES, type)) invalidateQueuedMovePidsForSync()
   if (isOneOf(TAG_ACTION_TYPES, type)) {
@@ -64,7 +67,13 @@ export function setNewestPidOfAction(id: number, newestPid: number | null): void
 /** Queues work that its caller has begun, as `enqueueAction` and `WorkInProgress` do, in a transaction of the caller's. */
 export function insertClaimedAction(type: ActionType, accountId: number, payload: object): Statement {
   const text = textOfPayload(accountId, { ...payload } as Payload)
-  return { sql: INSERT_ACTION, params: [type, accountId, text, 'processing', Date.now()] }
+  return { sql: INSERT_ACTION, params: valuesOf(type, accountId, text, 'processing') }
+}
+
+function valuesOf(type: ActionType, accountId: number, payload: string, status: QueuedAction['status']) {
+  // The user may mark a mail where another device has just taken it away: its new row is there before the mark.
+  const newestPid = isOneOf(FLAG_WRITING_ACTION_TYPES, type) ? newestComparedPid(accountId) : null
+  return [type, accountId, payload, status, Date.now(), newestPid]
 }
 
 function textOfPayload(accountId: number, payload: Payload): string {

@@ -18,7 +18,11 @@ interface UserFlagWrite {
   end(): void
 }
 
+/** What the user says of a mail with one word. */
+export type FlagFamily = 'seen' | 'flag'
+
 interface OpenWrite {
+  family?: FlagFamily
   pids: Set<number>
   overtaken: Set<number>
   ended: Promise<void>
@@ -27,13 +31,15 @@ interface OpenWrite {
 const writes = new Set<OpenWrite>()
 /** By pid, when its last write ended; the latest come last. */
 const ended = new Map<number, number>()
+/** The same for the user's word alone. */
+const saidOf: Record<FlagFamily, Map<number, number>> = { seen: new Map(), flag: new Map() }
 const moves = new Set<Set<number>>()
 let isRunWanted = false
 let runQueue: (() => unknown) | undefined
 
-export function openUserFlagWrite(): UserFlagWrite {
+export function openUserFlagWrite(family?: FlagFamily): UserFlagWrite {
   const { promise, resolve } = Promise.withResolvers<void>()
-  const write: OpenWrite = { pids: new Set(), overtaken: new Set(), ended: promise }
+  const write: OpenWrite = { family, pids: new Set(), overtaken: new Set(), ended: promise }
   writes.add(write)
   return {
     add(pids) {
@@ -44,6 +50,7 @@ export function openUserFlagWrite(): UserFlagWrite {
       resolve()
       if (!writes.delete(write)) return
       noteFlagsWritten(write.pids)
+      if (family) note(saidOf[family], write.pids)
       runQueueIfWanted()
     },
   }
@@ -51,15 +58,24 @@ export function openUserFlagWrite(): UserFlagWrite {
 
 /** The server has the flags that the rows have. */
 export function noteFlagsWritten(pids: Iterable<number>): void {
+  note(ended, pids)
+}
+
+function note(moments: Map<number, number>, pids: Iterable<number>): void {
   const now = performance.now()
-  for (const [pid, endedAt] of ended) {
-    if (now - endedAt < REMEMBERED_MS) break
-    ended.delete(pid)
+  for (const [pid, moment] of moments) {
+    if (now - moment < REMEMBERED_MS) break
+    moments.delete(pid)
   }
   for (const pid of pids) {
-    ended.delete(pid)
-    ended.set(pid, now)
+    moments.delete(pid)
+    moments.set(pid, now)
   }
+}
+
+/** Whether the user has said this of the mail lately, or is saying it. */
+export function userHasSaid(family: FlagFamily, pid: number): boolean {
+  return saidOf[family].has(pid) || [...writes].some(write => write.family === family && write.pids.has(pid))
 }
 
 /** The mails whose flags the user has changed since, or is changing: an answer to a question from then is old. */

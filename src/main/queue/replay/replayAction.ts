@@ -20,7 +20,6 @@ import {
   SEEN_ADD_ACTION_TYPES,
   SEEN_AND_FLAG_ACTION_TYPES,
   SEEN_REMOVE_ACTION_TYPES,
-  TAG_ACTION_TYPES,
 } from '#main/localCopy/queue/actionTypes.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { flaggedDeletionUids } from '#main/localCopy/queue/FlaggedDeletions.ts'
@@ -29,7 +28,7 @@ import { overtakenPidsOf } from '#main/localCopy/queue/overtaking.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
 import { startsOfQueuedMoves } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { idOf } from '#main/localCopy/queue/payloads.ts'
-import { pidsWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
+import { type FlagFamily, userHasSaid } from '#main/localCopy/queue/UserFlagWrites.ts'
 import {
   placeOf,
   type ReplayTarget,
@@ -268,9 +267,14 @@ function newPlaceOf(
     hasSynced: isAfterAwaitedSync(action.id),
   })
   if (!pid || pidsWithUnfinishedMoves(db, [pid]).has(pid)) return undefined
-  if (!isOneOf(TAG_ACTION_TYPES, action.action_type) && pidsWrittenSince(0).has(pid)) return undefined
+  if (isOneOf(SEEN_AND_FLAG_ACTION_TYPES, action.action_type) && userHasSaid(familyOf(action), pid))
+    return undefined
   const place = placeOfRow(pid)
   return place && { ...place, mailPid: pid }
+}
+
+function familyOf({ action_type: type }: QueuedAction): FlagFamily {
+  return isOneOf([...SEEN_ADD_ACTION_TYPES, ...SEEN_REMOVE_ACTION_TYPES], type) ? 'seen' : 'flag'
 }
 
 async function replaySeen(mails: FlagWrite[], operation: 'add' | 'remove'): Promise<ReadonlySet<number>> {

@@ -13,6 +13,7 @@ import { useImapflow } from '#main/connections/useImapflow.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { noteFoldersCompared } from '#main/identity/knownMails.ts'
 import { makePendingFlagPidsGetter } from '#main/intake/flags/flagSync.ts'
 import { processReactionCandidatesForAccount } from '#main/intake/pipeline/reactions.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
@@ -20,6 +21,7 @@ import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mai
 import { clearPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { folderSyncedRecently, noteFolderSynced } from '../FolderSyncStamps.ts'
 import { type VisitOutcome, visitFolder } from '../folder/folderVisit.ts'
+import { lookElsewhere } from '../lookElsewhere.ts'
 import { deleteMissingMessagesAsync, replayPendingMailDeletions } from '../reconcile/guardedDeletion.ts'
 import type { Attempt } from './Attempt.ts'
 import { listAccountFolders, pruneVanishedFolders } from './folderListing.ts'
@@ -74,7 +76,10 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<Att
       deferredDeletions: [],
     }
     emitProgress({ stage: 'account-start' })
+    const isOfAll = !order.ask.folders?.length
+    if (isOfAll) noteFoldersCompared(accountId, true)
     if (!shouldStop()) isWhole = await syncFolders(attempt)
+    if (isOfAll && isWhole) noteFoldersCompared(accountId)
   } catch (error) {
     if (!shouldStop()) {
       if (attempt) emitProgress({ stage: 'account-error', error: 'sync failed' })
@@ -112,8 +117,10 @@ async function syncFolders(attempt: Attempt): Promise<boolean> {
   const again = await visitFolders(attempt, failed)
   if (shouldStop()) return false
 
-  await runDeferredDeletions(attempt)
+  // The next attempt carries out the deletions.
   if (isImapConnectionClosed(client)) throw new SwallowedSyncFailureError(mailAccount.id, 'connection-lost')
+  const isEverywhere = listing.isFresh && !ask.folders?.length && again.failed.length === 0
+  await runDeferredDeletions(attempt, !isEverywhere)
   await processReactionCandidatesForAccount(mailAccount.id, client)
   const isWhole = again.failed.length === 0
   if (!isWhole && synced.length + again.synced.length === 0 && !ask.folders?.length)
@@ -156,19 +163,17 @@ async function visitFolders(
 }
 
 /** What fails here stays recorded, and the next attempt starts with it. */
-async function runDeferredDeletions({
-  ask,
-  deferredDeletions,
-  changedFolders,
-  shouldStop,
-}: Attempt): Promise<void> {
+async function runDeferredDeletions(
+  { mailAccount, deferredDeletions, changedFolders, shouldStop }: Attempt,
+  mayHaveMoved: boolean,
+): Promise<void> {
   for (const order of deferredDeletions) {
     if (shouldStop()) return
     await guarded('[sync] deleting the mails that left the server failed:', async () => {
-      const mayHaveMoved = Boolean(ask.folders?.length)
       const { deleted } = await deleteMissingMessagesAsync({ ...order, mayHaveMoved })
       clearPendingMailDeletions(order.targets.map(({ pid }) => pid))
       if (deleted.length === 0) return
+      if (mayHaveMoved) lookElsewhere(mailAccount.id)
       changedFolders.add(order.mailboxId)
       await emitMailboxCounterUpdatesForMailbox(order.mailboxId)
     })

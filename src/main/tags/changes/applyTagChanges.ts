@@ -175,9 +175,9 @@ async function writeChange(
   const inFlight = await withdrawOvertakenRows(change, run)
   for (const write of stored) if (inFlight.has(write.pid)) safeEnqueue(change, write)
   endTurn()
-  await storeOnServers(change, stored, options)
+  const missed = await storeOnServers(change, stored, options)
   queueBehindOvertakingMoves(change, stored, overtaken())
-  await endClaimed(claimed)
+  await endClaimed(claimed, missed)
   return finalize(tag, change, changed, options)
 }
 
@@ -308,17 +308,24 @@ async function withdrawOvertakenRows(
   return withdrawSupersededTagActions({ id: tag.id, legacyNames }, intents, run)
 }
 
-async function storeOnServers(change: Change, writes: TagWrite[], options: ApplyTagOptions): Promise<void> {
+/** Returns the mails that are no longer where their rows were: the queue looks where they are now. */
+async function storeOnServers(
+  change: Change,
+  writes: TagWrite[],
+  options: ApplyTagOptions,
+): Promise<Set<number>> {
   const outcomes = await writeTagToServers(change.tag, writes, options)
+  const missed = new Set<number>()
   const unsent: TagWrite[] = []
   const refused: TagWrite[] = []
   for (const write of writes) {
     const state = outcomes.get(write)?.state ?? 'network-error'
     if (state === 'failed' && write.add) refused.push(write)
-    if (state === 'network-error' || state === 'missing') {
+    if (state === 'network-error') {
       unsent.push(write)
-      // The queue looks where the mail is now.
-      if (state === 'missing') requestQueueRunAfterUserWrite()
+    } else if (state === 'missing') {
+      missed.add(write.pid)
+      setState(change, write, 'queued')
     } else if (state === 'success' || state === 'noop') {
       setState(change, write, 'synced')
       if (state === 'noop' && write.add && change.states.has(write.pid)) change.keptOnDevice++
@@ -342,6 +349,8 @@ async function storeOnServers(change: Change, writes: TagWrite[], options: Apply
       portion.map(({ pid }) => ({ add: false, pid })),
     )
   })
+  if (missed.size > 0) requestQueueRunAfterUserWrite()
+  return missed
 }
 
 /** A move that stopped waiting for this write may have left with the mail before the keyword was on it. */
