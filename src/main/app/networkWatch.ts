@@ -4,9 +4,11 @@ import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { retireOnDemandClientsAfterWake } from '#main/connections/onDemandConnection.ts'
 import { retirePoolAfterWake } from '#main/connections/useImapflow.ts'
 import { checkpointBeforeSleep } from '#main/database/upkeep/walCheckpoints.ts'
 import { scheduleCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
+import { dropAllCaptureConnections } from '#main/folders/local/captureConnection.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { recoverLiveSyncConnections } from '#main/live/monitors/ImapLiveSync.ts'
 import { letQueueGoFirst } from '#main/queue/run/processQueue.ts'
@@ -70,7 +72,11 @@ export function startWakeHandling(): void {
     createWakeRecovery({
       isLeaving,
       log: (message, data) => console.info(`[wake] ${message}`, ...(data === undefined ? [] : [data])),
-      retirePool: retirePoolAfterWake,
+      retirePool: () => {
+        retirePoolAfterWake()
+        retireOnDemandClientsAfterWake()
+        dropAllCaptureConnections()
+      },
       waitForNetwork: graceMs => networkMonitor.checkWithGrace(graceMs),
       announceNetworkStatus: isOnline => broadcast('network:status-changed', { isOnline }),
       recoverLiveSync: () => recoverLiveSyncConnections({ waitConnectedMs: WAIT_CONNECTED_MS }),

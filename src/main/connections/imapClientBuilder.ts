@@ -148,6 +148,8 @@ async function renewTokens(
     )
     return result.isRefused ? 'refused' : 'out of reach'
   }
+  // The user has signed in anew meanwhile.
+  if (readCredentials(accountId)?.oauth_refresh_token !== refreshToken) return 'renewed'
   console.error(`CRITICAL: Refresh token is revoked for account ${accountId}. User needs to re-authenticate.`)
   if (noteSignInRejected(accountId, signInFingerprint(credentials), 'reauth-required') && toastOnReauth) {
     const label = accountToastLabel(accountId, credentials.email_address)

@@ -5,7 +5,7 @@ import { fieldsOf } from './errorFields.ts'
 import { ensureUidsInView } from './FreshMailboxView.ts'
 import { isImapConnectionClosed } from './imapErrors.ts'
 import { isMailboxSelected } from './imapMailbox.ts'
-import { closeQuietly, closeWithGrace, logClientErrors } from './imapOwnedClient.ts'
+import { closeQuietly, closeWithGrace, logClientErrors, logoutQuietly } from './imapOwnedClient.ts'
 import { isAccountDeleted } from './SyncState.ts'
 import { useImapflow } from './useImapflow.ts'
 import { withImapClient } from './withImapClient.ts'
@@ -61,6 +61,15 @@ export async function closeOnDemandImapClient(accountId: number): Promise<void> 
   entries.delete(accountId)
   clearTimeout(entry.releaseTimer)
   await closeWithGrace(entry.client)
+}
+
+/** After a sleep, a connection may be dead without anybody noticing for minutes. Who uses one has ten seconds left. */
+export function retireOnDemandClientsAfterWake(): void {
+  for (const [accountId, { client, releaseTimer }] of [...entries]) {
+    entries.delete(accountId)
+    clearTimeout(releaseTimer)
+    void logoutQuietly(client)
+  }
 }
 
 /** Only while nobody uses it. */

@@ -8,6 +8,7 @@ import { provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { type LineProxy, startLineProxy } from '#test/servers/lineProxy.ts'
 import { allowSignInRetry, isSignInPaused } from './AccountSignInGate.ts'
+import { leaseOnDemandImapClient, retireOnDemandClientsAfterWake } from './onDemandConnection.ts'
 import { cleanupAllImapConnections, retirePoolAfterWake, useImapflow } from './useImapflow.ts'
 
 let server: Dovecot
@@ -32,6 +33,7 @@ afterEach(async () => {
   proxy.clear()
   proxy.commands.length = 0
   await cleanupAllImapConnections()
+  retireOnDemandClientsAfterWake()
 })
 after(async () => {
   await proxy.stop()
@@ -179,9 +181,11 @@ test('after the line was cut under its users, the next lease connects again', as
 test('new settings bring a new connection; the old one ends with its last user', async () => {
   const id = newAccount()
   const old = await lease(id)
+  const ownOld = await leaseOnDemandImapClient(id)
   accounts.save(id, { incoming_server: 'localhost' })
   const current = await lease(id)
   assert.notEqual(current, old)
+  assert.notEqual(await leaseOnDemandImapClient(id), ownOld)
   await old.noop()
   const closed = once(old, 'close')
   releaseImapClient(id, old)
@@ -204,14 +208,16 @@ test('settings that change while a lease connects are the ones it ends up with',
 
 test('after a sleep no connection from before is lent', async () => {
   const [idle, busy, connecting] = [newAccount(), newAccount(), newAccount()]
-  const before = await Promise.all([lease(idle), lease(busy)])
+  const before = await Promise.all([lease(idle), lease(busy), leaseOnDemandImapClient(idle)])
   releaseImapClient(idle, before[0])
   proxy.onCommand(/ NAMESPACE/, { delay: 100 }, 1)
   const arriving = lease(connecting)
   while (signIns() < 3) await new Promise(setImmediate)
   retirePoolAfterWake()
+  retireOnDemandClientsAfterWake()
   assert.notEqual(await lease(idle), before[0])
   assert.notEqual(await lease(busy), before[1])
+  assert.notEqual(await leaseOnDemandImapClient(idle), before[2])
   assert.equal(await lease(connecting), await arriving)
 })
 

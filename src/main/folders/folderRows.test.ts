@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { mailboxIdentityOf } from '#main/accounts/MailboxSwitch.ts'
+import { SAVED_DEBT_KEY } from '#main/compose/upload/DraftUploadDebt.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
@@ -194,12 +195,15 @@ test('another server or user is another mailbox; another spelling is not', () =>
 })
 
 test('a resync keeps the body of a mail that the server does not have', async () => {
-  db.exec(
-    "INSERT INTO mails (mailbox_id, mail_account_id, uid, mail_body) VALUES ('1-A', 1, 4, 'synced'), ('1-A', 1, 0, 'only here')",
-  )
+  db.exec(`
+    INSERT INTO mails (mailbox_id, mail_account_id, uid, mail_body)
+    VALUES ('1-A', 1, 4, 'synced'), ('1-A', 1, 0, 'only here'), ('1-A', 1, 5, 'a draft that was changed since');
+    INSERT INTO tag_keyword_meta (key, value)
+    VALUES ('${SAVED_DEBT_KEY}', json_object('pids', json_array(last_insert_rowid())))`)
   assert.deepEqual(await resetMailboxForResync(1, '1-A'), { stateReset: false, bodiesReset: 1 })
   assert.deepEqual(db.prepare('SELECT mail_body FROM mails ORDER BY uid').pluck().all(), [
     'only here',
     METADATA_BODY_PLACEHOLDER,
+    'a draft that was changed since',
   ])
 })

@@ -268,6 +268,16 @@ test('a deletion goes from the deepest folder up, and what a refusal leaves stay
   assert.deepEqual([account.here(), await account.there()], [[], []])
 })
 
+test('a folder that another device has put in the place of the deleted one is not deleted unseen', async () => {
+  const account = await accountWith('Plans')
+  const other = await account.other()
+  await other.mailboxDelete('Plans')
+  await other.mailboxCreate('Plans')
+  await account.append('Plans', testMail({ subject: 'Unseen' }))
+  assert.deepEqual(await deleteMailboxFolder(account.mailboxId('Plans')), { ok: false, code: 'sync-busy' })
+  assert.equal((await account.onServer('Plans')).length, 1)
+})
+
 test('a full resync drops no text before the server answers', async () => {
   const account = await world.addAccount()
   await account.sync()
@@ -292,6 +302,21 @@ test('Local Folders are renamed and deleted without a server; the account goes w
   assert.partialDeepStrictEqual(findById(id('A/X/C')), { name: 'C', parent_path: 'A/X', parents: ['A', 'X'] })
   assert.deepEqual(await deleteLocalMailbox(id('A'), made.accountId), ['A', 'A/X', 'A/X/C'].map(id))
   assert.equal(isLocalMailAccount(made.accountId), false)
+})
+
+test('a mail that is taken out of a local folder while that is deleted stays', async () => {
+  const made = ensureLocalMailboxPath(['Doomed'])
+  assert.ok(made.ok && ensureLocalMailboxPath(['Safe']).ok)
+  const [doomed, safe] = ['Doomed', 'Safe'].map(path => formatMailboxId(path, made.accountId))
+  const added = Array.from({ length: 60 }, (_, number) =>
+    addMailInDB({ message_id: `${number}@doomed`, mailbox_id: doomed, mail_account_id: made.accountId }),
+  )
+  const deletion = deleteLocalMailbox(doomed!, made.accountId, () =>
+    db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = ?').run(safe, added.at(-1)!.lastInsertRowid),
+  )
+  assert.deepEqual(await deletion, [doomed])
+  assert.equal(db.prepare('SELECT count(*) FROM mails WHERE mailbox_id = ?').pluck().get(safe), 1)
+  assert.ok(await deleteLocalMailbox(safe!, made.accountId))
 })
 
 test('an account that is pointed at another user sends none of its old uids there', async () => {

@@ -83,18 +83,28 @@ for (const withoutExtensions of [false, true]) {
   })
 }
 
-test('a mail that another device moves keeps its history', async () => {
+test('a mail that another device moves soon shows in its new place, with its history', async () => {
   const account = await liveAccount(['One'])
   const [before] = account.rows('INBOX')
   createEvent({ thread_id: before!.thread_id, mail_pid: before!.pid, event_type: 'tag_added' })
   await (await account.other('INBOX')).messageMove('1', 'Archive')
-  await until(() => account.rows('INBOX').length === 0)
-  await account.sync({})
-  const events = getThreadEvents(account.rows('Archive')[0]!.thread_id!)
+  const events = getThreadEvents(await until(() => account.rows('Archive')[0]?.thread_id))
   assert.deepEqual(
     events.map(({ event_type }) => event_type),
     ['tag_added'],
   )
+})
+
+test('a flag on a mail that is not here yet leaves the other copy of it alone', async () => {
+  const account = await liveAccount([])
+  const mail = testMail({ subject: 'To myself' })
+  await account.append('Sent', mail, ['\\Seen'])
+  await account.sync()
+  const report = '* 1 FETCH (UID 1 FLAGS (\\Flagged))'
+  account.proxy.onAnswer(/^\* 1 EXISTS/, { edit: line => `${line}\r\n${report}` }, 1)
+  await account.append('INBOX', mail, ['\\Flagged'])
+  await until(() => account.rows('INBOX')[0]?.flags.has('flagged'))
+  assert.deepEqual([...account.rows('Sent')[0]!.flags], ['seen'])
 })
 
 test('a flood of new mail is handed to the batch sync', async () => {

@@ -4,6 +4,8 @@ import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
+import { createEvent } from '#main/threads/ThreadEventDAO.ts'
+import { getThreadEvents } from '#main/threads/timeline.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { syncNewAccount } from './NewAccountSync.ts'
 
@@ -257,6 +259,34 @@ test('a folder that a short list leaves out stays until the server says that it 
   assert.deepEqual(subjects(account, 'Old'), ['Kept'])
 })
 
+test('a folder that another device renames keeps its mails here until it was read under its new name', async () => {
+  const account = await world.addAccount()
+  const other = await account.other()
+  await other.mailboxCreate('Old')
+  await fill(account, 'Old', ['Kept'])
+  await account.sync()
+  await other.mailboxRename('Old', 'New')
+  await account.sync({ folders: ['Archive'], forceFreshList: true })
+  assert.deepEqual(subjects(account, 'Old'), ['Kept'])
+  await until(() => !folderPaths(account).includes('Old'))
+  assert.deepEqual(subjects(account, 'New'), ['Kept'])
+})
+
+for (const fault of [{ refuse: 'NO [UNAVAILABLE] Try again later' }, { cut: 'before' }] as const) {
+  test(`a moved mail keeps its history when its new folder is ${'cut' in fault ? 'cut off' : 'refused'}`, async () => {
+    const account = await world.addAccount()
+    await fill(account, 'INBOX', ['Moved'])
+    await account.sync()
+    const { pid, thread_id } = account.rows('INBOX')[0]!
+    createEvent({ thread_id, mail_pid: pid, event_type: 'tag_added' })
+    await (await account.other('INBOX')).messageMove('1', 'Archive')
+    account.proxy.onCommand(/ SELECT "?Archive/, fault, 2)
+    await account.sync()
+    await account.sync()
+    assert.equal(getThreadEvents(account.rows('Archive')[0]!.thread_id!).length, 1)
+  })
+}
+
 test('mails that the server refused in one go all come as soon as it hands them out', async () => {
   const account = await world.addAccount()
   await fill(
@@ -313,6 +343,7 @@ test('a new account whose server fails for a moment gets its mail once it answer
   await fill(account, 'INBOX', ['First'])
   account.proxy.onCommand(/ AUTHENTICATE /, { refuse: 'NO [UNAVAILABLE] Try again later' }, 1)
   account.proxy.onCommand(/ LIST "" "\*"/, { refuse: 'NO [SERVERBUG] Internal error occurred' }, 1)
+  account.proxy.onCommand(/ SELECT "?INBOX/, { refuse: 'NO [INUSE] Mailbox is in use' }, 1)
   assert.equal(await syncNewAccount(account.id, 'New'), true)
   assert.deepEqual(subjects(account, 'INBOX'), ['First'])
   const failures = world.sent('imap-sync-progress').filter(({ accountId }) => accountId === account.id)

@@ -54,6 +54,10 @@ export function dropCaptureConnection(accountId: number): void {
   closeWhenIdle(accountId, entry)
 }
 
+export function dropAllCaptureConnections(): void {
+  for (const accountId of [...entries.keys()]) dropCaptureConnection(accountId)
+}
+
 function retire(accountId: number, entry: Entry): void {
   if (entries.get(accountId) === entry) entries.delete(accountId)
 }

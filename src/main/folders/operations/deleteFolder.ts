@@ -9,7 +9,9 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
+import { readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
 import { FOLDER_LOCK_LIMIT } from '#main/localCopy/folders/serverFolders.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
 import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
@@ -125,10 +127,17 @@ const LAST_UID = `
 async function hasUnseenMails(client: ImapFlow, id: string, path: string): Promise<boolean | null> {
   const lastUid = db.prepare<object, number>(LAST_UID).pluck().get({ id })!
   try {
-    const { messages, uidNext = Infinity } =
-      (await client.status(path, { messages: true, uidNext: true })) || {}
+    const {
+      messages,
+      uidNext = Infinity,
+      uidValidity,
+    } = (await client.status(path, { messages: true, uidNext: true, uidValidity: true })) || {}
     if (messages === undefined) return null
-    if (messages === 0 || uidNext <= lastUid + 1) return false
+    if (messages === 0) return false
+    // Another device may have put a folder of the same name in its place.
+    const known = readMailboxState(id)?.uid_validity
+    if (known && uidValidity && known !== uidValidityOf(uidValidity)) return true
+    if (uidNext <= lastUid + 1) return false
     const lock = await client.getMailboxLock(path, { ...FOLDER_LOCK_LIMIT, readOnly: true })
     try {
       const newest = await client.search({ uid: `${lastUid + 1}:*` }, { uid: true })

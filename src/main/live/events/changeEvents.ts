@@ -19,6 +19,7 @@ import { isFlaggedDeletion } from '#main/localCopy/queue/FlaggedDeletions.ts'
 import { queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { pidsWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { lookElsewhere } from '#main/sync/lookElsewhere.ts'
 import { deleteMissingMessagesAsync } from '#main/sync/reconcile/guardedDeletion.ts'
 import { applyFlagsAndSyncTagsForPid } from '#main/tags/ServerTagAdoption.ts'
 import { reconcileTagsForPidFromLabels } from '../gmail/labelReconcile.ts'
@@ -100,6 +101,7 @@ async function deleteRows(watch: Watch, targets: FolderRow[]): Promise<void> {
   const place = { mailAccountId, mailboxId, mailboxPath }
   const { deleted } = await deleteMissingMessagesAsync({ ...place, targets, mayHaveMoved: true })
   if (deleted.length === 0) return
+  lookElsewhere(mailAccountId)
   void emitMailboxCounterUpdatesForMailbox(mailboxId)
   broadcast('refresh-all-mail-data-from-db')
   broadcast('clear-selected-mail')
@@ -192,6 +194,8 @@ function writeFlagReport(
   const pidOnUid = rowForServerUid(formatMailboxId(path, accountId), uid)
   const pid = pidOnUid ?? rowForMessageId(accountId, message?.envelope?.messageId)
   if (!pid || changedHere.has(pid)) return
+  // Elsewhere than on Gmail that may be another copy, unless its row is only ahead in the target of a queued move.
+  if (!pidOnUid && !isGmailAccount(accountId) && !queuedMovePidsForSync(db).has(pid)) return
   const rawFlags = message?.flags ?? event.flags
   // Only a folder that can hold a keyword proves by its absence that it was taken off.
   const allowsKeyword =

@@ -88,5 +88,6 @@ async function handleExistsLocked(watch: Watch): Promise<boolean> {
     }
   }
   console.error('[live] handleExists: sync incomplete after 5 retries', { path: maskName(path), newestUid })
-  return false
+  requestAccountSync(accountId)
+  return true
 }

@@ -1,4 +1,5 @@
 import type { FetchMessageObject } from 'imapflow'
+import { hadRowBefore } from '#main/arrivals/appearance.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -36,6 +37,7 @@ import { releaseStrayUids } from '#main/localCopy/folders/releasedUids.ts'
 import { uidsKnownForFetch } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { fetchMessageContents } from '#main/sync/folder/messageContent.ts'
+import { lookElsewhere } from '#main/sync/lookElsewhere.ts'
 import { threadArrivingRow } from '#main/threads/QuickThreading.ts'
 import { flushDeferredMailEvents } from '#main/threads/ThreadEventDAO.ts'
 import { checkForReplies } from '#main/triage/followUps/followUpJobs.ts'
@@ -144,7 +146,10 @@ async function processLiveSyncMessage(
       insert.bodyless.push(item.uid)
     flushDeferredMailEvents([result.pid])
     await runPostWriteWorkSingle(result, item, folder)
-    if (result.action === 'inserted') announceReadReceipt(item, watch.accountId)
+    if (result.action === 'inserted') {
+      announceReadReceipt(item, watch.accountId)
+      if (hadRowBefore(result.pid)) lookElsewhere(watch.accountId)
+    }
     if (result.action === 'updated' && message.labels)
       reconcileTagsForPidFromLabels(result.pid, message.labels, message.flags)
   } catch (error) {

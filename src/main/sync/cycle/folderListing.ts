@@ -26,12 +26,14 @@ import {
 import { getCachedMailboxList, setCachedMailboxList } from '#main/localCopy/folders/MailboxListCache.ts'
 import { sortListedMailboxes } from '#main/localCopy/folders/MailboxListOrder.ts'
 import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
+import { readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
 import { settleImportedRuleFoldersAfterList } from '#main/migration/importers/ImportedRuleFolderTargets.ts'
 import { foldersInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { retireGmailLabelFolders } from '#main/tags/gmail/GmailLabelFolderRetire.ts'
 import { reconcileGmailLabelList } from '#main/tags/gmail/GmailLabelList.ts'
 import { removeLocalMailboxes } from '../localMailboxRemoval.ts'
+import { lookElsewhere } from '../lookElsewhere.ts'
 import { getPendingMassRemoval, setPendingMassRemoval } from '../PendingMassRemoval.ts'
 import type { Attempt } from './Attempt.ts'
 import { computeMailboxPrunePlan } from './MailboxPrunePlan.ts'
@@ -141,13 +143,14 @@ async function followGmailLabels(
 /** Removes the folders that the server no longer has. `failed` are those that it has and did not let us read. */
 export async function pruneVanishedFolders(
   attempt: Attempt,
-  { all, added, isFresh }: FolderListing,
+  { all, synced, added, isFresh }: FolderListing,
   failed: readonly ListResponse[],
 ): Promise<void> {
   const {
     mailAccount: { id: accountId },
     client,
     revision,
+    ask: { folders: asked },
   } = attempt
   const inUse = guarded(
     '[sync] could not tell which folders are still needed, none is removed:',
@@ -156,13 +159,16 @@ export async function pruneVanishedFolders(
   )
   if (!isFresh || !inUse) return
   const mailboxIdOf = (path: string) => formatMailboxId(path, accountId)
+  const isUnread = ({ path }: ListResponse) => !readMailboxState(mailboxIdOf(path))
+  const isLeftOut = Boolean(asked?.length) && synced.some(isUnread)
+  if (isLeftOut) lookElsewhere(accountId)
   const plan = computeMailboxPrunePlan({
     localRows: findAllForMailAccount(accountId),
     serverMailboxIds: new Set(all.map(({ path }) => mailboxIdOf(path))),
     blockedByQueue: inUse,
     listWasFresh: isFresh,
     // A new one may be a vanished one under its new name, and takes over what hangs off its mails once it is read.
-    hadFailedMailboxes: failed.some(({ path }) => added.has(path)),
+    hadFailedMailboxes: isLeftOut || failed.some(folder => added.has(folder.path) || isUnread(folder)),
     connectionLost: isImapConnectionClosed(client),
     mailboxIdOf,
     namespacePrefix: client.namespace?.prefix,

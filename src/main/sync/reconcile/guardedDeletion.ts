@@ -35,7 +35,7 @@ const DELETE_BATCH_SIZE = 200
 export interface DeletionOrder extends Place {
   mailboxPath: string
   targets: readonly DeletionTarget[]
-  /** The other folders have not been looked at: mails that another program has moved are still to turn up there. */
+  /** Not all other folders have been looked at: mails that another program has moved are still to turn up there. */
   mayHaveMoved?: boolean
 }
 
