@@ -256,6 +256,14 @@ test('of the files with one Content-ID, a forward leaves out only the picture th
   )
 })
 
+test('an encrypted mail that could not be opened yet does not pass for one without files', async () => {
+  const { pid } = await receive([])
+  const exported = async () => (await requests['export-mail-attachments-to-temp'](event, pid)).status
+  assert.equal(await exported(), 'none')
+  db.prepare("UPDATE mails SET crypto_content_status = 'pending' WHERE pid = ?").run(pid)
+  assert.equal(await exported(), 'failed')
+})
+
 test('a risky file opens only after a yes to its own question', async t => {
   const opened = t.mock.method(opener, 'openPath', async (_file: string) => '')
   const { ids, downloadCount } = await receive([filePart('bill.pdf.exe', 'MZ')])
