@@ -49,15 +49,13 @@ const TARGETS = /<?\b(?:https?|mailto|cid):[^\s>\]]*/gi
  * else, which would be lost: the lines of a text that a page does not say.
  */
 function linesMissingIn(page: string, text: string | null | undefined): string {
-  const lettersOf = (written: string) =>
-    written
-      .replace(TARGETS, '')
-      .replace(/[^\p{L}\p{N}]+/gu, '')
-      .toLowerCase()
-  const said = lettersOf(textOfHtml(page)).slice(0, COMPARED_PAGE_CHARS)
-  // Piece by piece, since some letters may have been lost on the way.
+  const lettersOf = (written: string) => written.replace(/[^\p{L}\p{N}]+/gu, '').toLowerCase()
+  const withoutTargets = (written: string) => written.replace(TARGETS, '')
+  const said = lettersOf(withoutTargets(textOfHtml(page))).slice(0, COMPARED_PAGE_CHARS)
+  // Piece by piece: letters that the charset of the plain form lacks have become question marks.
   const isMissing = (line: string) => {
-    const pieces = lettersOf(line).match(/.{1,20}/gsu) ?? []
+    const runs = withoutTargets(line).split('?')
+    const pieces = runs.flatMap(run => lettersOf(run).match(/.{1,20}/gsu) ?? [])
     return pieces.filter(piece => !said.includes(piece)).length * 2 >= Math.max(1, pieces.length)
   }
   return (text ?? '')

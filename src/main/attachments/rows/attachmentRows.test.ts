@@ -90,11 +90,17 @@ test('structure and parser give the same rows, and a second pass adds none', asy
 })
 
 test('a mail that is a single file lists it once, also when its whole name comes later', () => {
-  const file = { type: 'application/pdf', dispositionParameters: { filename: 'Bericht' }, size: 78 }
-  saveAttachments({ bodyStructure: file }, 1)
-  const attachments = [entry('Bericht März.pdf', 'application/pdf', { partId: '1' })]
-  for (let pass = 0; pass < 2; pass++) saveAttachments({ bodyStructure: file }, 1, { attachments })
+  const fileNamed = (filename: string) => ({
+    type: 'application/octet-stream',
+    dispositionParameters: { filename },
+    size: 78,
+  })
+  const message = { bodyStructure: fileNamed('Bericht') }
+  saveAttachments(message, 1)
+  const structure = { ...fileNamed('Bericht März.pdf'), part: '1' }
+  for (let pass = 0; pass < 2; pass++) saveAttachments(message, 1, { structure })
   assert.deepEqual(rowsOf(), ['- Bericht März.pdf'])
+  assert.equal(db.prepare('SELECT mime_type FROM attachments').pluck().get(), 'application/pdf')
 })
 
 test('however long a text is and however many pictures it names, none of them is a file', () => {

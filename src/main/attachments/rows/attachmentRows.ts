@@ -12,7 +12,7 @@ import {
 } from '#main/mime/InlineAttachmentRule.ts'
 import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
 import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
-import { isDoubtfulName, lacksSubject } from '#main/mime/parts/rawNames.ts'
+import { isDoubtfulName, lacksName } from '#main/mime/parts/rawNames.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
 import { cacheDownload } from '../stores/AttachmentCache.ts'
 import { adoptServerPartForDraftLocalRow } from './DraftAttachmentsDAO.ts'
@@ -30,9 +30,9 @@ const settleNewRowsSql = (mailPid: string) => [
 ]
 const SETTLE_SQL = settleNewRowsSql('@mailPid')
 
-/** The structure alone does not tell a name that was sent in the bytes of an older charset. */
+/** The structure alone does not tell a name that was sent in the bytes of an older charset, nor the type that it tells. */
 const RENAME_SQL = `
-  UPDATE attachments SET filename = @filename
+  UPDATE attachments SET filename = @filename, mime_type = @mimeType
   WHERE mail_pid = @mailPid AND part_id IS @partId AND draft_local = 0`
 
 const ADOPT_LEGACY_UNNAMED_SQL = `UPDATE attachments SET part_id = @partId WHERE id = (
@@ -65,7 +65,7 @@ function rowsOf(message: Message, parsed: Parsed): DecidedRow[] {
 function structureOf({ bodyStructure }: Message, parsed: Parsed): Structure {
   // Where the type of the whole has a fault, a server may take all the parts for one text.
   const isOneForMany = !bodyStructure?.childNodes && parsed?.structure?.childNodes !== undefined
-  const isPoor = isOneForMany || hasUnreadPart(bodyStructure) || ownNodes(bodyStructure).some(lacksSubject)
+  const isPoor = isOneForMany || hasUnreadPart(bodyStructure) || ownNodes(bodyStructure).some(lacksName)
   return (isPoor && parsed?.structure) || bodyStructure || parsed?.structure
 }
 
@@ -126,10 +126,10 @@ export function saveAttachments(
   const stored = db
     .prepare<[number], RowName>('SELECT part_id AS partId, filename FROM attachments WHERE mail_pid = ?')
     .all(mailPid)
-  for (const { partId, filename } of rows) {
+  for (const { partId, filename, mimeType } of rows) {
     const known = stored.find(row => row.partId === partId)
     if (!known || !isBetterName(filename, known.filename)) continue
-    db.prepare(RENAME_SQL).run({ mailPid, partId, filename })
+    db.prepare(RENAME_SQL).run({ mailPid, partId, filename, mimeType })
     known.filename = filename
   }
   const missing = withoutKnown(rows, stored)

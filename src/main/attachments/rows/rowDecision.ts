@@ -10,7 +10,6 @@ import {
 import { normalizeDisposition } from '#main/mime/InlineAttachmentRule.ts'
 import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
 import { filesOf, type MessagePart, partsOfStructure, reportedType } from '#main/mime/parts/partRoles.ts'
-import { isDoubtfulName } from '#main/mime/parts/rawNames.ts'
 import { MAX_ATTACHMENT_ROWS } from '#main/mime/raw/limits.ts'
 import { pictureIdOf } from '#main/mime/raw/RawMimeWalk.ts'
 import { replaceReservedNameChars } from '#main/mime/shared/AttachmentRisk.ts'
@@ -45,7 +44,6 @@ export function decideAttachmentRows(
 ): DecidedRow[] {
   const children = parsed?.filter(entry => entry.isTNEFChild) ?? []
   const sizes = new Map(parsed?.map(({ partId, size }) => [partId, size]))
-  const names = new Map(parsed?.map(({ partId, filename }) => [partId, filename]))
   const root = structure && partsOfStructure(structure)
   const files = root ? filesOf(root) : []
   // A winmail.dat from which nothing could be taken stays a file, or its content would be out of reach.
@@ -56,11 +54,9 @@ export function decideAttachmentRows(
       .filter(part => !isUnpacked(part))
       .map(part => {
         const row = rowOfPart(part)
-        const ownName = isDoubtfulName(row.filename) && names.get(part.id)
         return {
           ...row,
           size: sizes.get(part.id) ?? row.size,
-          filename: ownName ? replaceReservedNameChars(ownName) : row.filename,
           // A server gives it none.
           partId: part === root && !row.isUnnamed ? null : row.partId,
         }

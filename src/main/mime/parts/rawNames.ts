@@ -25,12 +25,15 @@ export function isDoubtfulName(name: string): boolean {
 }
 
 /** An embedded message without a name is named by its subject. Some programs write that in raw bytes, or encode the message. */
-export const lacksSubject = (node: NonNullable<Structure>) =>
+const lacksSubject = (node: NonNullable<Structure>) =>
   isEmbeddedMessagePart(node) &&
   !structurePartFilename(node) &&
   (!node.envelope?.subject || node.envelope.subject.includes('\ufffd'))
 
 const isRaw = (node: NonNullable<Structure>) => isDoubtfulName(structurePartFilename(node))
+
+/** Whether the message's own bytes may tell how a part is called. */
+export const lacksName = (node: NonNullable<Structure>) => isRaw(node) || lacksSubject(node)
 
 export function headersForRawNames(structure: Structure): { key: string; maxLength?: number }[] {
   const nodes = ownNodes(structure).filter(({ part }) => part)
