@@ -2,9 +2,19 @@ import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { processQueue } from '#main/queue/run/processQueue.ts'
-import { ask, assertFolder, goOffline, queuedActions, selection, subjectsOf } from '#test/mailWorldActions.ts'
+import {
+  ask,
+  assertFolder,
+  goOffline,
+  moveTo,
+  queuedActions,
+  selection,
+  subjectsOf,
+} from '#test/mailWorldActions.ts'
 import { startMailWorld, type TestAccount, until } from '#test/syncedAccount.ts'
+import { deleteDraftEverywhere } from '../drafts/deleteDraft.ts'
 import { writeDraftUpdate, writeNewDraft } from '../drafts/saveDraft.ts'
+import { prepareDraftForEditing } from '../windows/editDraftGate.ts'
 import { runDraftRetryPass } from './draftRetry.ts'
 import { countDraftsOwedToServer } from './owedDrafts.ts'
 import { isUploadRunning } from './uploadState.ts'
@@ -93,4 +103,17 @@ test('a draft that is filed while its copy is gone keeps no number of the folder
   await processQueue()
   assert.deepEqual(queuedActions(account), [])
   await assertFolder(account, 'Trash', 'new')
+})
+
+test('a draft that was discarded while it lay in another folder takes new words once it is back', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  const pid = save(account, 'old')
+  await until(() => account.rows('Drafts')[0]!.uid && !isUploadRunning(pid))
+  await moveTo(selection(account, 'Drafts'), account.id, 'Archive')
+  assert.equal(await deleteDraftEverywhere(pid), false)
+  await moveTo(selection(account, 'Archive'), account.id, 'Drafts')
+  assert.equal(await prepareDraftForEditing(pid), true)
+  save(account, 'new', pid)
+  await until(async () => subjectsOf(await account.onServer('Drafts')) === 'new')
 })

@@ -64,6 +64,10 @@ test('a reply to an encrypted mail never leaves in the clear, and its text is no
   await sendInlineReply({ ...notice, encrypted: true }, 'Another')
   assert.match(world.sent('show-toast').at(-1)!.message, /\n\nAnother$/)
   assert.equal(account.smtp.received.length, 0)
+  // A window may crash before it saves the text.
+  const texts = account.rows('Drafts').map(draft => /The secret|Another/.exec(draft.mail_body)?.[0])
+  assert.deepEqual(texts, ['The secret', 'Another'])
+  settings().delete('unsentAtQuit')
 })
 
 test('a reply typed while the app is locked lies in Drafts until its window has it', async t => {

@@ -28,17 +28,12 @@ import type { Notice } from './noticeBursts.ts'
 import { presentPidOf } from './presentPid.ts'
 import { reportToUser } from './reportToUser.ts'
 
-type Prefill = Required<Pick<SourceMailPayload, 'prefillMessageText' | 'prefillReason'>> &
-  Pick<SourceMailPayload, 'draftPid'>
+type Prefill = Required<Pick<SourceMailPayload, 'prefillMessageText' | 'prefillReason' | 'draftPid'>>
 
 /** True when the window has opened, or will with its typed text after the unlock. */
 export function openReplyComposeFromNotification(notice: Notice, prefill?: Prefill): boolean {
   if (prefill && isAppLocked()) {
-    const draftPid = keepAsDraft(notice, prefill.prefillMessageText)
-    runWhenUnlocked(() => {
-      const hasOpened = openReplyComposeFromNotification(notice, { ...prefill, draftPid })
-      if (draftPid && hasOpened) forgetUnsentAtQuit(draftPid)
-    })
+    runWhenUnlocked(() => openReplyComposeFromNotification(notice, prefill))
     return true
   }
   if (refuseWhileLocked()) return false
@@ -52,10 +47,12 @@ export function openReplyComposeFromNotification(notice: Notice, prefill?: Prefi
       draftProtection: protectionOf(notice),
       ...prefill,
     })
-  return guarded('[notification-action] open reply compose failed:', open) !== undefined
+  const hasOpened = guarded('[notification-action] open reply compose failed:', open) !== undefined
+  if (hasOpened && prefill?.draftPid) forgetUnsentAtQuit(prefill.draftPid)
+  return hasOpened
 }
 
-/** The app may end before it is unlocked; the next start then opens the draft. */
+/** The app may end before a window has the text, or that before it saves. The next start opens what no window had. */
 function keepAsDraft(notice: Notice, text: string): number | null {
   const account = findById(notice.accountId)
   if (!account) return null
@@ -98,8 +95,11 @@ function protectionOf({ pid, messageId, encrypted }: Notice): ContentProtection 
 export async function sendInlineReply(notice: Notice, typed: string): Promise<void> {
   const text = typed.trim()
   if (!text) return
-  const handOver = (prefillReason: Prefill['prefillReason']) =>
-    openReplyComposeFromNotification(notice, { prefillMessageText: text, prefillReason })
+  let draftPid: number | null = null
+  const handOver = (prefillReason: Prefill['prefillReason']) => {
+    draftPid ??= keepAsDraft(notice, text)
+    return openReplyComposeFromNotification(notice, { prefillMessageText: text, prefillReason, draftPid })
+  }
   if (isAppLocked()) return void handOver('inline-reply-while-locked')
   try {
     const account = findById(notice.accountId)
