@@ -111,13 +111,14 @@ function matching(root: HTMLElement, selector: string): Iterable<Element> {
 }
 
 function contentWithItsLook(body: HTMLElement): Node[] {
-  const background = body.getAttribute('bgcolor')
-  if (!background && !body.getAttribute('style')) return [...body.childNodes]
+  const [background, color] = ['bgcolor', 'text'].map(name => body.getAttribute(name))
+  if (!background && !color && !body.getAttribute('style')) return [...body.childNodes]
   const holder = body.ownerDocument.createElement('div')
   holder.setAttribute('style', body.getAttribute('style') ?? '')
   if (background) holder.style.backgroundColor ||= background
-  // That of the sender's window; a quote would end there.
-  for (const name of ['height', 'max-height']) holder.style.removeProperty(name)
+  if (color) holder.style.color ||= color
+  // That of the sender's window; a quote would end there, or go on without text.
+  for (const name of ['height', 'max-height', 'min-height']) holder.style.removeProperty(name)
   holder.append(...body.childNodes)
   return [holder]
 }

@@ -634,6 +634,41 @@ test('rows in sight get their missing texts without being opened', async () => {
   await page.until(`document.querySelector('.mail-list').textContent.includes('First words')`)
 })
 
+test('text that runs out of its box, or stands where its styles put it, is not cut off', async () => {
+  const lines = 'High<br>'.repeat(20)
+  for (const html of [
+    `<div style="height: 20px">${lines}The end</div>`,
+    `<div style="position: absolute; top: 300px">The end</div>`,
+    `<div style="width: 1600px; height: 20px">${lines}The end</div>`,
+    `<style>html, body { height: 100% !important }</style><div>${lines}The end</div>`,
+    `<div><video>${lines}The end</video></div>`,
+  ]) {
+    const page = await openFolder([html])
+    await openRow(page)
+    await frameShows(page, 'The end')
+    await page.until(`(({ defaultView: view, body }) => {
+      const end = view.document.createRange()
+      end.selectNodeContents(body.lastChild)
+      end.setStart(body.lastChild.lastChild, 0)
+      const { bottom } = end.getBoundingClientRect()
+      return bottom > 100 && bottom <= view.innerHeight && bottom > view.innerHeight - 50
+    })(${FRAMES}[0].contentDocument)`)
+  }
+})
+
+test('a forwarded mail shows at once, and no mail writes white on white in a dark window', async () => {
+  const dark = '<style>@media (prefers-color-scheme: dark) { p { color: white !important } }</style>'
+  const page = await openFolder([
+    `${dark}<p style="color: #222">Have a look</p><div class="gmail_quote">The plan</div>`,
+  ])
+  db.exec(`UPDATE mails SET subject = 'Fwd: Plan', in_reply_to = '<question@example.org>'`)
+  await page.look({ dark: true })
+  await openRow(page)
+  await frameShows(page, 'The plan')
+  const color = `getComputedStyle(${FRAMES}[0].contentDocument.querySelector('p')).color`
+  assert.equal(await page.evaluate(color), 'rgb(34, 34, 34)')
+})
+
 test('plain text keeps its blanks, and each line runs in its own direction', async () => {
   const page = await openFolder([plainTextToHtml('Left  and\n\nשלום!', { flowed: false })])
   await openRow(page)

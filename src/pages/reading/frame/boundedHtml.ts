@@ -30,6 +30,8 @@ const FLAT = new Set(
 )
 /** Text between them would jump out of its table, in front of all that it holds. */
 const TABLE_PARTS = new Set('table caption colgroup thead tbody tfoot tr td th'.split(' '))
+/** What they hold is for readers that can't play them, such as this one. */
+const PLAYERS = /^(?:audio|video)$/
 const FORMATTING = new Set('a b big code em font i nobr s small strike strong tt u'.split(' '))
 
 /** How much of the limits a mail has taken, in all its parts together. */
@@ -94,6 +96,7 @@ export function boundedHtml(html: string, taken = nothing()): string {
 
   for (const token of htmlTokens(html)) {
     if (typeof token === 'string') result += withBreaks(token)
+    else if (PLAYERS.test(token.name)) continue
     else if (token.kind === 'held') result += dropped.get(token.name) ? '' : heldText(token.name, token.text)
     else result += token.kind === 'start' ? startTag(token) : endTag(token.name)
   }

@@ -12,6 +12,8 @@ import { joinedPages, partsOfBody, stylesOfPart } from './mailParts.ts'
 const PIXELS_PER_VH = 6
 /** An address is matched only to be passed over: a picture in base64 may hold anything. */
 const VIEWPORT_HEIGHT = /url\([^()]*\)|(?<![\w.-])(\d{1,4}(?:\.\d{1,4})?)[dsl]?v(?:h|b|min|max)\b/gi
+/** It would be met in a dark app too, where a mail with colors of its own lies on white. */
+const THEME = /prefers-color-scheme\s*:\s*(?:dark|(light))/gi
 const CSS_URL = /url\(\s*(?:"([^"]{1,4096})"|'([^']{1,4096})'|([^\s"'()]{1,4096}))\s*\)/gi
 /** Whatever can draw a box or a bar; comments and escapes could hide it. A thin line at the side is that of a quote. */
 const OWN_LOOK = new RegExp(
@@ -34,6 +36,8 @@ purify.setConfig({
   USE_PROFILES: { html: true },
   WHOLE_DOCUMENT: true,
   RETURN_DOM: true,
+  // The color of the letters, without which they may be black on the black of `bgcolor`.
+  ADD_ATTR: ['text'],
   FORBID_TAGS: [
     'form',
     'input',
@@ -98,9 +102,11 @@ export function cleanMail(html: string): CleanMail {
   }
   const readCss = (css: string) => {
     for (const [, double, single, bare] of css.matchAll(CSS_URL)) notePicture(double ?? single ?? bare)
-    return css.replace(VIEWPORT_HEIGHT, (found, percent) =>
-      percent ? `${Number(percent) * PIXELS_PER_VH}px` : found,
-    )
+    return css
+      .replace(VIEWPORT_HEIGHT, (found, percent) =>
+        percent ? `${Number(percent) * PIXELS_PER_VH}px` : found,
+      )
+      .replace(THEME, (_, light) => (light ? 'min-width: 0px' : 'max-width: 0px'))
   }
 
   for (const sheet of root.querySelectorAll('style')) {

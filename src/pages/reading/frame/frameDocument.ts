@@ -1,8 +1,12 @@
+/** Nothing that a mail's own styles say is above what is important in the first layer. */
 const BASE_STYLES = `
-html, body { height: auto !important; min-height: 0 !important }
-html { overflow: auto hidden !important; scrollbar-width: thin }
+@layer {
+  html, body { height: auto !important; min-height: 0 !important; max-height: none !important }
+  html { overflow: auto hidden !important }
+}
+html { scrollbar-width: thin }
 :where(html) { font: 0.9375em / 1.6 system-ui, sans-serif; color: var(--mail-text) }
-:where(body) { margin: 0; display: flow-root; overflow-wrap: break-word }
+:where(body) { position: relative; margin: 0; display: flow-root; overflow-wrap: break-word }
 :where(.letter body) { max-width: 43rem }
 :where(.letter :is(body, [data-part="0"] > div, body > mail-content:first-child) > :first-child) { margin-top: 0 }
 :where(.letter body > :last-child) { margin-bottom: 0 }
