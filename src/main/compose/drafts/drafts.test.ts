@@ -16,8 +16,10 @@ import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceh
 import { enqueueBodyUpdate, flushBodyUpdateQueue } from '#main/intake/hydration/bodyUpdateQueue.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
+import { failAction, readActions } from '#main/localCopy/queue/queueRows.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
 import { generateKey } from '#main/openpgp/keys/keyImport.ts'
+import { discardAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
@@ -610,6 +612,25 @@ test('a text that only this device has stays beside the one of another device in
         .get(account.id, identity),
       table,
     )
+})
+
+test('the newest text of a draft outlives a move that is discarded after its old folder was renumbered', async t => {
+  const { account, pid, save } = await startDraft()
+  await account.sync()
+  const online = t.mock.getter(networkMonitor, 'isOnline', () => false)
+  save({ subject: 'Second' })
+  await idle(pid)
+  assert.equal(await moveTo(selection(account, 'Drafts'), account.id, 'Archive'), true)
+  const [move] = readActions(db)
+  failAction(db, move!.id, 'refused')
+  await (await world.server()).setUidValidity(account.user, 'Drafts', 77)
+  online.mock.restore()
+  await account.sync()
+  await discardAction(move!.id)
+  assert.equal(rowOf(pid)?.subject, 'Second')
+  await retryAllDrafts()
+  await drainQueue(account)
+  assert.equal((await account.onServer('Archive'))[0]?.subject, 'Second')
 })
 
 test('in a renamed folder the next text and the deletion of a draft find its copy', async () => {

@@ -55,9 +55,11 @@ export function endAction(action: QueuedAction, ending: Ending): Promise<void> {
     if (lastError) failAction(db, action.id, lastError)
     else deleteAction(db, action.id)
     // One that could never run has taken its dependants along already; later ones counted on the present state.
-    // Nothing counts on a mark that the user takes back.
-    const isMark = reason === PREDECESSOR_DISCARDED && isOneOf(FLAG_WRITING_ACTION_TYPES, action.action_type)
-    if (!isMark && !isNonRetryableError(action.last_error)) {
+    // Nothing counts on a mark that the user takes back, or on what only takes back a discarded move.
+    const isTakenBack =
+      action.action_type === 'undelete' ||
+      (reason === PREDECESSOR_DISCARDED && isOneOf(FLAG_WRITING_ACTION_TYPES, action.action_type))
+    if (!isTakenBack && !isNonRetryableError(action.last_error)) {
       const dragged = cascadeDependencyFailure(action, actionMailPids(action.payload), reason, changes)
       rollBackEndedMoves(
         [...(mode ? [{ action, mode }] : []), ...dragged.moves],

@@ -14,6 +14,7 @@ import {
   type ReplayTarget,
   type UidTransition,
 } from '#main/localCopy/queue/uidHandover.ts'
+import { debtsOf } from '#main/owed/debts.ts'
 import {
   collectQueuedMoveHistory,
   dropQueuedMoveHistory,
@@ -26,6 +27,7 @@ import {
 } from '../IdentityMetadataCarry.ts'
 import { dropMovedGhostRows, rowNamed } from '../MovedRowPlacement.ts'
 import { keepApartInAccount } from '../namesApart.ts'
+import { releaseUid } from '../run/placeReplayedRows.ts'
 import { mailboxIdOf, type RowChanges } from './rowChanges.ts'
 
 // A queued move has put its rows into the target, under their uids in the source. When it ends without reaching the
@@ -158,13 +160,14 @@ function rollBackRow(stranded: Stranded, isStillMoving: boolean, changes: RowCha
   const carryBack = wasCarried ? replaceIdentityMetadata : carryIdentityMetadata
   const mayRelease = move.mode === 'drop' || carryBack(db, at.accountId, source.accountId, identities)
   if (move.mode === 'drop' || !restoreRow(stranded, isStillMoving, changes)) {
-    dropMovedGhostRows(
-      db,
-      at.accountId,
-      [{ pid: row.pid, mailboxId: row.mailbox_id, uid: row.uid }],
-      new Set(),
-    )
-    changes.deleted.push({ pid: row.pid, from: at })
+    const ghost = { pid: row.pid, mailboxId: row.mailbox_id, uid: row.uid }
+    // A draft with a newer text than the server's stays, and goes up from here.
+    if (move.mode === 'restore' && debtsOf({ pids: [row.pid] }, ['draft']).length > 0) {
+      releaseUid(row.pid, row.mailbox_id)
+    } else {
+      dropMovedGhostRows(db, at.accountId, [ghost], new Set())
+      changes.deleted.push({ pid: row.pid, from: at })
+    }
   }
   if (mayRelease && at.accountId !== source.accountId) releaseIdentityMetadata(db, at.accountId, identities)
 }

@@ -93,12 +93,12 @@ function placeRow(mail: MovedMail, isPassing: boolean, ahead: ReadonlySet<number
   if (holderPid) {
     // The sync was quicker. Its row stands for the mail from now on, and takes the plain Message-ID.
     const at = isInTarget ? to : from
-    dropMovedGhostRows(
-      db,
-      at.accountId,
-      [{ pid, mailboxId: row.mailbox_id, uid: row.uid, holderPid }],
-      movingOn,
-    )
+    const ghost = { pid, mailboxId: row.mailbox_id, uid: row.uid, holderPid }
+    if (dropMovedGhostRows(db, at.accountId, [ghost]).length === 0) {
+      // A draft with a newer text than the server's goes up from here.
+      releaseUid(pid, mailboxId)
+      return
+    }
     placeMovedRow(db, { ...target, pid: holderPid }, ahead)
     placing.changes.deleted.push({ pid, from: at })
   } else {
