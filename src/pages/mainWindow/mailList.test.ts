@@ -182,6 +182,40 @@ test('undo waits for no server: other mails are back at once, and those of a slo
   assert.deepEqual(broughtBack, [[1], [2]])
 })
 
+test('snoozes, moves and undos of one mail wait for each other', async t => {
+  const slow = Promise.withResolvers<RoleMoveAnswer>()
+  const mails = [listMail(1)]
+  const steps: string[] = []
+  const page = await openWith(t, mails, {
+    'move-messages-to-archive-mailbox': () => slow.promise,
+    'move-messages-to-mailbox': () => steps.push('back') > 0,
+    'snooze:schedule-many': () => ({ snoozedPids: steps.push('snoozed') && [1] }),
+    'snooze:list': () => [{ id: 3, mail_pid: 1, status: 'pending' } as ListedSnooze],
+    'snooze:unsnooze-many': () =>
+      delay(1000).then(() => ({ attempted: 1, success: Number(steps.push('awake') > 0) })),
+    'move-messages-to-trash-mailbox': () => steps.push('deleted') > 0,
+  })
+  const row = 'Sender 1. Subject 1. May 14, 2025'
+  for (const key of ['ArrowDown', 'Control+e', 'Control+z']) await page.press(key)
+  await page.click('option', row)
+  await page.click('button', 'Snooze')
+  await page.click('menuitem', 'Choose a time…')
+  await page.sees('dialog', 'Snooze until when?')
+  await page.press('Enter')
+  mails[0] = listMail(1, { mailbox_id: '1-Archive' })
+  slow.resolve(true)
+  await page.call('snooze:schedule-many')
+
+  await page.press('Control+z')
+  await page.call('snooze:unsnooze-many')
+  mails[0] = listMail(1)
+  await page.push('refresh-all-mail-data-from-db')
+  await page.click('option', row)
+  await page.press('Delete')
+  await page.call('move-messages-to-trash-mailbox')
+  assert.deepEqual(steps, ['back', 'snoozed', 'awake', 'deleted'])
+})
+
 test('what the provider cannot archive comes back with the reason', async t => {
   const page = await openWith(t, mailsUpTo(2), {
     'move-messages-to-archive-mailbox': () => ({ ok: true, keptInPlacePids: [1] }),

@@ -4,9 +4,21 @@ import { accountServices } from '#main/connections/accountServices.ts'
 import { clearGmailDetectionCache } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { readActions } from '#main/localCopy/queue/queueRows.ts'
+import { extractUidReplayTargets } from '#main/localCopy/queue/uidHandover.ts'
+import { emptyReplayResult } from '#main/queue/replay/replayResult.ts'
+import { completeActionWithUidHandover } from '#main/queue/run/completeAction.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
 import { actionsInProgress } from '#main/queue/WorkInProgress.ts'
-import { accountWithMails, ask, assertFolder, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
+import {
+  accountWithMails,
+  ask,
+  assertFolder,
+  goOffline,
+  moveTo,
+  selection,
+  subjectsOf,
+} from '#test/mailWorldActions.ts'
 import type { TestAccount } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { emptyFolderNotice } from '../shared/emptySpecialFolder.ts'
@@ -157,4 +169,39 @@ test('a mail that is on its way out of the trash stays when the trash is emptied
   await saving
   await assertFolder(account, 'INBOX', 'saved')
   await assertFolder(account, 'Trash', '')
+})
+
+test('mails are deleted where their queued move has just put them', async t => {
+  const account = await accountWithMails(world, 'a b c d e f')
+  await account.append('Trash', testMail({ subject: 'old' }))
+  await account.sync()
+  const goOnline = goOffline(t)
+  await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX'), false)
+  goOnline()
+  const [action] = readActions(db)
+  const { uidMap, uidValidity } = (await (await account.other('INBOX')).messageMove('1:*', 'Trash')) || {}
+  const moved = extractUidReplayTargets(action!).map(source => ({
+    ...source,
+    mailboxPath: 'Trash',
+    uid: uidMap!.get(source.uid)!,
+    uidValidity: Number(uidValidity),
+    source,
+  }))
+
+  // The queue hears of it between two portions of the mails; the first question is where they are.
+  const prepare = db.prepare.bind(db)
+  let portions = 0
+  t.mock.method(db, 'prepare', (sql: string) => {
+    if (sql.includes('AS wanted CROSS JOIN mails ON pid') && ++portions === 3)
+      void completeActionWithUidHandover(action!, { ...emptyReplayResult(), moved })
+    return prepare(sql)
+  })
+  assert.equal(await remove(account, 'Trash', 'a b c d e f'), true)
+  t.mock.reset()
+  await until(async () => {
+    await processQueue()
+    return readActions(db).length === 0
+  })
+  await account.sync()
+  await assertFolder(account, 'Trash', 'old')
 })

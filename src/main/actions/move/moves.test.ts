@@ -457,3 +457,27 @@ test('a bounce is archived as read when the user chose so', async () => {
   await assertFolder(account, 'Archive', 'bounce')
   assert.ok(account.rows('Archive')[0]!.flags.has('seen'))
 })
+
+test('a mail that is moved again while the copy of its discarded move is taken back is in its new place alone', async t => {
+  const [account, other] = [await accountWithMails(world, 'a'), await accountWithMails(world, '')]
+  const goOnline = goOffline(t)
+  await moveTo(selection(account, 'INBOX'), other.id, 'Archive')
+  goOnline()
+  other.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
+  await processQueue()
+  BackoffManager.clearAll()
+
+  const look = / UID SEARCH /
+  for (const command of [look, / UID FETCH .*RFC822.SIZE/]) other.proxy.onCommand(command, { delay: 500 }, 1)
+  const { length } = other.proxy.commands
+  await discardAction(readActions(db)[0]!.id)
+  await until(() => other.proxy.commands.slice(length).some(line => look.test(line)))
+  assert.equal(await moveTo(selection(account, 'INBOX'), other.id, 'Archive'), true)
+  await until(async () => {
+    await processQueue()
+    return readActions(db).length === 0 && activeMovePids.size === 0
+  })
+  for (const each of [account, other]) await each.sync()
+  await assertFolder(account, 'INBOX', '')
+  await assertFolder(other, 'Archive', 'a')
+})
