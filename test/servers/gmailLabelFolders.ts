@@ -42,8 +42,9 @@ export interface LabelServer {
 export function actOnLabels(server: LabelServer, allMail: string): void {
   const folders = () => Object.values(server.folderCache)
   const messages = () => folders().flatMap(folder => folder.messages)
-  const isLabel = (folder: Folder) => folder.path !== 'INBOX' && !folder.path.startsWith('[Gmail]')
-  const labelOf = ({ path }: Folder) => (path === 'INBOX' ? '\\Inbox' : path)
+  const ownLabels: Record<string, string> = { INBOX: '\\Inbox', '[Gmail]/Sent Mail': '\\Sent' }
+  const labelOf = ({ path }: Folder) => ownLabels[path] ?? path
+  const isLabel = (folder: Folder) => folder.path !== 'INBOX' && !labelOf(folder).startsWith('[Gmail]')
   const labelFolder = (name: string) =>
     folders().find(folder => isLabel(folder) && folder.path.toLowerCase() === name.toLowerCase())
   const answer = (session: Session, command: Command, status: string, value: string) =>
@@ -59,7 +60,7 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
       if (!label.startsWith('\\') && !labelFolder(label)) server.createMailbox(label)
     }
     for (const folder of folders().filter(isLabel)) {
-      const carriers = all.filter(message => message['X-GM-LABELS'].includes(folder.path))
+      const carriers = all.filter(message => message['X-GM-LABELS'].includes(labelOf(folder)))
       folder.messages = carriers.map(message => {
         const copy = folder.messages.find(each => each['X-GM-MSGID'] === message['X-GM-MSGID'])
         return copy ?? { ...message, uid: folder.uidnext++ }
@@ -96,6 +97,18 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
             MODSEQ: ++folder.HIGHESTMODSEQ,
           })
         }
+      }
+    })
+  }
+
+  // A message that is deleted under a label keeps its others.
+  for (const name of ['EXPUNGE', 'UID EXPUNGE']) {
+    wrap(name, (run, { selectedMailbox: folder }) => {
+      const before = [...folder.messages]
+      run()
+      for (const { 'X-GM-MSGID': id } of before.filter(message => !folder.messages.includes(message))) {
+        for (const twin of messages().filter(message => message['X-GM-MSGID'] === id))
+          twin['X-GM-LABELS'] = twin['X-GM-LABELS'].filter(label => label !== labelOf(folder))
       }
     })
   }

@@ -1,7 +1,6 @@
 import { setTimeout as sleep, setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { asOneChange, pidsByFolder } from '#main/queue/begunChanges.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -20,6 +19,7 @@ import {
   buildGroups,
   type ChunkOutcome,
   type ChunkWork,
+  chunksOf,
   groupsBy,
   mailsToChange,
 } from './bulkWork.ts'
@@ -233,7 +233,7 @@ async function workOnAccount(run: Run, accountId: number, groups: BulkJobGroup[]
       reportProgress(run, 'running')
       continue
     }
-    for (const chunk of chunkArray(group.refs, group.chunkSize)) {
+    for (const chunk of chunksOf(group)) {
       if (signal.aborted) return
       if (!networkMonitor.isOnline) {
         run.state = 'error'

@@ -1,4 +1,7 @@
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { APP_MAILBOX_ID, formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import type { BulkAction, BulkOrigin, BulkTarget } from '#main/triage/channels.ts'
 import { deleteMessagesFromMailbox } from '../delete/deleteMails.ts'
@@ -140,6 +143,13 @@ export function buildGroups(work: BuiltInWork, refs: ScopeMailRef[]): BulkJobGro
     ...groupsBy('mailbox_id', deleted, { chunkSize: CHUNK_SIZE, run: deleteChunk, deletes: true }),
     ...groupsBy('mail_account_id', moved, { chunkSize: CHUNK_SIZE, run }),
   ]
+}
+
+/** What Gmail shows under several labels is one message, and goes as one. */
+export function chunksOf({ accountId, chunkSize, refs }: BulkJobGroup): ScopeMailRef[][] {
+  if (!isGmailAccount(accountId)) return chunkArray(refs, chunkSize)
+  const messages = groupGmailCopies(refs).map(({ keep, copies }) => [keep, ...copies])
+  return chunkArray(messages, chunkSize).map(chunk => chunk.flat())
 }
 
 function deleteChunk(chunk: ScopeMailRef[]): Promise<boolean> {

@@ -139,7 +139,10 @@ async function carry(crossing: Crossing, source: ImapFlow, mail: MailPlace): Pro
 
   const message = await fetchFromSource(crossing, source, mail)
   if (!message) return
-  const inProgress = new WorkInProgress(() => enqueueMove([mail], withJunkVerdict(order, [mail])))
+  const { gmailCopies } = crossing
+  const inProgress = new WorkInProgress(() =>
+    enqueueMove([mail], withJunkVerdict(order, [mail]), { gmailCopies }),
+  )
   const flags = appendFlagsForCarriedTags(message.flags, tagsOf(mail))
   const result = await appendCheckingLanding(connection, { ...message, flags }, 'move')
   if (result.kind === 'not-landed') {

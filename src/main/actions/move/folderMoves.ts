@@ -1,13 +1,17 @@
 import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
+import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, partition, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { carryIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { settleAccountChanges } from '#main/threads/ThreadAccountChange.ts'
 import type { UnavailableAccount } from '../channels.ts'
 import { isJunkMailbox, pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
+import { gmailCopiesInMove } from './gmailRows.ts'
 import type { MoveOptions } from './moveSteps.ts'
 import { moveRowsAhead, publishMoves, withoutNewUid } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
@@ -63,6 +67,11 @@ export async function moveAheadOfServer(
   const crossing = new Set(pidsOf([...synced, ...origins].filter(isElsewhere)))
   const [arriving, within] = partition(synced, mail => crossing.has(mail.pid))
   const ahead = await moveAheadOfQueue(within, orders.get(target.accountId) ?? order)
+  // Behind a queued move nobody knows yet where the server will have them.
+  const moving = pidsWithUnfinishedMoves(db, pidsOf(arriving))
+  const gmailCopies = gmailCopiesInMove(arriving.filter(mail => !moving.has(mail.pid)))
+  const copiesOf = (mails: readonly MailPlace[]) => mails.flatMap(mail => gmailCopies.get(mail.pid) ?? [])
+  const copies = new Set(copiesOf(arriving))
   // The action names the mails as they are called in their new account.
   const moveIntoAccount = db.transaction((portion: MailPlace[]): [MailPlace[], MailPlace[]] => {
     // Rows of a removed account go with it, and their mails would be seen nowhere.
@@ -75,18 +84,24 @@ export async function moveAheadOfServer(
       const isCarried =
         accountId !== target.accountId &&
         carryIdentityMetadata(db, accountId, target.accountId, identitiesOf(group))
-      enqueueMove(group, orders.get(accountId) ?? order, isCarried)
+      enqueueMove(group, orders.get(accountId) ?? order, { metadataCarried: isCarried, gmailCopies })
     }
+    const dropped = copiesOf(placed[0])
+    if (dropped.length > 0) deleteMailsByPids(pidsOf(dropped))
     return placed
   })
-  const placed = await writeInPortions(arriving, portion => moveIntoAccount(portion))
+  const placed = await writeInPortions(
+    arriving.filter(mail => !copies.has(mail)),
+    portion => moveIntoAccount(portion),
+  )
   const moved = [...ahead.moved, ...placed.flatMap(([done]) => done)]
   const stayed = [...ahead.stayed, ...placed.flatMap(([, left]) => left)]
-  countFailed(tally, [...unsynced, ...stayed])
+  countFailed(tally, [...unsynced, ...stayed, ...copiesOf(stayed)])
   tally.moved += moved.length
   const changedAccount = moved.filter(mail => mail.accountId !== target.accountId)
   await settleAccountChanges(pidsOf(changedAccount), { thread: false })
   await publishMoves(moved.map(withoutNewUid), order, options)
+  await refreshMailboxCounters(copiesOf(moved).map(copy => copy.mailboxId))
 }
 
 /** What tags and notes hang off. A made-up Message-ID is no identity. */

@@ -1,12 +1,15 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
 import { retryAllActions } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
-import { ask, assertFolder, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
+import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
+import { ask, assertFolder, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
 import { startGmailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { runBulkScopeAction } from '../bulk/bulkRequests.ts'
 
 const { world, gmail, account, close } = await startGmailWorld()
 after(close)
@@ -74,4 +77,44 @@ test('a mail that the web site moves to the trash on its way to another account 
     return (await account.onServer('[Gmail]/Trash')).length === 0
   }, 10_000)
   await assertFolder(other, 'Archive', 'Trashed')
+})
+
+for (const road of ['at once', 'without a connection', 'after a cut']) {
+  test(`a mail with two labels is in another account once when it goes there ${road}`, async t => {
+    const other = await world.addAccount()
+    await other.sync()
+    gmail.deliver(testMail({ subject: 'Twice' }), ['\\Sent'])
+    await account.sync()
+    const goOnline = road === 'without a connection' ? goOffline(t) : () => {}
+    if (road === 'after a cut') other.proxy.onCommand(/ APPEND /, { cut: 'before' }, 2)
+    const places = ['INBOX', '[Gmail]/Sent Mail'].map(path => selection(account, path, 'Twice'))
+    const columns = places[0]!.map((_, at) => places.flatMap(place => place[at] as never))
+    const [pids, uids, ids, , paths] = columns as unknown as ReturnType<typeof selection>
+    assert.equal(await moveTo([pids, uids, ids, account.id, paths], other.id, 'Archive'), true)
+    assert.equal(other.rows('Archive').length, 1)
+
+    goOnline()
+    await until(async () => {
+      BackoffManager.clearAll()
+      await processQueue()
+      return queuedActions(account).length === 0
+    })
+    for (const each of [account, other]) await each.sync()
+    await assertFolder(other, 'Archive', 'Twice')
+    await assertFolder(account, 'INBOX', '')
+    await assertFolder(account, '[Gmail]/Sent Mail', '')
+  })
+}
+
+test('mails with two labels go to another account once, also when a list of many is moved whole', async () => {
+  const other = await world.addAccount()
+  await other.sync()
+  for (let number = 0; number < 30; number++) gmail.deliver(testMail({ subject: 'Many' }), ['\\Sent'])
+  await account.sync()
+  const conditions = [{ field: 'subject', operator: 'equals', value: 'Many' }]
+  const { id: folderId } = createSmartFolder({ criteria: { matchMode: 'ALL', conditions } })
+  const target = { toMailAccountId: other.id, toMailboxPath: 'Archive' }
+  const scope = { kind: 'smartFolder', folderId } as const
+  await runBulkScopeAction({ jobId: 'job', scope, action: 'move', target })
+  assert.equal((await other.onServer('Archive')).length, 30)
 })

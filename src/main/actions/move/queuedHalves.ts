@@ -4,7 +4,7 @@ import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, pidsOf, uidsOf, uidValiditiesField } from '#main/localCopy/mails/mailPlaces.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { targetsOfQueuedMoves } from '#main/localCopy/queue/PendingMoveActions.ts'
-import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
+import { gmailCopiesField, sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
 import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
 import type { MoveHistoryNotes } from './historyNotes.ts'
 
@@ -38,8 +38,19 @@ export function fromLastQueuedTargets(mails: readonly MailPlace[], target: Folde
   return atLastQueuedTargets(mails).filter(mail => !isIn(mail, target))
 }
 
+/** For a move into another account. */
+interface CrossingDetails {
+  metadataCarried?: boolean
+  /** For each mail that stands for a Gmail message, its places under the other labels. */
+  gmailCopies?: ReadonlyMap<number, readonly MailPlace[]>
+}
+
 /** Queues the server half for mails of one account. Silent, so that it can run in a transaction. */
-export function enqueueMove(mails: readonly MailPlace[], order: MoveOrder, metadataCarried = false): number {
+export function enqueueMove(
+  mails: readonly MailPlace[],
+  order: MoveOrder,
+  { metadataCarried = false, gmailCopies }: CrossingDetails = {},
+): number {
   const { target, history, junkFlagMode } = order
   const { accountId } = mails[0]!
   const role = accountId === target.accountId ? order.role : undefined
@@ -54,6 +65,7 @@ export function enqueueMove(mails: readonly MailPlace[], order: MoveOrder, metad
     ...(accountId !== target.accountId && {
       to_mail_account_id: target.accountId,
       ...(metadataCarried && { metadata_carried: true }),
+      ...gmailCopiesField(mails.map(mail => gmailCopies?.get(mail.pid) ?? [])),
     }),
     ...(junkFlagMode && { junkFlagMode }),
     ...history.payloadField,

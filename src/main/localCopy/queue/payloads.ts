@@ -51,6 +51,7 @@ const INDEX_PARALLEL_KEYS = [
   'current_mailbox_paths',
   'mailUidValidities',
   'mail_uid_validities',
+  'gmail_copies',
 ]
 
 /** The payload with only the mails at these indexes. */

@@ -6,6 +6,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
+import { gmailCopiesOf } from '#main/localCopy/queue/SourceCopyDeletes.ts'
 import { type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
 import { historyFromPayload, isUndoMove } from '#main/threads/MoveHistory.ts'
 import { type MoveTarget, moveTargetOf } from './findCopies.ts'
@@ -84,7 +85,10 @@ function resultOf(target: MoveTarget, mails: ReplayTarget[], step: MoveStep, err
   return {
     moved: movedMails(target, step),
     lostPids: lost.map(mail => mail.mailPid).filter(Boolean),
-    leftInSource: step.leftInSource.filter(mail => step.done.has(mail)),
+    leftInSource: [
+      ...step.leftInSource.filter(mail => step.done.has(mail)),
+      ...mails.filter(mail => step.done.get(mail)).flatMap(mail => gmailCopiesOf(target.action, mail)),
+    ],
     staleAccounts: lost.length > 0 ? [target.accountId, target.action.mail_account_id] : [],
     ...(indexes.length > 0 && { rest: { indexes, error } }),
   }

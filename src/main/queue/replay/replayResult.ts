@@ -10,7 +10,7 @@ export interface ReplayResult {
   moved: MovedMail[]
   /** Mails of a move that are no longer in the source, and whose uid in the target nobody knows. */
   lostPids: number[]
-  /** Mails that were copied into the target and that the server would not delete in the source. */
+  /** Places in the source account that still hold mails which are in the target. */
   leftInSource: ReplayTarget[]
   /** Accounts whose rows do not show what the server has now. */
   staleAccounts: number[]

@@ -207,6 +207,8 @@ async function runLane(lane: Lane, actionsOfMail: ActionsOfMail): Promise<number
     broadcastQueueStatus()
     for (const accountId of run.staleAccounts) requestAccountSync(accountId)
     const next = new Set(lanesToRepeat.delete(lane.key) || run.isToRepeat ? [lane.key] : [])
+    // What a move into another account has left behind is deleted in its own.
+    if (run.isToRepeat) next.add(String(lane.accountIds[0]))
     if (done > 0) {
       for (const key of lanesBehindOthers) next.add(key)
       lanesBehindOthers.clear()
