@@ -129,8 +129,10 @@ export interface DraftSavePayload {
   /** In place of these four lists: the four as one JSON text, since thousands of records would hold the window. */
   people?: string
   subject?: string
-  /** HTML, with its pictures as data: addresses. */
+  /** HTML, with its pictures as data: addresses. A window that is open has names in place of long ones. */
   mail_body?: string
+  /** Added by the main process: what those names stand for. */
+  pictures?: ReadonlyMap<string, string>
   in_reply_to?: string | null
   /** The Message-ID of the mail that it forwards. */
   forwarded_of?: string | null
@@ -285,6 +287,8 @@ export interface ComposeRequests {
 }
 
 export interface ComposeMessages {
+  /** A photo and its name, once, ahead of the first draft that names it. */
+  'compose:picture': (name: string, data: string) => void
   /** A moment after each change, and again with `onlyIfLost` after each save. */
   'compose:session-end-snapshot': (snapshot: ComposeSnapshot) => void
   /** The window sent its mail, closes, or holds nothing worth keeping. */

@@ -5,6 +5,7 @@ import type { ComposeRequests } from './channels.ts'
 import { cleanupComposeTempFiles, resizeComposeImages } from './composeWindows/composeFiles.ts'
 import { onComposeRendererGone } from './composeWindows/createComposeMailWindow.ts'
 import { findSenderForRecipient } from './composeWindows/NewMailSender.ts'
+import { pictureMessages } from './drafts/draftPictures.ts'
 import { windowDraftProtection } from './drafts/draftProtection.ts'
 import { draftRequests } from './drafts/draftRequests.ts'
 import { ensureDomainIntelTable } from './insights/domainDns.ts'
@@ -34,7 +35,11 @@ export const composeSubsystem: Subsystem<ComposeRequests> = {
       insights: await recipientInsights(Array.isArray(emails) ? emails : [], skipDns === true),
     }),
   },
-  messages: { ...snapshotMessages, 'compose:send-began': ({ page }) => letSendFinish(page) },
+  messages: {
+    ...snapshotMessages,
+    ...pictureMessages,
+    'compose:send-began': ({ page }) => letSendFinish(page),
+  },
   join() {
     onComposeRendererGone(recoverCrashedComposeWindow)
     registerDatabaseUser({

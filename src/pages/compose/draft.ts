@@ -4,6 +4,7 @@ import { composeSettings } from '#main/compose/settings.ts'
 import type { SenderIdentity } from '#main/foundation/addresses/senderIdentity.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
+import { handOverPictures } from '#pages/editor/pictures.ts'
 import { lackingFilesOf, wrappedText } from './bodyParts.ts'
 import { editor, mail, origin, peopleJson, plainCopy } from './composition.ts'
 import { protection } from './crypto/protection.ts'
@@ -29,6 +30,12 @@ export const draft = new DraftSaver({
 
 export const mailBody = (): string => wrappedText(editor.value!.html(), editor.value!.font)
 
+function draftText(): string {
+  const text = wrappedText(editor.value!.namedHtml(), editor.value!.font)
+  handOverPictures(text)
+  return lackingFilesOf(text, comingFilesOf)
+}
+
 /** The sender may be removed in the settings while the user writes. The text is saved all the same. */
 let lastSender: SenderIdentity | undefined
 
@@ -43,7 +50,7 @@ function draftPayload(): DraftSavePayload | null {
     from: { name: identity.fromName, address: identity.fromAddress },
     people: peopleJson.value,
     subject,
-    mail_body: lackingFilesOf(mailBody(), comingFilesOf),
+    mail_body: draftText(),
     in_reply_to: origin.value.inReplyTo ?? null,
     forwarded_of: origin.value.forwardedOf ?? null,
     requests_receipt: requestsReceipt,

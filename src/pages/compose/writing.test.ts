@@ -505,6 +505,51 @@ test('a quit saves the last words', async () => {
   )
 })
 
+test('words beside photos of 8 MB are saved as soon as any others, with photos that were undone and came back', async () => {
+  const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Photos' })
+  await window.evaluate(`{
+    const { DataTransfer, File, ClipboardEvent } = frames[0]
+    const clipboardData = new DataTransfer()
+    for (const name of ['one.png', 'two.png'])
+      clipboardData.items.add(new File([Uint8Array.fromBase64('${PIXEL}'), name, new Uint8Array(4e6)], name, { type: 'image/png' }))
+    ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }`)
+  const photos = `[...${TEXT}.querySelectorAll('img')].map(({ src }) => atob(src.slice(22, 142)).slice(70, 77) + src.length)`
+  await window.until(`${photos}.length === 2`)
+  const pasted = await window.evaluate<string[]>(photos)
+  await window.press('Control+z')
+  await window.until(`${photos}.length < 2`)
+  await window.press('Control+Shift+z')
+  await window.until(`${photos}.length === 2`)
+
+  await window.type('Both of us')
+  const typed = performance.now()
+  const preview = `emailAPI.loadMailAccountsFromDB().then(async ([{ mailboxes }]) =>
+    (await emailAPI.getMailsByMailboxIdPaged(mailboxes.find(({ path }) => path === 'Drafts').id))
+      .find(({ subject }) => subject === 'Photos'))`
+  await eventually(async () => {
+    const draft = await inMain<{ mail_preview: string } | undefined>(preview)
+    return draft?.mail_preview.includes('Both of us')
+  }, 'the words are saved')
+  assert.ok(performance.now() - typed < 10_000)
+  await window.close()
+  await closed()
+  const { pid } = (await mailsIn('drafts')).find(({ subject }) => subject === 'Photos')!
+  const reopened = await open({ type: 'editdraft', mailPid: pid })
+  await reopened.until(`${photos}.join() === ${JSON.stringify(pasted.join())}`)
+  const sent = smtp.received.length
+  await reopened.click('button', 'Send')
+  await eventually(() => smtp.received.length > sent, 'the mail arrives')
+  assert.equal(
+    smtp.received
+      .at(-1)!
+      .raw.toString()
+      .match(/^Content-Type: image\/png/gm)?.length,
+    2,
+  )
+  await closed()
+})
+
 test('a draft comes back when the app is killed while the user types', async () => {
   const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Interrupted' })
   await eventually(async () => {

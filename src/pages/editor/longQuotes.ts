@@ -1,6 +1,7 @@
 import type Squire from 'squire-rte'
 import { beginningOf } from '#main/bodies/shared/textBeginning.ts'
 import { type Filling, fillInPortions } from '#pages/reading/frame/portions.ts'
+import { named, whole } from './pictures.ts'
 import { readerOf } from './readOut.ts'
 
 /**
@@ -31,7 +32,7 @@ export function markForLong(html: string, { isOwn = false } = {}): string {
 }
 
 function hold(id: string, html: string, isOwn = false): void {
-  quotes.set(id, html.replace(COPY, ''))
+  quotes.set(id, named(html.replace(COPY, '')))
   if (isOwn || beginningOf(html, LONGEST_OPEN) === html) openIds.add(id)
 }
 
@@ -49,13 +50,15 @@ export function markForComing(clean: Promise<string>, standIn: string): string {
 /** Null when no quote is on its way. */
 export const comingQuotes = (): Promise<unknown> | null => coming
 
-/** The text as it is copied. */
-export const withWholeQuotes = (html: string): string =>
+const withQuotes = (html: string): string =>
   html.replace(COPY, '').replace(MARK, (mark, id) => quotes.get(id) ?? mark)
 
-/** The text as it is saved and sent. */
+/** The text as it is copied. */
+export const withWholeQuotes = (html: string): string => whole(withQuotes(html))
+
+/** The text as it is saved and sent, but for its photos, which are named. */
 export const withoutMarks = (html: string): string =>
-  withWholeQuotes(html).replace(MARK, (_, id) => standIns.get(id) ?? '')
+  withQuotes(html).replace(MARK, (_, id) => standIns.get(id) ?? '')
 
 interface Copy {
   id: string
@@ -84,7 +87,7 @@ export function holdLongQuotes(squire: Squire): (options?: { all?: boolean }) =>
   function showCopy(mark: Element, id: string, html: string): void {
     const element = root.ownerDocument.createElement('div')
     const source = document.implementation.createHTMLDocument().body
-    source.innerHTML = html
+    source.innerHTML = whole(html)
     element.dataset.quoteCopy = id
     squire.modifyDocument(() => mark.replaceWith(element))
     const edits = new MutationObserver(takeEdits)

@@ -1,3 +1,5 @@
+import { named } from './pictures.ts'
+
 /** What is written out in one go, and remembered. */
 const ELEMENTS_AT_ONCE = 100
 
@@ -30,8 +32,10 @@ export function readerOf(root: HTMLElement): (standIns: ReadonlyMap<Element, str
     if (whole !== null) return whole
     const replaced = [...standIns.keys()]
     const html: string[] = []
+    // A photo is long, and seldom changes with the words beside it.
     const isLong = (element: Element) =>
       element.getElementsByTagName('*').length > ELEMENTS_AT_ONCE ||
+      element.querySelector('img') !== null ||
       replaced.some(other => element.contains(other))
     const write = (node: Node) => {
       const element = node.nodeType === Node.ELEMENT_NODE ? (node as Element) : null
@@ -45,7 +49,7 @@ export function readerOf(root: HTMLElement): (standIns: ReadonlyMap<Element, str
         html.push(end!)
       } else {
         if (!element) holder.replaceChildren(node.cloneNode())
-        const written = element?.outerHTML ?? holder.innerHTML
+        const written = named(element?.outerHTML ?? holder.innerHTML)
         known.set(node, written)
         html.push(written)
       }

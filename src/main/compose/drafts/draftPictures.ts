@@ -2,18 +2,45 @@ import { randomUUID } from 'node:crypto'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { LRUCache } from '#main/foundation/LRUCache.ts'
-import { splitPictures } from '#main/foundation/mails/picturesApart.ts'
+import { namesIn, withNamedData } from '#main/foundation/mails/namedPictures.ts'
+import { MARK, PICTURE_MARK, splitPictures } from '#main/foundation/mails/picturesApart.ts'
+import type { Subsystem } from '#main/runtime/requests.ts'
+import type { Page } from '#platform/types.ts'
+import type { DraftSavePayload } from '../channels.ts'
 
-// Each save hands over the whole text with its photos, which seldom change: they are written only when they do.
+// Photos seldom change while a text is written: a page hands each over once, and a save writes them only when they do.
 
 const LONG_TEXT = 512 * 1024
 const DRAFTS_REMEMBERED = 3
 
+/** By their names, what the pages have handed over. */
+const handedOver = new WeakMap<Page, Map<string, string>>()
+
+export const pictureMessages = {
+  'compose:picture': ({ page }, name, data) => {
+    const known = handedOver.get(page) ?? new Map()
+    handedOver.set(page, known.set(String(name), String(data)))
+  },
+} satisfies Subsystem<object>['messages']
+
+export const picturesFrom = (page: Page): ReadonlyMap<string, string> | undefined => handedOver.get(page)
+
 const lately = new LRUCache<number, { stamp: string; pictures: string[] }>(DRAFTS_REMEMBERED)
 
-export function splitDraftText(mail_body: string | undefined): { text: string; pictures: string[] } {
+/** Fails when a picture was not handed over, or the draft would lose it. */
+export function splitDraftText({ mail_body, pictures }: Pick<DraftSavePayload, 'mail_body' | 'pictures'>): {
+  text: string
+  pictures: string[]
+} {
   const html = String(mail_body ?? '')
-  return html.length < LONG_TEXT ? { text: html, pictures: [] } : splitPictures(html)
+  const named = namesIn(html).map(name => {
+    const data = pictures?.get(name)
+    if (data === undefined) throw new Error('A picture of the draft was not handed over')
+    return data
+  })
+  if (html.length < LONG_TEXT && !html.includes(PICTURE_MARK))
+    return { text: withNamedData(html, () => MARK), pictures: named }
+  return splitPictures(withNamedData(html, name => pictures!.get(name)!))
 }
 
 /** In the transaction that writes the text. */

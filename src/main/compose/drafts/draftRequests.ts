@@ -7,16 +7,16 @@ import { senderComposeWindow } from '../windows/DraftWindowRegistry.ts'
 import { saveAfterSnapshot } from '../windows/SessionEndDrafts.ts'
 import { noteUnsentAtQuit } from '../windows/unsentAtQuit.ts'
 import { deleteDraftEverywhere, discardDraft } from './deleteDraft.ts'
-import { saveChangedDraft, saveNewDraft, withPeopleListed } from './saveDraft.ts'
+import { draftFrom, saveChangedDraft, saveNewDraft } from './saveDraft.ts'
 
 export const draftRequests = {
   'save-draft-mail': (event, draft) => {
     const window = senderComposeWindow(event)
-    return saveAfterSnapshot(window, () => saveNewDraft(withPeopleListed(draft), window))
+    return saveAfterSnapshot(window, () => saveNewDraft(draftFrom(event.page, draft), window))
   },
   'update-draft-mail': (event, draft) => {
     const window = senderComposeWindow(event)
-    return saveAfterSnapshot(window, () => saveChangedDraft(withPeopleListed(draft), window))
+    return saveAfterSnapshot(window, () => saveChangedDraft(draftFrom(event.page, draft), window))
   },
   'delete-draft-mail': (_event, pid) => deleteDraftEverywhere(pid),
   'discard-draft-mail': (_event, pid) => {

@@ -85,7 +85,7 @@ export async function inlineExternalDraftImages(pid: number, body: string): Prom
 
 /** The rows go with the references: one that the text no longer names would count as a file next time. */
 export function replaceBody(pid: number, before: string, mail_body: string, parts: DraftPartRow[]): void {
-  const { text, pictures } = splitDraftText(mail_body)
+  const { text, pictures } = splitDraftText({ mail_body })
   db.transaction(() => {
     const isUnchanged = db
       .prepare(`SELECT 1 FROM mails WHERE pid = @pid AND ${wholeBodySql('mails')} = @before`)

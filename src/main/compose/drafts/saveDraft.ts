@@ -21,7 +21,7 @@ import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { noteDraftDiscarded } from '#main/queue/PendingAppends.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
-import type { AppWindow } from '#platform/types.ts'
+import type { AppWindow, Page } from '#platform/types.ts'
 import type {
   ComposeSnapshot,
   DraftAddress,
@@ -46,7 +46,7 @@ import {
   storeDraftAttachments,
   withFilesForDraft,
 } from './DraftAttachmentStore.ts'
-import { splitDraftText, writeDraftPictures } from './draftPictures.ts'
+import { picturesFrom, splitDraftText, writeDraftPictures } from './draftPictures.ts'
 import {
   parseDraftProtectionRequest,
   raiseWindowDraftProtection,
@@ -92,11 +92,12 @@ interface SavedContent {
   protection: DraftProtection | null
 }
 
-/** As the main process handles a draft: with its people in lists. */
-export function withPeopleListed<Draft extends DraftSavePayload>({
-  people,
-  ...draft
-}: Draft): Omit<Draft, 'people'> {
+/** As the main process handles a draft: with its people in lists, and with the photos that it names. */
+export function draftFrom<Draft extends DraftSavePayload>(
+  page: Page,
+  { people, ...sent }: Draft,
+): Omit<Draft, 'people'> {
+  const draft = { ...sent, pictures: picturesFrom(page) }
   if (!people) return draft
   const [to, cc, bcc, reply_to] = JSON.parse(people) as DraftAddress[][]
   return { ...draft, to, cc, bcc, reply_to }
@@ -168,7 +169,7 @@ function createDraft(given: DraftSavePayload, window: AppWindow | null): DraftSa
   const payload = { ...given, mail_account_id: account.id }
   const sender = resolveDraftFrom(account, payload.from)
   const protection = protectionOfSave(payload, protectionFound(payload, window), sender)
-  const { text, pictures } = splitDraftText(payload.mail_body)
+  const { text, pictures } = splitDraftText(payload)
 
   let pid = 0
   // The row is never there without its protection and its files, not even after a crash.
@@ -228,7 +229,7 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
   // A draft with a server copy follows its sender only once the new revision is up there.
   const movesTo = target && target.accountId !== before.accountId && before.uid === 0 ? target : null
 
-  const { text, pictures } = splitDraftText(payload.mail_body)
+  const { text, pictures } = splitDraftText(payload)
   const isWritten = db.transaction(() => {
     const columns = {
       ...contentColumns(payload, sender),

@@ -4,9 +4,9 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
-import type { AppWindow } from '#platform/types.ts'
+import type { AppWindow, Page } from '#platform/types.ts'
 import type { ComposeSnapshot, DraftSavePayload, DraftSaveResult } from '../channels.ts'
-import { saveDraftForSessionEnd, withPeopleListed } from '../drafts/saveDraft.ts'
+import { draftFrom, saveDraftForSessionEnd } from '../drafts/saveDraft.ts'
 import { suspendDraftUploadsForExit } from '../upload/uploadState.ts'
 import { openComposeWindows, senderComposeWindow } from './DraftWindowRegistry.ts'
 
@@ -24,7 +24,7 @@ export const snapshotMessages = {
   'compose:session-end-snapshot': (event, raw) => {
     const window = senderComposeWindow(event)
     if (!window) return
-    const snapshot = parseSessionEndSnapshot(raw)
+    const snapshot = parseSessionEndSnapshot(event.page, raw)
     if (snapshot) snapshots.set(window, snapshot)
     else console.warn('[SessionEndDrafts] ignored a compose snapshot that is not one')
   },
@@ -46,9 +46,9 @@ export async function saveAfterSnapshot(
 }
 
 /** A malformed snapshot must not replace the good one that is held. No snapshot forces an upload. */
-function parseSessionEndSnapshot(raw: unknown): ComposeSnapshot | null {
+function parseSessionEndSnapshot(page: Page, raw: unknown): ComposeSnapshot | null {
   if (!isObject(raw) || !isObject(raw.payload)) return null
-  const { forceAppend: _, ...payload } = withPeopleListed(raw.payload as unknown as DraftSavePayload)
+  const { forceAppend: _, ...payload } = draftFrom(page, raw.payload as unknown as DraftSavePayload)
   const isText = (value: unknown) => typeof value === 'string'
   const optional = (value: unknown, fits: (value: unknown) => boolean) =>
     value === undefined || value === null || fits(value)

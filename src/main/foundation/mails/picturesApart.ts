@@ -4,7 +4,7 @@
 const PICTURE = /data:image\/[\w.+-]{1,30};base64,/g
 const NOT_BASE64 = /[^\w+/=]/g
 /** In place of the data, none of which begins like this. */
-const MARK = '@apart'
+export const MARK = '@apart'
 /** The mark as a text with pictures apart has it; an address may well end in "@apartments.example". */
 export const PICTURE_MARK = `;base64,${MARK}`
 const MARKED = new RegExp(`(?<=;base64,)${MARK}`, 'g')

@@ -1,0 +1,26 @@
+import { pictureData } from './picturesApart.ts'
+
+// Photos make a text megabytes long, and one that is being written is read out after every change. So a name stands for
+// the data of each, which the page hands to the main process once.
+
+const NAME = /(?<=;base64,)@named-[\w-]{36}/g
+const MIN_LENGTH = 16 * 1024
+
+export function withNames(html: string, nameOf: (data: string) => string): string {
+  if (html.length < MIN_LENGTH) return html
+  let named = ''
+  let position = 0
+  for (const { start, end } of pictureData(html)) {
+    if (end - start < MIN_LENGTH) continue
+    named += html.slice(position, start) + nameOf(html.slice(start, end))
+    position = end
+  }
+  return named + html.slice(position)
+}
+
+export const newPictureName = (): string => `@named-${crypto.randomUUID()}`
+
+export const namesIn = (html: string): string[] => html.match(NAME) ?? []
+
+export const withNamedData = (html: string, dataOf: (name: string) => string): string =>
+  html.replace(NAME, dataOf)
