@@ -160,6 +160,18 @@ test('an answer stands in the outbox until the server has it, so that the next s
   await account.settled()
 })
 
+test('an answer that is given while another one is on its way does not overtake it', async t => {
+  const { account, receive } = await inbox(t)
+  const invitation = await receive({ uid: 'twice' })
+  account.line.onAnswer(/^354/, { delay: 1_000 }, 1)
+  const first = invitation.answer('ACCEPTED')
+  await until(() => account.line.commands.some(line => line === 'DATA'))
+  await Promise.all([first, invitation.answer('DECLINED')])
+  await until(() => account.smtp.received.length === 2)
+  assert.match(readWithPython(account.smtp.received[1]!.raw).parts.at(-1)!.text, /PARTSTAT=DECLINED/)
+  await account.settled()
+})
+
 test('an invitation tells when its sender has changed or cancelled the event since', async t => {
   const { receive } = await inbox(t)
   const uid = 'later-word'
