@@ -11,6 +11,7 @@ import { beginAccountBatchSync, endAccountBatchSync } from '#main/connections/Sy
 import { db } from '#main/database/sqliteDatabase.ts'
 import { t as translate } from '#main/i18n/mainI18n.ts'
 import { saveConfig } from '#main/integrations/configs.ts'
+import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { testRule } from '#test/rules.ts'
 import { type StoredMail, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
@@ -253,30 +254,39 @@ test('a mail whose copy was cut off by the end of the app is not moved away afte
   assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
 })
 
-for (const [whose, isOwn] of [
-  ['the other', false],
-  ['its own', true],
+for (const way of [
+  'a copy into another account',
+  'a copy within its account',
+  'a move into Local Folders',
 ] as const) {
-  test(`a copy that finds ${whose} server away is made once that is back, and its mail waits`, async t => {
+  test(`${way} that finds the server away is made once that is back`, async t => {
     const account = await syncedAccount('March')
-    const target = isOwn ? account : await syncedAccount()
+    const server = way === 'a copy into another account' ? await syncedAccount() : account
+    const kept = createLocalMailbox(way)
+    assert.ok(kept.ok)
+    const target = way === 'a move into Local Folders' ? kept.mailbox.id : server.mailboxId('Bills')
+    const copies = way.startsWith('a copy')
     replaceAutomationRules([
-      testRule([], [['copy_to_mailbox', target.mailboxId('Bills')], ['move_to_trash']], { id: 'copy' }),
+      testRule(
+        [],
+        copies ? [['copy_to_mailbox', target], ['move_to_trash']] : [['move_to_mailbox', target]],
+        {
+          id: 'away',
+        },
+      ),
     ])
-    target.proxy.onCommand(/./, { cut: 'before' })
+    server.proxy.onCommand(/./, { cut: 'before' })
     const mailPids = account.rows('INBOX').map(row => row.pid)
-    await requests['automation-rules:run-on-mails'](event, { ruleId: 'copy', mailPids })
+    await requests['automation-rules:run-on-mails'](event, { ruleId: 'away', mailPids })
     await processDeferredAutomationQueue()
     assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
 
-    target.proxy.clear()
+    server.proxy.clear()
     const clock = performance.now.bind(performance)
     t.mock.method(performance, 'now', () => clock() + 300_000)
     await processDeferredAutomationQueue()
-    assert.deepEqual(
-      [await subjectsIn(target, 'Bills'), await subjectsIn(account, 'Trash')],
-      [['March'], ['March']],
-    )
+    const inTarget = db.prepare('SELECT subject FROM mails WHERE mailbox_id = ?').pluck().all(target)
+    assert.deepEqual([inTarget, await subjectsIn(account, 'INBOX')], [['March'], []])
   })
 }
 

@@ -4,6 +4,7 @@ import {
   readScopeRefsByPids,
   type ScopeMailRef,
 } from '#main/actions/bulk/scopeRefs.ts'
+import type { LocalTransferResult } from '#main/actions/channels.ts'
 import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
@@ -49,8 +50,9 @@ interface ExecutionResult {
 
 type Outcome = boolean | 'locked' | 'server away'
 
-/** Why a mail could not be downloaded for Local Folders now. */
-const PASSING_REASONS: readonly string[] = ['offline', 'unreachable', 'pending-move']
+/** Whether a mail that Local Folders did not get can be downloaded later. */
+const mayComeLater = ({ skipped }: Pick<LocalTransferResult, 'skipped'>) =>
+  skipped.some(({ reason }) => ['offline', 'unreachable', 'pending-move'].includes(reason))
 
 /** One action after the other, each on the mail as it is then. A failure does not stop the rest. Never rejects. */
 export async function executeAutomationActions(
@@ -143,6 +145,7 @@ async function sendToFolder(
       target.path,
       options,
     )
+    if (partial && mayComeLater(partial)) return 'server away'
     if (partial) reportLocalTransferLeftOut(type, partial)
     if (targetGone) return giveUp('is gone from the server')
     if (refusal) reportMoveRefused(refusal)
@@ -157,7 +160,7 @@ async function sendToFolder(
     const result = await copyMailsToLocalFolder([mail.pid], targetId, false, options)
     if (!result.success)
       console.warn(`[automation] copy_to_mailbox: local copy failed for pid ${mail.pid}:`, result.error)
-    if (result.skipped.some(({ reason }) => PASSING_REASONS.includes(reason))) return 'server away'
+    if (mayComeLater(result)) return 'server away'
     reportLocalTransferLeftOut(type, result)
     return result.success && result.keptPids.length === 0
   }

@@ -18,7 +18,7 @@ import { reportActionGivenUp } from './actionNotices.ts'
 // is handed over, and what follows on that, always waits here, in passes that nobody else waits for.
 
 const DEFERRED_RETRY_DELAY_MS = 30_000
-/** For a copy whose server did not answer. */
+/** For a server that did not answer. */
 const SERVER_AWAY_DELAY_MS = 5 * 60_000
 const RETRY_TIMER_MARGIN_MS = 50
 const MAX_ATTEMPTS = 3
@@ -118,8 +118,8 @@ function scheduleRetry(item: DeferredAutomationItem, isServerAway = false): bool
   const what = `[automation] ${item.action.type} for mailPid ${item.run.mailPid}`
   if (isServerAway) {
     console.warn(`${what} waits: its server is away`)
-    // The other mails that go there need not ask it meanwhile.
-    const waiting = queue.values().flatMap(([first]) => (targetOf(first!) === targetOf(item) ? [first!] : []))
+    // The account's other mails that go there need not ask it meanwhile.
+    const waiting = queue.values().flatMap(([first]) => (roadOf(first!) === roadOf(item) ? [first!] : []))
     runAgainIn(SERVER_AWAY_DELAY_MS, [item, ...waiting])
     return true
   }
@@ -154,7 +154,8 @@ const handOvers = passes(true)
 const others = passes(false)
 
 const firstOf = (pid: number) => queue.get(pid)?.[0]
-const targetOf = ({ action }: DeferredAutomationItem) => parseMailboxId(action.value)?.accountId
+const roadOf = ({ action, accountId }: DeferredAutomationItem) =>
+  `${accountId} ${parseMailboxId(action.value)?.accountId}`
 
 async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
   const counts = { processed: 0, failed: 0 }
