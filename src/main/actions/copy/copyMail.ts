@@ -20,13 +20,14 @@ import {
 } from '#main/localCopy/folders/serverFolders.ts'
 import { copyLongBody } from '#main/localCopy/mails/longBodies.ts'
 import type { Folder, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
-import { mailboxIdOf, pidsBehindQueuedMoves, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { mailboxIdOf, pidsBehindQueuedMoves, pidsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { clientMailId, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
 import { explainRefusal } from '#main/queue/refusalNotice.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import type { UnavailableAccount } from '../channels.ts'
+import { repeatedGmailRows } from '../move/gmailRows.ts'
 import type { HistoryOption } from '../move/historyNotes.ts'
 import { recordCopyHistory } from '../move/historyNotes.ts'
 import type { AppendTarget, Landed, MailToAppend } from './checkedAppend.ts'
@@ -200,7 +201,8 @@ export async function copyMessagesToMailboxOnce(
   const { blocked } = await checkBatchSignIn([toAccountId], sourceIds, { label: 'copyMessagesToMailboxOnce' })
   const history = { actionId: newHistoryActionId() }
   const keptBack: UnavailableAccount[] = []
-  for (const item of items) {
+  const repeated = new Set(pidsOf([...repeatedGmailRows(placesOf(items))]))
+  for (const item of items.filter(({ mailPid }) => !repeated.has(mailPid))) {
     const known = blocked.get(toAccountId) ?? blocked.get(item.mail_account_id)
     const copy = known
       ? { success: false, unavailable: known }

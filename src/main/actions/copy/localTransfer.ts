@@ -19,6 +19,7 @@ import { mailboxIdOf, partition, readPlaces } from '#main/localCopy/mails/mailPl
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { openOwnThread } from '#main/threads/QuickThreading.ts'
 import type { LocalTransferResult } from '../channels.ts'
+import { repeatedGmailRows } from '../move/gmailRows.ts'
 import type { HistoryOption } from '../move/historyNotes.ts'
 import { recordCopyHistory } from '../move/historyNotes.ts'
 import { moveMailsToLocalFolder } from '../move/localMove.ts'
@@ -59,7 +60,12 @@ export async function copyMailsToLocalFolder(
       kept.add([original], 'disk', { error })
     }
   }
-  const [local, onServer] = partition(readPlaces(pids), mail => isLocalMailAccount(mail.accountId))
+  const mails = readPlaces(pids)
+  const repeated = repeatedGmailRows(mails)
+  const [local, onServer] = partition(
+    mails.filter(mail => !repeated.has(mail)),
+    mail => isLocalMailAccount(mail.accountId),
+  )
   for (const mail of local) copy(mail, rawSourceForPid(mail.pid))
   await captureServerMails('copy', onServer, kept, captured => {
     for (const mail of captured) copy(mail, mail.stored)

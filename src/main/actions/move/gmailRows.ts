@@ -67,3 +67,8 @@ export function gmailCopiesInMove(mails: readonly MailPlace[]): Map<number, Mail
   const groups = groupGmailCopies(readGmailRows(mails))
   return new Map(groups.map(({ keep, copies }) => [keep.pid, copies.map(copy => mailOf.get(copy.pid)!)]))
 }
+
+/** All rows but one of each Gmail message, which a copy must not bring along again. */
+export function repeatedGmailRows(mails: readonly MailPlace[]): Set<MailPlace> {
+  return new Set([...gmailCopiesInMove(mails).values()].flat())
+}

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
+import { moveItemsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
 import { retryAllActions } from '#main/queue/endings/retryAndDiscard.ts'
@@ -10,6 +12,8 @@ import { ask, assertFolder, goOffline, moveTo, queuedActions, selection } from '
 import { ALL_MAIL } from '#test/servers/gmail.ts'
 import { startGmailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { runBulkScopeAction } from '../bulk/bulkRequests.ts'
+import { copyMessagesToMailboxOnce } from '../copy/copyMail.ts'
+import { copyMailsToLocalFolder } from '../copy/localTransfer.ts'
 
 const { world, gmail, account, close } = await startGmailWorld()
 after(close)
@@ -79,6 +83,13 @@ test('a mail that the web site moves to the trash on its way to another account 
   await assertFolder(other, 'Archive', 'Trashed')
 })
 
+function inBothFolders(subject: string): ReturnType<typeof selection> {
+  const places = ['INBOX', '[Gmail]/Sent Mail'].map(path => selection(account, path, subject))
+  const columns = places[0]!.map((_, at) => places.flatMap(place => place[at] as never))
+  const [pids, uids, ids, , paths] = columns as unknown as ReturnType<typeof selection>
+  return [pids, uids, ids, account.id, paths]
+}
+
 for (const road of ['at once', 'without a connection', 'after a cut']) {
   test(`a mail with two labels is in another account once when it goes there ${road}`, async t => {
     const other = await world.addAccount()
@@ -87,10 +98,7 @@ for (const road of ['at once', 'without a connection', 'after a cut']) {
     await account.sync()
     const goOnline = road === 'without a connection' ? goOffline(t) : () => {}
     if (road === 'after a cut') other.proxy.onCommand(/ APPEND /, { cut: 'before' }, 2)
-    const places = ['INBOX', '[Gmail]/Sent Mail'].map(path => selection(account, path, 'Twice'))
-    const columns = places[0]!.map((_, at) => places.flatMap(place => place[at] as never))
-    const [pids, uids, ids, , paths] = columns as unknown as ReturnType<typeof selection>
-    assert.equal(await moveTo([pids, uids, ids, account.id, paths], other.id, 'Archive'), true)
+    assert.equal(await moveTo(inBothFolders('Twice'), other.id, 'Archive'), true)
     assert.equal(other.rows('Archive').length, 1)
 
     goOnline()
@@ -117,4 +125,26 @@ test('mails with two labels go to another account once, also when a list of many
   const scope = { kind: 'smartFolder', folderId } as const
   await runBulkScopeAction({ jobId: 'job', scope, action: 'move', target })
   assert.equal((await other.onServer('Archive')).length, 30)
+})
+
+test('a mail with two labels is copied once', async () => {
+  const other = await world.addAccount()
+  await other.sync()
+  gmail.deliver(testMail({ subject: 'Copied' }), ['\\Sent'])
+  await account.sync()
+  const [pids, uids, , , paths] = inBothFolders('Copied')
+  await copyMessagesToMailboxOnce(
+    moveItemsOf(
+      pids,
+      uids,
+      pids.map(() => account.id),
+      paths,
+    ),
+    other.id,
+    'Archive',
+  )
+  await assertFolder(other, 'Archive', 'Copied')
+  const local = ensureLocalMailboxPath(['Kept'])
+  assert.ok(local.ok)
+  assert.equal((await copyMailsToLocalFolder(pids, `${local.accountId}-Kept`)).copiedCount, 1)
 })
