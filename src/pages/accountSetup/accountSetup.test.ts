@@ -167,14 +167,17 @@ test('who signs in in the browser as somebody else is told so', async () => {
 })
 
 test('the servers of a corrected address take the place of the first ones', async () => {
-  const page = await openSetup({}, 'mara@studo.example')
-  const server = () => page.evaluate('document.querySelector("fieldset fieldset input").value')
+  const page = await openSetup({}, 'mara@proton.me')
+  const servers = () =>
+    page.evaluate<string>(
+      '[...document.querySelectorAll("fieldset fieldset input")].map(one => one.value).join(" ")',
+    )
   await page.click('button', 'Enter servers by hand')
-  assert.equal(await server(), 'imap.studo.example')
+  assert.match(await servers(), /^127.0.0.1 1143 .*127.0.0.1 1025/)
   await page.click('button', 'Back')
   await page.fill('Email address', 'mara@studio.example')
   await page.click('button', 'Enter servers by hand')
-  assert.equal(await server(), 'imap.studio.example')
+  assert.match(await servers(), /^imap.studio.example 993 .*smtp.studio.example 587/)
   await page.close()
 })
 

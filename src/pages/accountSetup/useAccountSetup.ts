@@ -314,10 +314,12 @@ export function useAccountSetup(finished: (address: string) => void) {
   function proposeServers(): void {
     proposedFor = address()
     if (!proposedFor.includes('@')) return
-    const domain = domainOf(proposedFor)
-    const { incoming, outgoing } = provider.value ?? {}
-    Object.assign(form.incoming, incoming ? fieldsOf(incoming) : { host: `imap.${domain}` })
-    Object.assign(form.outgoing, outgoing ? fieldsOf(outgoing) : { host: `smtp.${domain}` })
+    const guesses = { incoming: 'imap', outgoing: 'smtp' }
+    for (const side of ['incoming', 'outgoing'] as const) {
+      const known = provider.value?.[side]
+      const host = `${guesses[side]}.${domainOf(proposedFor)}`
+      Object.assign(form[side], emptyServer(side), known ? fieldsOf(known) : { host })
+    }
     form.incoming.username = proposedFor
   }
 
