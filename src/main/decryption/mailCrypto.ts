@@ -8,9 +8,10 @@ import {
 import { inThread } from '#main/mime/parser/messageThreads.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
-import { isEncryptedContainerSource } from '#main/mime/parts/cryptoStructure.ts'
+import { isEncryptedContainerStructure } from '#main/mime/parts/cryptoStructure.ts'
 import { topLevelContentType } from '#main/mime/raw/boundedHeader.ts'
 import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
+import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWalk.ts'
 import { locatePgpMessage } from '#main/openpgp/pgpMessage.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { verificationContextOf } from '#main/openpgp/signatures/candidateKeys.ts'
@@ -36,6 +37,8 @@ export interface MailCryptoResult {
   encryption?: 'decrypted' | 'locked' | 'key-missing' | 'failed'
   /** Takes the place of the mail's own body, also when it is empty. */
   shown?: { html: string | null; text: string | null }
+  /** What others have added below the encrypted part. */
+  note?: string | undefined
   /** The MIME entity that was inside. */
   innerMime?: Buffer
   /** The same parsed, of an OpenPGP message only. */
@@ -97,13 +100,22 @@ async function processMessage(
   layers: number,
 ): Promise<MailCryptoResult> {
   const outer = await processLayer(source, parsed, context)
-  const { innerMime } = outer
+  const { innerMime, note = '' } = outer
   // A gateway may have encrypted by one method what its sender had encrypted by the other.
-  if (!innerMime || layers <= 1 || !isEncryptedContainerSource(innerMime)) return outer
+  const structure = innerMime && toImapflowBodyStructure(readMimeParts(innerMime))
+  if (!structure || layers <= 1 || !isEncryptedContainerStructure(structure)) return outer
   const inner = await processMessage(innerMime, await parseMessage(innerMime), context, layers - 1)
-  if (inner.encryption !== 'decrypted') return inner.encryption ? inner : outer
-  return { ...inner, columns: outer.columns, sessionKeys: outer.sessionKeys ?? inner.sessionKeys }
+  if (!inner.encryption) return outer
+  const shown = inner.shown && withNote(inner.shown, note)
+  if (inner.encryption !== 'decrypted') return { ...inner, shown }
+  // Anybody can sign the closed mail of another.
+  const isSignedWithin = !note && isSigned(outer) && isSigned(inner)
+  const { columns } = isSignedWithin ? inner : outer
+  return { ...inner, shown, columns, sessionKeys: outer.sessionKeys ?? inner.sessionKeys }
 }
+
+const isSigned = ({ columns }: MailCryptoResult) =>
+  (columns.pgp_signature_state ?? columns.smime_signature_valid) !== null
 
 async function processLayer(
   source: Buffer,
@@ -111,21 +123,25 @@ async function processLayer(
   context: MailCryptoContext,
 ): Promise<MailCryptoResult> {
   const wrapped = unwrapMessage(source, parsed)
-  const result =
-    (await processPgp(source, parsed, context)) ?? (await processSmime(wrapped?.entity ?? source, context))
+  const note = wrapped?.note
+  const pgp = await processPgp(source, parsed, context)
+  let result = pgp?.encryption || !wrapped ? pgp : null
+  result ??= await processSmime(source, context)
+  // What stands around it may be a signature of the other method.
+  if (wrapped && !result?.encryption) result = (await processSmime(wrapped.entity, context)) ?? result ?? pgp
   const columns = { ...NO_VERDICTS, ...result?.columns }
   if (result?.encryption && result.encryption !== 'decrypted')
-    return { ...result, columns, shown: withNote(result.shown ?? FAILED_NOTICE, wrapped?.note ?? '') }
+    return { ...result, columns, shown: withNote(result.shown ?? FAILED_NOTICE, note ?? '') }
   if (!result?.encryption || !result.shown) return { ...result, columns }
   const subject = await hiddenSubject(result.innerMime, parsed.subject)
   if (subject) result.shown = withBelow(textAsShown(subject), result.shown)
-  if (!wrapped) return { ...result, columns }
+  if (!note) return { ...result, columns }
   // Nobody signed the text below the content, and S/MIME has no verdict for a part of a mail.
   if (columns.smime_status)
     Object.assign(columns, NO_VERDICTS, {
       smime_status: columns.smime_status === 'signed' ? null : 'encrypted',
     })
-  return { ...result, columns, shown: withNote(result.shown, wrapped.note) }
+  return { ...result, columns, note, shown: withNote(result.shown, note) }
 }
 
 /** Many programs encrypt the subject too, and put dots in its place. */

@@ -29,6 +29,7 @@ import {
   TEXT,
   textPart,
 } from '#test/mail/cryptoMail.ts'
+import { multipart } from '#test/mail/rawMail.ts'
 import { startGnuPG, WHILE_EXPIRED_KEYS_LASTED } from '#test/servers/gnupg.ts'
 import { createPki } from '#test/smimePki.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
@@ -562,19 +563,33 @@ test('a mail that a gateway signed or encrypted once more opens, and one below t
     mail_account_id: account.id,
   })
   const sealed = gpg.encrypted(ENTITY, me)
-  for (const [name, content] of Object.entries({
-    'OpenPGP, signed by OpenPGP': gpg.signed(sealed, BOB),
-    'OpenPGP, signed by S/MIME': crlf(pki.sign(sealed, holder)),
-    'OpenPGP, encrypted by S/MIME': crlf(pki.encrypt(sealed, holder)),
-    'S/MIME, signed by S/MIME': crlf(pki.sign(pki.encrypt(ENTITY, holder), holder)),
-  })) {
-    const row = await receive(account, mailFrom(BOB, content))
+  const throughList = (content: string) => multipart('mixed', [content, textPart('Leave the list')])
+  const cases: [name: string, content: string, notes?: number][] = [
+    ['OpenPGP, signed by OpenPGP', gpg.signed(sealed, BOB)],
+    ['OpenPGP, signed by S/MIME', pki.sign(sealed, holder)],
+    ['OpenPGP, encrypted by S/MIME', pki.encrypt(sealed, holder)],
+    ['OpenPGP, signed and encrypted by S/MIME', pki.encrypt(pki.sign(sealed, holder), holder)],
+    ['S/MIME, signed by S/MIME', pki.sign(pki.encrypt(ENTITY, holder), holder)],
+    ['S/MIME, signed by OpenPGP', gpg.signed(crlf(pki.encrypt(ENTITY, holder)), BOB)],
+    ['OpenPGP, through two lists', throughList(throughList(sealed)), 2],
+    ['S/MIME, through a list that signs', pki.sign(throughList(pki.encrypt(ENTITY, holder)), holder), 1],
+    ['OpenPGP, through a list, encrypted by S/MIME', pki.encrypt(throughList(sealed), holder), 1],
+  ]
+  for (const [name, content, notes = 0] of cases) {
+    const row = await receive(account, mailFrom(BOB, crlf(content)))
     assert.deepEqual(
-      [row.mail_body.includes(TEXT), await filesOf(row.pid)],
-      [true, { 'data.bin': FILE }],
+      [
+        row.mail_body.includes(TEXT),
+        row.mail_body.split('Leave the list').length - 1,
+        await filesOf(row.pid),
+      ],
+      [true, notes, { 'data.bin': FILE }],
       name,
     )
   }
+  const byBob = gpg.encrypted(ENTITY, me, ['-u', BOB, '--sign'])
+  const signedByOther = crlf(pki.encrypt(pki.sign(byBob, holder), holder))
+  assert.equal(verdictOf(await receive(account, mailFrom(BOB, signedByOther))), 'valid')
   const { pid } = await receive(account, mailFrom(BOB, mixed(textPart('From outside'), sealed)))
   assert.match(String(Object.values(await filesOf(pid))), /^-----BEGIN PGP MESSAGE/)
 })

@@ -1,6 +1,6 @@
 import { decodeBodyPart } from '#main/mime/content/partDecoding.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
-import { wrappedEnvelope } from '#main/mime/parts/cryptoStructure.ts'
+import { envelopeWithin, wrappedEnvelope } from '#main/mime/parts/cryptoStructure.ts'
 import {
   bodyBytes,
   encodingOf,
@@ -15,17 +15,24 @@ import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
 interface WrappedMessage {
   /** The encrypted part as a message of its own. */
   entity: Buffer
-  /** What was added below it. */
+  /** What others added below it, the earliest first. */
   note: string
 }
 
 /** Null for a message that is encrypted as a whole, or not at all. */
 export function unwrapMessage(source: Buffer, { structure }: ParsedMessage): WrappedMessage | null {
-  if (!wrappedEnvelope(structure)) return null
-  const [envelope, ...notes] = splitSource(source).parts
-  return envelope
-    ? { entity: entityBytes(source, envelope), note: notes.map(part => noteOf(source, part)).join('\n') }
-    : null
+  let content = envelopeWithin(structure)
+  if (!content) return null
+  let part = splitSource(source)
+  let node: typeof content | undefined = structure
+  const notes: string[] = []
+  for (; content && part.parts[0]; content = envelopeWithin(node)) {
+    const [inner, ...others] = part.parts
+    if (wrappedEnvelope(node)) notes.unshift(...others.map(other => noteOf(source, other)))
+    part = inner!
+    node = content
+  }
+  return { entity: entityBytes(source, part), note: notes.join('\n') }
 }
 
 function noteOf(source: Buffer, part: SourcePart): string {

@@ -2,7 +2,7 @@ import { isAscii, isUtf8 } from 'node:buffer'
 import type { Message } from 'openpgp'
 import { decodeWithCharset, normalizeCharsetLabel } from '#main/foundation/charsets.ts'
 import { findArmoredMessageBlock, openingArmoredMessage } from '#main/mime/parts/armoredMessage.ts'
-import { isPgpContainerTakenApart, wrappedEnvelope } from '#main/mime/parts/cryptoStructure.ts'
+import { hasAddedText, isPgpContainerTakenApart } from '#main/mime/parts/cryptoStructure.ts'
 import {
   extractMimePart,
   type MimePart,
@@ -42,7 +42,8 @@ export async function locatePgpMessage(
   if (!hasArmor && !PGP_ENCRYPTED_MARKERS.some(marker => raw.includes(marker))) return null
   const parts = readMimeParts(raw)
 
-  const isTakenApart = isPgpContainerTakenApart(toImapflowBodyStructure(parts))
+  const structure = toImapflowBodyStructure(parts)
+  const isTakenApart = isPgpContainerTakenApart(structure)
   const container = isTakenApart ? parts[0] : parts.find(part => isPgpMimeContainer(part, parts))
   const payload =
     container &&
@@ -61,7 +62,7 @@ export async function locatePgpMessage(
       content,
       charset: null,
       isWholeMail: container === parts[0] || parts[0]!.contentType === 'multipart/signed',
-      hasNote: isWrapped(parts),
+      hasNote: hasAddedText(structure),
     }
   }
 
@@ -81,8 +82,6 @@ export async function locatePgpMessage(
     textBelow: below.trim(),
   }
 }
-
-const isWrapped = (parts: readonly MimePart[]) => wrappedEnvelope(toImapflowBodyStructure(parts)) !== null
 
 function isPgpMimeContainer(
   { contentType, protocol, partId }: MimePart,

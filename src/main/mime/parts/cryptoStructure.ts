@@ -66,19 +66,30 @@ function smimeSignedKind(type: MimeParams): SmimeSignedKind | null {
 
 /** The content exists only once the container is opened; that holds for an opaque S/MIME signature too. */
 export function isEncryptedContainerStructure(structure: Structure): boolean {
-  return (
-    isEncryptedContainer(typeOfStructure(structure)) ||
-    wrappedEnvelope(structure) !== null ||
-    isPgpContainerTakenApart(structure) ||
-    signedEnvelope(structure) !== null
-  )
+  return holdsEnvelope(structure) || isPgpContainerTakenApart(structure)
 }
 
-/** The encrypted part of a signed message: some gateways sign all that leaves them. */
-export function signedEnvelope(structure: Structure): StructureNode | null {
+function holdsEnvelope(structure: Structure): boolean {
+  return isEncryptedContainer(typeOfStructure(structure)) || envelopeWithin(structure) !== null
+}
+
+/** The encrypted content of a signed message: some gateways sign all that leaves them. */
+function signedEnvelope(structure: Structure): StructureNode | null {
   const content = structure?.childNodes?.[0]
   const isSigned = typeOfStructure(structure).value === 'multipart/signed'
-  return content && isSigned && isEncryptedContainer(typeOfStructure(content)) ? content : null
+  return content && isSigned && holdsEnvelope(content) ? content : null
+}
+
+/** What was there before a gateway or a mailing list signed it or added to it. Others may have done so before. */
+export function envelopeWithin(structure: Structure): StructureNode | null {
+  return wrappedEnvelope(structure) ?? signedEnvelope(structure)
+}
+
+/** Whether a text stands beside the encrypted content, perhaps within the signature of a mailing list. */
+export function hasAddedText(structure: Structure): boolean {
+  if (wrappedEnvelope(structure)) return true
+  const content = signedEnvelope(structure)
+  return content !== null && hasAddedText(content)
 }
 
 const PARTS_OF_EXCHANGE = 'text/plain,application/pgp-encrypted,application/octet-stream'
@@ -96,7 +107,7 @@ export function isPgpContainerTakenApart(structure: Structure): boolean {
 }
 
 /**
- * The encrypted part of a message to which a mailing list or a gateway has added texts of its own below. An encrypted
+ * The encrypted content of a message to which a mailing list or a gateway has added texts of its own below. An encrypted
  * file that somebody attached stands below a text, beside another file or under a name of its own.
  */
 export function wrappedEnvelope(structure: Structure): StructureNode | null {
@@ -107,7 +118,7 @@ export function wrappedEnvelope(structure: Structure): StructureNode | null {
     /^text\/(?:plain|html)$/i.test(part.type) &&
     normalizeDisposition(part.disposition) !== 'attachment' &&
     structurePartFilename(part) === ''
-  return first && isOwn && isEncryptedContainer(typeOfStructure(first)) && others.every(isNote) ? first : null
+  return first && isOwn && others.every(isNote) && holdsEnvelope(first) ? first : null
 }
 
 /** The header block alone will do, and so no texts below the container are seen. */

@@ -8,12 +8,7 @@ import {
 import { normalizeDisposition } from '../InlineAttachmentRule.ts'
 import { isReactionPart } from '../parser/ReactionParser.ts'
 import { parseContentType } from '../raw/MimeRaw.ts'
-import {
-  isEncryptedContainerStructure,
-  MAX_BLANK_BYTES,
-  signedEnvelope,
-  wrappedEnvelope,
-} from './cryptoStructure.ts'
+import { envelopeWithin, isEncryptedContainerStructure, MAX_BLANK_BYTES } from './cryptoStructure.ts'
 
 // What each part of a message is. Everybody who shows, lists, forwards or checks parts asks here, whether the structure
 // came from the server or from the message's own bytes. The place of a part decides before its type, and never its name.
@@ -91,8 +86,7 @@ function roleOf(
   if (parent?.type === 'multipart/encrypted') return isOpened || index === 0 ? 'envelope' : 'file'
   if (parent?.type === 'multipart/signed' && index === 1 && SIGNATURES.includes(type)) return 'signature'
   if (!parent && isOpened) return 'envelope'
-  const isWrapped = () => (wrappedEnvelope(parent!.node) ?? signedEnvelope(parent!.node)) === node
-  if (parent?.id === '' && index === 0 && isWrapped()) return 'envelope'
+  if (isOpened && index === 0 && envelopeWithin(parent?.node) === node) return 'envelope'
   if (isReactionPart(type, node.disposition)) return 'reaction'
   const isInline = (normalizeDisposition(node.disposition) ?? 'inline') === 'inline'
   if (isReportType(type) && isInline) return 'report'
