@@ -102,6 +102,20 @@ test('a revoked grant is reported once and dials nobody', async () => {
   assert.deepEqual(events[1]![1], pauses)
 })
 
+test('a grant that the user has replaced meanwhile pauses nobody when it is refused', async () => {
+  const id = newAccount()
+  answer = () => {
+    accounts.save(id, {
+      oauth_refresh_token: 'new grant',
+      oauth_access_token: server.accessToken(user),
+      oauth_expiry: Date.now() + DAY,
+    })
+    return { ok: false, kind: 'invalid-grant' }
+  }
+  assert.equal(await leaseFailure(id), undefined)
+  assert.equal(isSignInPaused(id), false)
+})
+
 test('without new tokens the stored one has its chance, and while the provider is away its refusal pauses nobody', async () => {
   answer = () => ({ ok: false, kind: 'transport' })
   assert.equal(await leaseFailure(newAccount({ oauth_access_token: server.accessToken(user) })), undefined)

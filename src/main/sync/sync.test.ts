@@ -343,7 +343,7 @@ test('a new account whose server fails for a moment gets its mail once it answer
   await fill(account, 'INBOX', ['First'])
   account.proxy.onCommand(/ AUTHENTICATE /, { refuse: 'NO [UNAVAILABLE] Try again later' }, 1)
   account.proxy.onCommand(/ LIST "" "\*"/, { refuse: 'NO [SERVERBUG] Internal error occurred' }, 1)
-  account.proxy.onCommand(/ SELECT "?INBOX/, { refuse: 'NO [INUSE] Mailbox is in use' }, 1)
+  account.proxy.onCommand(/ SELECT "?INBOX/, { refuse: 'NO [INUSE] Mailbox is in use' }, 2)
   assert.equal(await syncNewAccount(account.id, 'New'), true)
   assert.deepEqual(subjects(account, 'INBOX'), ['First'])
   const failures = world.sent('imap-sync-progress').filter(({ accountId }) => accountId === account.id)
