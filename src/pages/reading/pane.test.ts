@@ -404,15 +404,18 @@ test('a table of thousands of cells is laid out in several, and nobody sees it',
       : `<tr><td>${n}</td><td>${words(n)}</td><td>${n * n}</td><td>x</td></tr>`,
   )
   const head = '<tr><th>Number</th><th>What</th><th>Price</th><th>A long heading</th></tr>'
+  const sheet = `${head}<tbody>${rows.join('')}`
+  const stories = many(n => `<tr><td><b>Story ${n}</b><br>${words(n)}</td></tr>`, 1_100)
   const style =
     'tr:first-child td, tr:last-child td { font-size: 20px; padding: 9px } tr:nth-child(even) td { background: #eee }'
-  for (const [start, isCut] of [
+  for (const [start, isCut, content = sheet] of [
     ['<table border="1"><tbody>', true],
     ['<table border="1" style="border-collapse: collapse" align="center"><tbody>', true],
     [`<style>${style}</style><table border="1"><thead>`, true],
     ['<table border="1"><tfoot><tr><td>Sum</td></tr></tfoot><thead>', false],
+    ['<table cellpadding="9"><tbody>', true, stories],
   ] as const) {
-    const html = `${start}${head}<tbody>${rows.join('')}</tbody></table><p>The end</p>`
+    const html = `${start}${content}</tbody></table><p>The end</p>`
     const page = await openFolder([html])
     await openRow(page)
     await frameShows(page, 'The end')

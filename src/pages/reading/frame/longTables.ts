@@ -8,6 +8,8 @@ import { HOLDS_BLOCKS, styleOf } from './paragraphs.ts'
 /** Cells. Nobody reads a table of that many in a mail; one that is exported may have them. */
 const LONG = 4_000
 const PART = 1_500
+/** What a row counts for, if it has fewer: those of an endless newsletter hold a whole story each. */
+const LEAST_OF_ROW = 4
 /** In a wider table, the copies would take longer than its rows. */
 const MAX_COLUMNS = 100
 /** Letters. A longer text needs all the room that its column can get, and each part would lay out a copy of it. */
@@ -51,7 +53,6 @@ export function tableCutter(open: Node[]): TableCutter {
 
   return (next, source) => {
     if (source.nodeName !== 'TR') return
-    const { cells } = source as HTMLTableRowElement
     const original = (source as Element).closest('table')!
     let table = tables.get(original)
     if (table === undefined) {
@@ -68,7 +69,7 @@ export function tableCutter(open: Node[]): TableCutter {
     // Rows often take turns in their colour.
     const isTurnOver = () => (open.at(-1) as Element).childElementCount % 2 === 0
     if (table.cells >= PART && table.spanned <= 0 && isTurnOver()) cut(table)
-    table.cells += cells.length
+    table.cells += countOf(source as HTMLTableRowElement)
     table.spanned = rowsBelow(table.spanned, source as HTMLTableRowElement)
   }
 }
@@ -77,7 +78,9 @@ const levelOfTable = (open: Node[]) => open.findLastIndex(({ nodeName }) => node
 
 /** A footer that is written above the rows would end the first part. */
 const isLong = ({ rows, tFoot }: HTMLTableElement) =>
-  rows.length * (rows[0]?.cells.length ?? 0) > LONG && !tFoot?.nextElementSibling
+  rows.length > 0 && rows.length * countOf(rows[0]!) > LONG && !tFoot?.nextElementSibling
+
+const countOf = ({ cells }: HTMLTableRowElement) => Math.max(LEAST_OF_ROW, cells.length)
 
 /** Beside others, or in a line, its parts would not come to lie below each other. */
 function standsAlone(open: Node[]): boolean {
@@ -111,7 +114,7 @@ function beginTable(table: HTMLTableElement, document: Document): LongTable | nu
   const measures = document.createElement('tbody')
   measures.setAttribute(MEASURES, '')
   measures.ariaHidden = 'true'
-  measures.style.cssText = 'visibility: collapse !important'
+  measures.style.cssText = 'visibility: collapse !important; user-select: none !important'
   // The letters of a heading or a sum are often wider than others.
   const [first, last] = [table.rows[0]!, [...table.rows].at(-1)!].map(row => document.importNode(row, true))
   measures.append(first!, widest, last!)
@@ -134,9 +137,14 @@ function unseenRow(document: Document): HTMLElement {
 const rowsBelow = (spanned: number, { cells }: HTMLTableRowElement) =>
   Math.max(0, spanned - 1, ...[...cells].map(({ rowSpan }) => (rowSpan || Infinity) - 1))
 
+/** Of a picture or an inner table, for each letter that would take as much room. */
+const LETTER = 7
+
 /** About how long the longest line of a cell is. */
 function lineOf(cell: Element): number {
   let longest = 0
+  for (const inner of cell.firstElementChild ? cell.querySelectorAll('[width]') : [])
+    longest = Math.max(longest, Number.parseInt(inner.getAttribute('width')!) / LETTER || 0)
   for (let child = cell.firstChild; child; child = child.nextSibling)
     longest = Math.max(longest, (child.nodeValue ?? child.textContent!).length)
   return longest
