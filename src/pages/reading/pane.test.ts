@@ -120,6 +120,9 @@ test('a very long mail shows its beginning until the user wants it whole', async
   await page.until(`${LAST} === 'Line 29999 of it'`)
   // Without the button the pane is a little shorter.
   assert.ok((await page.evaluate<number>(PLACE)) > place - 100, 'the user reads on where the beginning ended')
+  await page.until(
+    `${FRAMES}[0].contentDocument.body.lastChild.getBoundingClientRect().bottom <= ${FRAMES}[0].offsetHeight`,
+  )
 })
 
 test('a long draft shows what was saved last', async () => {
