@@ -431,16 +431,32 @@ test('a draft follows its sender into another account, and a stranger under its 
   await other.sync()
   save({ mail_account_id: other.id, subject: 'Moved' })
   await idle(pid)
-  assert.deepEqual(
-    [await subjectsOnServer(account), await subjectsOnServer(other)],
-    [[], ['Stranger', 'Moved']],
-  )
+  assert.deepEqual(await subjectsOnServer(other), ['Stranger', 'Moved'])
+  await until(async () => (await subjectsOnServer(account)).length === 0)
 
   db.prepare('DELETE FROM mails WHERE mailbox_id = ? AND pid != ?').run(other.mailboxId('Drafts'), pid)
   db.prepare('UPDATE mails SET uid = 1 WHERE pid = ?').run(pid)
   save({ mail_account_id: other.id, subject: 'Again' })
   await idle(pid)
   assert.equal((await subjectsOnServer(other))[0], 'Stranger')
+})
+
+test('the next text of a draft with another sender does not wait for the server that it left', async () => {
+  const { account, pid, save } = await startDraft()
+  const other = await world.addAccount()
+  await other.sync()
+  account.proxy.onAnswer(/./, { delay: 60_000 })
+  const from = performance.now()
+  for (const subject of ['Moved', 'Next']) {
+    save({ mail_account_id: other.id, subject })
+    await idle(pid)
+    assert.deepEqual(await subjectsOnServer(other), [subject])
+  }
+  assert.ok(performance.now() - from < 15_000)
+  account.proxy.clear()
+  account.proxy.cut()
+  await drainQueue(account)
+  assert.deepEqual(await subjectsOnServer(account), [])
 })
 
 for (const isOneMailbox of [false, true])

@@ -20,6 +20,7 @@ import {
   type PendingAppend,
   pendingDraftAppends,
 } from '#main/queue/PendingAppends.ts'
+import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { findOutboxItemForDraft } from '#main/sending/outbox/OutboxDAO.ts'
 import { encryptDraftToSelf } from '#main/sending/protection/protect.ts'
 import { dropOvertakenDraft } from '../drafts/deleteDraft.ts'
@@ -176,8 +177,11 @@ async function uploadOver(client: ImapFlow, begun: Upload): Promise<boolean> {
     return stale && beginRemoval(stale)
   })()
   if (!isDeleted && changesAccount(upload)) settleDraftAccountChange(draft.pid, { thread: true })
-  if (stale && removal)
-    await carryOutRemoval(stale, removal, stale.accountId === target.accountId ? client : undefined)
+  if (stale && removal) {
+    if (stale.accountId === target.accountId) await carryOutRemoval(stale, removal, client)
+    // The server that the draft has left may hang, and the next text must not wait for it.
+    else void finishBeforeExit(carryOutRemoval(stale, removal))
+  }
   await guarded('appendDraftToImap: could not take down what earlier uploads have left', () =>
     removeOwnCopies(client, target, earlier, isDeleted ? 0 : uid),
   )
