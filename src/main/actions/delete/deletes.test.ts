@@ -4,6 +4,8 @@ import { accountServices } from '#main/connections/accountServices.ts'
 import { clearGmailDetectionCache } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { RELEASE_UID } from '#main/localCopy/folders/releasedUids.ts'
+import { markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { extractUidReplayTargets } from '#main/localCopy/queue/uidHandover.ts'
 import { emptyReplayResult } from '#main/queue/replay/replayResult.ts'
@@ -204,4 +206,17 @@ test('mails are deleted where their queued move has just put them', async t => {
   })
   await account.sync()
   await assertFolder(account, 'Trash', 'old')
+})
+
+test('mails of a folder that is being matched with its new uids go on the server too', async () => {
+  const account = await accountWithMails(world, 'deleted archived kept')
+  const inbox = account.mailboxId('INBOX')
+  db.prepare(`UPDATE mails SET ${RELEASE_UID} WHERE mailbox_id = ?`).run(inbox)
+  markUidRemapPending([inbox])
+  const archived = selection(account, 'INBOX', 'archived')
+  assert.equal(await remove(account, 'INBOX', 'deleted'), true)
+  assert.equal(await moveTo(archived, account.id, 'Archive'), true)
+  await account.sync()
+  await assertFolder(account, 'INBOX', 'kept')
+  await assertFolder(account, 'Archive', 'archived')
 })

@@ -3,6 +3,7 @@ import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
 import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { mailsAreInTheirFolder } from '#main/localCopy/folders/renamedFolders.ts'
+import { uidsAreMatched } from '#main/localCopy/folders/UidRemapSync.ts'
 import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { beginOnlineMove } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { Debt } from '#main/owed/debts.ts'
@@ -79,6 +80,7 @@ export async function inTurn<T>(pids: readonly number[], work: () => Promise<T>)
   for (const pid of pids) turns.set(pid, turn)
   try {
     await Promise.all([...earlier, mailsAreInTheirFolder(pids)])
+    await uidsAreMatched(pids)
     return await work()
   } finally {
     for (const pid of pids) if (turns.get(pid) === turn) turns.delete(pid)

@@ -11,7 +11,7 @@ const PENDING_KEY = 'uidRemapPendingMailboxes'
 const SCAN_VERSION_KEY = 'uidGenerationScanVersion'
 const SCAN_VERSION = 2
 
-function pendingMailboxIds(): string[] {
+export function pendingMailboxIds(): string[] {
   const stored = settings().get(PENDING_KEY)
   return Array.isArray(stored) ? stored.map(String) : []
 }
