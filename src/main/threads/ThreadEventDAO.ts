@@ -48,7 +48,7 @@ const MAX_FLUSHED = 5_000
 
 const INSERT_EVENT = `
   INSERT INTO thread_events (thread_id, mail_pid, event_type, actor, occurred_at, tag_id, data, action_id)
-  SELECT thread_id, @mailPid, @type, @actor, @occurredAt, @tagId, @data, @actionId
+  SELECT thread_id, (SELECT pid FROM mails WHERE pid = @mailPid), @type, @actor, @occurredAt, @tagId, @data, @actionId
   FROM threads WHERE thread_id = @threadId`
 
 /** Returns the event's id, or 0 when there is no such thread. Throws on a database error. */

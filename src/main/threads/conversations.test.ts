@@ -12,7 +12,12 @@ import { forecastThreadMailCount } from './replyLookups.ts'
 import { ConversationMail } from './shared/ConversationMail.ts'
 import { settleAccountChange, settleThreadsOf, threadsOfRows } from './ThreadAccountChange.ts'
 import { getAllMailsForThreadId, getThread } from './ThreadDAO.ts'
-import { createEvent, flushDeferredMailEvents, writeMailHistoryEvents } from './ThreadEventDAO.ts'
+import {
+  createEvent,
+  createEventsBatch,
+  flushDeferredMailEvents,
+  writeMailHistoryEvents,
+} from './ThreadEventDAO.ts'
 import { getThreadEvents, getThreadTimeline } from './timeline.ts'
 
 type Columns = Record<string, string | number | null>
@@ -303,6 +308,13 @@ test('a conversation that moves into another account takes its history along', (
   settleAccountChange(pids)
   assert.deepEqual([getThread('1:a@x')?.number_of_mails, getThread('2:a@x')?.number_of_mails], [0, 2])
   assert.equal(getThreadEvents('2:a@x').length, 1)
+})
+
+test('a mail that has gone meanwhile costs the others none of their history', () => {
+  const pid = arrive('a@x')
+  const event = { thread_id: '1:a@x', event_type: 'flag_color_set' as const }
+  const pids = [pid + 1, pid]
+  assert.equal(createEventsBatch(pids.map(mail_pid => ({ ...event, mail_pid }))), 2)
 })
 
 test('the timeline folds one move, waits for unthreaded mails and counts a reaction once', () => {
