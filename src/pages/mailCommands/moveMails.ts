@@ -83,9 +83,10 @@ export function canMoveTo({ leads }: CommandTarget, folder: FolderRecord): boole
   )
 }
 
-export async function moveToFolder(target: CommandTarget, folder: FolderRecord): Promise<void> {
+export async function moveToFolder(selected: CommandTarget, folder: FolderRecord): Promise<void> {
   const { id, mail_account_id: accountId, path } = folder
   const history = newHistory()
+  const target = selected.mayAsk ? await agreedTarget(selected) : selected
   const hasWayBack = !isLocal(accountId) || target.mails.every(mail => isLocal(mail.mail_account_id))
   if (!hasWayBack && !(await confirmLeavingServer(folder))) return
   const text = (count: number) =>
@@ -197,13 +198,15 @@ interface Departure {
   tell?: (report: MoveReport) => unknown
 }
 
+/** With all mails that the user wants touched. Until then they stay selected, or the next key would hit their neighbour. */
+async function agreedTarget(target: CommandTarget): Promise<CommandTarget> {
+  const mails = (await allMailsOf(target)).filter(mail => !leavingPids.value.has(mail.pid))
+  return { ...target, mails, loadRest: undefined, mayAsk: false }
+}
+
 /** The rows leave the list before the server is asked; its answer brings back those that stayed. */
-async function takeOut(target: CommandTarget, departure: Departure): Promise<void> {
-  if (target.mayAsk) {
-    // Until the user has agreed they stay selected, or the next key would hit their neighbour.
-    const mails = (await allMailsOf(target)).filter(mail => !leavingPids.value.has(mail.pid))
-    return takeOut({ ...target, mails, loadRest: undefined, mayAsk: false }, departure)
-  }
+async function takeOut(selected: CommandTarget, departure: Departure): Promise<void> {
+  const target = selected.mayAsk ? await agreedTarget(selected) : selected
   const { takes, undoText, isDeletion, tell = tellOfStayedMails } = departure
   const goes = (mail: MailSummary) => takes(mail) && !staysBehind(mail, target)
   const leavesList = isDeletion || !target.keepsMovedMails

@@ -482,6 +482,32 @@ test('of everything in a very long view the first part goes to Local Folders, an
   await page.until('document.body.innerText.includes("too long to be moved at once")')
 })
 
+test('older mail of a sender leaves its server only when the user agrees', async t => {
+  const mail_from = [{ name: 'Ann', address: 'ann@example.test' }]
+  const local = accountRecord(2, 'Local', { Keepsakes: 0, Letters: 0 }, { account_type: 'local' })
+  const letter = listMail(1, { mail_from, mail_account_id: 2, mailbox_id: '2-Letters' })
+  const answers: Answers = {
+    'load-mailaccounts-from-db': () => [accountRecord(1, 'Studio', { INBOX: 0 }), local],
+    'get-sender-conversation': () => storedConversation([letter]),
+    'group-selection:members': () => ({
+      rows: [{ ...listMail(3), gkey: 'sender:ann@example.test' }],
+      truncated: false,
+    }),
+  }
+  const page = await openWith(t, [letter, listMail(2)], answers, { mailList: { groupingMode: 'sender' } })
+  await page.click('treeitem', 'Letters')
+  await page.lists('1')
+  await page.evaluate(`document.querySelector('.mail-list .row').click()`)
+  await page.selects('1')
+  await page.press('Control+Shift+m')
+  await page.sees('combobox', 'Find a folder')
+  await page.type('keep')
+  await page.press('Enter')
+  await page.sees('dialog', 'Include 1 more email?')
+  await page.click('button', 'Include')
+  await page.sees('dialog', 'Move to “Keepsakes” on this device?')
+})
+
 test('a selection whose folder is gone when its target is chosen takes no other mail to Local Folders', async t => {
   const local = accountRecord(2, 'Local', { Keepsakes: 0 }, { account_type: 'local' })
   const accounts = [accountRecord(1, 'Studio', { INBOX: 0, Invoices: 0 }), local]
