@@ -198,13 +198,17 @@ test('a mail that is nothing but a file gives that file', async () => {
 test('a mail whose type its server cannot read, or takes for a text, gives its files', async () => {
   const file = 'Content-Type: text/plain\r\nContent-Disposition: attachment; filename='
   const body = `--b\r\n\r\nHello\r\n--b\r\n${file}a.txt\r\n\r\none\r\n--b\r\n${file}b.txt\r\n\r\ntwo\r\n--b--`
-  const mail = testMail({ headers: { 'Content-Type': 'multipart/mixed boundary="b"' }, body })
   const asText = (line: string) =>
     line.replace(/BODYSTRUCTURE \(\S+ \S+ (.*?"7bit" \d+)/, 'BODYSTRUCTURE ("text" "plain" $1 1')
-  for (const edit of [(line: string) => line, asText]) {
+  const asSent = (line: string) => line
+  for (const [type, edit] of [
+    ['multipart/mixed boundary="b"', asSent],
+    ['multipart/mixed boundary="b"', asText],
+    ['multipart/mixed; charset="utf-8" boundary="b"', asSent],
+  ] as const) {
     const account = await world.addAccount()
     account.proxy.onAnswer(/BODYSTRUCTURE/, { edit })
-    await account.append('INBOX', mail)
+    await account.append('INBOX', testMail({ headers: { 'Content-Type': type }, body }))
     await account.sync()
     const { pid } = await until(() =>
       account.rows('INBOX').find(row => bodyStateOf(row.mail_body) === 'present'),

@@ -63,9 +63,11 @@ function rowsOf(message: Message, parsed: Parsed): DecidedRow[] {
 }
 
 function structureOf({ bodyStructure }: Message, parsed: Parsed): Structure {
-  // Where the type of the whole has a fault, a server may take all the parts for one text.
+  // Where the type of the whole has a fault, a server may take all the parts for one text, or see none.
   const isOneForMany = !bodyStructure?.childNodes && parsed?.structure?.childNodes !== undefined
-  const isPoor = isOneForMany || hasUnreadPart(bodyStructure) || ownNodes(bodyStructure).some(lacksName)
+  const nodes = ownNodes(bodyStructure)
+  const isPoor =
+    isOneForMany || nodes.every(({ size }) => !size) || hasUnreadPart(bodyStructure) || nodes.some(lacksName)
   return (isPoor && parsed?.structure) || bodyStructure || parsed?.structure
 }
 

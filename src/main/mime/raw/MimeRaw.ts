@@ -58,7 +58,8 @@ export function splitHeaderBlocks(section: string): HeaderBlock[] {
 export function parseMimeParams(header: string | null | undefined): MimeParams {
   const text = header ?? ''
   const params = new Map<string, string>()
-  const start = /;(?:\s|\([^()]*\))*([^\s=;()]+)(?:\s|\([^()]*\))*=\s*/g
+  // Some senders leave out the semicolon behind a quoted value.
+  const start = /(?:;|(?<=")(?=\s))(?:\s|\([^()]*\))*([^\s=;()]+)(?:\s|\([^()]*\))*=\s*/g
   const token = /[^;\s]*/y
   for (let match = start.exec(text); match; match = start.exec(text)) {
     const from = start.lastIndex
