@@ -109,8 +109,7 @@ test('an account that does not answer, or drops its line, holds up no other one'
   silent.proxy.onCommand(/APPEND/, { cut: 'before' }, 1)
 
   const running = processQueue()
-  await until(() => readActions(db).length === 2)
-  assert.equal(readAction(db, slow)?.status, 'processing')
+  await until(() => readActions(db).length === 2 && readAction(db, slow)?.status === 'processing')
   // While it lasts, neither a second run nor the user starts it again.
   await processQueue()
   assert.deepEqual(await discardAction(slow), { ok: false, busy: true })
