@@ -290,6 +290,54 @@ for (const way of [
   })
 }
 
+test('a mail that always breaks the line holds up no other copy to the same server', async t => {
+  const account = await syncedAccount('Broken', 'March')
+  replaceAutomationRules([testRule([], [['copy_to_mailbox', account.mailboxId('Bills')]], { id: 'broken' })])
+  const sync = beginAccountBatchSync(account.id)
+  const mailPids = account.rows('INBOX').map(row => row.pid)
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'broken', mailPids })
+  endAccountBatchSync(account.id, sync)
+  account.proxy.onCommand(/UID FETCH 1 .*BODY/, { cut: 'before' })
+
+  const clock = performance.now.bind(performance)
+  for (const tries of [0, 1, 2]) {
+    t.mock.method(performance, 'now', () => clock() + tries * 300_000)
+    await processDeferredAutomationQueue()
+  }
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['March'])
+})
+
+test('a copy that waits for its server is made too when another device moves the mail meanwhile', async t => {
+  const [account, archive] = [await syncedAccount('March'), await syncedAccount()]
+  replaceAutomationRules([
+    testRule([], [['copy_to_mailbox', archive.mailboxId('Bills')], ['move_to_trash']], { id: 'late' }),
+  ])
+  archive.proxy.onCommand(/./, { cut: 'before' })
+  const mailPids = account.rows('INBOX').map(row => row.pid)
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'late', mailPids })
+
+  const clock = performance.now.bind(performance)
+  let skippedMs = 300_000
+  t.mock.method(performance, 'now', () => clock() + skippedMs)
+  archive.proxy.commands.length = 0
+  const asking = processDeferredAutomationQueue()
+  await until(() => archive.proxy.commands.length > 0)
+  assert.equal(readDeferredActions<unknown>().at(-1)?.items.length, 2, 'an end of the app costs nothing')
+  await asking
+
+  const phone = await account.other()
+  await phone.mailboxOpen('INBOX')
+  await phone.messageMove('1', 'Bills', { uid: true })
+  await account.sync()
+  archive.proxy.clear()
+  skippedMs += 600_000
+  await processDeferredAutomationQueue()
+  assert.deepEqual(
+    [await subjectsIn(archive, 'Bills'), await subjectsIn(account, 'Bills')],
+    [['March'], ['March']],
+  )
+})
+
 test('an action that meets a locked database holds up those behind it, and is given up after three attempts', async t => {
   const account = await syncedAccount('One')
   const { pid } = account.rows('INBOX')[0]!

@@ -12,6 +12,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { onlyRowInNewPlace } from '#main/identity/knownMails.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
 import type { ExecutableAction } from '#main/search/conditions/RuleEvaluator.ts'
@@ -84,7 +85,7 @@ async function runAction(
   run: RuleRun,
   aggregatesBroadcast: boolean,
 ): Promise<Outcome> {
-  const mail = readScopeRefsByPids(db, [run.mailPid]).get(run.mailPid)
+  const mail = followMail(run)
   if (!mail) {
     console.log(`[automation] skipping ${action.type} for mailPid`, run.mailPid, '- mail no longer exists')
     return true
@@ -109,6 +110,16 @@ async function runAction(
       return isLocked ? 'locked' : failedPids.length === 0
     }
   }
+}
+
+/** While an action waits, another device may move the mail, which then has another row. */
+function followMail(run: RuleRun): ScopeMailRef | undefined {
+  const read = () => readScopeRefsByPids(db, [run.mailPid]).get(run.mailPid)
+  const mail = read()
+  const accountId = mail ? 0 : parseMailboxId(run.mailboxId)?.accountId
+  if (!accountId) return mail
+  run.mailPid = onlyRowInNewPlace(run.mailPid, accountId, run.mailPid) ?? run.mailPid
+  return read()
 }
 
 async function moveByRule(action: ExecutableAction, mail: ScopeMailRef, run: RuleRun): Promise<Outcome> {

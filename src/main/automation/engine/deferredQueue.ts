@@ -3,6 +3,7 @@ import { isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncSta
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
+import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { ExecutableAction } from '#main/search/conditions/RuleEvaluator.ts'
 import { canRepeat, effectOf, targetsFolder } from '#main/search/shared/catalogue.ts'
@@ -20,6 +21,7 @@ import { reportActionGivenUp } from './actionNotices.ts'
 const DEFERRED_RETRY_DELAY_MS = 30_000
 /** For a server that did not answer. */
 const SERVER_AWAY_DELAY_MS = 5 * 60_000
+const LONGEST_DELAY_MS = 60 * 60_000
 const RETRY_TIMER_MARGIN_MS = 50
 const MAX_ATTEMPTS = 3
 
@@ -31,6 +33,8 @@ interface DeferredAutomationItem {
   attempts: number
   /** On the monotonic clock. */
   notBefore: number
+  /** How long it has waited for its server after the last try. */
+  awayMs?: number
 }
 
 /** By the pid that the mail had when its rules ran. An item stays until it has run, and holds up those behind it. */
@@ -113,6 +117,14 @@ function isRunnable({ action, accountId, notBefore }: DeferredAutomationItem): b
   return notBefore <= performance.now() && !needsSyncingAccount(action, accountId) && !isShuttingDown()
 }
 
+/** For a copy, which is not made again once the app has ended in it: a server may take long not to answer. */
+async function isOutOfReach({ action, accountId }: DeferredAutomationItem): Promise<boolean> {
+  const target = parseMailboxId(action.value)
+  if (effectOf(action.type) !== 'copy' || !target) return false
+  const { blocked } = await checkBatchSignIn([target.accountId], [accountId], { label: 'automation' })
+  return isShuttingDown() || blocked.values().some(({ reason }) => reason === 'unreachable')
+}
+
 /** False when the action has had its last attempt. A server that is away is waited for as long as that takes. */
 function scheduleRetry(item: DeferredAutomationItem, isServerAway = false): boolean {
   const what = `[automation] ${item.action.type} for mailPid ${item.run.mailPid}`
@@ -120,7 +132,10 @@ function scheduleRetry(item: DeferredAutomationItem, isServerAway = false): bool
     console.warn(`${what} waits: its server is away`)
     // The account's other mails that go there need not ask it meanwhile.
     const waiting = queue.values().flatMap(([first]) => (roadOf(first!) === roadOf(item) ? [first!] : []))
-    runAgainIn(SERVER_AWAY_DELAY_MS, [item, ...waiting])
+    runAgainIn(SERVER_AWAY_DELAY_MS, [...waiting])
+    // It may be the mail itself that breaks the line: the others then get their turn before it.
+    item.awayMs = Math.min(2 * (item.awayMs ?? SERVER_AWAY_DELAY_MS / 2), LONGEST_DELAY_MS)
+    runAgainIn(item.awayMs, [item])
     return true
   }
   if (++item.attempts >= MAX_ATTEMPTS) {
@@ -134,7 +149,7 @@ function scheduleRetry(item: DeferredAutomationItem, isServerAway = false): bool
 }
 
 function runAgainIn(delayMs: number, items: DeferredAutomationItem[]): void {
-  for (const item of items) item.notBefore = performance.now() + delayMs
+  for (const item of items) item.notBefore = Math.max(item.notBefore, performance.now() + delayMs)
   setTimeout(() => processDeferredAutomationQueue(), delayMs + RETRY_TIMER_MARGIN_MS).unref()
 }
 
@@ -167,6 +182,10 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
       item?.accountId === accountId && isOfThisPass(item) && isRunnable(item);
       item = firstOf(pid)
     ) {
+      if (await isOutOfReach(item)) {
+        scheduleRetry(item, true)
+        break
+      }
       // A copy or a webhook must not be there twice after a crash.
       if (!canRepeat(item.action)) {
         // After a crash nobody knows whether the copy has landed.

@@ -102,7 +102,7 @@ const LAYOUTS = [
     'Ada|Mill|||||ada@a.org|website=a.org,telegram=@ada_b',
   ],
   ['pipedrive', 'csv', 'Name,Email — Work,Phone — Home\nAda,ada@a.org,3', 'Ada|||||3|ada@a.org|'],
-  ['unknown', 'csv', '\uFEFFName,E-Mail,E-Mail\nAda,ada@a.org,', 'Ada||||||ada@a.org|'],
+  ['unknown', 'csv', '\uFEFFName,E-Mail,E-Mail,constructor\nAda,ada@a.org,,', 'Ada||||||ada@a.org|'],
   ['unknown', 'txt', '\uFEFFDisplay Name\tE-Mail\tHandy\r\nŻółć\tada@a.org\t2', 'Żółć||||2||ada@a.org|'],
   [
     'ldif',

@@ -22,9 +22,8 @@ export async function* readCsvRows(filePath: string, facts: FileFacts): AsyncGen
 
 /** Of columns with one name the last that holds something counts. */
 function rowOf(headers: string[], fields: string[]): SourceRow {
-  const row: SourceRow = {}
-  for (const [at, name] of headers.entries()) if (name) row[name] = fields[at] || row[name] || ''
-  return row
+  const named = headers.flatMap((name, at) => (name ? [[name, fields[at] ?? ''] as const] : []))
+  return Object.fromEntries([...named, ...named.filter(([, value]) => value)])
 }
 
 /** The last record of each chunk may be cut off, so it is parsed again with the next. */
