@@ -192,7 +192,7 @@ test('a quoted mail covers nothing of what the user writes above it', async () =
 
 test('a forwarded mail shows its floating parts, and text that runs out of its box, in its colors', async () => {
   const html =
-    '<body bgcolor="black" text="white"><div style="height: 20px">High<br>High<br><div style="float: left; width: 100%">Floating<br>The end</div></div>'
+    '<style media="(max-width: 400px)">div { display: none }</style><body bgcolor="black" text="white"><div style="height: 20px">High<br>High<br><div style="float: left; width: 100%">Floating<br>The end</div></div>'
   await imap.deliver(ALICE, mailFrom('bob@example.org', textPart(html, 'text/html'), 'Floats'))
   const window = await open({ type: 'forward', mailPid: await pidOf('Floats') })
   const seen = await window.evaluate<string>(`(page => {

@@ -2,6 +2,8 @@ import { inTurns } from '#pages/composables/turns.ts'
 import { cleanAway } from '#pages/reading/frame/cleanAway.ts'
 import { cleanMail } from '#pages/reading/frame/cleanMail.ts'
 
+/** Others are for paper, or for the small screen of a phone. */
+const MEDIA = /^\s*(?:all|screen)?\s*$/i
 /** Each rule costs a search through the whole mail. */
 const MAX_INLINED_RULES = 1_000
 
@@ -65,7 +67,7 @@ function* makingEditable(root: HTMLElement): Generator {
     const sheet = new CSSStyleSheet()
     sheet.replaceSync(element.textContent)
     element.remove()
-    return [...sheet.cssRules].filter(rule => rule instanceof CSSStyleRule)
+    return MEDIA.test(element.media) ? [...sheet.cssRules].filter(rule => rule instanceof CSSStyleRule) : []
   })
   const declarations = new Map<Element, string>()
   for (const { selectorText, style } of rules.slice(0, MAX_INLINED_RULES).sort(bySpecificity)) {

@@ -663,7 +663,8 @@ test('text that runs out of its box, or stands where its styles put it, is not c
 })
 
 test('a forwarded mail shows at once, and no mail writes white on white in a dark window', async () => {
-  const dark = '<style>@media (prefers-color-scheme: dark) { p { color: white !important } }</style>'
+  const white = 'p { color: white !important }'
+  const dark = `<style media="(prefers-color-scheme: dark)">${white}</style><style>@media (prefers-color-scheme: dark) { ${white} }</style>`
   const page = await openFolder([
     `${dark}<p style="color: #222">Have a look</p><div class="gmail_quote">The plan</div>`,
   ])

@@ -112,6 +112,7 @@ export function cleanMail(html: string): CleanMail {
   for (const sheet of root.querySelectorAll('style')) {
     hasOwnLook ||= OWN_LOOK.test(sheet.textContent)
     sheet.textContent = closedStyles(stylesOfPart(sheet, readCss(boundStyles(sheet.textContent))))
+    if (sheet.media) sheet.media = readCss(sheet.media)
   }
   // Of a newsletter's hundreds, most are alike.
   const seen = new Map<string, { css: string; factor: number }>()
