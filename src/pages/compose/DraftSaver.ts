@@ -8,7 +8,7 @@ import type {
 /** Counted from the first unsaved change, so that somebody who never pauses is saved too. */
 const SAVE_AFTER_MS = 1_000
 const SNAPSHOT_AFTER_MS = 250
-/** Pictures make a text megabytes long, and handing it over holds the page up: such a text goes less often. */
+/** Handing over a long text, such as one with a long quote, holds the page up: it goes less often. */
 const CHARACTERS_PER_EXTRA_MS = 500
 
 export interface SaveState {

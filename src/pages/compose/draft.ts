@@ -3,6 +3,7 @@ import type { DraftSavePayload } from '#main/compose/channels.ts'
 import { composeSettings } from '#main/compose/settings.ts'
 import type { SenderIdentity } from '#main/foundation/addresses/senderIdentity.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
+import { comingPictures } from '#pages/editor/editorCommands.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import { handOverPictures } from '#pages/editor/pictures.ts'
 import { lackingFilesOf, wrappedText } from './bodyParts.ts'
@@ -18,7 +19,7 @@ export const savesByItself = (): boolean => useSetting(composeSettings.autoSaveD
 
 export const draft = new DraftSaver({
   payload: draftPayload,
-  restComes: () => comingQuotes() ?? comingFiles(),
+  restComes: () => comingQuotes() ?? comingPictures() ?? comingFiles(),
   savesByItself,
   create: payload => window.emailAPI.saveDraftMail(payload),
   update: payload => window.emailAPI.updateDraftMail(payload),

@@ -505,15 +505,21 @@ test('a quit saves the last words', async () => {
   )
 })
 
-test('words beside photos of 8 MB are saved as soon as any others, with photos that were undone and came back', async () => {
-  const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Photos' })
-  await window.evaluate(`{
+/** Runs `next` in the page before it has read them. */
+const pastePhotos = (window: AppWindow, names: string[], next = '') =>
+  window.evaluate(`{
     const { DataTransfer, File, ClipboardEvent } = frames[0]
     const clipboardData = new DataTransfer()
-    for (const name of ['one.png', 'two.png'])
+    for (const name of ${JSON.stringify(names)})
       clipboardData.items.add(new File([Uint8Array.fromBase64('${PIXEL}'), name, new Uint8Array(4e6)], name, { type: 'image/png' }))
     ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    ${next}
   }`)
+const photosIn = ({ raw }: { raw: Buffer }) => raw.toString().match(/^Content-Type: image\/png/gm)?.length
+
+test('words beside photos of 8 MB are saved as soon as any others, with photos that were undone and came back', async () => {
+  const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Photos' })
+  await pastePhotos(window, ['one.png', 'two.png'])
   const photos = `[...${TEXT}.querySelectorAll('img')].map(({ src }) => atob(src.slice(22, 142)).slice(70, 77) + src.length)`
   await window.until(`${photos}.length === 2`)
   const pasted = await window.evaluate<string[]>(photos)
@@ -540,13 +546,24 @@ test('words beside photos of 8 MB are saved as soon as any others, with photos t
   const sent = smtp.received.length
   await reopened.click('button', 'Send')
   await eventually(() => smtp.received.length > sent, 'the mail arrives')
-  assert.equal(
-    smtp.received
-      .at(-1)!
-      .raw.toString()
-      .match(/^Content-Type: image\/png/gm)?.length,
-    2,
-  )
+  assert.equal(photosIn(smtp.received.at(-1)!), 2)
+  await closed()
+})
+
+test('a photo pasted in the last moment is in the draft and in the mail, also beside words like its name', async () => {
+  const words = `data:image/png;base64,@named-${crypto.randomUUID()}`
+  const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Hasty' })
+  await window.type(words)
+  await pastePhotos(window, ['one.png'], 'close()')
+  await closed()
+  const { pid } = (await mailsIn('drafts')).find(({ subject }) => subject === 'Hasty')!
+  const reopened = await open({ type: 'editdraft', mailPid: pid })
+  await reopened.until(`${TEXT}.querySelector('img') && ${TEXT}.innerText.includes('${words}')`)
+  const sent = smtp.received.length
+  const send = `Array.from(document.querySelectorAll('button')).find(({ innerText }) => innerText.trim() === 'Send').click()`
+  await pastePhotos(reopened, ['two.png'], send)
+  await eventually(() => smtp.received.length > sent, 'the mail arrives')
+  assert.equal(photosIn(smtp.received.at(-1)!), 2)
   await closed()
 })
 

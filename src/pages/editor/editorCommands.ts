@@ -57,7 +57,23 @@ function linkAddress(text: string): string | null {
 export const fitsIntoText = ({ type, size }: File): boolean =>
   PICTURE_TYPES.includes(type) && size <= MAX_PICTURE_MB * 2 ** 20
 
+let coming: Promise<unknown> | null = null
+
+/** Null when no picture is on its way into the text. */
+export const comingPictures = (): Promise<unknown> | null => coming
+
 export async function insertPictures(squire: Squire, files: readonly File[]): Promise<void> {
+  const inserting = insertEach(squire, files)
+  const all = Promise.allSettled([coming, inserting]).then(() => {
+    if (coming === all) coming = null
+  })
+  coming = all
+  // The text counts as changed from now on: its window may be closed before a large picture is read.
+  squire.fireEvent('input')
+  await inserting
+}
+
+async function insertEach(squire: Squire, files: readonly File[]): Promise<void> {
   for (const file of files) {
     const url = fitsIntoText(file) && `data:${file.type};base64,${await base64Of(file)}`
     if (isSafePictureUrl(url))

@@ -44,7 +44,7 @@ export function readerOf(root: HTMLElement): (standIns: ReadonlyMap<Element, str
         html.push(text)
       } else if (element && isLong(element)) {
         const [start, end] = (element.cloneNode() as Element).outerHTML.split(/(?=<\/[^<>]*>$)/)
-        html.push(start!)
+        html.push(named(start!))
         element.childNodes.forEach(write)
         html.push(end!)
       } else {

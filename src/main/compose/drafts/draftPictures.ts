@@ -10,7 +10,6 @@ import type { DraftSavePayload } from '../channels.ts'
 
 // Photos seldom change while a text is written: a page hands each over once, and a save writes them only when they do.
 
-const LONG_TEXT = 512 * 1024
 const DRAFTS_REMEMBERED = 3
 
 /** By their names, what the pages have handed over. */
@@ -23,24 +22,25 @@ export const pictureMessages = {
   },
 } satisfies Subsystem<object>['messages']
 
-export const picturesFrom = (page: Page): ReadonlyMap<string, string> | undefined => handedOver.get(page)
+export const picturesFrom = (page: Page): ReadonlyMap<string, string> => handedOver.get(page) ?? new Map()
 
 const lately = new LRUCache<number, { stamp: string; pictures: string[] }>(DRAFTS_REMEMBERED)
 
-/** Fails when a picture was not handed over, or the draft would lose it. */
+/** Only the text of a page has names. Fails when a picture was not handed over, or the draft would lose it. */
 export function splitDraftText({ mail_body, pictures }: Pick<DraftSavePayload, 'mail_body' | 'pictures'>): {
   text: string
   pictures: string[]
 } {
   const html = String(mail_body ?? '')
-  const named = namesIn(html).map(name => {
-    const data = pictures?.get(name)
+  if (!pictures) return splitPictures(html)
+  const dataOf = (name: string) => {
+    const data = pictures.get(name)
     if (data === undefined) throw new Error('A picture of the draft was not handed over')
     return data
-  })
-  if (html.length < LONG_TEXT && !html.includes(PICTURE_MARK))
-    return { text: withNamedData(html, () => MARK), pictures: named }
-  return splitPictures(withNamedData(html, name => pictures!.get(name)!))
+  }
+  // A text with marks of its own stays whole.
+  if (html.includes(PICTURE_MARK)) return { text: withNamedData(html, dataOf), pictures: [] }
+  return { text: withNamedData(html, () => MARK), pictures: namesIn(html).map(dataOf) }
 }
 
 /** In the transaction that writes the text. */
