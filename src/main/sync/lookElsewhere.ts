@@ -2,12 +2,32 @@ import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 
 const FILING_MS = 5_000
+/** An account rests so many times as long as looking at all its folders took, unless that fetched many mails. */
+const REST_FACTOR = 10
+const LONGEST_REST_MS = 5 * 60_000
+
+/** By account, when its folders may be looked at again. */
+const restingUntil = new Map<number, number>()
+const planned = new Set<number>()
 
 /**
  * For whoever finds that another device has moved mails, and sees only one of their two folders. The other one may be
  * new. The user may go on filing, and one sync follows all.
  */
 export function lookElsewhere(accountId: number): void {
-  invalidateMailboxListCache(accountId)
-  requestAccountSync(accountId, { settleMs: FILING_MS })
+  if (planned.has(accountId)) return
+  planned.add(accountId)
+  const restMs = (restingUntil.get(accountId) ?? 0) - performance.now()
+  // Not left to the sync requests: until then, an opened folder is to be synced without all others.
+  const look = () => {
+    planned.delete(accountId)
+    invalidateMailboxListCache(accountId)
+    requestAccountSync(accountId, { settleMs: 0 })
+  }
+  setTimeout(look, Math.max(FILING_MS, restMs)).unref()
+}
+
+/** To be called when all folders were looked at. Other devices may file mails all day, in an account with hundreds. */
+export function noteLookedEverywhere(accountId: number, tookMs: number): void {
+  restingUntil.set(accountId, performance.now() + Math.min(REST_FACTOR * tookMs, LONGEST_REST_MS))
 }

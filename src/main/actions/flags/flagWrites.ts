@@ -1,4 +1,5 @@
 import type { Statement } from '#main/database/workers/tasks.ts'
+import { uidsAreMatched } from '#main/localCopy/folders/UidRemapSync.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   byFolder,
@@ -30,6 +31,7 @@ export async function asUserFlagWrite<T>(
   pids: readonly number[],
   work: (write: UserFlagWrite) => Promise<T>,
 ): Promise<T> {
+  await uidsAreMatched(pids)
   const write = openUserFlagWrite(family)
   try {
     write.add(pids)

@@ -3,12 +3,16 @@ import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { recalculateMailboxCountersFromDB } from '#main/localCopy/folders/mailboxCounters.ts'
+import { RELEASE_UID } from '#main/localCopy/folders/releasedUids.ts'
+import { markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { forgetFolderSynced } from '#main/sync/FolderSyncStamps.ts'
+import { applyTagsToMails } from '#main/tags/changes/userTagChanges.ts'
 import { accountWithMails, ask, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
 import { eventually } from '#test/pages/hands.ts'
 import type { TestAccount } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { newTag } from '#test/tagging.ts'
 import { markMessageAnsweredByMessageId } from './answeredMarks.ts'
 
 const world = await startMailWorld()
@@ -131,6 +135,22 @@ test('marks follow a mail that has its new row already when the server answers, 
     [true, true],
     [true, false],
   ])
+})
+
+test('marks and tags on a mail whose folder is being matched with its new uids reach the server', async () => {
+  const account = await accountWithMails(world, 'a b')
+  const inbox = account.mailboxId('INBOX')
+  const marks = {
+    '\\Seen': () => mark(account, 'seen'),
+    '\\Flagged': () => flag(account, 'red'),
+    Rent: () => applyTagsToMails(newTag('Rent'), selection(account, 'INBOX')[0], []),
+  }
+  for (const [name, set] of Object.entries(marks)) {
+    db.prepare(`UPDATE mails SET ${RELEASE_UID} WHERE mailbox_id = ?`).run(inbox)
+    markUidRemapPending([inbox])
+    await set()
+    assert.ok((await account.onServer('INBOX'))[0]!.flags.has(name), name)
+  }
 })
 
 test('what is made unread while a large folder is still being marked as read stays unread', async t => {

@@ -46,8 +46,8 @@ const ACCOUNTS_WITHOUT_UIDS = `
   WHERE pid IN (SELECT value FROM json_each(?)) AND +mailbox_id IN (SELECT value FROM json_each(?)) AND +uid = 0`
 
 /**
- * While a renumbered folder is matched with the server, its rows have no UID. Of a mail that is moved or deleted then, only
- * the row would go, and the next sync bring it back.
+ * While a renumbered folder is matched with the server, its rows have no UID. What is done to their mails then would reach
+ * the rows alone, and the next sync undo it.
  */
 export async function uidsAreMatched(pids: readonly number[]): Promise<void> {
   const folders = pendingMailboxIds()

@@ -21,7 +21,7 @@ import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mai
 import { clearPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { folderSyncedRecently, noteFolderSynced } from '../FolderSyncStamps.ts'
 import { type VisitOutcome, visitFolder } from '../folder/folderVisit.ts'
-import { lookElsewhere } from '../lookElsewhere.ts'
+import { lookElsewhere, noteLookedEverywhere } from '../lookElsewhere.ts'
 import { deleteMissingMessagesAsync, replayPendingMailDeletions } from '../reconcile/guardedDeletion.ts'
 import type { Attempt } from './Attempt.ts'
 import { listAccountFolders, pruneVanishedFolders } from './folderListing.ts'
@@ -78,8 +78,10 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<Att
     emitProgress({ stage: 'account-start' })
     const isOfAll = !order.ask.folders?.length
     if (isOfAll) noteFoldersCompared(accountId, true)
+    const startedAt = performance.now()
     if (!shouldStop()) isWhole = await syncFolders(attempt)
     if (isOfAll && isWhole) noteFoldersCompared(accountId)
+    if (isOfAll) noteLookedEverywhere(accountId, performance.now() - startedAt)
   } catch (error) {
     if (!shouldStop()) {
       if (attempt) emitProgress({ stage: 'account-error', error: 'sync failed' })

@@ -2,6 +2,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
 import { mailboxPathSql, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { uidsAreMatched } from '#main/localCopy/folders/UidRemapSync.ts'
 
 /**
  * Where a mail lies on its server, always read from the database: a UID that a window holds may name another mail
@@ -73,6 +74,7 @@ export async function readTagChanges(request: {
   addThreadsOf?: readonly number[]
   removeThreadsOf?: readonly number[]
 }): Promise<TagChanges> {
+  await uidsAreMatched(Object.values(request).flat())
   const addItems: TagTarget[] = []
   const removeItems: TagTarget[] = []
   const sides = new Map<number, TagTarget[]>()

@@ -1,4 +1,5 @@
 import { positiveIds } from '#main/foundation/positiveIds.ts'
+import { uidsAreMatched } from '#main/localCopy/folders/UidRemapSync.ts'
 import type { TagConversations } from '../channels.ts'
 import { applyTagChanges, applyTagToMailItems } from './applyTagChanges.ts'
 import { readTagChanges, resolveTagTargetsForPids, resolveTagTargetsForThread } from './tagTargets.ts'
@@ -13,12 +14,14 @@ export async function setTagOnMail(
   add: boolean,
   suppressEvents = false,
 ): Promise<boolean> {
+  await uidsAreMatched([pid])
   const items = resolveTagTargetsForPids([pid])
   if (items.length === 0) console.error(`${add ? 'addTagToMail' : 'removeTagFromMail'}: Mail not found`, pid)
   return (await applyTagToMailItems(tagId, add, items, { suppressEvents, ...ASKED_BY_USER })).localApplied
 }
 
 export async function setTagOnThread(anyPid: number, tagId: number, add: boolean): Promise<boolean> {
+  await uidsAreMatched([anyPid])
   const items = resolveTagTargetsForThread(anyPid)
   return (await applyTagToMailItems(tagId, add, items, { threadScoped: true, ...ASKED_BY_USER })).localApplied
 }
