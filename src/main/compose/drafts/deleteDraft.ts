@@ -68,16 +68,16 @@ export function dropOvertakenDraft(
 }
 
 async function deleteDraft(pid: number): Promise<DeleteOutcome> {
+  const revision = revisionOfDraft(pid)
+  if (revision && !isDraftsSpecialUse(revision.role)) {
+    console.warn(`deleteDraftEverywhere: pid ${pid} is not in a drafts mailbox — skipping`)
+    return false
+  }
   // In one step with reading the UID: a running upload either has written its UID by now,
   // or it finds the tombstone and takes its revision down itself.
   tombstoneDraft(pid)
   endDraftUploads(pid)
-  const revision = revisionOfDraft(pid)
   if (!revision) return false
-  if (!isDraftsSpecialUse(revision.role)) {
-    console.warn(`deleteDraftEverywhere: pid ${pid} is not in a drafts mailbox — skipping`)
-    return false
-  }
   // The server's side stands in the queue before it is tried: the app may end at any moment.
   const removal = db.transaction(() => {
     deleteMailsByPids([pid])

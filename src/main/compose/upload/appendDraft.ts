@@ -112,10 +112,12 @@ function folderOfNextRevision(
  */
 async function keepOnDevice(upload: Upload, client?: ImapFlow): Promise<false> {
   const { draft, previous, target } = upload
-  settleDraftRevision(draft.pid, draft.revision)
   const stale = previousRevisionToRemove(upload)
+  // Its copy is being moved, and is still owed its removal.
+  if (previous.uid > 0 && !stale) return false
+  settleDraftRevision(draft.pid, draft.revision)
   const hasLeftovers = noteDraftDiscarded(db, previous.accountId, draft.messageId) > 0
-  if (previous.uid > 0 ? stale : changesAccount(upload)) {
+  if (stale || changesAccount(upload)) {
     const removal = db.transaction(() => {
       if (!changesAccount(upload)) releaseDraft(draft.pid, draft.messageId)
       moveDraftRow(draft.pid, target)

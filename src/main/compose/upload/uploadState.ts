@@ -76,11 +76,6 @@ export function tombstoneDraft(pid: number): void {
   setTimeout(expire, TOMBSTONE_MS).unref()
 }
 
-/** For a draft that lay in another folder then, and so stayed. */
-export function takeTombstoneBack(pid: number): void {
-  deletedDraftPids.delete(pid)
-}
-
 /** It was sent or discarded here a short while ago. */
 export function isDraftDeleted(pid: number): boolean {
   return deletedDraftPids.has(pid)

@@ -5,11 +5,9 @@ import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { recentRefusal } from '#main/security/DecryptedContentCache.ts'
 import { findOutboxItemForDraft } from '#main/sending/outbox/OutboxDAO.ts'
-import { draftRowExists } from '../drafts/draftRows.ts'
 import { adoptExternalDraftAttachments } from '../drafts/externalDraftAttachments.ts'
 import { inlineExternalDraftImages } from '../drafts/externalDraftImages.ts'
 import { loadDraftBody } from '../drafts/externalDraftParts.ts'
-import { takeTombstoneBack } from '../upload/uploadState.ts'
 
 const SLOW_LOAD_NOTICE_MS = 800
 
@@ -31,10 +29,7 @@ export async function prepareDraftForEditing(pid: number): Promise<boolean> {
     // A window could send it a second time.
     if (findOutboxItemForDraft(pid)) return refuse(t('compose.editDraft.queuedInOutboxMessage'), 'info')
     const obstacle = await loadEverything(pid)
-    if (!obstacle) {
-      if (draftRowExists(pid)) takeTombstoneBack(pid)
-      return true
-    }
+    if (!obstacle) return true
     console.warn(`[editDraftGate] draft ${pid} not opened, its content could not be loaded`)
     return refuse(obstacle)
   } catch (error) {

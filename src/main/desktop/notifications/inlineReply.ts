@@ -1,6 +1,7 @@
 import type { KnownMail, SourceMailPayload } from '#main/compose/channels.ts'
 import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { composeDefaultFontOf, wrapInDefaultFont } from '#main/compose/shared/composeDefaultFont.ts'
+import { claimDraftWindow } from '#main/compose/windows/DraftWindowRegistry.ts'
 import { createComposeWindowOnContent } from '#main/compose/windows/openComposeWindow.ts'
 import { forgetUnsentAtQuit, noteUnsentAtQuit } from '#main/compose/windows/unsentAtQuit.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
@@ -47,9 +48,12 @@ export function openReplyComposeFromNotification(notice: Notice, prefill?: Prefi
       draftProtection: protectionOf(notice),
       ...prefill,
     })
-  const hasOpened = guarded('[notification-action] open reply compose failed:', open) !== undefined
-  if (hasOpened && prefill?.draftPid) forgetUnsentAtQuit(prefill.draftPid)
-  return hasOpened
+  const window = guarded('[notification-action] open reply compose failed:', open)
+  if (window && prefill?.draftPid) {
+    claimDraftWindow(prefill.draftPid, window)
+    forgetUnsentAtQuit(prefill.draftPid)
+  }
+  return window !== undefined
 }
 
 /** The app may end before a window has the text, or that before it saves. The next start opens what no window had. */
