@@ -237,14 +237,12 @@ test('a mail whose copy was cut off by the end of the app is not moved away afte
   replaceAutomationRules([
     testRule([], [['copy_to_mailbox', account.mailboxId('Bills')], ['move_to_trash']], { id: 'copy' }),
   ])
-  const sync = beginAccountBatchSync(account.id)
-  await requests['automation-rules:run-on-mails'](event, { ruleId: 'copy', mailPids: [mail!.pid] })
-  endAccountBatchSync(account.id, sync)
   account.proxy.onCommand(/ APPEND /, { delay: 500 }, 1)
-  const running = processDeferredAutomationQueue()
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'copy', mailPids: [mail!.pid] })
   await until(() => account.proxy.commands.some(line => line.includes(' APPEND ')))
   const leftByKill = readDeferredActions()
-  await running
+  assert.equal(leftByKill.at(-1)?.pid, mail!.pid, 'nobody has waited for the copy')
+  await processDeferredAutomationQueue()
 
   const [{ pid, uid, message_id }] = account.rows('Trash') as [StoredMail]
   assert.ok(await moveMessageToMailbox(pid, uid, message_id, account.id, 'INBOX', 'Trash'))
@@ -315,7 +313,7 @@ test('a copy that waits for its server is made too when another device moves the
   archive.proxy.onCommand(/./, { cut: 'before' })
   const mailPids = account.rows('INBOX').map(row => row.pid)
   await requests['automation-rules:run-on-mails'](event, { ruleId: 'late', mailPids })
-
+  await processDeferredAutomationQueue()
   const clock = performance.now.bind(performance)
   let skippedMs = 300_000
   t.mock.method(performance, 'now', () => clock() + skippedMs)

@@ -15,8 +15,9 @@ import { reportActionGivenUp } from './actionNotices.ts'
 // A batch sync holds mailbox locks on the account's pooled client while it waits for the rules. An action that
 // wanted the same client would wait forever, so it waits here instead until the sync has ended.
 //
-// A service or script may take minutes to answer, and whoever fetches new mail waits for its rules, too. So a mail that
-// is handed over, and what follows on that, always waits here, in passes that nobody else waits for.
+// A service, a script or another account's server may take minutes to answer, and whoever fetches new mail waits for its
+// rules, too. So a mail that is handed over or copied, and what follows on that, always waits here, in passes that nobody
+// else waits for.
 
 const DEFERRED_RETRY_DELAY_MS = 30_000
 /** For a server that did not answer. */
@@ -66,7 +67,7 @@ function keep(pid: number, items: DeferredAutomationItem[]): void {
   )
 }
 
-/** Runs what can run now, and queues what needs a server that a sync is using, or comes with or behind a hand-over. */
+/** Runs what can run now, and queues what needs a server that a sync is using, or comes with or behind a copy or hand-over. */
 export async function runOrDeferActions(
   actions: readonly ExecutableAction[],
   run: RuleRun,
@@ -74,10 +75,10 @@ export async function runOrDeferActions(
 ): Promise<void> {
   const pid = run.mailPid
   const mustWait = waitsForSync(actions, accountId) || queue.has(pid)
-  const handOver = actions.findIndex(handsOver)
+  const slow = actions.findIndex(action => !canRepeat(action))
   const deferred = mustWait
     ? actions.filter(shouldDeferAction)
-    : actions.slice(handOver < 0 ? actions.length : handOver)
+    : actions.slice(slow < 0 ? actions.length : slow)
   const immediate = actions.filter(action => !deferred.includes(action))
 
   const { retryFrom = immediate.length, isServerAway } = await executeAutomationActions(immediate, run)
