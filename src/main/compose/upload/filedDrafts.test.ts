@@ -105,13 +105,20 @@ test('a draft that is filed while its copy is gone keeps no number of the folder
   await assertFolder(account, 'Trash', 'new')
 })
 
-test('a draft that was discarded while it lay in another folder takes new words once it is back', async () => {
+test('a draft that was discarded while it lay in another folder keeps its text, and takes new words once it is back', async t => {
   const account = await world.addAccount()
   await account.sync()
-  const pid = save(account, 'old')
+  const pid = save(account, 'first')
   await until(() => account.rows('Drafts')[0]!.uid && !isUploadRunning(pid))
+  const goOnline = goOffline(t)
+  save(account, 'old', pid)
   await moveTo(selection(account, 'Drafts'), account.id, 'Archive')
   assert.equal(await deleteDraftEverywhere(pid), false)
+  goOnline()
+  await processQueue()
+  await runDraftRetryPass()
+  await account.sync()
+  await assertFolder(account, 'Archive', 'old')
   await moveTo(selection(account, 'Archive'), account.id, 'Drafts')
   assert.equal(await prepareDraftForEditing(pid), true)
   save(account, 'new', pid)
