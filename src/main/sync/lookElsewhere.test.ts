@@ -13,6 +13,7 @@ test('another device that files mails all day costs an account with many folders
     noteLookedEverywhere(accountId, 12_000)
     return 'synced'
   })
+  noteLookedEverywhere(1, 12_000)
   for (let second = 0; second < 300; second++) {
     lookElsewhere(1)
     t.mock.timers.tick(1_000)

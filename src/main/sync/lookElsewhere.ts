@@ -9,6 +9,8 @@ const LONGEST_REST_MS = 5 * 60_000
 /** By account, when its folders may be looked at again. */
 const restingUntil = new Map<number, number>()
 const planned = new Set<number>()
+/** Those whose next sync of all folders was asked for here. */
+const looking = new Set<number>()
 
 /**
  * For whoever finds that another device has moved mails, and sees only one of their two folders. The other one may be
@@ -21,6 +23,7 @@ export function lookElsewhere(accountId: number): void {
   // Not left to the sync requests: until then, an opened folder is to be synced without all others.
   const look = () => {
     planned.delete(accountId)
+    looking.add(accountId)
     invalidateMailboxListCache(accountId)
     requestAccountSync(accountId, { settleMs: 0 })
   }
@@ -29,5 +32,6 @@ export function lookElsewhere(accountId: number): void {
 
 /** To be called when all folders were looked at. Other devices may file mails all day, in an account with hundreds. */
 export function noteLookedEverywhere(accountId: number, tookMs: number): void {
-  restingUntil.set(accountId, performance.now() + Math.min(REST_FACTOR * tookMs, LONGEST_REST_MS))
+  if (looking.delete(accountId))
+    restingUntil.set(accountId, performance.now() + Math.min(REST_FACTOR * tookMs, LONGEST_REST_MS))
 }
