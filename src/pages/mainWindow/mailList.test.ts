@@ -270,6 +270,23 @@ test('a conversation moves with the mails that its tab hides, and a row that was
   assert.deepEqual([pids, to], [[1, 3], 'Invoices'])
 })
 
+test('a message that is on its way out of a conversation does not move again with the others', async t => {
+  const mails = [listMail(1, { thread_id: 't' }), listMail(2, { thread_id: 't' }), listMail(3)]
+  const page = await openWith(t, mails, {
+    'move-messages-to-archive-mailbox': () => new Promise(() => {}),
+    'move-messages-to-trash-mailbox': () => true,
+  })
+  await page.press('ArrowDown')
+  await page.until('document.querySelector(".pane .closed")')
+  await page.evaluate('document.querySelector(".pane .closed").click()')
+  await page.until('!document.querySelector(".pane .closed")')
+  await page.press('Control+e')
+  assert.deepEqual((await page.call('move-messages-to-archive-mailbox'))[0], [2])
+  await page.click('option', 'Sender 1. Subject 1. May 14, 2025')
+  await page.press('Delete')
+  assert.deepEqual((await page.call('move-messages-to-trash-mailbox'))[0], [1])
+})
+
 test('the row of a sender opens their other mails too, and asks before it takes unloaded ones along', async t => {
   const mail_from = [{ name: 'Ann', address: 'ann@example.test' }]
   const mails = [

@@ -180,7 +180,8 @@ export async function loadGroupRest(
     mode,
     keys: groups.map(group => group.key),
     senderEmails: [...senders],
-    excludePids: groups.flatMap(group => group.mails.map(mail => mail.pid)),
+    // What is on its way out is in no row any more, but still in the folder.
+    excludePids: [...leavingPids.value, ...groups.flatMap(group => group.mails.map(mail => mail.pid))],
     limit: MAX_GROUP_MEMBERS,
   })
   const ofSenders = rows.filter(row => row.gkey.startsWith(SENDER_GROUP_KEY_PREFIX) && !row.is_reaction)
