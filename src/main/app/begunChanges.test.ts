@@ -30,7 +30,11 @@ test('a change that ends the app at each start stays a single one, and is given 
   const tried = mock.fn()
   const start = () =>
     finishBegunChanges({
-      tag: () => asOneChange('tag', request, () => (tried(), never)),
+      tag: () =>
+        asOneChange('tag', request, () => {
+          tried()
+          return never
+        }),
     } as unknown as Parameters<typeof finishBegunChanges>[0])
   for (const starts of [1, 2, 3]) {
     void start()

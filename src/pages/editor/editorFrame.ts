@@ -3,7 +3,7 @@ import squireFile from 'squire-rte/dist/squire.js?url'
 import type { ComposeFont } from '#main/compose/shared/composeDefaultFont.ts'
 import { editableNodes } from './editableHtml.ts'
 import { withWholeQuotes } from './longQuotes.ts'
-import { whole } from './pictures.ts'
+import { replaceHtml } from './pictures.ts'
 
 export type EditorWindow = Window & typeof globalThis & { Squire: typeof Squire }
 
@@ -71,7 +71,7 @@ export function createSquire(frame: EditorWindow): Squire {
   })
   // Undo goes through here; the original adds line breaks that change the layout of a quote.
   squire._setRawHTML = html => {
-    root.innerHTML = whole(html)
+    replaceHtml(root, html)
     squire._ignoreChange = true
     return squire
   }

@@ -20,6 +20,26 @@ function nameOf(data: string): string {
   return name
 }
 
+/** Puts named HTML in place of what is there. Photos that were there before are taken along: to read them again takes long. */
+export function replaceHtml(root: HTMLElement, html: string): void {
+  const before = Map.groupBy(root.querySelectorAll('img'), picture =>
+    named(picture.getAttribute('src') ?? ''),
+  )
+  root.innerHTML = html
+  for (const picture of root.querySelectorAll('img')) {
+    const address = picture.getAttribute('src') ?? ''
+    if (namesIn(address).length === 0) continue
+    const known = before.get(address)?.pop()
+    if (!known) {
+      picture.src = whole(address)
+      continue
+    }
+    for (const name of known.getAttributeNames()) if (name !== 'src') known.removeAttribute(name)
+    for (const { name, value } of picture.attributes) if (name !== 'src') known.setAttribute(name, value)
+    picture.replaceWith(known)
+  }
+}
+
 const handedOver = new Set<string>()
 
 /** Gives the main process the photos that the text names and that it does not have yet. */

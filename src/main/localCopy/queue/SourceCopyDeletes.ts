@@ -1,4 +1,3 @@
-import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import type { Connection } from '#main/database/connection.ts'
 import { uidValidityOf } from '../folders/UidGenerationGuard.ts'
 import type { QueuedAction } from './actionTypes.ts'
@@ -63,9 +62,7 @@ export function queuedSourceCopyUids(
     ({ payload }) => Array.isArray(payload.mailPids) && payload.mailPids.length === 0,
   )
   const isMoveWithCopies = `action_type = 'move_to_mailbox' AND instr(payload, '"gmail_copies"') > 0`
-  const moves = isGmailAccount(accountId)
-    ? readActions(db, `${isMoveWithCopies} AND ${WAITS_IN_ACCOUNT}`, accountId)
-    : []
+  const moves = readActions(db, `${isMoveWithCopies} AND ${WAITS_IN_ACCOUNT}`, accountId)
   const copies = moves.flatMap(move =>
     extractUidReplayTargets(move).flatMap(mail => gmailCopiesOf(move, mail)),
   )

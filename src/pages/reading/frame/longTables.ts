@@ -144,7 +144,7 @@ const LETTER = 7
 function lineOf(cell: Element): number {
   let longest = 0
   for (const inner of cell.firstElementChild ? cell.querySelectorAll('[width]') : [])
-    longest = Math.max(longest, Number.parseInt(inner.getAttribute('width')!) / LETTER || 0)
+    longest = Math.max(longest, Number.parseInt(inner.getAttribute('width')!, 10) / LETTER || 0)
   for (let child = cell.firstChild; child; child = child.nextSibling)
     longest = Math.max(longest, (child.nodeValue ?? child.textContent!).length)
   return longest
