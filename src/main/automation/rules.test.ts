@@ -9,6 +9,8 @@ import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { holdArrival } from '#main/arrivals/waitingArrivals.ts'
 import { beginAccountBatchSync, endAccountBatchSync } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { t as translate } from '#main/i18n/mainI18n.ts'
 import { saveConfig } from '#main/integrations/configs.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
@@ -262,7 +264,7 @@ for (const way of [
     const server = way === 'a copy into another account' ? await syncedAccount() : account
     const kept = createLocalMailbox(way)
     assert.ok(kept.ok)
-    const target = way === 'a move into Local Folders' ? kept.mailbox.id : server.mailboxId('Bills')
+    let target = way === 'a move into Local Folders' ? kept.mailbox.id : server.mailboxId('Bills')
     const copies = way.startsWith('a copy')
     replaceAutomationRules([
       testRule(
@@ -279,6 +281,10 @@ for (const way of [
     await processDeferredAutomationQueue()
     assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
 
+    if (!copies) {
+      assert.ok((await renameMailboxFolder(target, 'Renamed')).ok)
+      target = formatMailboxId('Renamed', kept.mailbox.mail_account_id)
+    }
     server.proxy.clear()
     const clock = performance.now.bind(performance)
     t.mock.method(performance, 'now', () => clock() + 300_000)

@@ -53,6 +53,20 @@ export function loadDeferredActions(): void {
   }
 }
 
+/** A target may be renamed while its server is waited for, and so may the folder that a mail lies in. */
+export function followRenamedFolders(idMap: ReadonlyMap<unknown, string>): void {
+  for (const [pid, items] of queue) {
+    const named = items.flatMap(({ action, run }) => [action.value, run.mailboxId])
+    if (!named.some(id => idMap.has(id))) continue
+    for (const item of items) {
+      const { action, run } = item
+      item.action = { ...action, value: idMap.get(action.value) ?? action.value }
+      run.mailboxId = idMap.get(run.mailboxId) ?? run.mailboxId
+    }
+    keep(pid, items)
+  }
+}
+
 function setWaiting(pid: number, items: DeferredAutomationItem[]): void {
   if (items.length > 0) queue.set(pid, items)
   else queue.delete(pid)

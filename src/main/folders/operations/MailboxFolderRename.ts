@@ -1,3 +1,4 @@
+import { followRenamedFolders } from '#main/automation/engine/deferredQueue.ts'
 import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -65,6 +66,7 @@ export async function applyFolderRekeys(
   ])
   noteNewIds(rekeys)
   void moveMailsOfRenamedFolders()
+  followRenamedFolders(idMap)
   guarded('[folder-ops] moving the folder ids in the settings failed:', () => rekeySettings(idMap))
   guarded('[folder-ops] renaming the folder in the saved searches failed:', () => {
     followInSearches(context.row.name, newName)
