@@ -166,7 +166,9 @@ test('an answer that is given while another one is on its way does not overtake 
   account.line.onAnswer(/^354/, { delay: 1_000 }, 1)
   const first = invitation.answer('ACCEPTED')
   await until(() => account.line.commands.some(line => line === 'DATA'))
-  await Promise.all([first, invitation.answer('DECLINED')])
+  await invitation.answer('DECLINED')
+  await processOutbox()
+  await first
   await until(() => account.smtp.received.length === 2)
   assert.match(readWithPython(account.smtp.received[1]!.raw).parts.at(-1)!.text, /PARTSTAT=DECLINED/)
   await account.settled()

@@ -35,9 +35,13 @@ import { undoTimers } from './undoTimers.ts'
 
 const BATCH_SIZE = 10
 
+// An answer to an invitation waits for the one that is on its way: the later one counts.
 const DUE = `
   SELECT id, mail_account_id FROM outbox
   WHERE status = 'pending' AND COALESCE(delay_until, 0) <= ? AND attempts < abs(max_attempts)
+    AND NOT (ics_payload_json IS NOT NULL AND EXISTS (
+      SELECT 1 FROM outbox ahead WHERE ahead.status = 'sending' AND ahead.ics_payload_json IS NOT NULL
+        AND ahead.mail_account_id = outbox.mail_account_id))
   ORDER BY created_at, id`
 
 const CLAIM = `UPDATE outbox SET status = 'sending', attempts = attempts + 1 WHERE id = ? AND status = 'pending' RETURNING *`
