@@ -1,5 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { isUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { folderOf, isIn, moveItemsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
@@ -35,7 +36,9 @@ function checkOwnFolders(label: string, items: readonly MoveItem[]): OwnFolderSe
   for (const [index, item] of items.entries()) {
     const { mailPid } = item
     const place = places.get(mailPid)
-    if (place && place.uid > 0 && isIn(place, folderOf(item))) {
+    // While a renumbered folder is being matched its rows have no uid, and the operations wait for that.
+    const isKnown = place && (place.uid > 0 || isUidRemapPending(place.mailboxId))
+    if (isKnown && isIn(place, folderOf(item))) {
       if (place.uid !== uids[index]) corrected++
       uids[index] = place.uid
     } else if (place && uids[index]! > 0) {

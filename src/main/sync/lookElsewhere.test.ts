@@ -10,6 +10,8 @@ test('another device that files mails all day costs an account with many folders
   const startedAt: number[] = []
   provideSyncCycle(async accountId => {
     startedAt.push(Math.round(Date.now() / 1_000))
+    // A folder that can't be read may be the other one.
+    lookElsewhere(accountId)
     noteLookedEverywhere(accountId, 12_000)
     return 'synced'
   })

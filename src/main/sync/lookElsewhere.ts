@@ -19,15 +19,16 @@ const looking = new Set<number>()
 export function lookElsewhere(accountId: number): void {
   if (planned.has(accountId)) return
   planned.add(accountId)
-  const restMs = (restingUntil.get(accountId) ?? 0) - performance.now()
   // Not left to the sync requests: until then, an opened folder is to be synced without all others.
   const look = () => {
+    const restMs = (restingUntil.get(accountId) ?? 0) - performance.now()
+    if (restMs > 0) return void setTimeout(look, restMs).unref()
     planned.delete(accountId)
     looking.add(accountId)
     invalidateMailboxListCache(accountId)
     requestAccountSync(accountId, { settleMs: 0 })
   }
-  setTimeout(look, Math.max(FILING_MS, restMs)).unref()
+  setTimeout(look, FILING_MS).unref()
 }
 
 /** To be called when all folders were looked at. Other devices may file mails all day, in an account with hundreds. */

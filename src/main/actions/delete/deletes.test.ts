@@ -211,9 +211,10 @@ test('mails are deleted where their queued move has just put them', async t => {
 test('mails of a folder that is being matched with its new uids go on the server too', async () => {
   const account = await accountWithMails(world, 'deleted archived kept')
   const inbox = account.mailboxId('INBOX')
+  // As the window still has it.
+  const archived = selection(account, 'INBOX', 'archived')
   db.prepare(`UPDATE mails SET ${RELEASE_UID} WHERE mailbox_id = ?`).run(inbox)
   markUidRemapPending([inbox])
-  const archived = selection(account, 'INBOX', 'archived')
   assert.equal(await remove(account, 'INBOX', 'deleted'), true)
   assert.equal(await moveTo(archived, account.id, 'Archive'), true)
   await account.sync()

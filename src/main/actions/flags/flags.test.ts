@@ -138,12 +138,14 @@ test('marks follow a mail that has its new row already when the server answers, 
 })
 
 test('marks and tags on a mail whose folder is being matched with its new uids reach the server', async () => {
-  const account = await accountWithMails(world, 'a b')
+  const account = await accountWithMails(world, 'a')
   const inbox = account.mailboxId('INBOX')
+  // As the windows still have them.
+  const [pids, uids] = selection(account, 'INBOX')
   const marks = {
-    '\\Seen': () => mark(account, 'seen'),
-    '\\Flagged': () => flag(account, 'red'),
-    Rent: () => applyTagsToMails(newTag('Rent'), selection(account, 'INBOX')[0], []),
+    '\\Seen': () => ask('set-mails-as-seen-or-unseen', 'seen', uids, account.id, 'INBOX', pids),
+    '\\Flagged': () => ask('set-flag-color-for-mails', 'red', uids, pids, [account.id], ['INBOX'], 'add'),
+    Rent: () => applyTagsToMails(newTag('Rent'), pids, []),
   }
   for (const [name, set] of Object.entries(marks)) {
     db.prepare(`UPDATE mails SET ${RELEASE_UID} WHERE mailbox_id = ?`).run(inbox)

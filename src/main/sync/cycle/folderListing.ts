@@ -161,7 +161,6 @@ export async function pruneVanishedFolders(
   const mailboxIdOf = (path: string) => formatMailboxId(path, accountId)
   const isUnread = ({ path }: ListResponse) => !readMailboxState(mailboxIdOf(path))
   const isLeftOut = Boolean(asked?.length) && synced.some(isUnread)
-  if (isLeftOut) lookElsewhere(accountId)
   const plan = computeMailboxPrunePlan({
     localRows: findAllForMailAccount(accountId),
     serverMailboxIds: new Set(all.map(({ path }) => mailboxIdOf(path))),
@@ -174,6 +173,7 @@ export async function pruneVanishedFolders(
     namespacePrefix: client.namespace?.prefix,
     pendingMassRemoval: getPendingMassRemoval(accountId, revision),
   })
+  if (isLeftOut && plan.candidateCount > 0) lookElsewhere(accountId)
   if (plan.pendingMassRemoval) setPendingMassRemoval(accountId, revision, plan.pendingMassRemoval)
   if (plan.reason) console.warn(`[sync] No folder of account ${accountId} is removed: ${plan.reason}`)
 
