@@ -8,8 +8,12 @@ import { guarded } from '#main/foundation/failures.ts'
 import { attachmentDiskName, namesDirectory } from '#main/foundation/fileNames.ts'
 import { writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
+import { readUnfiledCopy } from '#main/localCopy/mails/unfiledCopies.ts'
 import { EMBEDDED_CIDS_META, embeddedCidKeys } from '#main/mime/EmbeddedCidImages.ts'
+import { normalizeDisposition } from '#main/mime/InlineAttachmentRule.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
+import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { cidKey } from '#main/mime/shared/cidImages.ts'
 import { getAppTempDir } from '../AppTempDir.ts'
 import type { AttachmentExport, SaveResult } from '../channels.ts'
@@ -110,6 +114,17 @@ export async function saveAttachmentsToPathBulk(
   }
 }
 
+/** A mail that was just sent lists its files late where the provider files the copy. */
+async function hasUnlistedFiles(pid: number): Promise<boolean> {
+  const copy = await readUnfiledCopy(pid)
+  const structure = copy && (await parseMessage(copy)).structure
+  if (!structure) return false
+  // The stored text still holds its pictures itself.
+  return filesOf(partsOfStructure(structure)).some(
+    ({ node }) => normalizeDisposition(node.disposition) !== 'inline',
+  )
+}
+
 /** Writes the files of a mail into the temporary directory, for a forward to attach. Its stored text may hold pictures itself. */
 export async function exportMailAttachmentsToTemp(mailPid: number): Promise<AttachmentExport> {
   // Some programs give all parts one Content-ID: only the picture that the text shows by it may be left out.
@@ -120,8 +135,8 @@ export async function exportMailAttachmentsToTemp(mailPid: number): Promise<Atta
   const rows = sortByText(files, row => row.filename, getLocale())
   const expected = rows.length
   if (expected === 0) {
-    const status = db.prepare(STILL_CLOSED).get(mailPid) ? 'failed' : 'none'
-    return { status, files: [], expected, saved: 0 }
+    const isListed = !db.prepare(STILL_CLOSED).get(mailPid) && !(await hasUnlistedFiles(mailPid))
+    return { status: isListed ? 'none' : 'failed', files: [], expected, saved: 0 }
   }
 
   const isEncrypted = rows.some(row => row.part_id?.startsWith(ENCRYPTED_PART_PREFIX))

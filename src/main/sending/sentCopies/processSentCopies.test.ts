@@ -4,6 +4,8 @@ import path from 'node:path'
 import { after, test } from 'node:test'
 import { exportMailAttachmentsToTemp } from '#main/attachments/handOver/saveAttachments.ts'
 import { sentPendingRoot } from '#main/attachments/stores/OutgoingStores.ts'
+import { accountServices } from '#main/connections/accountServices.ts'
+import { clearGmailDetectionCache } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { provideUnfiledCopies } from '#main/localCopy/mails/unfiledCopies.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
@@ -98,6 +100,24 @@ test('a sent mail has its files while a full mailbox keeps its copy out, and a f
   reactivateFailedSentCopies()
   await account.settled()
   assert.deepEqual(await forwarded(), [['plan.txt', 'the plan']])
+})
+
+test('a forward says what it lacks of a mail whose copy the provider has yet to file', async t => {
+  const account = await addSendingAccount(world, t)
+  t.mock.method(accountServices(), 'gmailSavesSentCopy', () => true)
+  clearGmailDetectionCache(account.id)
+  const plan = { filename: 'plan.txt', filePath: userFile('plan.txt', 'the plan') }
+  const mail_body = `<p>With a picture</p><img src="${PICTURE}">`
+  const hasLooked = db.prepare(
+    `SELECT 1 FROM pending_sent_copies WHERE local_mail_pid = ? AND sync_attempts > 0 AND status = 'pending'`,
+  )
+  for (const [subject, attachments] of Object.entries({ none: [], failed: [plan] })) {
+    await sendMailOrQueue(account.mail({ subject, attachments, mail_body }))
+    const { pid } = await until(() => account.rows('Sent').find(row => row.subject === subject))
+    await until(() => hasLooked.get(pid))
+    assert.equal((await exportMailAttachmentsToTemp(pid)).status, subject)
+    dropCopiesOfMails([pid])
+  }
 })
 
 const UPLOADS = {
