@@ -192,15 +192,16 @@ test('a quoted mail covers nothing of what the user writes above it', async () =
 
 test('a forwarded mail shows its floating parts, and text that runs out of its box, in its colors', async () => {
   const html =
-    '<style media="(max-width: 400px)">div { display: none }</style><body bgcolor="black" text="white"><div style="height: 20px">High<br>High<br><div style="float: left; width: 100%">Floating<br>The end</div></div>'
+    '<html dir="rtl"><style media="(max-width: 400px)">div { display: none }</style><body bgcolor="black" text="white"><div style="height: 20px">High<br>High<br><div style="float: left; width: 100%">Floating<br>The end</div></div>'
   await imap.deliver(ALICE, mailFrom('bob@example.org', textPart(html, 'text/html'), 'Floats'))
   const window = await open({ type: 'forward', mailPid: await pidOf('Floats') })
   const seen = await window.evaluate<string>(`(page => {
     const last = [...page.querySelectorAll('div')].findLast(({ textContent }) => textContent.endsWith('The end'))
     const { left, bottom } = last.getBoundingClientRect()
-    return page.elementFromPoint(left + 5, bottom - 5).textContent + getComputedStyle(last).color
+    const { color, direction } = getComputedStyle(last)
+    return page.elementFromPoint(left + 5, bottom - 5).textContent + color + direction
   })(document.querySelector('iframe').contentDocument)`)
-  assert.match(seen, /^Floating.*The endrgb\(255, 255, 255\)$/s)
+  assert.match(seen, /^Floating.*The endrgb\(255, 255, 255\)rtl$/s)
   await window.close()
   await closed()
 })

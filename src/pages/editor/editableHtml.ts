@@ -1,6 +1,7 @@
 import { inTurns } from '#pages/composables/turns.ts'
 import { cleanAway } from '#pages/reading/frame/cleanAway.ts'
 import { cleanMail } from '#pages/reading/frame/cleanMail.ts'
+import { addColors, standForBody } from '#pages/reading/frame/mailParts.ts'
 
 /** Others are for paper, or for the small screen of a phone. */
 const MEDIA = /^\s*(?:all|screen)?\s*$/i
@@ -90,7 +91,7 @@ function* makingEditable(root: HTMLElement): Generator {
 function contentOf(root: HTMLElement): DocumentFragment {
   const nodes = root.ownerDocument.createDocumentFragment()
   const body = root.querySelector('body')
-  if (body) nodes.append(...contentWithItsLook(body))
+  if (body) nodes.append(...contentWithItsLook(body, root))
   return nodes
 }
 
@@ -112,15 +113,11 @@ function matching(root: HTMLElement, selector: string): Iterable<Element> {
   }
 }
 
-function contentWithItsLook(body: HTMLElement): Node[] {
-  const [background, color] = ['bgcolor', 'text'].map(name => body.getAttribute(name))
-  if (!background && !color && !body.getAttribute('style')) return [...body.childNodes]
-  const holder = body.ownerDocument.createElement('div')
-  holder.setAttribute('style', body.getAttribute('style') ?? '')
-  if (background) holder.style.backgroundColor ||= background
-  if (color) holder.style.color ||= color
-  // That of the sender's window; a quote would end there, or go on without text.
-  for (const name of ['height', 'max-height', 'min-height']) holder.style.removeProperty(name)
+function contentWithItsLook(body: HTMLElement, root: HTMLElement): Node[] {
+  const holder = root.ownerDocument.createElement('div')
+  standForBody(holder, root)
+  addColors(holder.style, body)
+  if (!holder.style.cssText && !holder.dir) return [...body.childNodes]
   holder.append(...body.childNodes)
   return [holder]
 }

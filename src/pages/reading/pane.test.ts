@@ -786,14 +786,17 @@ test('a mail is printed as it is, without a style sheet that ends early and brin
   const rows = Array.from({ length: 900 }, (_, n) => `<tr><td>Row ${n}</td><td><b>${n}</b> of many</td></tr>`)
   const style = String.raw`<style>.a { filter: blur(1px) } .b { content: "\3c/style>\3c i>" }</style>`
   const { html, page } = await printedHtml(
-    `${style}<body style="color: red"><p>Pay now</p><table><tbody>${rows.join('')}</tbody></table><p>Soon`,
+    `<html dir="rtl">${style}<body style="color: red; height: 9px"><p>Pay now</p><table><tbody>${rows.join('')}</tbody></table><p>Soon`,
     'Soon',
   )
   const [sheet, body, ...more] = html.split('</style>')
   assert.match(sheet!, /^<style>/)
   assert.deepEqual(more, [])
   const shown = await page.evaluate<string>(`${FRAMES}[0].contentDocument.body.innerHTML`)
-  assert.equal(body, `<body style="color: red"><div style="color: red;">${shown}</div></body>`)
+  assert.equal(
+    body,
+    `<body style="color: red; height: 9px"><div dir="rtl" style="color: red;">${shown}</div></body>`,
+  )
 })
 
 test('the columns of a plain text are printed as columns', async () => {
@@ -841,16 +844,17 @@ test('no part of a mail restyles or swallows another', async () => {
     '<body class="news"><style>.news { color: red } p, i[title="a,b"] { color: red } body, html > body b { color: red }</style><p>1</p><b>1</b><!-- open',
     '<body style="color: blue"><style>@media all { p { color: lime } }</style>0<p>2</p><table><tr><td>2',
     '<p>3</p><b>3</b>',
+    '<body bgcolor="black" text="00FF00"><p>4</p>',
   ]
   const page = await openFolder([parts.join(PART_MARK)])
   await openRow(page)
-  await frameShows(page, '3')
+  await frameShows(page, '4')
   const colors =
     await page.evaluate(`[...${FRAMES}[0].contentDocument.querySelectorAll('p, b, td')].map(element =>
     element.textContent + getComputedStyle(element).color)`)
   const [red, lime, blue] = ['rgb(255, 0, 0)', 'rgb(0, 255, 0)', 'rgb(0, 0, 255)']
   const own = await page.evaluate(`getComputedStyle(${FRAMES}[0].contentDocument.body).color`)
-  assert.deepEqual(colors, [`1${red}`, `1${red}`, `2${lime}`, `2${blue}`, `3${own}`, `3${own}`])
+  assert.deepEqual(colors, [`1${red}`, `1${red}`, `2${lime}`, `2${blue}`, `3${own}`, `3${own}`, `4${lime}`])
 })
 
 test('a picture that came with the mail also shows behind its text', async () => {

@@ -11,6 +11,7 @@ import { fullTime } from '#pages/times.ts'
 import { cleanAway } from './frame/cleanAway.ts'
 import type { CleanMail } from './frame/cleanMail.ts'
 import { loadInlinePictures, placeInlinePictures } from './frame/inlinePictures.ts'
+import { standForBody } from './frame/mailParts.ts'
 import { type MessageBody, trustsPicturesOf } from './useMessageBody.ts'
 
 /** So many elements are copied and written out without a noticeable wait. */
@@ -116,7 +117,7 @@ async function standaloneHtml(
   const body = root.querySelector('body') ?? inert.createElement('body')
   // In the print the body's own styles may not reach the headers above it.
   const sheet = inert.createElement('div')
-  sheet.style.cssText = body.style.cssText
+  standForBody(sheet, root)
   if (isPlainText) sheet.style.whiteSpace = 'pre-wrap'
   await inTurns(write(root.querySelectorAll('head > style')))
   await inTurns(writeAround(body, writeAround(sheet, write(body.childNodes))))

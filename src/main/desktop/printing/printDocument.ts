@@ -46,8 +46,8 @@ const STYLE = `
   @page { ${MARGIN_BOXES.map(box => `@${box} { content: "" !important }`).join(' ')} @bottom-center { content: counter(page) !important } }
 }
 @page { margin: 15mm; @bottom-center { font: 9pt sans-serif } }
-:root { print-color-adjust: exact }
-body { margin: 24px; font: 12pt/1.4 system-ui, sans-serif; color: #000; background: #fff; overflow-wrap: break-word }
+:root { print-color-adjust: exact; color: #000; background: #fff }
+body { margin: 24px; font: 12pt/1.4 system-ui, sans-serif; overflow-wrap: break-word }
 .print-body :is(img, video, iframe, table) { max-width: 100%; height: auto }
 .print-body pre { white-space: pre-wrap }
 :where(.print-body :is(p, div, li, blockquote):not([dir], [dir] *, [style*=direction], [style*=direction] *)) { unicode-bidi: plaintext }

@@ -1,7 +1,7 @@
 /** Nothing that a mail's own styles say is above what is important in the first layer. */
 const BASE_STYLES = `
 @layer {
-  html, body { height: auto !important; min-height: 0 !important; max-height: none !important }
+  html, body, [data-part] > div { height: auto !important; min-height: 0 !important; max-height: none !important }
   html { overflow: auto hidden !important }
 }
 html { scrollbar-width: thin }
@@ -31,7 +31,8 @@ const HELD_BACK_PICTURES = `
 :where(img:is([src^="http" i], [src^="//"], [data-held-back]):is([alt=""], :not([alt]))) {
   content: url("data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7");
   background: rgb(127 127 127 / 0.12)
-}`
+}
+:where(body[background^="http" i]:not([bgcolor])) { color: var(--mail-text) }`
 
 /**
  * The empty document of a mail's frame. Its policy is what keeps a mail from requesting anything,

@@ -38,9 +38,27 @@ function bodyAsElement(page: HTMLElement, document: Document): HTMLElement {
   const body = page.querySelector('body')
   for (const { name, value } of [...page.attributes, ...(body?.attributes ?? [])])
     element.setAttribute(name, value)
-  element.style.backgroundColor ||= element.getAttribute('bgcolor') ?? ''
+  standForBody(element, page)
+  addColors(element.style, body)
   element.append(...(body?.childNodes ?? []))
   return element
+}
+
+/** Gives an element that takes the place of a page's body its own style and direction. */
+export function standForBody(element: HTMLElement, page: HTMLElement): void {
+  const body = page.querySelector('body')
+  element.style.cssText = body?.style.cssText ?? ''
+  // That of the sender's window; the text would end there, or go on without any.
+  for (const name of ['height', 'max-height', 'min-height']) element.style.removeProperty(name)
+  if ((body?.dir || page.dir) === 'rtl') element.dir = 'rtl'
+}
+
+/** Adds the colors that a body has by its attributes. The letters may be as light as what is behind them is dark. */
+export function addColors(style: CSSStyleDeclaration, body: Element | null): void {
+  const colorOf = (name: string) => (body?.getAttribute(name) ?? '').replace(/^(?=[\da-f]{6}$)/i, '#')
+  style.backgroundColor ||= colorOf('bgcolor')
+  // Light letters on a picture alone could not be read without it.
+  if (style.backgroundColor) style.color ||= colorOf('text')
 }
 
 /** The rules of a style sheet, for its own part alone. */
