@@ -200,15 +200,16 @@ interface Departure {
 
 /** With all mails that the user wants touched. Until then they stay selected, or the next key would hit their neighbour. */
 async function agreedTarget(target: CommandTarget): Promise<CommandTarget> {
-  const mails = (await allMailsOf(target)).filter(mail => !leavingPids.value.has(mail.pid))
-  return { ...target, mails, loadRest: undefined, mayAsk: false }
+  return { ...target, mails: await allMailsOf(target), loadRest: undefined, mayAsk: false }
 }
 
 /** The rows leave the list before the server is asked; its answer brings back those that stayed. */
 async function takeOut(selected: CommandTarget, departure: Departure): Promise<void> {
   const target = selected.mayAsk ? await agreedTarget(selected) : selected
   const { takes, undoText, isDeletion, tell = tellOfStayedMails } = departure
-  const goes = (mail: MailSummary) => takes(mail) && !staysBehind(mail, target)
+  // A key that is pressed twice, or a window of its own, may name mails that are on their way already.
+  const leaving = leavingPids.value
+  const goes = (mail: MailSummary) => takes(mail) && !leaving.has(mail.pid) && !staysBehind(mail, target)
   const leavesList = isDeletion || !target.keepsMovedMails
   const hiddenPids = leavesList ? target.mails.filter(goes).map(mail => mail.pid) : []
   markLeaving(hiddenPids)

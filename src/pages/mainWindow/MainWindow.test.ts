@@ -250,9 +250,23 @@ test('a request that fails is told of, and leaves a way on', async () => {
       'imap-migrate:session': () => null,
       'imap-migrate:list-accounts': unreadable,
       'reorder-mailboxes': unreadable,
+      'import-export:take-request': () => 'import',
+      'choose-emlx-files': () => [
+        { filePath: '/home/test/a.emlx', filename: 'a.emlx', size: 1, ext: 'emlx', isDirectory: false },
+      ],
+      'import-mails-from-file': unreadable,
     },
     width: 1500,
   })
+  await page.click('button', 'Apple Mail folder…')
+  await page.evaluate(`(select => {
+    select.value = '1-Invoices'
+    select.dispatchEvent(new Event('change'))
+  })(document.querySelector('dialog select'))`)
+  await page.click('button', 'Import')
+  await page.until('document.body.innerText.includes("Nothing was imported")')
+  await page.misses('dialog', 'Import emails')
+  await page.click('button', 'Close')
   await page.click('treeitem', 'Invoices')
   await page.press('Alt+ArrowUp')
   await page.until('document.body.innerText.includes("That did not work.")')

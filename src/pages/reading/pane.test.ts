@@ -156,6 +156,9 @@ test('a window of its own acts on its mail alone unless the list groups conversa
     await frameShows(page, 'The answer')
     await page.press('Delete')
     assert.deepEqual((await moved.promise).toSorted(), deleted)
+    await page.press('Delete')
+    await page.evaluate('new Promise(resolve => setTimeout(resolve, 100))')
+    assert.equal(page.calls.filter(([channel]) => channel === 'move-messages-to-trash-mailbox').length, 1)
     await page.close()
   }
 })
