@@ -10,6 +10,7 @@ test('another device that files mails all day costs an account with many folders
   const startedAt: number[] = []
   provideSyncCycle(async accountId => {
     startedAt.push(Math.round(Date.now() / 1_000))
+    await new Promise(end => setTimeout(end, 12_000))
     // A folder that can't be read may be the other one.
     lookElsewhere(accountId)
     noteLookedEverywhere(accountId, 12_000)
@@ -21,5 +22,5 @@ test('another device that files mails all day costs an account with many folders
     t.mock.timers.tick(1_000)
     for (let turn = 0; turn < 5; turn++) await nextTurn()
   }
-  assert.deepEqual(startedAt, [5, 125, 245])
+  assert.deepEqual(startedAt, [5, 137, 269])
 })

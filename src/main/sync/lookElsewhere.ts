@@ -9,7 +9,7 @@ const LONGEST_REST_MS = 5 * 60_000
 /** By account, when its folders may be looked at again. */
 const restingUntil = new Map<number, number>()
 const planned = new Set<number>()
-/** Those whose next sync of all folders was asked for here. */
+/** Until their next sync of all folders has ended, which was asked for here. */
 const looking = new Set<number>()
 
 /**
@@ -21,7 +21,8 @@ export function lookElsewhere(accountId: number): void {
   planned.add(accountId)
   // Not left to the sync requests: until then, an opened folder is to be synced without all others.
   const look = () => {
-    const restMs = (restingUntil.get(accountId) ?? 0) - performance.now()
+    const isLooking = looking.has(accountId)
+    const restMs = isLooking ? FILING_MS : (restingUntil.get(accountId) ?? 0) - performance.now()
     if (restMs > 0) return void setTimeout(look, restMs).unref()
     planned.delete(accountId)
     looking.add(accountId)
