@@ -667,16 +667,16 @@ test('text that runs out of its box, or stands where its styles put it, is not c
 
 test('a forwarded mail shows at once, and no mail writes white on white in a dark window', async () => {
   const white = 'p { color: white !important }'
-  const dark = `<style media="(prefers-color-scheme: dark)">${white}</style><style>@media (prefers-color-scheme: dark) { ${white} }</style>`
+  const dark = `<style media="(prefers-color-scheme: dark)">${white}</style><style>@media (prefers-color-scheme: dark) { ${white} } * { color-scheme: light dark }</style>`
   const page = await openFolder([
-    `${dark}<p style="color: #222">Have a look</p><div class="gmail_quote">The plan</div>`,
+    `${dark}<p style="color: #222">Have a look</p><div class="gmail_quote" style="color: windowtext">The plan</div>`,
   ])
   db.exec(`UPDATE mails SET subject = 'Fwd: Plan', in_reply_to = '<question@example.org>'`)
   await page.look({ dark: true })
   await openRow(page)
   await frameShows(page, 'The plan')
-  const color = `getComputedStyle(${FRAMES}[0].contentDocument.querySelector('p')).color`
-  assert.equal(await page.evaluate(color), 'rgb(34, 34, 34)')
+  const colors = `[...${FRAMES}[0].contentDocument.querySelectorAll('p, div')].map(one => getComputedStyle(one).color)`
+  assert.deepEqual(await page.evaluate(colors), ['rgb(34, 34, 34)', 'rgb(0, 0, 0)'])
 })
 
 test('plain text keeps its blanks, and each line runs in its own direction', async () => {

@@ -14,6 +14,8 @@ const PIXELS_PER_VH = 6
 const VIEWPORT_HEIGHT = /url\([^()]*\)|(?<![\w.-])(\d{1,4}(?:\.\d{1,4})?)[dsl]?v(?:h|b|min|max)\b/gi
 /** It would be met in a dark app too, where a mail with colors of its own lies on white. */
 const THEME = /prefers-color-scheme\s*:\s*(?:dark|(light))/gi
+/** With it, a dark app would have the system's color of letters white on white. */
+const SCHEME = /(?<![\w-])color-scheme\s*:[^;{}]*/gi
 const CSS_URL = /url\(\s*(?:"([^"]{1,4096})"|'([^']{1,4096})'|([^\s"'()]{1,4096}))\s*\)/gi
 /** Whatever can draw a box or a bar; comments and escapes could hide it. A thin line at the side is that of a quote. */
 const OWN_LOOK = new RegExp(
@@ -107,6 +109,7 @@ export function cleanMail(html: string): CleanMail {
         percent ? `${Number(percent) * PIXELS_PER_VH}px` : found,
       )
       .replace(THEME, (_, light) => (light ? 'min-width: 0px' : 'max-width: 0px'))
+      .replace(SCHEME, '')
   }
 
   for (const sheet of root.querySelectorAll('style')) {
