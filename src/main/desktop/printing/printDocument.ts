@@ -48,6 +48,8 @@ const STYLE = `
 @page { margin: 15mm; @bottom-center { font: 9pt sans-serif } }
 :root { print-color-adjust: exact; color: #000; background: #fff }
 body { margin: 24px; font: 12pt/1.4 system-ui, sans-serif; overflow-wrap: break-word }
+/* Light letters on a picture alone could not be read without it. */
+:where(body:not([bgcolor])) { color: #000; background: #fff }
 .print-body :is(img, video, iframe, table) { max-width: 100%; height: auto }
 .print-body pre { white-space: pre-wrap }
 :where(.print-body :is(p, div, li, blockquote):not([dir], [dir] *, [style*=direction], [style*=direction] *)) { unicode-bidi: plaintext }
