@@ -1,4 +1,4 @@
-import { messagesNotShown } from '#main/foundation/mails/groupKeys.ts'
+import { groupKeyOf, messagesNotShown, SENDER_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { ThreadEvent } from '#main/foundation/records/ThreadEvent.ts'
 import { listSettings } from '#main/search/settings.ts'
@@ -83,8 +83,7 @@ export async function loadConversation(
   entries.sort((a, b) => a.time - b.time)
   await pause()
 
-  const grouping = useSetting(listSettings.groupingMode).value
-  const isReadAsWhole = !sender && (grouping === 'thread' || grouping === 'hybrid')
+  const isReadAsWhole = !sender && (await isGroupedWithConversation(opened))
   const unread = isReadAsWhole ? latestOf(entries, mail => !mail.isSeen).filter(mail => mail !== opened) : []
   return {
     opened,
@@ -99,6 +98,13 @@ export async function loadConversation(
         ? new Map([...openedMail, ...(await loadWholeMails(unread.map(mail => mail.pid)))])
         : openedMail,
   }
+}
+
+async function isGroupedWithConversation(mail: ConversationMail): Promise<boolean> {
+  const grouping = useSetting(listSettings.groupingMode).value
+  if (grouping !== 'hybrid') return grouping === 'thread'
+  const senders = new Set(await window.contactAPI.getEmailsWithGroupBySender())
+  return !groupKeyOf(mail, grouping, senders).startsWith(SENDER_GROUP_KEY_PREFIX)
 }
 
 /** As many of these messages as a conversation opens by itself. */

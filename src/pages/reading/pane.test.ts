@@ -136,9 +136,11 @@ test('a long draft shows what was saved last', async () => {
 
 test('a window of its own acts on its mail alone unless the list groups conversations', async () => {
   await openFolder(['The question', 'The answer'])
-  for (const [groupingMode, deleted] of [
+  for (const [groupingMode, deleted, groupedSenders = []] of [
     ['none', [2]],
     ['thread', [1, 2]],
+    ['hybrid', [1, 2]],
+    ['hybrid', [2], ['bob@example.org']],
   ] as const) {
     const moved = Promise.withResolvers<number[]>()
     const page = await pages.open({
@@ -146,6 +148,7 @@ test('a window of its own acts on its mail alone unless the list groups conversa
       settings: { mailList: { groupingMode } },
       answers: {
         ...FROM_DATABASE,
+        'contacts:with-group-by-sender': () => [...groupedSenders],
         'move-messages-to-trash-mailbox'(pids) {
           moved.resolve(pids)
           return never()
