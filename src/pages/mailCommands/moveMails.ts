@@ -22,7 +22,7 @@ import {
   selectionItemOf,
 } from './target.ts'
 import { handOverUndo, offerUndo, type RunningMove, whenBack } from './undoMove.ts'
-import { forgetUndoSteps } from './undoSteps.ts'
+import { awaitStep, forgetUndoSteps } from './undoSteps.ts'
 
 export type MoveRole = 'archive' | 'junk' | 'trash'
 
@@ -216,7 +216,7 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
   const unsettled = new Set(hiddenPids)
   let stayedPids = hiddenPids
   try {
-    const mails = (await allMailsOf(target)).filter(goes)
+    const mails = (await awaitStep(allMailsOf(target))).filter(goes)
     if (mails.length === 0) return
     const moves = runInBatches(mails, departure, new Set(hiddenPids))
     if (!target.isOwnWindow) {

@@ -17,9 +17,26 @@ const steps = shallowRef<readonly UndoStep[]>([])
 /** One step at a time: the next may concern the same mails. */
 let running: Promise<unknown> = Promise.resolve()
 
-export const canUndo = computed(() => steps.value.length > 0)
+/** Commands that still read which mails they concern, and then offer a step. */
+const coming = shallowRef<readonly Promise<unknown>[]>([])
 
-export const undoLatest = (): Promise<void> | undefined => undo(steps.value.at(-1))
+export const canUndo = computed(() => steps.value.length > 0 || coming.value.length > 0)
+
+/** Pressed right behind a command, it means that one and not the step before. */
+export async function undoLatest(): Promise<void> {
+  await Promise.allSettled(coming.value)
+  await undo(steps.value.at(-1))
+}
+
+/** For a command that offers its step as soon as the reading has ended. */
+export function awaitStep<T>(reading: Promise<T>): Promise<T> {
+  coming.value = [...coming.value, reading]
+  const end = () => {
+    coming.value = coming.value.filter(one => one !== reading)
+  }
+  reading.then(end, end)
+  return reading
+}
 
 /** After something that has no way back, an undo would take back what the user no longer thinks of. */
 export function forgetUndoSteps(): void {
