@@ -58,6 +58,8 @@ test('nothing of one mail is in the next window', async () => {
   const next = await desk.app.preparedWindow()
   assert.doesNotMatch(await next.evaluate('document.documentElement.outerHTML'), /Vault|bob@|At nine/)
   await first.close()
+  // It saves its draft first.
+  await eventually(() => !desk.app.windows().some(({ url }) => url.includes('compose-mail')), 'it closes')
   assert.doesNotMatch(await textOf(await compose({ type: 'new' })), /At nine/)
 })
 
