@@ -18,10 +18,13 @@ import { writeThunderbirdProfile } from '#test/thunderbirdProfile.ts'
 import { testMigrationAccounts } from './accountTests.ts'
 import { detectAllClients } from './detection/ClientDetector.ts'
 import { checkFdaResumeAfterRestart, fullDiskAccessRequests } from './fullDiskAccess.ts'
+import { importAccount } from './importers/AccountImport.ts'
+import { resolveImportedRuleFolder } from './importers/ImportedRuleFolderTargets.ts'
 import { importRule } from './importers/RuleImport.ts'
 import { importTag } from './importers/TagImport.ts'
 import { NO_COLOR, type ParsedRule } from './importModel.ts'
 import { importRequests } from './importRequests.ts'
+import type { MigrationOptions } from './importResults.ts'
 import { executeMigration } from './MigrationManager.ts'
 import { mapRule } from './mapping/RuleMapper.ts'
 import { parseFilterRulesFile } from './thunderbird/ThunderbirdFilterSyntax.ts'
@@ -291,6 +294,14 @@ test('a rule finds its tag also by a name that no mail could carry as a keyword'
   assert.partialDeepStrictEqual(listAutomationRules().at(-1), { actions: [{ value: createdTagId }] })
 })
 
+test("a rule that filed into a POP account's folder does not take the IMAP account's of that name", () => {
+  const folder = 'pop.example.test/Archive'
+  assert.deepEqual(resolveImportedRuleFolder(`mailbox://ann@${folder}`, { accountId: 1 }), {
+    value: folder,
+    note: { code: 'action-folder-unresolved', folder },
+  })
+})
+
 test('programs are found at the places of each system', () => {
   const ini = '[Profile0]\nName=p\nIsRelative=1\nPath=p\n'
   const sqlite = 'SQLite format 3\0'
@@ -369,4 +380,25 @@ test('after Full Disk Access, the next start offers once what has become readabl
   assert.deepEqual(hintAfter(0), { clients: ['mailmate'] })
   checkFdaResumeAfterRestart()
   assert.equal(takeHint(), null)
+})
+
+test('two mailboxes with one address on one server stay two accounts', () => {
+  const bring = (username: string) => {
+    const server = { ...imap, username }
+    const source = {
+      sourceClient: 'geary',
+      id: 'a',
+      email: 'club@example.test',
+      displayName: 'Club',
+      incomingServer: { ...server, type: 'imap' },
+      outgoingServer: server,
+    } as const
+    const options = { accountPasswords: { a: 'secret' } } as unknown as MigrationOptions
+    return importAccount(source, options).createdAccountId!
+  }
+  const own = bring('user58@example.test')
+  const shared = bring('user59@example.test')
+  assert.notEqual(shared, own)
+  assert.equal(getStoredCredentialsForMailAccount(own)?.incoming_username, 'user58@example.test')
+  assert.deepEqual([bring('user59@example.test'), bring('User58')], [shared, own])
 })

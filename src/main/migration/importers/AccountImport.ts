@@ -78,7 +78,8 @@ function createAccountFromParsed(
   console.info('[Migration] Creating account for:', maskName(email))
   const password = options.accountPasswords?.[id] ?? ''
   const tokens = options.accountOAuthTokens?.[id]
-  const { sameMailbox, sameAddressElsewhere } = findSetupMatch(db, email, incomingServer.hostname)
+  const { hostname, username } = incomingServer
+  const { sameMailbox, sameAddressElsewhere } = findSetupMatch(db, email, hostname, username)
   // An import that brings no way to sign in must not cost a working account its own.
   const hasFailed = options.failedAccountIds?.includes(id)
   const bringsSignIn = !hasFailed && (password || tokens)
@@ -91,8 +92,7 @@ function createAccountFromParsed(
     saveAccount({
       name: account.displayName || email.split('@')[0]!,
       email_address: email,
-      internal_name:
-        sameAddressElsewhere.length > 0 ? secondAccountLabel(email, email, incomingServer.hostname) : email,
+      internal_name: sameAddressElsewhere.length > 0 ? secondAccountLabel(email, email, hostname) : email,
     })
   const incoming = serverCredentials('incoming', incomingServer, password)
   const ownOutgoing = !tokens && !account.isOAuth && options.accountSmtpPasswords?.[id]

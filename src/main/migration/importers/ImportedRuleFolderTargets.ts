@@ -72,6 +72,8 @@ export function resolveImportedRuleFolder(target: string, context: { accountId?:
     const made = ensureLocalMailboxPath(localLevelsOf(segments))
     return made.ok ? { value: formatMailboxId(made.path, made.accountId) } : unresolved(label)
   }
+  // A POP account's folder is not the one of the same name in the rule's own account.
+  if (ref.kind === 'otherStore') return unresolved(label)
   const accountId = ref.kind === 'server' ? accountForServer(ref.host, ref.username) : context.accountId
   if (!accountId) return unresolved(label)
   const rows = folderRows(accountId)

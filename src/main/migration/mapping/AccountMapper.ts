@@ -1,5 +1,6 @@
 import { microsoftProviderForEmail } from '#main/accounts/shared/microsoftMailProviders.ts'
 import type { ParsedAccount } from '../importModel.ts'
+import { providerOfHost } from '../readers/providers.ts'
 import { ImportNotes } from './ImportNotes.ts'
 
 /** The domains of a provider's addresses, its IMAP host and its SMTP host. */
@@ -49,10 +50,8 @@ export function providerOf({
   oauthProvider,
   incomingServer: { hostname },
 }: ParsedAccount): string {
-  if (isOAuth && oauthProvider === 'microsoft') return microsoftProviderForEmail(email)
-  if (isOAuth && oauthProvider) return oauthProvider === 'google' ? 'gmail' : oauthProvider
-  if (/gmail|google/.test(hostname)) return 'gmail'
-  if (/outlook|office365/.test(hostname)) return microsoftProviderForEmail(email)
-  if (hostname.includes('icloud') || /(^|\.)mail\.me\.com$/i.test(hostname)) return 'icloud'
+  const provider = (isOAuth && oauthProvider) || providerOfHost(hostname)
+  if (provider === 'microsoft') return microsoftProviderForEmail(email)
+  if (provider) return provider === 'google' ? 'gmail' : provider
   return hostname.includes('yahoo') ? 'yahoo' : 'custom'
 }

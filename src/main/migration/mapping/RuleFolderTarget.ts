@@ -19,7 +19,7 @@ const UTF7_CHUNK = /&([A-Za-z\d+,]*)-/g
 
 type FolderRef = { segments: string[]; label: string } & (
   | { kind: 'server'; host: string; username: string }
-  | { kind: 'local' | 'path' }
+  | { kind: 'local' | 'otherStore' | 'path' }
 )
 
 export interface FolderRow {
@@ -45,8 +45,10 @@ export function readRuleFolderRef(value: string): FolderRef | undefined {
       segments,
       label,
     }
-  if (scheme?.toLowerCase() === 'mailbox' && host.toLowerCase() === 'local folders')
-    return { kind: 'local', segments, label }
+  if (scheme?.toLowerCase() === 'mailbox' && host)
+    return host.toLowerCase() === 'local folders'
+      ? { kind: 'local', segments, label }
+      : { kind: 'otherStore', segments, label: `${host}/${label}` }
   return { kind: 'path', segments, label: host ? `${host}/${label}` : label }
 }
 

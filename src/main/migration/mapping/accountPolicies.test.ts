@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { ParsedAccount } from '../importModel.ts'
+import { providerOf } from './AccountMapper.ts'
 import { applyEnteredServerSettings, withSignInPolicies } from './accountPolicies.ts'
 
 function account(
@@ -63,6 +64,17 @@ test("a server's encryption is one that its port knows", () => {
   }
 })
 
+test("only a provider's own servers make an account the provider's", () => {
+  const cases = [
+    ['outlook.firm.example', 'custom'],
+    ['google-sync.firm.example', 'custom'],
+    ['Outlook.Office365.com', 'microsoft365'],
+    ['imap.googlemail.com', 'gmail'],
+    ['imap.mail.me.com', 'icloud'],
+  ] as const
+  for (const [host, provider] of cases) assert.equal(providerOf(account(host, '')), provider, host)
+})
+
 test('entered servers count only when both hold up', () => {
   const scanned = account('in', '', { requiresServerConfig: true })
   const server = { hostname: ' Büro.Example. ', port: '465', security: 'ssl', username: ' out ' }
@@ -79,15 +91,11 @@ test('entered servers count only when both hold up', () => {
     ...['', 'host:25', 'ada@host', '[::1]', 'host/path'].map(hostname => ({ hostname })),
     ...[0, 65_536, 993.5].map(port => ({ port })),
     { security: 'tls' },
-    { username: ' ' },
   ]
   for (const fault of faults) assert.equal(enter(fault), scanned, JSON.stringify(fault))
 
-  const outgoingServer = { ...scanned.outgoingServer, username: '', authMethod: 'none' } as const
-  const entered = { incoming: server, outgoing: { ...server, username: '' } }
-  const { username, port } = applyEnteredServerSettings(
-    { ...scanned, outgoingServer },
-    entered,
-  ).outgoingServer
-  assert.deepEqual([username, port], ['', 465], 'a server without a sign-in can be corrected too')
+  const { username, port } = enter({ username: ' ' }).outgoingServer
+  assert.deepEqual([username, port], ['', 465], 'mail can go out without a sign-in')
+  const withoutLogin = { incoming: { ...server, username: ' ' }, outgoing: server }
+  assert.equal(applyEnteredServerSettings(scanned, withoutLogin), scanned)
 })

@@ -69,7 +69,7 @@ function normalizeServerHost(value: unknown): string {
   return /[\s/\\?#@:[\]]/.test(text) ? '' : (URL.parse(`https://${text}`)?.hostname.replace(/\.$/, '') ?? '')
 }
 
-function normalizeServer(raw: unknown, needsLogin: boolean): ParsedServer | undefined {
+function normalizeServer(raw: unknown): ParsedServer | undefined {
   const { hostname, port, security, username } = Object(raw)
   const server = {
     hostname: normalizeServerHost(hostname),
@@ -77,14 +77,17 @@ function normalizeServer(raw: unknown, needsLogin: boolean): ParsedServer | unde
     security,
     username: typeof username === 'string' ? username.trim() : '',
   }
-  return isUsableServer(server) && (server.username || !needsLogin) ? server : undefined
+  return isUsableServer(server) ? server : undefined
 }
 
-/** Ignored unless both servers hold up. A provider's token only ever goes to the provider's servers. */
+/**
+ * Ignored unless both servers hold up; only the outgoing one may do without a sign-in. A provider's token only ever
+ * goes to the provider's servers.
+ */
 export function applyEnteredServerSettings(account: ParsedAccount, entered: unknown): ParsedAccount {
-  const incoming = normalizeServer(Object(entered).incoming, true)
-  const outgoing = normalizeServer(Object(entered).outgoing, account.outgoingServer.authMethod !== 'none')
-  if (!incoming || !outgoing || (account.isOAuth && !account.requiresServerConfig)) return account
+  const incoming = normalizeServer(Object(entered).incoming)
+  const outgoing = normalizeServer(Object(entered).outgoing)
+  if (!incoming?.username || !outgoing || (account.isOAuth && !account.requiresServerConfig)) return account
   return {
     ...account,
     incomingServer: { ...account.incomingServer, ...incoming },
