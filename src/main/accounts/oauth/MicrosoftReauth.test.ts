@@ -12,6 +12,7 @@ import { openTestDatabase } from '#test/database.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { startSignInServer } from '#test/servers/signIn.ts'
 import { saveAccountFromSetup } from '../AccountSetup.ts'
+import { createOrUpdate } from '../saveCredentials.ts'
 import { reauthMicrosoftAccount } from './MicrosoftReauth.ts'
 import { refreshMsTokensIfNeeded } from './tokenRefresh.ts'
 
@@ -56,6 +57,12 @@ test('an account whose grant was revoked is paused, and only its own user can si
       oauth_client_id: 'app',
     },
   }) as { accountId: number }
+  const lateRefusal = refreshMsTokensIfNeeded()
+  const old = getStoredCredentialsForMailAccount(accountId)!
+  createOrUpdate({ ...old, oauth_refresh_token: 'newer sign-in' })
+  await lateRefusal
+  assert.equal(isSignInPaused(accountId), false, 'the old grant says nothing of a newer sign-in')
+  createOrUpdate({ ...old })
   await refreshMsTokensIfNeeded()
   assert.equal(isSignInPaused(accountId), true)
 

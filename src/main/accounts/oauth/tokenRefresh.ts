@@ -50,7 +50,9 @@ async function refreshIfDue(accountId: number): Promise<void> {
   if (!result || (!result.ok && result.kind === 'transport')) return
   refreshAfterClockStepBack.delete(accountId)
   if (result.ok) storeRefreshedOAuthTokens(accountId, usedRefreshToken, result)
-  else reportRevocation(accountId, credentials)
+  // Otherwise the user has signed in anew meanwhile.
+  else if (getStoredCredentialsForMailAccount(accountId)?.oauth_refresh_token === usedRefreshToken)
+    reportRevocation(accountId, credentials)
 }
 
 /** Null for an account that has no tokens to refresh. */
