@@ -203,10 +203,10 @@ function onsetsOf(period: IcsComponent, wall: number): number[] | null {
   const firstYear = new Date(first).getUTCFullYear()
   const lastYear = parts.COUNT ? firstYear + Number(parts.COUNT) - 1 : Number.POSITIVE_INFINITY
   const until = (wallTimeOf(parts.UNTIL) ?? Number.POSITIVE_INFINITY) + DAY
-  const year = new Date(wall).getUTCFullYear()
+  // Of a rule that has ended, the last change still holds.
+  const year = Math.min(new Date(Math.min(wall, until)).getUTCFullYear(), lastYear)
   const timeOfDay = ((first % DAY) + DAY) % DAY
   const recurring = [year - 1, year]
-    .filter(year => year <= lastYear)
     .flatMap(year => daysOfRule(parts, year, new Date(first)))
     .map(day => day + timeOfDay)
     .filter(onset => onset > first && onset <= until)
