@@ -15,7 +15,12 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
 import type { BlockedSenderMoveFinished } from '#main/triage/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
-import { isNotOwnSql, NEVER_EMPTIED_BY_BLOCKS } from './blockedCache.ts'
+import {
+  ensureBlockedCacheLoaded,
+  isEmailBlocked,
+  isNotOwnSql,
+  NEVER_EMPTIED_BY_BLOCKS,
+} from './blockedCache.ts'
 import { blockedPatternWhere } from './blockedPatternWhere.ts'
 
 /** Moves away the stored mails of a sender who was just blocked. New mail of that sender is the sync's business. */
@@ -66,7 +71,7 @@ async function runBlockedSenderMove(
   let removedFromList: number[] = []
 
   const result = await whenMailsAreFree(jobId, async () => {
-    const refs = await collectBlockedSenderRefs(selector)
+    const refs = await collectBlockedSenderRefs(stillBlocked(selector))
     if (refs.length === 0) return null
     pids = refs.map(ref => ref.pid)
     if (pids.length <= MAX_ROWS_REMOVED_AHEAD) {
@@ -81,13 +86,24 @@ async function runBlockedSenderMove(
       collect: async () => refs,
     })
   })
-  if (!result) return null
-
-  const isClean = !('error' in result) && result.failed === 0 && !result.cancelled && !result.stoppedOffline
+  const isClean =
+    result && !('error' in result) && result.failed === 0 && !result.cancelled && !result.stoppedOffline
   if (!isClean && removedFromList.length > 0) broadcast('mail-move-failed', { pids: removedFromList })
+  if (!result) return null
   const finished = { jobId, action, result, pids } as const
   broadcast('blocked-sender-move-finished', finished)
   return finished
+}
+
+/** The user may have taken the block back while the move waited. */
+function stillBlocked(selector: BlockedSenderSelector): BlockedSenderSelector {
+  if (selector.kind === 'addresses')
+    return { ...selector, addresses: selector.addresses.filter(isEmailBlocked) }
+  const { pattern, matchType } = selector
+  const isStored = ensureBlockedCacheLoaded().patterns.some(
+    rule => rule.pattern === pattern && rule.match_type === matchType,
+  )
+  return isStored ? selector : { kind: 'addresses', addresses: [] }
 }
 
 async function collectBlockedSenderRefs(selector: BlockedSenderSelector): Promise<ScopeMailRef[]> {

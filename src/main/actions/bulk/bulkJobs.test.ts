@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { countBlockedSenderMails, scheduleBlockedSenderMove } from '#main/contacts/blockedSenderMoves.ts'
+import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { checkAndInsertChangelogMail } from '#main/desktop/changelog/changelogMail.ts'
 import type { BulkScope, BulkScopeRequest } from '#main/triage/channels.ts'
@@ -209,7 +210,7 @@ test('the next start does not go on with a job that was cancelled, even if the a
   await ended
 })
 
-test("blocking a sender moves the stored mails, but not the user's own folders", async () => {
+test("a block moves the stored mails, but not out of the user's own folders, nor once it is taken back", async () => {
   const { account, counts } = await accountWith(
     { INBOX: [[]], Archive: [[]], Sent: [[]] },
     { From: 'ad_s@spam.example' },
@@ -221,12 +222,17 @@ test("blocking a sender moves the stored mails, but not the user's own folders",
     [2, 0, 0],
   )
   db.prepare('UPDATE mails SET sender_email = NULL WHERE mailbox_id = ?').run(account.mailboxId('Archive'))
+  await account.append('INBOX', testMail({ headers: { From: 'ann@friend.example' } }))
+  await account.sync()
+  await setContactBlocked('ad_s@spam.example', true)
 
   world.database.settings.set('appSettings.blockedContacts.moveWhen', 'new_and_immediate')
+  scheduleBlockedSenderMove({ kind: 'addresses', addresses: ['ann@friend.example'] })
+  scheduleBlockedSenderMove({ kind: 'pattern', pattern: 'friend.example', matchType: 'domain' })
   scheduleBlockedSenderMove({ kind: 'addresses', addresses: [' AD_S@spam.example'] })
   assert.partialDeepStrictEqual(await until(() => world.sent('blocked-sender-move-finished')[0]), {
     action: 'junk',
     result: { done: 2 },
   })
-  assert.deepEqual(await counts('INBOX', 'Archive', 'Sent', 'Junk'), [0, 0, 1, 2])
+  assert.deepEqual(await counts('INBOX', 'Archive', 'Sent', 'Junk'), [1, 0, 1, 2])
 })
