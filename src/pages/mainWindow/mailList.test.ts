@@ -187,7 +187,8 @@ test('snoozes, moves and undos of one mail wait for each other', async t => {
   const mails = [listMail(1)]
   const steps: string[] = []
   const page = await openWith(t, mails, {
-    'group-selection:members': () => delay(300).then(() => ({ rows: [], unloadedOfSenders: 0, truncated: false })),
+    'group-selection:members': () =>
+      delay(300).then(() => ({ rows: [], unloadedOfSenders: 0, truncated: false })),
     'move-messages-to-archive-mailbox': () => slow.promise,
     'move-messages-to-mailbox': () => steps.push('back') > 0,
     'snooze:schedule-many': () => ({ snoozedPids: steps.push('snoozed') > 0 ? [1] : [] }),
