@@ -61,6 +61,8 @@ export interface KeyToImport extends NewKeyOptions {
   armored: string
   /** For a public key that the user has not checked yet. */
   trust?: 'pending'
+  /** What the key was looked up for. A public key that names it is stored under it. */
+  address?: string
 }
 
 export interface ImportedKey {

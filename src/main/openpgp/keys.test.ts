@@ -308,3 +308,13 @@ test('a key server is believed in nothing', async t => {
   ])
   assert.equal(String(fetch.mock.calls.at(-1)!.arguments[0]), `${server}vks/v1/by-email/wanted%40example.org`)
 })
+
+test('a key that was looked up for another address of its owner serves that address', async () => {
+  const [main, second] = ['main@two.test', 'second@two.test']
+  const fingerprint = gpg.createKey(second)
+  gpg.run(['--quick-add-uid', fingerprint, `Main <${main}>`])
+  gpg.run(['--quick-set-primary-uid', fingerprint, `Main <${main}>`])
+  await importKey({ armored: gpg.publicKey(fingerprint), address: second })
+  const [report] = await describeRecipientKeys(null, [second])
+  assert.equal(report!.status, 'ok')
+})

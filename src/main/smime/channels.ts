@@ -138,7 +138,7 @@ export interface FileInput {
   filePath?: string
 }
 
-interface KeyImport extends Omit<FileInput, 'pem'> {
+export interface KeyImport extends Omit<FileInput, 'pem'> {
   mail_account_id?: number | null
   password?: string
   label?: string

@@ -11,11 +11,14 @@ import type { RequestEvent } from '#platform/types.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { ENTITY, filePart, mixed, NOBODY, TEXT, textPart } from '#test/mail/cryptoMail.ts'
 import { createPki, type Holder } from '#test/smimePki.ts'
-import { parseAsn1 } from './asn1/Asn1Tlv.ts'
+import { contextChild, nodeBytes, octetsOf, parseAsn1 } from './asn1/Asn1Tlv.ts'
+import { octetString, oid, sequence, smallInteger, tagged } from './asn1/derWriter.ts'
 import { trustedAnchors, validateChain } from './certificates/chain.ts'
+import { getByFingerprint, getSigningCertForIdentity } from './certificates/SMIMECertificateDAO.ts'
 import { importKeyFile } from './certificates/SmimeKeyFile.ts'
 import { analyzeCertificate } from './certificates/SmimeX509.ts'
 import { listTrustedCAs } from './certificates/TrustedCADAO.ts'
+import { OID } from './cms/algorithms.ts'
 import { encryptEnveloped } from './cms/enveloped.ts'
 import { checkCmsSignature } from './cms/SmimeCms.ts'
 import { signDetached } from './cms/signing.ts'
@@ -180,14 +183,20 @@ test('key files of every format import, and bad ones say why', async () => {
   const read = (base64: string, password: string) => importKeyFile(Buffer.from(base64, 'base64'), password)
   for (const options of ['', '-legacy', '-keypbe PBE-SHA1-3DES -certpbe NONE -macalg sha512']) {
     const file = pki.pkcs12(bob, 'pässwört', `-certfile ${intermediate.cert} ${options}`)
-    const { cert, intermediates } = await read(file, 'pässwört')
-    assert.deepEqual([cert.email, intermediates], [BOB, [intermediate.pem]], options)
+    const own = await read(file, 'pässwört')
+    assert.deepEqual(
+      own.map(({ cert, intermediates }) => [cert.email, intermediates]),
+      [[BOB, [intermediate.pem]]],
+      options,
+    )
     await assert.rejects(read(file, 'wrong'), /password is incorrect/)
     await assert.rejects(read(file.slice(0, 800), 'pässwört'), /Failed to parse PKCS#12 file/)
   }
   await assert.rejects(read(pki.pkcs12(intermediate, 'x'), 'x'), /could not be decoded/)
   const locked = Buffer.from(root.pem + bob.pem + pki.openssl(`pkcs8 -topk8 -in ${bob.key} -passout pass:x`))
-  assert.equal((await importKeyFile(locked, 'x')).cert.email, BOB)
+  assert.equal((await importKeyFile(locked, 'x'))[0]!.cert.email, BOB)
+  const two = Buffer.from(alice.pem + keyOf(bob) + bob.pem + keyOf(alice))
+  assert.equal((await importKeyFile(two, '')).length, 2)
   await assert.rejects(importKeyFile(locked, ''), /password/)
   for (const rounds of ['-iter 3000000', '-scrypt -scrypt_N 16384 -scrypt_r 1 -scrypt_p 200']) {
     const slow = pki.openssl(`pkcs8 -topk8 -in ${bob.key} -passout pass:x ${rounds}`)
@@ -199,7 +208,8 @@ test('key files of every format import, and bad ones say why', async () => {
 })
 
 test('no private key stands readable in a row or goes to a page', async () => {
-  const line = (await importKeyFile(Buffer.from(alice.pem + keyOf(alice)), '')).privateKeyPem.split('\n')[8]!
+  const [own] = await importKeyFile(Buffer.from(alice.pem + keyOf(alice)), '')
+  const line = own!.privateKeyPem.split('\n')[8]!
   const { key } = db
     .prepare<[], { key: Buffer }>(
       'SELECT encrypted_private_key AS key FROM smime_certificates WHERE is_private',
@@ -468,4 +478,37 @@ test('a system store lists each certificate for e-mail once', async () => {
   )
   assert.deepEqual(await listSystemIdentities({ ...store, program: 'no-such-tool' }), [])
   await assert.rejects(listSystemIdentities({ ...store, program: 'false' }), /Store access failed/)
+})
+
+/** One file with the certificates and keys of all, which `openssl` cannot write. */
+function backupOf(holders: Holder[], password: string): string {
+  const containers = holders.flatMap(holder => {
+    const [, safe] = parseAsn1(Buffer.from(pki.pkcs12(holder, password, '-nomac'), 'base64')).children
+    return parseAsn1(octetsOf(contextChild(safe, 0)!.children[0])!).children.map(nodeBytes)
+  })
+  const safe = sequence(oid(OID.data), tagged(0, octetString(sequence(...containers))))
+  return sequence(smallInteger(3), safe).toString('base64')
+}
+
+test('every certificate of a backup opens its mail, in the account that it names, and one for signing signs', async () => {
+  const erin = 'erin@example.test'
+  db.prepare(`INSERT INTO mail_accounts (id, name, email_address) VALUES (2, 'Erin', ?)`).run(erin)
+  const other = pki.person(ALICE, { by: root })
+  const signer = pki.person(erin, { by: root, extensions: ['keyUsage = digitalSignature'] })
+  const reader = pki.person(erin, { by: root, extensions: ['keyUsage = keyEncipherment'] })
+  const backup = {
+    fileData: backupOf([reader, signer, other], 'x'),
+    password: 'x',
+    mail_account_id: 2,
+    makePrimarySigning: true,
+  }
+  await requests['smime:import-pkcs12'](NOBODY, backup)
+  await assert.rejects(async () => requests['smime:import-pkcs12'](NOBODY, backup), /already exists/)
+  for (const holder of [other, reader])
+    assert.equal(
+      (await processIncomingSMIME(Buffer.from(pki.encrypt(ENTITY, holder)), 2)).status,
+      'encrypted',
+    )
+  assert.equal(getByFingerprint(fingerprintOf(other), true)!.mail_account_id, 1)
+  assert.equal(getSigningCertForIdentity(2, erin)!.fingerprint, fingerprintOf(signer))
 })

@@ -13,6 +13,7 @@ import {
   generateKeyPair,
   type KeyAnalysis,
   separateKeys,
+  storedKeyNamesAddress,
   uniteKeys,
 } from './PGPManager.ts'
 import { openPrivateKey, storedPassphrase } from './sealedSecrets.ts'
@@ -106,6 +107,8 @@ async function withKnownPassphrase(
 }
 
 async function importPublicKey(key: KeyAnalysis, options: Options): Promise<ImportedKey> {
+  const asked = normalizeAddress(options.address)
+  const namesAsked = asked && (await storedKeyNamesAddress(key.publicKeyArmored, asked))
   const stored = keys.getByFingerprint(key.fingerprint, false)
   if (stored) {
     if (await mergeKeyMaterialIntoRow(stored.id, key.publicKeyArmored))
@@ -114,9 +117,8 @@ async function importPublicKey(key: KeyAnalysis, options: Options): Promise<Impo
   }
   const own = keys.getByFingerprint(key.fingerprint, true)
   if (own) return imported(keys.ensureOwnPublicTwin(own))
-  return imported(
-    keys.insert(publicColumns(key, options, options.trust === 'pending' ? 'pending' : 'trusted')),
-  )
+  const columns = publicColumns(key, options, options.trust === 'pending' ? 'pending' : 'trusted')
+  return imported(keys.insert({ ...columns, ...(namesAsked && { email: asked }) }))
 }
 
 function imported(id: number, ...moreWarnings: string[]): ImportedKey {

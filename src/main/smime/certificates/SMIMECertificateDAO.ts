@@ -62,6 +62,7 @@ type Columns = Partial<Omit<SmimeCertificate, 'id'>>
 type NewCertificate = CertificateFacts & Omit<Columns, keyof CertificateFacts>
 
 const TRUST_RANK: (TrustStatus | null | undefined)[] = ['pending', 'auto-collected', 'trusted']
+const SIGNING_USAGES = ['digitalSignature', 'nonRepudiation']
 const ENCRYPTION_USAGES = ['keyEncipherment', 'keyAgreement', 'dataEncipherment']
 const FOR_SIGNING = 'is_primary_signing DESC, is_primary_encryption DESC, updated_at DESC'
 const FOR_ENCRYPTION = 'is_primary_encryption DESC, updated_at DESC'
@@ -185,6 +186,18 @@ function ownOfAccount(accountId: number, order: string): SmimeCertificate[] {
   return select(`is_private = 1 AND mail_account_id = @accountId ORDER BY ${order}`, { accountId })
 }
 
+/** The account that has one of the addresses, as its own or as an alias; `preferred` if several have. */
+export function accountNamedIn(addresses: readonly string[], preferred: number | null): number | undefined {
+  return db
+    .prepare<object, number>(`
+      SELECT id FROM (
+        SELECT id, email_address FROM mail_accounts
+        UNION ALL SELECT mail_account_id, email_address FROM mail_account_aliases
+      ) WHERE lower(email_address) IN (SELECT value FROM json_each(@addresses)) ORDER BY id IS @preferred DESC`)
+    .pluck()
+    .get({ addresses: JSON.stringify(addresses), preferred })
+}
+
 /** Of all accounts: a mail may have been moved from one to the other. */
 export function listDecryptionCertificates(): SmimeCertificate[] {
   return select(`is_private = 1 ORDER BY ${FOR_SIGNING}`)
@@ -196,9 +209,16 @@ export function listPrivateCertsForAccount(accountId: number): SmimeCertificate[
   return own.length === 0 && isLocalMailAccount(accountId) ? listDecryptionCertificates() : own
 }
 
-/** May be expired, revoked or for another address: the send then says so in its refusal. */
+/** Strict readers reject the signature of a certificate for encryption only. */
+function usableForSigning(row: SmimeCertificate): boolean {
+  const usages = textsOf(row.key_usage_json)
+  return !isExpired(row) && (usages.length === 0 || usages.some(usage => SIGNING_USAGES.includes(usage)))
+}
+
+/** Without a better one it may be expired, revoked or for another address: the send then says so in its refusal. */
 export function getSigningCertForIdentity(accountId: number, from: string): SmimeCertificate | undefined {
-  return selectSmimeSigningCert(listPrivateCertsForAccount(accountId), from).record
+  const own = listPrivateCertsForAccount(accountId)
+  return selectSmimeSigningCert([...own.filter(usableForSigning), ...own], from).record
 }
 
 /** Not a certificate for signing only: its owner's program would not open the mail. */

@@ -5,30 +5,30 @@ import { integerOf, oidOf, tryAsn1 } from '../asn1/Asn1Tlv.ts'
 import { PBES2, readPkcs12, WrongPassword } from './pkcs12.ts'
 import { type CertificateFacts, certificateBlocks, factsOf, readCerts, tryCert } from './SmimeX509.ts'
 
-const PRIVATE_KEY_BLOCK =
-  /-----BEGIN ((?:RSA |EC |ENCRYPTED )?PRIVATE KEY)-----(?:[^-]|-(?!-))+-----END \1-----/
+const PRIVATE_KEY_BLOCKS =
+  /-----BEGIN ((?:RSA |EC |ENCRYPTED )?PRIVATE KEY)-----(?:[^-]|-(?!-))+-----END \1-----/g
 const ENCRYPTED_KEY = /BEGIN ENCRYPTED PRIVATE KEY|Proc-Type:\s*4,ENCRYPTED/
 const SCRYPT = '1.3.6.1.4.1.11591.4.11'
 /** Node.js opens a key on the main thread, and the file says for how many rounds; these take half a second. */
 const MAX_ROUNDS = 2_000_000
 
-interface ImportedKeyMaterial {
+export interface ImportedKeyMaterial {
   cert: CertificateFacts
   /** Not encrypted: the caller seals it. */
   privateKeyPem: string
-  /** The other certificates of the file. */
+  /** The certificates of the file that are not the user's own. */
   intermediates: string[]
 }
 
-/** Reads an own certificate with its RSA key from PKCS#12 or PEM. Throws with a text for the user. */
-export async function importKeyFile(file: Buffer, password: string): Promise<ImportedKeyMaterial> {
+/** The own certificates with their RSA keys, at least one, from PKCS#12 or PEM. Throws with a text for the user. */
+export async function importKeyFile(file: Buffer, password: string): Promise<ImportedKeyMaterial[]> {
   const text = file.toString('latin1')
   return /-----BEGIN [A-Z0-9 ]+-----/.test(text)
     ? importPemKeyFile(text, password)
     : importPKCS12(file, password)
 }
 
-async function importPKCS12(file: Buffer, password: string): Promise<ImportedKeyMaterial> {
+async function importPKCS12(file: Buffer, password: string): Promise<ImportedKeyMaterial[]> {
   if (!password) throw new Error('Password is required to import a PKCS#12 file.')
   if (file.length === 0) throw new Error('Empty PKCS#12 payload.')
   const { certificates, keys } = await readPkcs12(file, password).catch(cause => {
@@ -38,22 +38,24 @@ async function importPKCS12(file: Buffer, password: string): Promise<ImportedKey
   })
   const certs = certificates.flatMap(der => tryCert(der) ?? [])
   if (certs.length === 0) throw new Error('PKCS#12 file contains no certificates.')
-  if (!keys[0]) throw new Error('PKCS#12 file contains no private key.')
-  const key = tryKey({ key: keys[0], format: 'der', type: 'pkcs8' })
-  if (key?.asymmetricKeyType !== 'rsa') throw new Error('PKCS#12 file private key could not be decoded.')
-  return pair(key, certs)
+  if (keys.length === 0) throw new Error('PKCS#12 file contains no private key.')
+  const rsaKeys = keys.map(key => tryKey({ key, format: 'der', type: 'pkcs8' })).filter(isRsa)
+  if (rsaKeys.length === 0) throw new Error('PKCS#12 file private key could not be decoded.')
+  return pair(rsaKeys, certs)
 }
 
-function importPemKeyFile(text: string, passphrase: string): ImportedKeyMaterial {
+function importPemKeyFile(text: string, passphrase: string): ImportedKeyMaterial[] {
   const blocks = certificateBlocks(text)
   if (blocks.length === 0) throw new Error(t('smime.errors.noCertData'))
-  const keyBlock = PRIVATE_KEY_BLOCK.exec(text)?.[0]
-  if (!keyBlock) throw new Error(t('smime.errors.noPrivateKey'))
-  if (roundsOf(keyBlock) > MAX_ROUNDS) throw new Error(t('smime.errors.keyFileNotUsable'))
-  const key = tryKey({ key: keyBlock, passphrase })
-  if (!key && ENCRYPTED_KEY.test(keyBlock)) throw new Error(t('smime.errors.invalidPassphrase'))
-  if (key?.asymmetricKeyType !== 'rsa') throw new Error(t('smime.errors.keyFileNotUsable'))
-  return pair(key, readCerts(blocks))
+  const keyBlocks = text.match(PRIVATE_KEY_BLOCKS) ?? []
+  if (keyBlocks.length === 0) throw new Error(t('smime.errors.noPrivateKey'))
+  if (keyBlocks.reduce((rounds, block) => rounds + roundsOf(block), 0) > MAX_ROUNDS)
+    throw new Error(t('smime.errors.keyFileNotUsable'))
+  const keys = keyBlocks.map(key => tryKey({ key, passphrase }))
+  const rsaKeys = keys.filter(isRsa)
+  if (rsaKeys.length === 0 && keyBlocks.some((block, index) => !keys[index] && ENCRYPTED_KEY.test(block)))
+    throw new Error(t('smime.errors.invalidPassphrase'))
+  return pair(rsaKeys, readCerts(blocks))
 }
 
 /** How often a key file wants its password stretched. */
@@ -74,13 +76,16 @@ function tryKey(input: PrivateKeyInput): KeyObject | undefined {
   }
 }
 
+const isRsa = (key: KeyObject | undefined): key is KeyObject => key?.asymmetricKeyType === 'rsa'
+
 /** A certificate of another key is refused: mail encrypted to it, the own copies too, could never be read. */
-function pair(key: KeyObject, certs: X509Certificate[]): ImportedKeyMaterial {
-  const own = certs.find(cert => cert.checkPrivateKey(key))
-  if (!own) throw new Error(t('smime.errors.keyFileNotUsable'))
-  return {
-    cert: factsOf(own),
-    privateKeyPem: key.export({ type: 'pkcs1', format: 'pem' }).toString(),
-    intermediates: certs.filter(cert => !cert.raw.equals(own.raw)).map(String),
-  }
+function pair(keys: readonly KeyObject[], certs: readonly X509Certificate[]): ImportedKeyMaterial[] {
+  const pairs = certs.map(cert => ({ cert, key: keys.find(key => cert.checkPrivateKey(key)) }))
+  const intermediates = pairs.flatMap(({ cert, key }) => (key ? [] : cert.toString()))
+  const own = pairs.flatMap(({ cert, key }) => {
+    const privateKeyPem = key?.export({ type: 'pkcs1', format: 'pem' }).toString()
+    return privateKeyPem ? { cert: factsOf(cert), privateKeyPem, intermediates } : []
+  })
+  if (own.length === 0) throw new Error(t('smime.errors.keyFileNotUsable'))
+  return own
 }

@@ -8,50 +8,77 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import { getParentWindowForDialog } from '#main/security/dialogParent.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import * as certificates from '../certificates/SMIMECertificateDAO.ts'
-import { importKeyFile } from '../certificates/SmimeKeyFile.ts'
+import { type ImportedKeyMaterial, importKeyFile } from '../certificates/SmimeKeyFile.ts'
 import { analyzeCertificate, normalizeFingerprint } from '../certificates/SmimeX509.ts'
+import type { KeyImport } from '../channels.ts'
 import { listSystemIdentities, systemStore } from '../roots/systemStores.ts'
 import { fileOf, idOf, trustOf, withCertificate } from './payloads.ts'
+
+/** Of a whole backup, each goes to the account that it names, and only the first becomes the primary one. */
+function optionsFor({ cert }: ImportedKeyMaterial, index: number, request: KeyImport): KeyImport {
+  const { mail_account_id, makePrimarySigning, makePrimaryEncryption } = request
+  return {
+    ...request,
+    mail_account_id:
+      certificates.accountNamedIn(cert.emails_json ?? [], mail_account_id ?? null) ?? mail_account_id,
+    makePrimarySigning: index === 0 && makePrimarySigning,
+    makePrimaryEncryption: index === 0 && makePrimaryEncryption,
+  }
+}
+
+/** Undefined for one that is stored already and opens. */
+function storeOwn(
+  { cert, privateKeyPem, intermediates }: ImportedKeyMaterial,
+  request: KeyImport,
+  password: string,
+) {
+  const warnings = cert.validation_warnings
+  const keepsPassword = Boolean(request.storePassphrase && password)
+  const material = {
+    intermediates_json: intermediates.length > 0 ? intermediates : undefined,
+    encrypted_private_key: encryptForStorage(privateKeyPem),
+    encrypted_passphrase: keepsPassword ? encryptForStorage(password) : null,
+    passphrase_stored: Number(keepsPassword),
+    passphrase_hint: request.passphraseHint || undefined,
+  }
+
+  const stored = certificates.getByFingerprint(cert.fingerprint, true)
+  if (stored) {
+    if (certificates.privateKeyOf(stored).value) return undefined
+    // The row came with a backup from another device.
+    certificates.update(stored.id, { ...material, cert_pem: cert.cert_pem })
+    return { ...withCertificate(stored.id), warnings, restored: true as const }
+  }
+
+  const accountId = typeof request.mail_account_id === 'number' ? request.mail_account_id : null
+  const id = certificates.insert({
+    ...cert,
+    ...material,
+    mail_account_id: accountId,
+    is_private: 1,
+    source: 'pkcs12',
+    label: request.label,
+  })
+  if (accountId && request.makePrimarySigning) certificates.setPrimary('is_primary_signing', id, accountId)
+  if (accountId && request.makePrimaryEncryption)
+    certificates.setPrimary('is_primary_encryption', id, accountId)
+  return { ...withCertificate(id), warnings }
+}
 
 export const fileRequests = {
   'smime:import-pkcs12': async (_event, request) => {
     const file = await fileOf(request, 'No PKCS#12 file data provided.')
     const password = typeof request.password === 'string' ? request.password : ''
-    const { cert, privateKeyPem, intermediates } = await importKeyFile(file, password)
-    const warnings = cert.validation_warnings
-    const keepsPassword = Boolean(request.storePassphrase && password)
-    const material = {
-      intermediates_json: intermediates.length > 0 ? intermediates : undefined,
-      encrypted_private_key: encryptForStorage(privateKeyPem),
-      encrypted_passphrase: keepsPassword ? encryptForStorage(password) : null,
-      passphrase_stored: Number(keepsPassword),
-      passphrase_hint: request.passphraseHint || undefined,
-    }
-
-    const stored = certificates.getByFingerprint(cert.fingerprint, true)
-    if (stored) {
-      if (certificates.privateKeyOf(stored).value)
-        throw new Error('A private S/MIME certificate with this fingerprint already exists.')
-      // The row came with a backup from another device.
-      certificates.update(stored.id, { ...material, cert_pem: cert.cert_pem })
-      onDecryptionKeyAdded()
-      return { ...withCertificate(stored.id), warnings, restored: true }
-    }
-
-    const accountId = typeof request.mail_account_id === 'number' ? request.mail_account_id : null
-    const id = certificates.insert({
-      ...cert,
-      ...material,
-      mail_account_id: accountId,
-      is_private: 1,
-      source: 'pkcs12',
-      label: request.label,
+    const latestFirst = (await importKeyFile(file, password)).sort(
+      (a, b) => b.cert.not_after - a.cert.not_after,
+    )
+    const stored = latestFirst.flatMap((own, index) => {
+      const options = latestFirst.length > 1 ? optionsFor(own, index, request) : request
+      return storeOwn(own, options, password) ?? []
     })
-    if (accountId && request.makePrimarySigning) certificates.setPrimary('is_primary_signing', id, accountId)
-    if (accountId && request.makePrimaryEncryption)
-      certificates.setPrimary('is_primary_encryption', id, accountId)
+    if (!stored[0]) throw new Error('A private S/MIME certificate with this fingerprint already exists.')
     onDecryptionKeyAdded()
-    return { ...withCertificate(id), warnings }
+    return stored[0]
   },
 
   'smime:import-certificate-file': async (_event, request) => {
