@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { cancelBulkScopeAction } from '#main/actions/bulk/bulkJob.ts'
 import { moveMessageToMailbox } from '#main/actions/move/singleMove.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
@@ -15,6 +16,7 @@ import { t as translate } from '#main/i18n/mainI18n.ts'
 import { saveConfig } from '#main/integrations/configs.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
+import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
 import { testRule } from '#test/rules.ts'
 import { type StoredMail, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { loadDeferredActions, processDeferredAutomationQueue } from './engine/deferredQueue.ts'
@@ -476,6 +478,30 @@ test('a mail whose copy did not land is not moved away, and a run can be cancell
   assert.deepEqual(await subjectsIn(account, 'INBOX'), ['One', 'Two'])
 })
 
+test('a copy is not made beside the mail itself, unless that goes elsewhere', async () => {
+  const account = await syncedAccount()
+  await account.append('Bills', testMail({ subject: 'Bill' }))
+  await account.sync()
+  const mailboxId = account.mailboxId('Bills')
+  const copy: [string, string] = ['copy_to_mailbox', mailboxId]
+  const isBill: [string, string, string] = ['subject', 'equals', 'Bill']
+  replaceAutomationRules([
+    testRule([isBill], [copy], { id: 'copy' }),
+    testRule([isBill], [copy, ['move_to_mailbox', account.mailboxId('Archive')]], { id: 'both' }),
+  ])
+  const run = (ruleId: string) =>
+    requests['automation-rules:run-on-folder'](event, { jobId: 'job', ruleId, mailboxId })
+  const mailPids = account.rows('Bills').map(row => row.pid)
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'copy', mailPids })
+  await processDeferredAutomationQueue()
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['Bill'])
+  assert.partialDeepStrictEqual(await run('copy'), { done: 1, failed: 0 })
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['Bill'])
+  await run('both')
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['Bill'])
+  assert.deepEqual(await subjectsIn(account, 'Archive'), ['Bill'])
+})
+
 test('a webhook that does not answer holds up no other mail, and what follows on it still comes in order', async t => {
   const answers: (() => void)[] = []
   const server = createServer((_request, response) => answers.push(() => response.end()))
@@ -495,6 +521,8 @@ test('a webhook that does not answer holds up no other mail, and what follows on
   }
   await until(async () => (await subjectsIn(account, 'Bills')).includes('Quick'))
   assert.deepEqual(await subjectsIn(account, 'INBOX'), ['Slow'])
+  const quit = workBeforeExitEnded().then(() => 'left it')
+  assert.equal(await Promise.race([quit, setImmediate('waits')]), 'waits')
   answers[0]!()
   await until(() => answers.length === 2)
   assert.deepEqual(await subjectsIn(account, 'Bills'), ['Quick', 'Slow'])

@@ -235,6 +235,7 @@ test('rules and smart folders follow a merged tag, and one that spared the mails
   replaceAutomationRules([
     testRule([['tag', 'not_in', [keep, bills]]], [['move_to_trash']], { name: 'Sweep' }),
     testRule([['tag', 'equals', keep]], [['add_tag', String(invoices)]], { name: 'File' }),
+    testRule([], [['add_tag', keep], ['move_to_archive']], { name: 'Put away' }),
   ])
   const conditions = [{ field: 'tag', operator: 'equals', value: invoices }]
   const folder = createSmartFolder({ name: 'To pay', criteria: { matchMode: 'ALL', conditions } })
@@ -250,6 +251,7 @@ test('rules and smart folders follow a merged tag, and one that spared the mails
   assert.deepEqual(stored(), [
     [true, undefined],
     [true, String(bills)],
+    [true, keep],
   ])
 
   assert.equal(searched().tagName, 'Bills')
@@ -259,10 +261,10 @@ test('rules and smart folders follow a merged tag, and one that spared the mails
   hideTags([keep])
   assert.deepEqual(
     stored().map(([enabled]) => enabled),
-    [false, true],
+    [false, true, false],
   )
   const marks = Object.values(rulesNeedingAttentionNow())
-  assert.deepEqual(marks, [{ reason: 'deleted-tags', labels: ['For ever'] }])
+  assert.deepEqual(marks, Array(2).fill({ reason: 'deleted-tags', labels: ['For ever'] }))
   await showHiddenTag(listHiddenTags(db)[0]!.group)
   assert.equal(tagNameOf(db, keep), 'For ever')
 })

@@ -22,6 +22,7 @@ export async function loadIntegrationTargets(): Promise<Record<string, Integrati
   const settingsOf = <Id extends TaskServiceId>(id: Id) =>
     (views.find(view => view.id === id)?.settings ?? {}) as Partial<VisibleSettings[Id]>
   const { cachedBoards = [] } = settingsOf('trello')
+  const { cloudId, cachedProjects: jiraProjects = [] } = settingsOf('jira')
   return {
     webhooks: webhooks.map(named),
     script_runner: scripts.map(named),
@@ -43,11 +44,11 @@ export async function loadIntegrationTargets(): Promise<Record<string, Integrati
         stored: { workspaceGid, projectGid: gid },
       })),
     ),
-    jira: (settingsOf('jira').cachedProjects ?? []).flatMap(project =>
+    jira: jiraProjects.flatMap(project =>
       project.issueTypes.map(({ id, name }) => ({
         value: `${project.id} ${id}`,
         label: `${project.name}: ${name}`,
-        stored: { projectId: project.id, issueTypeId: id },
+        stored: { cloudId, projectId: project.id, issueTypeId: id },
       })),
     ),
     notion: (settingsOf('notion').cachedDatabases ?? []).map(({ id, title }) => named({ id, name: title })),
@@ -57,9 +58,10 @@ export async function loadIntegrationTargets(): Promise<Record<string, Integrati
 /** The choice that a stored value stands for; a record names its target in one of its fields. */
 export function chosenTarget(targets: readonly IntegrationTarget[], value: unknown): unknown {
   const given = typeof value === 'object' && value ? Object.values(value) : [value]
+  // Older rules name no site of Jira.
+  const isNamed = ([field, id]: [string, unknown]) =>
+    Object(value)[field] === id || (field === 'cloudId' && !Object(value).cloudId)
   const isChosen = ({ stored }: IntegrationTarget) =>
-    isRecord(stored)
-      ? Object.entries(stored).every(([field, id]) => Object(value)[field] === id)
-      : given.includes(stored)
+    isRecord(stored) ? Object.entries(stored).every(isNamed) : given.includes(stored)
   return targets.find(isChosen)?.value ?? given.at(-1)
 }

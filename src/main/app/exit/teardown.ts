@@ -80,12 +80,13 @@ async function stopBackgroundActivities(): Promise<void> {
   networkMonitor.stop()
   cancelWindowStateSave()
   const integrityCheck = stopBackgroundIntegrityCheck('shutdown')
-  const scripts = stopRunningScripts()
   const migration = within(DRAIN_MS, 'stopImapMigration', stopImapMigration())
   await Promise.all([
-    within(DRAIN_MS, 'work after a send', workBeforeExitEnded()),
+    within(DRAIN_MS, 'work that still writes', workBeforeExitEnded()),
     within(DRAIN_MS, 'drainSyncAndHydration', drainSyncAndHydrationForShutdown()),
   ])
+  // Not before: a rule's script is not run again.
+  const scripts = stopRunningScripts()
   await within(
     STOP_MS,
     'stopAllImapLiveSync',

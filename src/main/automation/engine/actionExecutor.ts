@@ -17,7 +17,7 @@ import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts
 import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
 import type { ExecutableAction } from '#main/search/conditions/RuleEvaluator.ts'
 import { effectOf } from '#main/search/shared/catalogue.ts'
-import { valueAsText } from '#main/search/shared/ruleTypes.ts'
+import { type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { ruleHistory } from '#main/threads/MoveHistory.ts'
 import { targetMailboxIsGone } from '../store/folderReferences.ts'
 import {
@@ -27,7 +27,7 @@ import {
   reportMoveRefused,
 } from './actionNotices.ts'
 import { executeIntegrationAction } from './integrationActions.ts'
-import { changeInPlace, moveToRole } from './mailOperations.ts'
+import { changeInPlace, moveToRole, wouldDouble } from './mailOperations.ts'
 
 /** One mail on its way through the actions of its rules. The queued actions of the mail share the record. */
 export interface RuleRun {
@@ -59,7 +59,7 @@ const mayComeLater = ({ skipped }: Pick<LocalTransferResult, 'skipped'>) =>
 export async function executeAutomationActions(
   actions: readonly ExecutableAction[],
   run: RuleRun,
-  { aggregatesBroadcast = false } = {},
+  { aggregatesBroadcast = false, later = [] as readonly RuleAction[] } = {},
 ): Promise<ExecutionResult> {
   const failed: string[] = []
   for (const [index, action] of actions.entries()) {
@@ -68,7 +68,10 @@ export async function executeAutomationActions(
       console.warn(`[automation] ${type} skipped for pid ${run.mailPid}: it has to stay`)
       continue
     }
-    const outcome = await runAction(action, run, aggregatesBroadcast).catch((error): Outcome => {
+    const outcome = await runAction(action, run, aggregatesBroadcast, [
+      ...actions.slice(index + 1),
+      ...later,
+    ]).catch((error): Outcome => {
       console.error('automation action failed:', type, error)
       return isSqliteBusyError(error) && ['mark', 'note'].includes(effectOf(type) ?? '') && 'locked'
     })
@@ -84,6 +87,7 @@ async function runAction(
   action: ExecutableAction,
   run: RuleRun,
   aggregatesBroadcast: boolean,
+  later: readonly RuleAction[],
 ): Promise<Outcome> {
   const mail = followMail(run)
   if (!mail) {
@@ -101,7 +105,7 @@ async function runAction(
       return isMoved
     }
     case 'copy':
-      return sendToFolder(action, mail, run)
+      return wouldDouble(action, mail, later) || sendToFolder(action, mail, run)
     case 'integration':
       return handToIntegration(action, run)
     default: {

@@ -4,6 +4,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
 import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { ExecutableAction } from '#main/search/conditions/RuleEvaluator.ts'
 import { canRepeat, effectOf, targetsFolder } from '#main/search/shared/catalogue.ts'
@@ -201,19 +202,22 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
         scheduleRetry(item, true)
         break
       }
+      const rest = queue.get(pid)!.slice(1)
       // A copy or a webhook must not be there twice after a crash.
       if (!canRepeat(item.action)) {
         // After a crash nobody knows whether the copy has landed.
         const mustStay = item.run.mustStay || effectOf(item.action.type) === 'copy'
-        const rest = queue.get(pid)!.slice(1)
         keep(
           pid,
           rest.map(next => ({ ...next, run: { ...next.run, mustStay } })),
         )
       }
-      const { failed, retryFrom, isServerAway } = await executeAutomationActions([item.action], item.run, {
-        aggregatesBroadcast: true,
-      })
+      const { failed, retryFrom, isServerAway } = await finishBeforeExit(
+        executeAutomationActions([item.action], item.run, {
+          aggregatesBroadcast: true,
+          later: rest.map(({ action }) => action),
+        }),
+      )
       tagsChanged ||= item.run.tagsChanged === true
       if (retryFrom !== undefined && scheduleRetry(item, isServerAway)) {
         // It has not acted, and is still to do after a crash.

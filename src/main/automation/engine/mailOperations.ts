@@ -8,7 +8,7 @@ import {
   moveMessagesToTrashMailbox,
 } from '#main/actions/move/roleMoves.ts'
 import { playAlertSound } from '#main/desktop/sounds.ts'
-import type { ActionWith } from '#main/search/shared/catalogue.ts'
+import { type ActionWith, effectOf } from '#main/search/shared/catalogue.ts'
 import { type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { applyTagToMailItems } from '#main/tags/changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '#main/tags/changes/tagTargets.ts'
@@ -58,6 +58,16 @@ export function leadsAway(
   mail: Pick<ScopeMailRef, 'mailbox_id' | 'special_use'>,
 ): boolean {
   return !liesInTarget(mail, type === 'move_to_mailbox' ? valueAsText(value) : type.replace('move_to_', ''))
+}
+
+/** Whether a copy would lie beside the mail itself, which no later action takes away. */
+export function wouldDouble(
+  { value }: RuleAction,
+  mail: Pick<ScopeMailRef, 'mailbox_id' | 'special_use'>,
+  later: readonly RuleAction[],
+): boolean {
+  const goesAway = later.some(action => effectOf(action.type) === 'move' && leadsAway(action, mail))
+  return !goesAway && liesInTarget(mail, valueAsText(value))
 }
 
 /** To the trash, the archive or the junk folder. The mails must be of one account. */

@@ -17,7 +17,7 @@ import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
 import { effectOf } from '#main/search/shared/catalogue.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { executeIntegrationAction } from '../engine/integrationActions.ts'
-import { changeInPlace, leadsAway, moveToRole } from '../engine/mailOperations.ts'
+import { changeInPlace, leadsAway, moveToRole, wouldDouble } from '../engine/mailOperations.ts'
 import type { FolderRunPlan } from './folderRunPlan.ts'
 import {
   isIntegrationStopped,
@@ -74,7 +74,7 @@ export async function runRuleFolderChunk(
   if (leftAloneFor(counters, [chunk[0]!.mail_account_id, ...plan.targetAccountIds], firstPidsOf(all)))
     return { failed: all.length }
 
-  for (const action of plan.steps) {
+  for (const [index, action] of plan.steps.entries()) {
     const live = all.filter(mail => !mail.isOut)
     for (const [accountId, mails] of Map.groupBy(live, mail => mail.ref.mail_account_id)) {
       const step = { action, accountId, mails, counters, signal }
@@ -84,8 +84,10 @@ export async function runRuleFolderChunk(
       } else if (effectOf(action.type) === 'move') {
         await guarded(logText, () => relocate(step))
       } else if (effectOf(action.type) === 'copy') {
-        const landed = await guarded(logText, () => copy(step))
-        for (const mail of mails) mail.mustStay ||= !landed?.includes(mail)
+        const later = plan.steps.slice(index + 1)
+        const copied = mails.filter(({ ref }) => !wouldDouble(action, ref, later))
+        const landed = await guarded(logText, () => copy({ ...step, mails: copied }))
+        for (const mail of copied) mail.mustStay ||= !landed?.includes(mail)
       } else if (effectOf(action.type) === 'integration') {
         for (const mail of mails) await callIntegration(step, mail.ref.pid)
       } else {

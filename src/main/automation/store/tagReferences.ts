@@ -1,5 +1,6 @@
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { effectOf } from '#main/search/shared/catalogue.ts'
 import type { AutomationRule, RuleCondition } from '#main/search/shared/ruleTypes.ts'
 import { listSmartFolders, updateSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { markRuleNeedsAttention } from './AutomationRuleAttentionDAO.ts'
@@ -36,15 +37,21 @@ export function followTag(tagId: number, heirId: number): void {
   }
 }
 
-/** A rule that spares the mails with this tag would take every mail from now on, so it is switched off. */
-export function switchOffRulesSparingTag({ id, name }: { id: number; name: string }): void {
+/**
+ * A rule that spares the mails with this tag would take every mail from now on, and one that adds it and moves them
+ * would put them away without it, so both are switched off.
+ */
+export function switchOffRulesNeedingTag({ id, name }: { id: number; name: string }): void {
   const spares = ({ matchMode, conditions }: AutomationRule) => {
     const sparesIt = ({ operator }: RuleCondition) =>
       operator.startsWith('not_') ? matchMode !== 'NONE' : ['NONE', 'EXACTLY_ONE'].includes(matchMode)
     return conditions.some(condition => namesTag(condition, id) && sparesIt(condition))
   }
+  const putsAway = ({ actions }: AutomationRule) =>
+    actions.some(action => action?.type === 'add_tag' && namesTag(action, id)) &&
+    actions.some(action => effectOf(action?.type) === 'move')
   const changed = changeRulesThat(
-    rule => rule.enabled && spares(rule),
+    rule => rule.enabled && (spares(rule) || putsAway(rule)),
     rule => ({ ...rule, enabled: false }),
   )
   for (const rule of changed) {

@@ -39,7 +39,10 @@ const READS_ALL_AS_CODE =
   /^(cmd|[gmn]?awk|g?sed|ssh|u?xterm|x-terminal-emulator|[a-z\d]+-terminal(-emulator)?|emacsclient)$/
 /** The same, for names that may as well be a word among the arguments of another program. */
 const COMMAND_READS_ALL_AS_CODE =
-  /^(rsh|mosh|su|runuser|eval|watch|script|flock|parallel|expect|tclsh|tmux|screen|g?make|deno|rscript|julia|gdb|ed|ex|vim?|nvim|emacs|sqlite3|psql|mysql|wsl|mshta|forfiles|schtasks|wmic|dc)$/
+  /^(rsh|mosh|su|runuser|eval|watch|script|flock|parallel|expect|tclsh|tmux|screen|g?make|deno|r|rscript|julia|gdb|ed|ex|vim?|nvim|emacs|sqlite3?|duckdb|psql|mysql|mariadb|sqlcmd|sqlplus|mongo(sh)?|wsl|mshta|forfiles|schtasks|wmic|dc)$/
+
+/** They run a program in a container, behind that one's name and options of many kinds. */
+const CONTAINERS = /^(docker|podman)(-compose)?$|^(nerdctl|kubectl)$/
 
 /** They run the program that their arguments name, behind options and this many other arguments. */
 const WRAPPERS: readonly { name: RegExp; valued?: RegExp; others?: number }[] = [
@@ -106,7 +109,10 @@ function commandName(command: string): string {
  * one that stands among their arguments, so an interpreter is looked for at each position.
  */
 function lastProgramArgument(command: string, args: readonly string[]): number {
-  if (COMMAND_READS_ALL_AS_CODE.test(command)) return args.length - 1
+  // With a colon it is an image or a folder.
+  const words = args.filter(arg => !arg.includes(':'))
+  const commands = CONTAINERS.test(command) ? words.map(commandName) : [command]
+  if (commands.some(name => COMMAND_READS_ALL_AS_CODE.test(name))) return args.length - 1
   const inner = args.map((arg, index) => {
     const end = lastInterpretedArgument(commandName(arg), args.slice(index + 1))
     return end < 0 ? -1 : index + 1 + end

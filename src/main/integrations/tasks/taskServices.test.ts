@@ -135,7 +135,7 @@ for (const [id, picker, defaults, create, path, fields] of SERVICES) {
   test(`${id}: after a sign-in a mail goes there by rule and by hand, and a refusal is told`, async () => {
     const call = (name: string, payload?: object) =>
       Object(requests)[`integrations:${id}:${name}`](event, payload)
-    const target = id === 'jira' ? { projectId: 'p', issueTypeId: 't' } : {}
+    const target = id === 'jira' ? { cloudId: 'one', projectId: 'p', issueTypeId: 't' } : {}
     const sent = () => service.received.at(-1)!.body
     assert.partialDeepStrictEqual(await call('authorize'), { ok: true })
     assert.equal((await call(picker)).length, 1)
@@ -161,6 +161,8 @@ for (const [id, picker, defaults, create, path, fields] of SERVICES) {
 
     service.routes[`POST ${path}`] = () => 403
     assert.match((await byRule(id, target)).error!, /\(403\)/)
+    if (id === 'jira')
+      assert.match((await byRule(id, { ...target, cloudId: 'two' })).error!, /another Jira site/)
   })
 }
 

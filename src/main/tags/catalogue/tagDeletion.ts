@@ -1,4 +1,4 @@
-import { followTag, switchOffRulesSparingTag } from '#main/automation/store/tagReferences.ts'
+import { followTag, switchOffRulesNeedingTag } from '#main/automation/store/tagReferences.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
@@ -129,7 +129,7 @@ export function deleteTagRow(tagId: number, heirId?: number): void {
   if (heirId) {
     followTag(tagId, heirId)
     renameInSearches('tagName', name, tagNameOf(db, heirId)!)
-  } else switchOffRulesSparingTag({ id: tagId, name })
+  } else switchOffRulesNeedingTag({ id: tagId, name })
   db.prepare('DELETE FROM tags WHERE id = ?').run(tagId)
   invalidateTagKeywords()
 }

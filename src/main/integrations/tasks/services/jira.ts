@@ -11,7 +11,7 @@ import type {
   Named,
 } from '../../channels.ts'
 import { getConfig } from '../../configs.ts'
-import { type ActionContext, actionFields } from '../../provider.ts'
+import { type ActionContext, actionFields, targetFailure } from '../../provider.ts'
 import { bearer, callApi, serviceUrl, uploadPdf } from '../serviceRequests.ts'
 import { getValidToken } from '../signIn/grantRefresh.ts'
 import { type TaskService, testWithToken } from '../taskService.ts'
@@ -31,8 +31,11 @@ const siteUrl = (cloudId: string, path: string) =>
 export const jiraService: TaskService = {
   name: 'Jira',
   description: 'Create Jira issues from emails.',
-  executeAction(value, context) {
-    const { projectId, issueTypeId } = actionFields(value, 'projectId')
+  async executeAction(value, context) {
+    const { cloudId, projectId, issueTypeId } = actionFields(value, 'projectId')
+    // Each site counts its projects from the same number.
+    if (cloudId && cloudId !== settings().cloudId)
+      return targetFailure('The rule names a project of another Jira site')
     return createJiraIssue(context, { projectId: textOf(projectId), issueTypeId: textOf(issueTypeId) })
   },
   describeMail: context =>

@@ -100,8 +100,12 @@ function image(element: HTMLElement): string {
 }
 
 function list(element: HTMLElement): string {
-  const items = childElements(element, ['LI']).map(
-    (item, index) => `${element.tagName === 'OL' ? `${index + 1}.` : '-'} ${contentOf(item)}`,
+  let count = 0
+  // Some programs put an inner list beside the points, not into one.
+  const items = childElements(element, ['LI', 'UL', 'OL']).map(item =>
+    item.tagName === 'LI'
+      ? `${element.tagName === 'OL' ? `${++count}.` : '-'} ${contentOf(item)}`
+      : list(item).trim().slice(0, MAX_CONTENT_LENGTH),
   )
   return `\n${items.join('\n')}\n`
 }

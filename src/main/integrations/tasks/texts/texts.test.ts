@@ -10,6 +10,7 @@ test('the HTML of a mail becomes Markdown', async () => {
       '## Title\n\nHello **world** &lt;',
     ],
     ['<ol><li>a</li><li><a href="https://b">b</a></li></ol>', '1. a\n2. [b](https://b)'],
+    ['<ol><li>a</li><ul><li>b</li></ul><li>c</li></ol>', '1. a\n- b\n2. c'],
     ['<a href="JAVASCRIPT:x">text</a> <img src="cid:logo" alt="Logo">', 'text Logo'],
     ['<table><tr><th>h</th></tr><tr><td>a|b</td></tr></table>', '| h |\n| --- |\n| a\\|b |'],
     ['x'.repeat(200), `${'x'.repeat(97)}...`],
