@@ -20,6 +20,7 @@ import { listHiddenTags } from './keywords/hiddenTags.ts'
 import { RECENT_TAG_WRITE_MS } from './keywords/RecentTagWrites.ts'
 import { tagIdForKeyword, tagNameOf } from './keywords/TagKeywordStore.ts'
 import { markMdnSentKeywordOnServer, markRedirectedKeywordOnServer } from './marks/markKeywords.ts'
+import { assignTag, copiesOfPids } from './tagAssignments.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -228,6 +229,19 @@ test('a merge spares the mails whose server refuses the target', async () => {
 
   await whileOffline(() => mergeTags([source], target))
   assert.deepEqual([tagNameOf(db, source), tagIdForKeyword(db, 'source')], [null, target])
+})
+
+test('a mail that gets the old tag while it is merged into another has that one in the end', async () => {
+  const account = await accountWithMails(world, 'a b')
+  const pids = account.rows('INBOX').map(row => row.pid)
+  const [source, target] = [newTag('Worn'), newTag('Fresh')]
+  await setTag(source, true, pids[0]!)
+  account.proxy.onCommand(/STORE.*Fresh/, { delay: 2_000 }, 1)
+  const merging = mergeTags([source], target)
+  await until(() => tagsOf(pids[0]!).includes('Fresh'))
+  assignTag(db, { ...copiesOfPids(db, [pids[1]!])[0]!, tagId: source })
+  assert.equal((await merging).movedCount, 2)
+  assert.deepEqual(pids.map(tagsOf), [['Fresh'], ['Fresh']])
 })
 
 test('rules and smart folders follow a merged tag, and one that spared the mails of a deleted tag stops', async () => {

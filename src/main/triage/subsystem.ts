@@ -15,7 +15,12 @@ import {
 } from './followUps/FollowUpDAO.ts'
 import { bulkSetPin, setPinForMail, togglePin } from './PinDAO.ts'
 import { getReactionsForMessageIds } from './reactions.ts'
-import { listSnoozeOrphansByThread, listSnoozes, listSnoozesByThread } from './snooze/SnoozeDAO.ts'
+import {
+  announceSnoozeChange,
+  listSnoozeOrphansByThread,
+  listSnoozes,
+  listSnoozesByThread,
+} from './snooze/SnoozeDAO.ts'
 import { scheduleSnooze, scheduleSnoozes } from './snooze/scheduleSnooze.ts'
 import { unsnoozeMany, unsnoozeNow, wakeOrphanedSnoozedMail } from './snooze/wakeUp.ts'
 
@@ -23,7 +28,11 @@ export const triageSubsystem: Subsystem<TriageRequests> = {
   requests: {
     'snooze:schedule': (_event, request) => scheduleSnooze(request),
     'snooze:schedule-many': (_event, request) => scheduleSnoozes(request),
-    'snooze:cancel': (_event, id) => endSnooze(id),
+    'snooze:cancel': (_event, id) => {
+      const isEnded = endSnooze(id)
+      if (isEnded) announceSnoozeChange()
+      return isEnded
+    },
     'snooze:list': (_event, pid) => listSnoozes(pid),
     'snooze:list-by-thread': (_event, threadId) => listSnoozesByThread(threadId),
     // Only an undo leaves the mail as it was.

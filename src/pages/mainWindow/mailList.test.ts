@@ -43,6 +43,13 @@ async function openWith(t: TestContext, mails: Mail[], answers: Answers = {}, se
   }
 }
 
+async function snoozeOpenMail(page: Awaited<ReturnType<typeof openWith>>): Promise<void> {
+  await page.click('button', 'Snooze')
+  await page.click('menuitem', 'Choose a time…')
+  await page.sees('dialog', 'Snooze until when?')
+  await page.press('Enter')
+}
+
 test('the list works from the keyboard and tells a screen reader what its rows hold', async t => {
   const mails = mailsUpTo(5)
   mails[1] = listMail(2, {
@@ -200,10 +207,7 @@ test('snoozes, moves and undos of one mail wait for each other', async t => {
   const row = 'Sender 1. Subject 1. May 14, 2025'
   for (const key of ['ArrowDown', 'Control+e', 'Control+z']) await page.press(key)
   await page.click('option', row)
-  await page.click('button', 'Snooze')
-  await page.click('menuitem', 'Choose a time…')
-  await page.sees('dialog', 'Snooze until when?')
-  await page.press('Enter')
+  await snoozeOpenMail(page)
   mails[0] = listMail(1, { mailbox_id: '1-Archive' })
   slow.resolve(true)
   await page.call('snooze:schedule-many')
@@ -389,10 +393,7 @@ test('undoing a later time for a snooze or a follow-up brings the earlier one ba
     'followup:schedule': () => true,
   })
   await page.press('ArrowDown')
-  await page.click('button', 'Snooze')
-  await page.click('menuitem', 'Choose a time…')
-  await page.sees('dialog', 'Snooze until when?')
-  await page.press('Enter')
+  await snoozeOpenMail(page)
   await page.call('snooze:schedule-many')
   await page.press('Control+z')
   assert.partialDeepStrictEqual(await page.call('snooze:schedule'), [
@@ -408,6 +409,27 @@ test('undoing a later time for a snooze or a follow-up brings the earlier one ba
   const calls = () => page.callsOf('followup:schedule')
   await eventually(() => calls().length === 2, 'the earlier follow-up')
   assert.partialDeepStrictEqual(calls()[1], [{ mailPid: 1, remind_at: 5e12 }])
+})
+
+test('undoing a time for a mail that another device snoozed leaves it in Snoozed', async t => {
+  const mail = listMail(1, { mailbox_id: '1-Snoozed', mb_special_use: 'snoozed' })
+  const snoozes: ListedSnooze[] = []
+  const page = await openWith(t, [mail], {
+    'get-mails-for-virtual-mailbox-paged': () => [mail],
+    'snooze:list': () => snoozes,
+    'snooze:schedule-many': () => {
+      snoozes.push({ id: 3, mail_pid: 1, status: 'pending' } as ListedSnooze)
+      return { snoozedPids: [1] }
+    },
+    'snooze:cancel': () => true,
+    'snooze:unsnooze-many': () => ({ attempted: 0, success: 0 }),
+  })
+  await page.press('ArrowDown')
+  await snoozeOpenMail(page)
+  await page.call('snooze:schedule-many')
+  await page.press('Control+z')
+  assert.deepEqual(await page.call('snooze:unsnooze-many'), [[], false])
+  assert.deepEqual(page.callsOf('snooze:cancel'), [[3]])
 })
 
 test('a row that is dropped on a folder moves there', async t => {

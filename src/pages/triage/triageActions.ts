@@ -51,11 +51,9 @@ export async function snooze(
   const folders = new Set(target.leads.map(({ mailbox_id }) => mailbox_id))
   const mails = (await allMailsOf(target)).filter(({ mailbox_id }) => folders.has(mailbox_id))
   if (mails.length === 0) return
-  const isSnoozed = mails.some(mail => roleOf(mail) === 'snoozed')
-  const earlier = isSnoozed ? await window.emailAPI.listSnoozes() : []
-  const leaving = target.keepsMovedMails
-    ? []
-    : mails.filter(mail => roleOf(mail) !== 'snoozed').map(({ pid }) => pid)
+  const inSnoozed = new Set(mails.filter(mail => roleOf(mail) === 'snoozed').map(({ pid }) => pid))
+  const earlier = inSnoozed.size > 0 ? await window.emailAPI.listSnoozes() : []
+  const leaving = target.keepsMovedMails ? [] : mails.map(({ pid }) => pid).filter(pid => !inSnoozed.has(pid))
   const snoozed = new Set<number>()
   const schedule = async () => {
     try {
@@ -83,7 +81,7 @@ export async function snooze(
   markLeaving(leaving)
   const takeBack = async () => {
     await shownUntil(leaving, scheduled)
-    await undoSnooze(snoozed, earlier)
+    await undoSnooze(snoozed, earlier, inSnoozed)
   }
   // At once, or an undo that comes early would take back what was done before.
   const step = addUndoStep(t('reading.history.snoozed', { time: shortTime(at) }), () =>
@@ -94,14 +92,20 @@ export async function snooze(
 }
 
 /** What was snoozed before gets its earlier time back, unless that is over by now; the others come back themselves. */
-async function undoSnooze(pids: ReadonlySet<number>, earlier: readonly ListedSnooze[]): Promise<void> {
+async function undoSnooze(
+  pids: ReadonlySet<number>,
+  earlier: readonly ListedSnooze[],
+  inSnoozed: ReadonlySet<number>,
+): Promise<void> {
   const { emailAPI } = window
   const before = new Map(earlier.map(snooze => [snooze.id, snooze]))
   const toWake: number[] = []
   for (const { id, mail_pid, status } of await emailAPI.listSnoozes()) {
     if (status !== 'pending' || mail_pid === null || !pids.has(mail_pid)) continue
     const snooze = before.get(id)
-    if (!snooze || !(await emailAPI.scheduleSnooze({ ...snooze, mailPid: mail_pid })).ok) toWake.push(id)
+    // The device that put it there knows when it comes back.
+    if (!snooze && inSnoozed.has(mail_pid)) await emailAPI.cancelSnooze(id)
+    else if (!snooze || !(await emailAPI.scheduleSnooze({ ...snooze, mailPid: mail_pid })).ok) toWake.push(id)
   }
   await emailAPI.unsnoozeMany(toWake, false)
 }

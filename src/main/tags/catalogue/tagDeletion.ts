@@ -96,11 +96,17 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
     const toTarget = { tagId: target.id, add: true, replacesKeywords }
     const { carriers, result: added } = await changeCarriers(ids, toTarget)
     if (carriers.length > 0 && !added.localApplied) throw new Error('The target tag could not be assigned')
-    const kept = new Set(copiesOfPids(db, [...added.failedPids, ...added.notPermittedPids]).map(keyOf))
-    const result = { ...nothing, success: true, movedCount: added.changedPids.length, keptCount: kept.size }
+    const asked = new Set(carriers.map(keyOf))
+    const kept = new Set(refusedIn(added))
+    const result = { ...nothing, success: true, movedCount: added.changedPids.length }
     result.queuedCount = countsOf(added).queuedCount
 
     for (const { tag, keywords } of sources) {
+      // A rule or a sync may have given it to more mails meanwhile.
+      const late = await changeCarriers([tag.id], { ...toTarget, kept: asked })
+      for (const message of refusedIn(late.result)) kept.add(message)
+      result.movedCount += late.result.changedPids.length
+      result.queuedCount += countsOf(late.result).queuedCount
       const deletion = await deleteEverywhere(tag, { kept, heirId: target.id })
       if (deletion) addCounts(result, deletion)
       if (!deletion?.tagRowDeleted) continue
@@ -110,6 +116,7 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
       for (const label of deletion.labelsLeft) addTagAlias(db, target.id, 'label', label, 'rename')
     }
 
+    result.keptCount = kept.size
     if (kept.size === 0) {
       showOutcome('tagsMerged', result, { target: target.name })
     } else {
@@ -197,6 +204,11 @@ async function changeCarriers(
 
 function keyOf({ accountId, identity }: MessageRef): string {
   return identityKey(accountId, identity)
+}
+
+/** The messages that did not get the tag. */
+function refusedIn({ failedPids, notPermittedPids }: ApplyTagResult): string[] {
+  return copiesOfPids(db, [...failedPids, ...notPermittedPids]).map(keyOf)
 }
 
 function countsOf({ failedPids, enqueuedPids, localOnlyPids }: ApplyTagResult): ServerCounts {

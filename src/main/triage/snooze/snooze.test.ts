@@ -3,11 +3,13 @@ import { after, mock, test } from 'node:test'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
 import { moveMessageToMailbox } from '#main/actions/move/singleMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { deleteLocalMailbox } from '#main/folders/local/deleteLocalMailbox.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { createOrUpdateMailbox } from '#main/localCopy/folders/MailboxDAO.ts'
 import { IS_SNOOZED_SQL, SNOOZE_COUNT_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { decideReconciliation } from '#main/queue/snoozeLocation.ts'
+import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { notifications } from '#platform/notifications.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, whileOffline } from '#test/tagging.ts'
@@ -15,7 +17,7 @@ import { listSnoozeOrphansByThread, listSnoozes } from './SnoozeDAO.ts'
 import { scheduleSnooze } from './scheduleSnooze.ts'
 import { ensureSnoozedMailbox } from './snoozedFolder.ts'
 import { repairInterruptedSnoozes } from './snoozeRepair.ts'
-import { processDueSnoozes, wakeOrphanedSnoozedMail } from './wakeUp.ts'
+import { processDueSnoozes, unsnoozeNow, wakeOrphanedSnoozedMail } from './wakeUp.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -186,6 +188,35 @@ test('a mail of Local Folders is snoozed without any server', async () => {
   assert.deepEqual([await snooze(pid), local()], [{ ok: true }, [pid, `${localId}-Snoozed`]])
   db.prepare('UPDATE snoozed_mails SET wake_at = 1 WHERE mail_account_id = ?').run(localId)
   assert.deepEqual([await processDueSnoozes(), local()], [1, [pid, origin]])
+})
+
+test('a mail of Local Folders whose folder was deleted while it was snoozed comes back to an inbox', async () => {
+  const { mail } = await accountWithMail()
+  const made = createLocalMailbox('Cleared')
+  assert.ok(made.ok)
+  const { id: origin, mail_account_id: localId } = made.mailbox
+  await copyMailsToLocalFolder([mail.pid], origin, false)
+  const pid = db.prepare<[string], number>('SELECT pid FROM mails WHERE mailbox_id = ?').pluck().get(origin)!
+  await snooze(pid)
+  assert.ok(await deleteLocalMailbox(origin, localId))
+  db.prepare('UPDATE snoozed_mails SET wake_at = 1 WHERE mail_pid = ?').run(pid)
+  assert.equal(await processDueSnoozes(), 1)
+  await cleanupOrphanedRecordsAsync()
+  const folder = db.prepare(
+    'SELECT mb.path FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id WHERE m.pid = ?',
+  )
+  assert.equal(folder.pluck().get(pid), 'INBOX')
+})
+
+test('a mail cannot be brought back while it is on its way into Snoozed', async () => {
+  const { account, mail } = await accountWithMail()
+  account.proxy.onCommand(/ MOVE /, { delay: 2_000 }, 1)
+  const moving = snooze(mail.pid)
+  await until(() => snoozesOf(account).length === 1)
+  const { id } = snoozesOf(account)[0]!
+  assert.equal(await unsnoozeNow(id), false)
+  assert.deepEqual(await moving, { ok: true })
+  assert.deepEqual([await unsnoozeNow(id), await whereabouts(account)], [true, 'Archive unread'])
 })
 
 for (const [hasLanded, what, headers] of [

@@ -3,9 +3,10 @@ import { isMailboxAlreadyExistsError } from '#main/connections/imapErrors.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { expectedFolder } from '#main/localCopy/folders/expectedFolder.ts'
-import { createOrUpdateMailbox, findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
+import { createOrUpdateMailbox, findAllForMailAccount, findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import { applyListedMailboxOrder } from '#main/localCopy/folders/MailboxListOrder.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -51,6 +52,13 @@ export async function ensureSnoozedMailbox(accountId: number): Promise<string | 
     broadcast('refresh-all-mail-data-from-db')
   })
   return path
+}
+
+/** Local Folders have no inbox before a mail wakes into it, and a mail without a folder is seen nowhere. */
+export function ensureLocalInbox(accountId: number): void {
+  if (!isLocalMailAccount(accountId) || findById(formatMailboxId('INBOX', accountId))) return
+  createOrUpdateMailbox({ path: 'INBOX', name: 'INBOX', delimiter: '/' }, accountId)
+  broadcast('refresh-all-mail-data-from-db')
 }
 
 async function createOnServer(accountId: number): Promise<string | null> {

@@ -33,7 +33,7 @@ import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { Snooze } from '../channels.ts'
 import { showReminder, wantsNotification } from '../reminderNotification.ts'
 import { announceSnoozeChange, copiesForSnooze, readSnoozedMail, type SnoozedMail } from './SnoozeDAO.ts'
-import { snoozedFolderPaths } from './snoozedFolder.ts'
+import { ensureLocalInbox, snoozedFolderPaths } from './snoozedFolder.ts'
 import { checkDueInterruptedSnoozes } from './snoozeRepair.ts'
 
 const WAKE_UPS_PER_RUN = 50
@@ -172,6 +172,7 @@ export async function wakeOrphanedSnoozedMail(pid: number): Promise<boolean> {
     .get(pid)
   const mail = isOrphan ? readSnoozedMail(pid) : undefined
   if (!mail?.path) return false
+  ensureLocalInbox(mail.mail_account_id)
   const move = await moveMessageToMailbox(
     pid,
     mail.uid,
@@ -220,6 +221,8 @@ function beginWakeUp(id: number, reason: WakeReason): Waking | undefined {
     .get(id)
   // The user may have given it a later time while the job was busy with the ones before it.
   if (!snooze || (reason === 'expired' && snooze.wake_at > Date.now())) return undefined
+  // Its mail is on its way into Snoozed, and would stay there with nothing to wake it.
+  if (snooze.move_state === 'initializing') return undefined
   const mail = locateMail(snooze)
   if (!mail?.path) return undefined
 
@@ -243,6 +246,7 @@ function beginWakeUp(id: number, reason: WakeReason): Waking | undefined {
 async function moveBack(group: Waking[]): Promise<void> {
   const { snooze, target } = group[0]!
   const to = { accountId: snooze.mail_account_id, path: target }
+  if (target === 'INBOX') ensureLocalInbox(to.accountId)
   const items = group.map(({ mail }) => ({
     mailPid: mail.pid,
     mailUid: mail.uid ?? 0,
