@@ -106,6 +106,13 @@ test('files are saved byte for byte, beside what is there and inside the folder'
   })
 })
 
+test('a small file is whole though the server gives less than it is asked for', async () => {
+  const { account, ids } = await receive([filePart('a.txt', 'a whole text', 'text/plain')])
+  account.proxy.onCommand(/<0\.131072>/, { edit: line => line.replace('<0.131072>', '<0.8>') })
+  const read = await readAttachmentBytes(ids[0])
+  assert.equal(read.kind === 'bytes' && String(read.buf), 'a whole text')
+})
+
 test('a file is downloaded once and opens offline; one that never came says so', async () => {
   const { account, pid, ids, downloadCount } = await receive([
     filePart('a.txt', 'a confidential text', 'text/plain'),

@@ -319,6 +319,22 @@ test('a mail that is taken out of a local folder while that is deleted stays', a
   assert.ok(await deleteLocalMailbox(safe!, made.accountId))
 })
 
+test('a mail that comes into a folder below a local one that is being deleted stays', async () => {
+  const made = ensureLocalMailboxPath(['Doomed', 'Below'])
+  assert.ok(made.ok && ensureLocalMailboxPath(['Safe']).ok)
+  const id = (path: string) => formatMailboxId(path, made.accountId)
+  const add = (mailbox_id: string) =>
+    addMailInDB({ message_id: `late@${mailbox_id}`, mailbox_id, mail_account_id: made.accountId })
+      .lastInsertRowid
+  add(id('Doomed'))
+  const late = add(id('Safe'))
+  const comeIn = () =>
+    db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = ?').run(id('Doomed/Below'), late)
+  assert.equal(await deleteLocalMailbox(id('Doomed'), made.accountId, comeIn), null)
+  assert.ok(db.prepare('SELECT 1 FROM mails WHERE pid = ?').get(late))
+  for (const path of ['Doomed', 'Safe']) assert.ok(await deleteLocalMailbox(id(path), made.accountId))
+})
+
 test('an account that is pointed at another user sends none of its old uids there', async () => {
   const [account, other] = [await accountWith('Work'), await accountWith('Work')]
   const [mail] = account.rows('Work') as [StoredMail]

@@ -43,8 +43,9 @@ export function smallPartReader(
       fetched = new Map(keys.map(key => [key, parts?.get(key.toLowerCase())]))
     }
     const bytes = fetched.get(partId)
-    // The size in the structure is only what the server claims.
-    return bytes && bytes.length < SMALL_PART_BYTES ? bytes : undefined
+    // A server may give less than it is asked for, and the size in the structure is only what it claims.
+    const isWhole = bytes && bytes.length >= sizes.get(partId)! && bytes.length < SMALL_PART_BYTES
+    return isWhole ? bytes : undefined
   }
 }
 

@@ -135,12 +135,19 @@ export async function forEachWithProgress<T>(
   onProgress?.(items.length, items.length)
 }
 
-/** Points the rows at the files just written, in one transaction. When that fails, those files go again. */
+/**
+ * Points the rows at the files just written, in one transaction. When that fails, those files go again. It survives a power
+ * failure, since the files that the rows named before go next.
+ */
 export function commitRewrite(conn: Connection, written: Iterable<string>, updateRows: () => void): void {
+  const usual = conn.pragma('synchronous', { simple: true })
+  conn.pragma('synchronous = FULL')
   try {
     conn.transaction(updateRows).immediate()
   } catch (error) {
     for (const file of written) removeQuietly(file)
     throw error
+  } finally {
+    conn.pragma(`synchronous = ${usual}`)
   }
 }

@@ -68,7 +68,7 @@ export async function deleteLocalFolderFromMenu({
   if (asked && hasFurtherMails(asked, summary.pids)) return tellRefusal({ ok: false, code: 'sync-busy' })
   let removed: string[] | null
   try {
-    removed = await deleteLocalMailbox(mailboxId, accountId, announceThreadCounts)
+    removed = await deleteLocalMailbox(mailboxId, accountId, announceThreadCounts, summary.pids)
   } catch (error) {
     console.error('Exception while deleting local folder:', error)
     const reason = { error: errorMessage(error) }

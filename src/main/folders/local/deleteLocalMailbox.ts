@@ -10,6 +10,7 @@ import {
   deleteMailsWithTracesSql,
 } from '#main/localCopy/mails/deletions.ts'
 import { settleThreadsAsync, threadIdsOfPids } from '#main/localCopy/mails/ThreadSettle.ts'
+import { pidsIn } from '../operations/deleteFolder.ts'
 import { type FolderContext, folderContext, isInUse } from '../operations/folderContext.ts'
 import { moveMailsOfRenamedFolders } from '../operations/renamedMails.ts'
 
@@ -23,13 +24,14 @@ const DELETE_MAILS = deleteMailsWithTracesSql(STILL_THERE, 'go')
 
 /**
  * Deletes a folder of Local Folders with the folders below it and all their mails; with the last folder the account
- * goes. Returns the ids of the folders, or null when they stay: while mails are moved, or with what came in meanwhile.
- * The store's cleanup removes the files.
+ * goes. Returns the ids of the folders, or null when they stay: while mails are moved, or with what came in since the user
+ * was asked about these mails. The store's cleanup removes the files.
  */
 export async function deleteLocalMailbox(
   mailboxId: string,
   accountId: number,
   onThreadsSettled?: (counts: Record<string, number>) => void,
+  askedAbout?: ReadonlySet<number>,
 ): Promise<string[] | null> {
   const freeFolder = () => {
     const context = folderContext(mailboxId)
@@ -39,11 +41,12 @@ export async function deleteLocalMailbox(
   await moveMailsOfRenamedFolders()
   const context = freeFolder()
   if (!context) return null
+  const asked = askedAbout ?? pidsIn(context)
   return guarded(
     'deleteLocalMailbox error:',
     async () => {
       for (const { id } of context.subtree) {
-        const pids = (await readFolderRowsAsync(id)).map(row => row.pid)
+        const pids = (await readFolderRowsAsync(id)).map(row => row.pid).filter(pid => asked.has(pid))
         for (const chunk of chunkArray(pids, MAILS_AT_ONCE)) {
           if (isShuttingDown()) return null
           const counts = await deleteMails(chunk, id)

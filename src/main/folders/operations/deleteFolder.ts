@@ -47,7 +47,7 @@ export function describeFolderDeletion(
   return { path: row.path, name, subfolders: subtree.length - 1, mails, pids: pidsIn(context) }
 }
 
-function pidsIn({ subtree }: FolderContext): Set<number> {
+export function pidsIn({ subtree }: FolderContext): Set<number> {
   const sql = 'SELECT pid FROM mails WHERE mailbox_id IN (SELECT value FROM json_each(?))'
   const ids = JSON.stringify(subtree.map(folder => folder.id))
   return new Set(db.prepare<[string], number>(sql).pluck().all(ids))
