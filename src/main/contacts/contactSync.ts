@@ -21,8 +21,8 @@ import { avatarColorsOf } from './store/avatarColors.ts'
 
 /**
  * Fills the address book from the stored mail, each mail once. A deleted contact keeps its address and so stays away.
- * The name that senders give themselves replaces the stored one, unless the user gave that; a recipient's name only
- * fills an empty one.
+ * The name that senders give themselves in their latest mail replaces the stored one, unless the user gave that; any
+ * other name only fills an empty one. The first sync stores the latest mails first.
  */
 
 const BATCH_SIZE = 500
@@ -41,13 +41,13 @@ const RENAME = `
   UPDATE contacts SET name = @name, updated_at = CURRENT_TIMESTAMP
   WHERE id = ${OWNER} AND coalesce(is_deleted, 0) = 0 AND @name != '' AND trim(coalesce(name, '')) != @name
     AND (trim(coalesce(name, '')) = ''
-      OR @isSender AND CASE WHEN json_valid(preferences_json) THEN preferences_json ->> '$.keepsName' END IS NOT 1)`
+      OR @isCurrent AND CASE WHEN json_valid(preferences_json) THEN preferences_json ->> '$.keepsName' END IS NOT 1)`
 
 /** What some mails say of one address. */
 interface Sighting {
   name: string
-  /** The name comes from a mail that the address sent. */
-  isSender: boolean
+  /** The name comes from the latest mail that the address sent. */
+  isCurrent: boolean
 }
 
 let isRunning = false
@@ -98,22 +98,22 @@ function sightingsIn(mails: UnsyncedContactMail[], mode: string): Map<string, Si
   const sightings = new Map<string, Sighting>()
   const entriesOf = (list: string | null) =>
     parseRowJsonArray<{ address?: unknown; name?: unknown } | null>(list)
-  const note = (entries: ReturnType<typeof entriesOf>, isSender: boolean) => {
+  const note = (entries: ReturnType<typeof entriesOf>, isCurrent: boolean) => {
     for (const entry of entries) {
       const email = normalizeEmail(entry?.address)
       const name = trimOrNull(entry?.name) ?? ''
-      if (email && !isFilledIn(email) && (!sightings.get(email)?.name || (isSender && name)))
-        sightings.set(email, { name, isSender })
+      if (email && !isFilledIn(email) && (!sightings.get(email)?.name || (isCurrent && name)))
+        sightings.set(email, { name, isCurrent })
     }
   }
-  for (const { mail_from, mail_to, mail_cc, mail_bcc } of mails) {
-    if (mode === 'all' || mode === 'senders') note(entriesOf(mail_from).slice(0, 1), true)
+  for (const { mail_from, mail_to, mail_cc, mail_bcc, is_latest } of mails) {
+    if (mode === 'all' || mode === 'senders') note(entriesOf(mail_from).slice(0, 1), is_latest === 1)
     if (mode === 'all' || mode === 'recipients') note([mail_to, mail_cc, mail_bcc].flatMap(entriesOf), false)
   }
   return sightings
 }
 
-function statementsFor([email, { name, isSender }]: [string, Sighting]): Statement[] {
-  const params = [{ email, name, isSender: Number(isSender), ...avatarColorsOf(email) }]
+function statementsFor([email, { name, isCurrent }]: [string, Sighting]): Statement[] {
+  const params = [{ email, name, isCurrent: Number(isCurrent), ...avatarColorsOf(email) }]
   return [ADD_CONTACT, ADD_ADDRESS, RENAME].map(sql => ({ sql, params }))
 }

@@ -206,6 +206,19 @@ test('whom a draft names becomes a contact once it is sent', async () => {
   assert.equal(getContactByEmail('ada@a.org')?.name, 'Ada')
 })
 
+test('a contact bears the name of its latest mail, in whatever order the mails are stored', async () => {
+  mail(1, 'ada@a.org Ada King', [], { date: 30 })
+  mail(2, 'ada@a.org Ada Byron', [], { date: 20 })
+  await syncContacts()
+  assert.deepEqual(await listed(), ['Ada King'])
+  mail(3, 'ada@a.org Ada', [], { date: 10 })
+  await syncContacts()
+  assert.deepEqual(await listed(), ['Ada King'])
+  mail(4, 'ada@a.org Ada Lovelace', [], { date: 40 })
+  await syncContacts()
+  assert.deepEqual(await listed(), ['Ada Lovelace'])
+})
+
 test('no mail takes back the name that the user gave a contact', async () => {
   mail(1, 'ada@a.org Ada')
   await syncContacts()
