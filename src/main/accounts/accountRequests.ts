@@ -14,12 +14,14 @@ import {
   countAllFolders,
   createOrUpdate,
   findAllWithMailboxes,
+  findById,
   reorderMailAccounts,
   setAccountNotificationsEnabled,
 } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { unfinishedWorkOf } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
+import { renameInSearches } from '#main/search/saved/savedSearches.ts'
 import { accountKeySummary } from './AccountKeyTransfer.ts'
 import { saveAccountFromSetup } from './AccountSetup.ts'
 import { findSetupMatch } from './AccountSetupMatch.ts'
@@ -29,7 +31,12 @@ import { testWithFreshTrust } from './testWithFreshTrust.ts'
 /** What the account set-up, the account settings and the sidebar ask of the accounts. */
 export const accountRequests = {
   'create-or-update-mailaccount': (_event, account) => {
+    const before = findById(Number(account.id))
     const saved = createOrUpdate(account as Partial<MailAccount>)
+    if (before)
+      guarded('The account could not be renamed in the saved searches:', () =>
+        followInSearches(before, saved),
+      )
     reloadWindows()
     return saved
   },
@@ -106,6 +113,17 @@ export const accountSwitchRequests = {
       false,
     ),
 } satisfies Handlers
+
+/** They may name an account by any of these; where another has the old name too, they go on with that. */
+function followInSearches(before: MailAccount, saved: MailAccount): void {
+  const isTaken = db.prepare(`SELECT 1 FROM mail_accounts
+    WHERE zv_lower(@from) IN (zv_lower(internal_name), zv_lower(name), zv_lower(email_address))`)
+  for (const field of ['internal_name', 'name', 'email_address'] as const) {
+    const from = before[field]
+    if (from && !isTaken.get({ from }))
+      renameInSearches('accountName', from, saved[field] || saved.email_address)
+  }
+}
 
 function reloadWindows(): void {
   broadcast('refresh-all-mail-data-from-db')

@@ -6,6 +6,7 @@ import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { createLocalMailbox, ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { createOrUpdate, findAll, reorderMailAccounts } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { handleRequests } from '#main/runtime/requests.ts'
+import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
 import { answerRequest, channels } from '#platform/channels.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { openTestDatabase } from '#test/database.ts'
@@ -96,6 +97,25 @@ test('accounts keep their order and get colours of their own', async () => {
   )
   assert.equal(await ask('mail-account:set-notifications-enabled', 999, true), false)
   await assert.rejects(ask('create-or-update-mailaccount', { id: 999, name: '', email_address: '' }), /999/)
+})
+
+test('saved searches follow an account to its new name, unless another has the old one', async () => {
+  const [work] = ['Work', null].map((internal_name, at) =>
+    createOrUpdate({ name: 'Alice', internal_name, email_address: `${at}@example.test` }),
+  )
+  const exclude = [{ field: 'accountName' as const, value: 'Alice' }]
+  const { id } = savedSearchRequests['saved-searches:create'](null as never, {
+    criteria: { accountName: 'work', exclude },
+  })
+  const { email_address } = work!
+  await ask('create-or-update-mailaccount', {
+    id: work!.id,
+    name: 'Ada',
+    internal_name: 'Desk',
+    email_address,
+  })
+  const { criteria } = savedSearchRequests['saved-searches:get'](null as never, id)!
+  assert.deepEqual(criteria, { accountName: 'Desk', exclude })
 })
 
 test('no secret of an account reaches a page', async () => {

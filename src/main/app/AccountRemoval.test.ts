@@ -62,6 +62,8 @@ function fillAccount(accountId: number, mails: number): void {
   })
   insert('snoozed_mails', { ...account, original_mailbox_path: 'INBOX', wake_at: 1, created_at: 1 })
   insert('newsletters', { ...account, sender_email: 'news@example.test', created_at: 1, updated_at: 1 })
+  const view = { id: threadId, name: '', criteria_json: '{}', created_at: 1, updated_at: 1 }
+  insert('saved_searches', { ...account, ...view, folder_type: 'smart_folder' })
   insert('pgp_keys', { ...account, fingerprint: `key of ${accountId}`, is_private: 1, is_primary: 1 })
 }
 
@@ -92,6 +94,7 @@ for (const remove of [removeMailAccount, removeMailAccountInSteps]) {
     )
     assert.deepEqual(tracesOf(removed), [])
     assert.deepEqual(tracesOf(heir), traces)
+    assert.deepEqual(db.prepare('SELECT mail_account_id FROM saved_searches').pluck().all(), [heir])
     assert.equal(getStoredCredentialsForMailAccount(removed), undefined)
     assert.deepEqual(database.settings.get('appSettings.dock.badgeAccountIds'), [heir])
     const keys = db.prepare(

@@ -25,7 +25,12 @@ import { stopBackgroundHydrationForAccount } from '#main/intake/hydration/backgr
 import { addAccountMonitor, stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
-import { deleteAccountSql, deleteFoldersSql, deleteMailsSql } from '#main/localCopy/mails/deletions.ts'
+import {
+  deleteAccountSql,
+  deleteFoldersSql,
+  deleteMailsSql,
+  deleteViewsOfAccountSql,
+} from '#main/localCopy/mails/deletions.ts'
 import { END_SNOOZES_OF_ACCOUNT_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { deleteDeltaStatesForAccount } from '#main/migration/imap/deltaState.ts'
@@ -85,6 +90,7 @@ const ACCOUNT_ROWS: readonly { step?: string; sql: string }[] = [
   { sql: 'DELETE FROM gmail_label_folders WHERE mail_account_id = @accountId' },
   { sql: 'DELETE FROM replay_uid_overrides WHERE mail_account_id = @accountId' },
   { sql: 'DELETE FROM newsletters WHERE mail_account_id = @accountId' },
+  { sql: deleteViewsOfAccountSql('@accountId') },
   { sql: "DELETE FROM tag_keyword_meta WHERE key = 'all_mail_poll_cursor:' || @accountId" },
   // Keys and certificates of other people, and what the user decided about them, serve the other accounts too.
   ...['pgp_keys', 'smime_certificates'].map(table => ({

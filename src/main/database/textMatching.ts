@@ -28,6 +28,12 @@ export function textContainsSql(column: string, valueRef: string): string {
   return containsFolded(textColumn(column), checkedRef(valueRef))
 }
 
+/** As above, for a text of several lines: where one ends, the value has a blank. */
+export function linesContainSql(column: string, valueRef: string): string {
+  const inOneLine = `replace(replace(${textColumn(column)}, char(10, 10), ' '), char(10), ' ')`
+  return containsFolded(inOneLine, checkedRef(valueRef), textColumn(column))
+}
+
 export function textEqualsSql(column: string, valueRef: string): string {
   return `zv_lower(${textColumn(column)}) = ${foldedOnce(checkedRef(valueRef))}`
 }
@@ -73,10 +79,10 @@ function literalCaseFold(term: string): 'none' | 'ascii' | 'unicode' {
  * `zv_lower` copies each text out of SQLite and back. One that has as many bytes as characters is ASCII, which
  * SQLite folds by itself.
  */
-function containsFolded(text: string, valueRef: string): string {
+function containsFolded(text: string, valueRef: string, stored = text): string {
   const wanted = foldedOnce(valueRef)
   return `(instr(lower(${text}), ${wanted}) > 0
-    OR (length(${text}) < octet_length(${text}) AND instr(zv_lower(${text}), ${wanted}) > 0))`
+    OR (length(${stored}) < octet_length(${stored}) AND instr(zv_lower(${text}), ${wanted}) > 0))`
 }
 
 /** Without its SELECT it would be folded again for every row. */

@@ -25,6 +25,7 @@ import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
+import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { moveTo } from '#test/mailWorldActions.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
@@ -165,9 +166,17 @@ test('a folder of Local Folders that is renamed keeps all its mails, and a new o
   const [following] = db.prepare('SELECT message_id FROM mails WHERE mailbox_id = ?').pluck().all(id('Plans'))
   let exported = 0
   const place = { mailboxId: id('Old plans'), mailAccountId: accountId, mailboxPath: 'Old plans' }
+  const elsewhere = createSmartFolder({
+    mail_account_id: accountId,
+    criteria: {
+      matchMode: 'ALL',
+      conditions: [{ field: 'mailbox', operator: 'not_equals', value: place.mailboxId }],
+    },
+  })
   const work = [
     forEachMailOf(place, 'ASC', async () => void exported++),
     countScopeMails({ kind: 'mailbox', mailboxId: place.mailboxId }).then(count => assert.equal(count, 102)),
+    countScopeMails({ kind: 'smartFolder', folderId: elsewhere.id }).then(count => assert.equal(count, 1)),
   ]
   const again = Buffer.from(`Message-ID: <${following}>\r\n\r\nHello\r\n`)
   await parseMessage(again)

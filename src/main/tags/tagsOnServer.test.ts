@@ -253,6 +253,9 @@ test('rules and smart folders follow a merged tag, and one that spared the mails
   ])
   const conditions = [{ field: 'tag', operator: 'equals', value: invoices }]
   const folder = createSmartFolder({ name: 'To pay', criteria: { matchMode: 'ALL', conditions } })
+  // As a version that knew more conditions has left it.
+  db.exec(`UPDATE saved_searches SET criteria_json =
+    json_insert(criteria_json, '$.conditions[#]', json_object('field', 'priority', 'operator', 'equals'))`)
   const search = savedSearchRequests['saved-searches:create'](NOBODY, {
     name: 'Open',
     criteria: { tagName: 'invoices', exclude: [{ field: 'tagName', value: 'Keep' }] },

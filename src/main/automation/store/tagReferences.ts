@@ -1,8 +1,12 @@
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+<<<<<<< ours
 import { effectOf } from '#main/search/shared/catalogue.ts'
+=======
+import { updateView } from '#main/search/saved/savedViews.ts'
+>>>>>>> theirs
 import type { AutomationRule, RuleCondition } from '#main/search/shared/ruleTypes.ts'
-import { listSmartFolders, updateSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
+import { listSmartFolders, SMART_FOLDERS } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { markRuleNeedsAttention } from './AutomationRuleAttentionDAO.ts'
 import { listAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
 import { announceRulesChanged } from './ruleCache.ts'
@@ -32,8 +36,10 @@ export function followTag(tagId: number, heirId: number): void {
   )
   for (const folder of listSmartFolders()) {
     const { conditions } = folder.criteria
-    if (conditions.some(condition => namesTag(condition, tagId)))
-      updateSmartFolder({ ...folder, criteria: { ...folder.criteria, conditions: follow(conditions) } })
+    if (!conditions.some(condition => namesTag(condition, tagId))) continue
+    // Another condition may be one that only the user can correct.
+    const criteria = { ...folder.criteria, conditions: follow(conditions) }
+    updateView(SMART_FOLDERS, { ...folder, criteria })
   }
 }
 

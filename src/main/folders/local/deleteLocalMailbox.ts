@@ -8,6 +8,7 @@ import {
   deleteAccountSql,
   deleteFoldersSql,
   deleteMailsWithTracesSql,
+  deleteViewsOfAccountSql,
 } from '#main/localCopy/mails/deletions.ts'
 import { settleThreadsAsync, threadIdsOfPids } from '#main/localCopy/mails/ThreadSettle.ts'
 import { pidsIn } from '../operations/deleteFolder.ts'
@@ -76,6 +77,7 @@ function deleteFolders({ subtree, rows, accountId }: FolderContext): string[] | 
     db.prepare(deleteFoldersSql(IN_LIST)).run(list)
     if (rows.length === ids.length) {
       db.prepare('DELETE FROM mail_account_credentials WHERE mail_account_id = ?').run(accountId)
+      db.prepare(deleteViewsOfAccountSql('?')).run(accountId)
       db.prepare(deleteAccountSql('?')).run(accountId)
     }
     return ids

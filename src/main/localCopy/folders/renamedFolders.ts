@@ -73,6 +73,9 @@ export function folderIsWhole(mailboxId: string): Promise<void> | undefined {
   return isWhole ? undefined : lastMoves
 }
 
+/** For whoever asks which mails do not lie in some folder. */
+export const foldersAreWhole = (): Promise<void> | undefined => (areMailsUnderWay ? lastMoves : undefined)
+
 /**
  * For a folder that is about to be stored under this id. Whatever mails a renamed one has left there go after it at once:
  * later nobody could tell them from those of the new folder.

@@ -32,6 +32,11 @@ export function deleteFoldersSql(ids: string): string {
   return `DELETE FROM mailboxes WHERE id IN (${ids})`
 }
 
+/** Without their account, its smart folders and saved searches would show the mail of all others. */
+export function deleteViewsOfAccountSql(id: string): string {
+  return `DELETE FROM saved_searches WHERE mail_account_id = ${id}`
+}
+
 export function deleteAccountSql(id: string): string {
   return `DELETE FROM mail_accounts WHERE id = ${id}`
 }

@@ -5,6 +5,7 @@ import type { MailAddress } from '#main/foundation/records/Mail.ts'
 import { notePlainText } from '#main/triage/noteText.ts'
 import { type ConditionField, DURATION_UNIT_MS, SIZE_UNIT_BYTES } from '../shared/catalogue.ts'
 import { type RuleCondition, valueAsText } from '../shared/ruleTypes.ts'
+import { unicodeForms } from '../shared/searchTerms.ts'
 import type { ConditionFacts, Verdict } from './contextTypes.ts'
 import { pgpStatesOf, smimeStatesOf } from './cryptoStates.ts'
 import { regexTimeoutCount, timedRegexTest } from './timedRegex.ts'
@@ -44,7 +45,7 @@ const FIELD_TESTS: Record<ConditionField, FieldTest> = {
   bcc: (condition, { bcc }) => textHolds(condition, tokensOf(bcc)),
   reply_to: (condition, { replyTo }) => textHolds(condition, tokensOf(replyTo)),
   body: (condition, facts) =>
-    facts.bodyKnown === false ? null : textHolds(condition, [facts.bodyText, facts.bodyLinks]),
+    facts.bodyKnown === false ? null : linesHold(condition, [facts.bodyText, facts.bodyLinks]),
   full_headers: (condition, { headers }) => (headers ? textHolds(condition, [headers]) : null),
   note_text: (condition, { note }) => textHolds(condition, [notePlainText(note)]),
 
@@ -174,6 +175,16 @@ function textHolds({ operator, value }: RuleCondition, haystack: readonly string
   return anyHolds(operator, needle, haystack)
 }
 
+/** Where a sender's program broke the lines, the reader sees a blank. */
+function linesHold(condition: RuleCondition, haystack: readonly string[]): boolean {
+  const value = valueAsText(condition.value)
+  if (condition.operator === 'matches' || !/\s/.test(value)) return textHolds(condition, haystack)
+  return textHolds(
+    { ...condition, value: value.replace(/\s+/g, ' ') },
+    haystack.map(text => text.replace(/\n+/g, ' ')),
+  )
+}
+
 function filesHold(condition: RuleCondition, values: readonly (string | undefined)[]): boolean {
   return valueAsText(condition.value) !== '' && textHolds(condition, values.map(valueAsText))
 }
@@ -181,16 +192,21 @@ function filesHold(condition: RuleCondition, values: readonly (string | undefine
 /** A negative operator must hold for every value, any other for one. */
 function anyHolds(operator: string, needle: string, haystack: readonly string[]): boolean {
   if (operator === 'matches') return timedRegexTest(needle, haystack) === true
-  const wanted = foldCase(needle)
+  const forms = unicodeForms(needle).map(form => foldCase(form))
+  const some = (test: (value: string, wanted: string) => boolean) =>
+    haystack.some(value => {
+      const folded = foldCase(value)
+      return forms.some(wanted => test(folded, wanted))
+    })
   switch (operator) {
     case 'contains':
-      return haystack.some(value => foldCase(value).includes(wanted))
+      return some((value, wanted) => value.includes(wanted))
     case 'starts_with':
-      return haystack.some(value => foldCase(value).startsWith(wanted))
+      return some((value, wanted) => value.startsWith(wanted))
     case 'ends_with':
-      return haystack.some(value => foldCase(value).endsWith(wanted))
+      return some((value, wanted) => value.endsWith(wanted))
     case 'equals':
-      return haystack.some(value => foldCase(value) === wanted)
+      return some((value, wanted) => value === wanted)
     case 'not_contains':
       return !anyHolds('contains', needle, haystack)
     case 'not_equals':

@@ -83,6 +83,25 @@ test('conditions hold, fail or stay undecided', () => {
     )
 })
 
+test('a text holds what its reader sees, wherever its lines end and however macOS writes an umlaut', () => {
+  const filename = 'Kündigung.pdf'.normalize('NFD')
+  const seen = {
+    ...facts,
+    bodyKnown: true,
+    bodyText: 'About your\norder',
+    attachments: [{ filename, size: 1 }],
+  }
+  const cases: [Verdict, string, string, string][] = [
+    [false, 'body', 'not_contains', 'your  order'],
+    [true, 'body', 'ends_with', 'your order'],
+    [true, 'body', 'matches', 'your\\norder'],
+    [true, 'attachment_name', 'starts_with', 'kündigung'],
+    [false, 'attachment_name', 'not_equals', 'Kündigung.pdf'],
+  ]
+  for (const [expected, field, operator, value] of cases)
+    assert.equal(conditionVerdict({ field, operator, value }, seen), expected, `${field} ${operator}`)
+})
+
 test('an undecided verdict leaves the result open only where it could change it', () => {
   const cases: [string, Verdict[], Verdict][] = [
     ['ALL', [null, false], false],

@@ -29,7 +29,7 @@ const MAILS: Record<string, unknown>[] = [
   {
     // As macOS writes the names of files.
     subject: 'ПРИВЕТ, Юрий: ガイド'.normalize('NFD'),
-    body_search_text: 'A plan for the annual party',
+    body_search_text: 'A plan for the\nannual party',
     mail_from: person('hanna@example.org'),
     flags: ['seen'],
     date: day(1, 23),
@@ -107,6 +107,7 @@ test('a search finds what a reader of the mails would find, and counts the same'
     [{ text: 'plan', subjectOnly: true }, []],
     [{ text: 'lease', subjectOnly: true, ...without('text', 'greetings') }, [4]],
     [{ text: 'nnual pl', exactMatch: true }, [1]],
+    [{ text: 'the annual pa', exactMatch: true }, [2]],
     [{ text: '%' }, [1]],
     [{ text: 'plan', ...without('text', 'party') }, [1, 3]],
     [{ text: 'plan', ...without('text', '税务') }, [1, 2]],

@@ -1,4 +1,4 @@
-import { literalTermMatcher, textContainsSql } from '#main/database/textMatching.ts'
+import { linesContainSql, literalTermMatcher, textContainsSql } from '#main/database/textMatching.ts'
 import { splitFtsQuery } from '../ftsQuery.ts'
 import { sanitizeExclusions } from '../shared/searchExclusions.ts'
 import { MAX_SEARCH_TEXT_LENGTH, stripFtsSyntax, unicodeForms } from '../shared/searchTerms.ts'
@@ -15,7 +15,8 @@ type ExclusionMode = 'literal' | 'index' | 'inMatch'
 
 export function literalTextClause(text: string, { subjectOnly }: SearchCriteria, bind: Bind): string {
   const reference = bind(text)
-  return anyOf((subjectOnly ? ['m.subject'] : TEXT_COLUMNS).map(column => textContainsSql(column, reference)))
+  const contains = text.includes(' ') ? linesContainSql : textContainsSql
+  return anyOf((subjectOnly ? ['m.subject'] : TEXT_COLUMNS).map(column => contains(column, reference)))
 }
 
 /** One condition for each term: it occurs somewhere in what the index holds of the mail. */

@@ -49,8 +49,12 @@ export const savedSearchRequests = {
   'saved-searches:delete-all': () => deleteAllViews(SAVED_SEARCHES),
 } satisfies Handlers
 
-/** A search knows a tag or a folder by its name alone. */
-export function renameInSearches(kind: 'tagName' | 'folderName', from: string, to: string): void {
+/** A search knows a tag, a folder or an account by its name alone. */
+export function renameInSearches(
+  kind: 'tagName' | 'folderName' | 'accountName',
+  from: string,
+  to: string,
+): void {
   const plain = (name: string) => foldCase(name.replaceAll('"', ''))
   const isRenamed = (name: unknown) => typeof name === 'string' && plain(name) === plain(from)
   for (const search of listViews(SAVED_SEARCHES)) {

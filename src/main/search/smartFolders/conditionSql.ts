@@ -14,6 +14,7 @@ import type { SmartFolderCriteria } from '../saved/channels.ts'
 import type { ConditionField } from '../shared/catalogue.ts'
 import { isEvaluableOperatorForField, operatorsForField } from '../shared/conditionValidation.ts'
 import { type RuleCondition, valueAsText } from '../shared/ruleTypes.ts'
+import { unicodeForms } from '../shared/searchTerms.ts'
 
 /**
  * The rule evaluator says what a condition means. Wherever SQL can give the very same answer it does,
@@ -109,11 +110,20 @@ function translateSubject({ operator, value }: RuleCondition, bind: Bind): Retur
   const text = valueAsText(value)
   if (!text && !operator.startsWith('not_')) return NEVER
   if (operator === 'matches') return POST_FILTER
-  const [subject, wanted] = [`zv_lower(ifnull(m.subject, ''))`, `zv_lower(${bind(text)})`]
-  if (operator === 'starts_with') return `instr(${subject}, ${wanted}) = 1`
-  if (operator === 'ends_with') return `substr(${subject}, -length(${wanted})) = ${wanted}`
-  const test = operator.endsWith('equals') ? `${subject} = ${wanted}` : `instr(${subject}, ${wanted}) > 0`
+  const subject = `zv_lower(ifnull(m.subject, ''))`
+  const test = inAnyForm(text, bind, reference => {
+    const wanted = `zv_lower(${reference})`
+    if (operator === 'starts_with') return `instr(${subject}, ${wanted}) = 1`
+    if (operator === 'ends_with') return `substr(${subject}, -length(${wanted})) = ${wanted}`
+    return operator.endsWith('equals') ? `${subject} = ${wanted}` : `instr(${subject}, ${wanted}) > 0`
+  })
   return unless(operator.startsWith('not_'), test)
+}
+
+function inAnyForm(text: string, bind: Bind, test: (reference: string) => string): string {
+  return unicodeForms(text)
+    .map(form => test(bind(form)))
+    .join(' OR ')
 }
 
 /** All that `trimEnd` takes away. */
@@ -130,7 +140,8 @@ function fileTranslator(column: string): Translator {
     const text = valueAsText(value)
     if (!text) return NEVER
     if (!operator.endsWith('contains')) return POST_FILTER
-    return unless(operator === 'not_contains', hasFileSql(textContainsSql(column, bind(text))))
+    const contains = inAnyForm(text, bind, reference => textContainsSql(column, reference))
+    return unless(operator === 'not_contains', hasFileSql(contains))
   }
 }
 
@@ -140,11 +151,8 @@ function addressTranslator(columns: string[], comparison: 'both' | 'address' = '
     if (!operator.endsWith('contains')) return POST_FILTER
     if (!text) return operator === 'contains' ? NEVER : POST_FILTER
     const contains = comparison === 'both' ? addressListContainsSql : addressListAddressContainsSql
-    const reference = bind(text)
-    return unless(
-      operator === 'not_contains',
-      columns.map(column => contains(column, reference)).join(' OR '),
-    )
+    const isInOne = (reference: string) => columns.map(column => contains(column, reference)).join(' OR ')
+    return unless(operator === 'not_contains', inAnyForm(text, bind, isInOne))
   }
 }
 

@@ -1,6 +1,7 @@
 import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
+import { foldersAreWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import type { ListMail, ListOrder, ListTab } from '../channels.ts'
 import { readListRows, toListMail } from '../lists/listRows.ts'
 import { tabCondition } from '../lists/virtualMailboxes.ts'
@@ -107,6 +108,7 @@ export async function collectCriteriaMailRefsAsync(
 export async function smartFolderCondition(
   folderId: string,
 ): Promise<{ condition: string; params: Row } | null> {
+  await foldersAreWhole()
   const folder = getSmartFolder(folderId)
   if (!folder) return null
   const refs = await collectCriteriaMailRefsAsync(folder.criteria, { mailAccountId: folder.mail_account_id })

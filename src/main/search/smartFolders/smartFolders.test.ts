@@ -34,6 +34,7 @@ const TEXTS = [
   ' ',
   'Ärger',
   ' ärger ',
+  'Ärger'.normalize('NFD'),
   'YILMAZ',
   'yılmaz',
   '50%_off',
@@ -92,6 +93,7 @@ function randomMail(pid: number): ConditionFacts & { pid: number; isSeen: boolea
     [],
     [],
     [{ filename: 'Ärger.pdf', mimeType: 'application/pdf', size: 1 }],
+    [{ filename: 'Ärger.pdf'.normalize('NFD'), mimeType: 'application/pdf', size: 1 }],
     [{ filename: 'a.ics', mimeType: 'text/calendar', size: 1 }],
   ])
   const body = pick([null, 'Big Ärger today', 'ad'])
