@@ -1,9 +1,10 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
+import { forgetBridgeCertOfMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { createOrUpdate as createOrUpdateAccount, findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { findSetupMatch, secondAccountLabel } from './AccountSetupMatch.ts'
 import type { AccountSetup, AccountSetupAnswer } from './channels.ts'
-import { createOrUpdate, createOrUpdateWith } from './saveCredentials.ts'
+import { createOrUpdateWith } from './saveCredentials.ts'
 
 /**
  * Saves what the set-up window collected: a new account, or new credentials for the account that
@@ -26,7 +27,10 @@ export function saveAccountFromSetup(setup: AccountSetup): AccountSetupAnswer {
     if (Number(setup.updateAccountId) !== sameMailbox.id) {
       return { status: 'needs-confirmation', match: sameMailbox }
     }
-    createOrUpdate({ ...credentials, mail_account_id: sameMailbox.id })
+    createOrUpdateWith(() => {
+      forgetBridgeCertOfMailAccount(sameMailbox.id)
+      return { ...credentials, mail_account_id: sameMailbox.id }
+    })
     return { status: 'updated', accountId: sameMailbox.id }
   }
 

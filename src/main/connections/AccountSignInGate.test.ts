@@ -58,6 +58,9 @@ test('the user, a new password and a successful login open the way', () => {
   gate.allowRetry([1, 2])
   assert.equal(gate.beginAttempt(1, start), null)
   assert.notEqual(gate.beginAttempt(1, start), null)
+  gate.allowRetry([1])
+  gate.noteRejected(1, refused, 'reauth-required', undefined, start)
+  assert.deepEqual(gate.blockedIds(start), [1], 'a revoked grant uses the retry up')
 
   const refreshed = { ...credentials, incoming_port: '993' as unknown as number, oauth_access_token: 'new' }
   assert.notEqual(gate.verdict(1, refreshed, start), null)
@@ -69,7 +72,7 @@ test('the user, a new password and a successful login open the way', () => {
   gate.forget(1)
   assert.equal(gate.beginAttempt(1, start), null)
   const lifted = ['rejected 1', 'lifted 1']
-  assert.deepEqual(events, ['rejected 1', 'retry 1', 'lifted 1', ...lifted, 'rejected 1'])
+  assert.deepEqual(events, ['rejected 1', 'retry 1', 'retry 1', 'lifted 1', ...lifted, 'rejected 1'])
 })
 
 test('a clock that was set back does not lengthen a pause', () => {

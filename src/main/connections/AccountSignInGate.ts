@@ -98,6 +98,8 @@ class SignInGate {
       entry.cause = cause
       if (detail) entry.detail = detail
       entry.nextAttemptAt = Math.max(entry.nextAttemptAt, nextAttemptAt)
+      // Without a token no attempt begins that would use up the retry.
+      if (cause === 'reauth-required') entry.allowOnce = false
       if (causeChanged) notifyPausesChanged()
       return false
     }

@@ -50,6 +50,22 @@ test('changes are told once, and a grace bridges a network that needs a moment',
   await back.close()
 })
 
+test('a bridge on this computer does not hide an outage of the other servers', async () => {
+  const server = await listen()
+  const gone = await listen()
+  await gone.close()
+  const bridge = { ...server.target, isBridge: true }
+  const check = (others: object[], publicName: string) =>
+    new NetworkMonitor({
+      readTargets: () => [bridge, ...others] as (typeof bridge)[],
+      publicNames: [publicName],
+    }).checkNow()
+  assert.equal(await check([gone.target], 'name.invalid'), false)
+  assert.equal(await check([gone.target], 'localhost'), true, 'only the other server is out of reach')
+  assert.equal(await check([], 'name.invalid'), true, 'nobody else can be asked')
+  await server.close()
+})
+
 test('without any account only public names decide', async () => {
   const check = (publicNames: string[]) =>
     new NetworkMonitor({ readTargets: () => [], publicNames }).checkNow()

@@ -1,16 +1,19 @@
 import { lookup } from 'node:dns/promises'
 import { connect } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
 import { accountServices } from './accountServices.ts'
 
 /**
  * The one answer to whether the mail servers can be reached. It connects to the
- * accounts' own servers, and resolves public names only when there are none.
+ * accounts' own servers, and resolves public names only when those cannot tell.
  */
 
 interface ServerTarget {
   host: string
   port: number
+  /** Runs on this computer and passes on to a provider, so it answers without a network, too. */
+  isBridge?: boolean
 }
 
 interface NetworkMonitorOptions {
@@ -117,7 +120,11 @@ export class NetworkMonitor {
         (await this.#options.readTargets()).map(target => [`${target.host}:${target.port}`, target]),
       )
       if (targets.size === 0) return await anyNameResolves(this.#options.publicNames)
-      return await anyConnects([...targets.values()])
+      const servers = [...targets.values()].filter(target => !target.isBridge)
+      if (servers.length === 0) return await anyConnects([...targets.values()])
+      if (await anyConnects(servers)) return true
+      // The bridge may still reach its provider.
+      return servers.length < targets.size && (await anyNameResolves(this.#options.publicNames))
     } catch {
       return false
     }
@@ -187,8 +194,10 @@ function incomingServers(): ServerTarget[] {
   }
   return orNone(findAllAccounts).flatMap(({ id }) =>
     orNone(() => {
-      const { incoming_server, incoming_port } = getStoredCredentialsForMailAccount(id) ?? {}
-      return incoming_server ? [{ host: incoming_server, port: Number(incoming_port) || IMAPS_PORT }] : []
+      const { provider, incoming_server, incoming_port } = getStoredCredentialsForMailAccount(id) ?? {}
+      if (!incoming_server) return []
+      const isBridge = isLocalProtonBridge(provider, incoming_server)
+      return [{ host: incoming_server, port: Number(incoming_port) || IMAPS_PORT, isBridge }]
     }),
   )
 }

@@ -22,7 +22,7 @@ import { importAccount } from './importers/AccountImport.ts'
 import { resolveImportedRuleFolder } from './importers/ImportedRuleFolderTargets.ts'
 import { importRule } from './importers/RuleImport.ts'
 import { importTag } from './importers/TagImport.ts'
-import { NO_COLOR, type ParsedRule } from './importModel.ts'
+import { NO_COLOR, type ParsedAccount, type ParsedRule } from './importModel.ts'
 import { importRequests } from './importRequests.ts'
 import type { MigrationOptions } from './importResults.ts'
 import { executeMigration } from './MigrationManager.ts'
@@ -300,6 +300,29 @@ test("a rule that filed into a POP account's folder does not take the IMAP accou
     value: folder,
     note: { code: 'action-folder-unresolved', folder },
   })
+})
+
+test("a provider's token goes to no other company's outgoing server", () => {
+  const server = { port: 465, security: 'ssl', username: 'relay login' } as const
+  const outgoingAfter = (hostname: string) => {
+    const account: ParsedAccount = {
+      sourceClient: 'thunderbird',
+      id: hostname,
+      email: 'ann@example.org',
+      displayName: '',
+      incomingServer: { ...server, type: 'imap', hostname: 'outlook.office365.com', username: 'ann' },
+      outgoingServer: { ...server, hostname },
+      isOAuth: true,
+      oauthProvider: 'microsoft',
+    }
+    const tokens = { access_token: 'a', refresh_token: 'r', expires_at: 0, client_id: 'c' }
+    const options = { accountOAuthTokens: { [hostname]: tokens } } as unknown as MigrationOptions
+    const { createdAccountId } = importAccount(account, options)
+    const stored = getStoredCredentialsForMailAccount(createdAccountId!)!
+    return [stored.outgoing_server, stored.outgoing_port, stored.outgoing_username].join(' ')
+  }
+  assert.equal(outgoingAfter('smtp.relay.example'), 'smtp.office365.com 587 ann')
+  assert.equal(outgoingAfter('smtp-mail.outlook.com'), 'smtp-mail.outlook.com 465 relay login')
 })
 
 test('programs are found at the places of each system', () => {

@@ -48,7 +48,7 @@ export function formOf(account: ParsedAccount): AccountForm {
     // The password for one company's server is none of another's business.
     showsServers:
       Boolean(account.requiresServerConfig) ||
-      !isSameCompany(account.incomingServer.hostname, account.outgoingServer.hostname),
+      (!account.isOAuth && !isSameCompany(account.incomingServer.hostname, account.outgoingServer.hostname)),
     errors: { incoming: {}, outgoing: {} },
     hasPassed: false,
   }

@@ -213,6 +213,28 @@ test('one new password goes to both servers', async () => {
   await page.close()
 })
 
+test("an account that leaves Gmail's servers is no Gmail account any more", async () => {
+  const page = await pages.open({
+    route: 'settings/accounts',
+    answers: {
+      ...SERVERS_LET_IN,
+      'get-mail-account-credentials-summary': id => ({ ...summaryOf(id), provider: 'gmail' }),
+    },
+  })
+  await page.click('button', `Studio ${studio.email_address}`)
+  await page.click('button', 'Change')
+  await page.fill('Password', 'the new one')
+  await page.evaluate(`(server => {
+    server.value = 'new.example.com'
+    server.dispatchEvent(new Event('input'))
+  })(document.querySelector('fieldset input'))`)
+  await page.press('Enter')
+  await page.sees('button', 'Change')
+  const [, saved] = page.calls.find(([channel]) => channel === 'create-or-update-mailaccountcredentials')!
+  assert.equal((saved as SubmittedCredentials).provider, 'custom')
+  await page.close()
+})
+
 test('a typed password is not dropped unasked, wherever the user goes', async () => {
   const page = await pages.open({ route: 'settings/accounts', answers: SERVERS_LET_IN })
   await page.click('button', `Studio ${studio.email_address}`)

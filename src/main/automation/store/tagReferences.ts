@@ -1,10 +1,7 @@
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-<<<<<<< ours
-import { effectOf } from '#main/search/shared/catalogue.ts'
-=======
 import { updateView } from '#main/search/saved/savedViews.ts'
->>>>>>> theirs
+import { effectOf } from '#main/search/shared/catalogue.ts'
 import type { AutomationRule, RuleCondition } from '#main/search/shared/ruleTypes.ts'
 import { listSmartFolders, SMART_FOLDERS } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { markRuleNeedsAttention } from './AutomationRuleAttentionDAO.ts'

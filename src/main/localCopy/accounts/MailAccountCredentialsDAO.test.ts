@@ -6,7 +6,9 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { useTestSecureStorage } from '#test/profile.ts'
 import {
+  getBridgeCertForMailAccount,
   getStoredCredentialsForMailAccount,
+  setBridgeCertForMailAccount,
   storeRefreshedOAuthTokens,
   withStoredSecrets,
 } from './MailAccountCredentialsDAO.ts'
@@ -71,6 +73,18 @@ test('a mailbox that has an account is not added twice', () => {
     status: 'updated',
     accountId,
   })
+})
+
+test('a bridge that is set up again may have a new certificate', () => {
+  const { accountId, login } = addAccount('bridge')
+  setBridgeCertForMailAccount(accountId, { pem: 'old', sha256: 'AA:AA' })
+  const again = { account: { name: '', email_address: 'bridge@example.test' }, credentials: login }
+  const save = (updateAccountId?: number) =>
+    saveAccountFromSetup({ ...again, updateAccountId } as Parameters<typeof saveAccountFromSetup>[0])
+  save()
+  assert.equal(getBridgeCertForMailAccount(accountId)?.sha256, 'AA:AA', 'not before the user agrees')
+  save(accountId)
+  assert.equal(getBridgeCertForMailAccount(accountId), undefined)
 })
 
 test('a save that fails or is cut off leaves servers and secrets of one save', () => {

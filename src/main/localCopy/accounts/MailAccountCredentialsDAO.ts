@@ -225,6 +225,15 @@ export function getBridgeCertForMailAccount(
   }
 }
 
+/** For a bridge that the user sets up again: the next connection pins what it presents then. */
+export function forgetBridgeCertOfMailAccount(accountId: number): void {
+  db.prepare(`
+    UPDATE mail_account_credentials
+    SET bridge_cert_pem = NULL, bridge_cert_sha256 = NULL, bridge_cert_pinned_at = NULL
+    WHERE mail_account_id = ?
+  `).run(accountId)
+}
+
 /** True when it was written. Only the user's word replaces a pin, so first connections set `onlyIfUnpinned`. */
 export function setBridgeCertForMailAccount(
   accountId: number,

@@ -16,6 +16,7 @@ import type { ParsedAccount, ParsedAlias, ParsedServer } from '../importModel.ts
 import type { AccountImportResult, MigrationOptions } from '../importResults.ts'
 import { fillMissingDetails, providerOf, validateAccount } from '../mapping/AccountMapper.ts'
 import { ImportNotes } from '../mapping/ImportNotes.ts'
+import { PROVIDER_SERVERS, providerOfHost } from '../readers/providers.ts'
 
 const ADDRESS_FORM = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/
 const INSERT_ALIAS = `
@@ -36,6 +37,14 @@ export function serverCredentials(
     [`${side}_username`]: server.username,
     [`${side}_password`]: isGmailServerHost(server.hostname) ? password.replace(/\s/g, '') : password,
   }
+}
+
+/** A provider's token opens, and may only be shown to, the provider's own servers. */
+function outgoingServerOf(account: ParsedAccount): ParsedServer {
+  const { isOAuth, oauthProvider, incomingServer, outgoingServer } = account
+  if (!isOAuth || !oauthProvider || providerOfHost(outgoingServer.hostname) === oauthProvider)
+    return outgoingServer
+  return { ...PROVIDER_SERVERS[oauthProvider].smtp, username: incomingServer.username }
 }
 
 export const isAccountHere = (address: string) => accountIdsForAddress(db, address).length > 0
@@ -74,7 +83,7 @@ function createAccountFromParsed(
   options: MigrationOptions,
   warnings: ImportNotes,
 ): number {
-  const { id, email, incomingServer, outgoingServer } = account
+  const { id, email, incomingServer } = account
   console.info('[Migration] Creating account for:', maskName(email))
   const password = options.accountPasswords?.[id] ?? ''
   const tokens = options.accountOAuthTokens?.[id]
@@ -101,7 +110,11 @@ function createAccountFromParsed(
     email_address: email,
     provider: providerOf(account),
     ...incoming,
-    ...serverCredentials('outgoing', outgoingServer, ownOutgoing || incoming.incoming_password || ''),
+    ...serverCredentials(
+      'outgoing',
+      outgoingServerOf(account),
+      ownOutgoing || incoming.incoming_password || '',
+    ),
     oauth_access_token: tokens?.access_token,
     oauth_refresh_token: tokens?.refresh_token,
     oauth_expiry: tokens?.expires_at,
