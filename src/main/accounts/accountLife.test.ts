@@ -89,6 +89,8 @@ test('accounts are set up, changed and removed in the app', async ({ signal }) =
   await settings.until("document.body.innerText.includes('Enter the password')")
   await settings.fill('Password', 'secret')
   await settings.click('button', 'Check and save')
+  await settings.sees('dialog', 'Change to another mailbox?')
+  await settings.click('button', 'Change')
   await settings.until("document.body.innerText.includes('at mail.example.test')")
 
   await settings.click('button', 'Remove account…')

@@ -213,7 +213,7 @@ test('one new password goes to both servers', async () => {
   await page.close()
 })
 
-test("an account that leaves Gmail's servers is no Gmail account any more", async () => {
+test("an account leaves Gmail's servers when the user agrees to lose what the new ones lack, and is no Gmail account then", async () => {
   const page = await pages.open({
     route: 'settings/accounts',
     answers: {
@@ -228,10 +228,23 @@ test("an account that leaves Gmail's servers is no Gmail account any more", asyn
     server.value = 'new.example.com'
     server.dispatchEvent(new Event('input'))
   })(document.querySelector('fieldset input'))`)
+  const saves = () =>
+    page.calls.flatMap(([channel, saved]) =>
+      channel === 'create-or-update-mailaccountcredentials' ? [saved as SubmittedCredentials] : [],
+    )
   await page.press('Enter')
-  await page.sees('button', 'Change')
-  const [, saved] = page.calls.find(([channel]) => channel === 'create-or-update-mailaccountcredentials')!
-  assert.equal((saved as SubmittedCredentials).provider, 'custom')
+  await page.sees('dialog', 'Change to another mailbox?')
+  await page.press('Escape')
+  await page.misses('dialog', 'Change to another mailbox?')
+  assert.deepEqual(saves(), [])
+  await page.click('button', 'Check and save')
+  await page.sees('dialog', 'Change to another mailbox?')
+  await page.click('button', 'Change')
+  await page.misses('button', 'Check and save')
+  assert.deepEqual(
+    saves().map(({ provider }) => provider),
+    ['custom'],
+  )
   await page.close()
 })
 
