@@ -155,7 +155,7 @@ async function decryptAndWrite(
   const current = loadCryptoMailRow(pid) ?? row
   if (!encryption) {
     const isSigned = columns.pgp_status === 'signed' || columns.smime_status === 'signed'
-    if (!isSigned || (mode === 'follow-up' && wasDecrypted(current)))
+    if (!isSigned || (mode === 'follow-up' && current.was_decrypted))
       return settleAsPlain(current, 'This message is not encrypted.')
     await write(row, 'done', { ...columns, ...body }, () => {
       if (!body && isContainer) writeEncryptedAttachmentRows(pid, containerFile(source), isContainer)
@@ -163,7 +163,7 @@ async function decryptAndWrite(
     return { ok: true, status: 'signed' }
   }
 
-  if (mode === 'follow-up' && wasDecrypted(current) && !current.lacks_body) {
+  if (mode === 'follow-up' && current.was_decrypted && !current.lacks_body) {
     await write(row, encryption)
   } else if (mode === 'follow-up') {
     const { html, text } = shown!
@@ -198,10 +198,6 @@ function containerFile(source: Buffer): InnerFile[] {
   const { partId, contentType: mimeType, cid, disposition, encodedSize: size } = part
   const filename = part.filename ?? (mimeType.includes('pkcs7') ? 'smime.p7m' : 'encrypted.asc')
   return [{ partId, filename, mimeType, size, cid, disposition }]
-}
-
-function wasDecrypted({ pgp_status, smime_status }: CryptoMailRow): boolean {
-  return pgp_status === 'decrypted' || smime_status === 'encrypted' || smime_status === 'signed+encrypted'
 }
 
 async function settleAsPlain(row: CryptoMailRow, error: string): Promise<DecryptResult> {

@@ -24,6 +24,7 @@ export interface CryptoMailRow extends StoredMailRow {
   pgp_signature_state: string | null
   smime_status: string | null
   crypto_content_status: CryptoContentStatus | null
+  was_decrypted: 0 | 1
 }
 
 type CheckedSource =
@@ -36,11 +37,15 @@ const GATHER_MS = 150
 const LACKS_BODY = `CASE WHEN octet_length(m.mail_body) > ${UNAVAILABLE_MAIL_BODY.length} THEN 0
   ELSE ifnull(m.mail_body, '') IN ('', '${UNAVAILABLE_MAIL_BODY}') END`
 
+/** For `m`, a row of `mails`. Its text outlasts the key that opened it, and nothing else may bring it back. */
+export const WAS_DECRYPTED = `(m.pgp_status IS 'decrypted' OR ifnull(m.smime_status, '') IN ('encrypted', 'signed+encrypted'))`
+
 /** Rows of `mails AS m`; a condition follows. */
 export const CRYPTO_MAIL_ROWS = `
   SELECT m.pid, m.mail_account_id, m.mailbox_id, m.uid, m.uid_validity, m.message_id, m.mail_identity, m.mail_from,
     m.date, ${LACKS_BODY} AS lacks_body, m.pgp_status, m.pgp_signature_state,
-    m.smime_status, m.crypto_content_status, ifnull(folder.path, ${mailboxPathSql('m.mailbox_id')}) AS mailbox_path, account.account_type
+    m.smime_status, m.crypto_content_status, ${WAS_DECRYPTED} AS was_decrypted,
+    ifnull(folder.path, ${mailboxPathSql('m.mailbox_id')}) AS mailbox_path, account.account_type
   FROM mails AS m
   LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id
   LEFT JOIN mail_accounts AS account ON account.id = m.mail_account_id`

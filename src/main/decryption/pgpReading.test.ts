@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
 import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { localMailStoreDir, rawSourceForPid } from '#main/localCopy/mails/LocalMailStore.ts'
@@ -33,7 +34,7 @@ import { multipart } from '#test/mail/rawMail.ts'
 import { startGnuPG, WHILE_EXPIRED_KEYS_LASTED } from '#test/servers/gnupg.ts'
 import { createPki } from '#test/smimePki.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
-import { startMailWorld, until } from '#test/syncedAccount.ts'
+import { assertSameAsServer, startMailWorld, until } from '#test/syncedAccount.ts'
 import { runCryptoFollowUp } from './cryptoFollowUp.ts'
 import { cryptoRequests } from './cryptoRequests.ts'
 
@@ -281,6 +282,8 @@ test('nothing that is readable of an encrypted mail is left out: subject, page, 
   const takenApart = mixed(textPart(''), version, filePart('encrypted.asc', Buffer.from(armor)))
   const cases: [string, string, RegExp][] = [
     [textPart(`${inline}\r\nMeet me at noon`), 'valid partial', /^SECRET<br>.*Meet me at noon/],
+    [mixed(textPart(inline), textPart('Meet me at noon')), 'valid partial', /^SECRET<br>.*Meet me at noon/],
+    [mixed(textPart(' \r\n'), textPart(inline)), 'valid', /^SECRET<br>/],
     [page, 'valid', /^SECRET<br>/],
     [hidden, '', /^Für dich<br>.*SECRET/],
     [takenApart, 'valid', /^SECRET<br>/],
@@ -429,6 +432,17 @@ test('a locked mail waits for its passphrase, also beside another key that needs
   await until(() => rowOf(second.pid).mail_body.includes(TEXT))
 })
 
+test('a mail that was opened stays readable when its folder is fetched anew without the passphrase', async () => {
+  const { account, fingerprint } = await accountWithKey({ passphrase: 'sesame' })
+  const { pid } = await receive(account, mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint)))
+  await cryptoRequests['pgp:unlock-mail'](NOBODY, { mailPid: pid, passphrase: 'sesame' })
+  clearDecryptedContent('app locked')
+  await resetMailboxForResync(account.id, account.mailboxId('INBOX'))
+  await account.sync()
+  await assertSameAsServer(account, 'INBOX')
+  assert.ok((await opened(pid)).mail_body.includes(TEXT))
+})
+
 test('a mail opens in an account that has no key, with the one of another account', async () => {
   const { account: owner, fingerprint } = await accountWithKey()
   const pki = createPki()
@@ -483,6 +497,7 @@ test('what is readable of a mail that stays closed is shown', async () => {
   const inline = crlf(gpg.run(['-r', stranger, '--armor', '--encrypt'], 'SECRET').text)
   for (const content of [
     textPart(`${inline}\r\nMeet me at noon`),
+    mixed(textPart(inline), textPart('Meet me at noon')),
     mixed(gpg.encrypted(ENTITY, stranger), textPart('Meet me at noon')),
   ]) {
     const row = await receive(account, mailFrom(BOB, content))

@@ -1,6 +1,7 @@
 import { IS_ONLY_HERE } from '#main/compose/upload/draftsOnlyHere.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import type { RunResult } from '#main/database/workers/tasks.ts'
+import { WAS_DECRYPTED } from '#main/decryption/cryptoMailRow.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 
 const RESET_CURSOR = `
@@ -12,11 +13,13 @@ const RESET_BODIES = `
   UPDATE mails AS m
   SET mail_body = @placeholder, body_search_text = '', is_bounce = 0, bounce_type = NULL, dsn_status = NULL,
     dsn_code = NULL, original_recipient = NULL, bounce_reason = NULL, is_read_receipt = 0, bounce_checked = 0
-  WHERE mailbox_id = @mailboxId AND mail_account_id = @accountId AND uid > 0 AND NOT ${IS_ONLY_HERE}`
+  WHERE mailbox_id = @mailboxId AND mail_account_id = @accountId AND uid > 0
+    AND NOT ${IS_ONLY_HERE} AND NOT ${WAS_DECRYPTED}`
 
 /**
  * Makes the next sync fetch the whole folder again. The rows stay, with their flags, tags and threads. A mail that the
- * server does not have, such as a draft not yet uploaded, keeps its body: nothing could bring it back.
+ * server does not have, such as a draft not yet uploaded, keeps its body, and so does one that was decrypted: perhaps
+ * nothing could bring it back.
  */
 export async function resetMailboxForResync(
   accountId: number,

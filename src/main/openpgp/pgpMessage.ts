@@ -4,6 +4,7 @@ import { decodeWithCharset, normalizeCharsetLabel } from '#main/foundation/chars
 import { findArmoredMessageBlock, openingArmoredMessage } from '#main/mime/parts/armoredMessage.ts'
 import { hasAddedText, isPgpContainerTakenApart } from '#main/mime/parts/cryptoStructure.ts'
 import {
+  decodedLeaf,
   extractMimePart,
   type MimePart,
   readMimeParts,
@@ -30,7 +31,7 @@ export interface LocatedPgpMessage {
   isWholeMail: boolean
   /** A text was added below it, and nothing else. */
   hasNote?: boolean
-  /** What stands below the armor in the same text. */
+  /** What the mail says below the armor, in the same text or in others. */
   textBelow?: string
 }
 
@@ -66,21 +67,28 @@ export async function locatePgpMessage(
     }
   }
 
-  const textPart = parts.find(
-    part => part.contentType === 'text/plain' && part.disposition !== 'attachment' && !part.filename,
-  )
-  const text = textPart ? extractMimePart(raw, textPart.partId)?.toString('latin1') : parsedText
-  const block = openingArmoredMessage(text)
+  const [first, ...others] = plainTextsOf(raw, parts)
+  const block = openingArmoredMessage(first ? first.bytes.toString('latin1') : parsedText)
   if (!block) return null
-  const charset = textPart?.charset ?? null
-  const below = textPart ? decodePgpPlaintext(Buffer.from(block.after, 'latin1'), charset) : block.after
+  const after = first ? decodePgpPlaintext(Buffer.from(block.after, 'latin1'), first.charset) : block.after
   return {
     kind: 'inline',
     content: block.armored,
-    charset,
+    charset: first?.charset ?? null,
     isWholeMail: false,
-    textBelow: below.trim(),
+    textBelow: [after, ...others.map(({ text }) => text)].join('\n').trim(),
   }
+}
+
+/** Those with something to read. A named one is listed as a file. */
+function plainTextsOf(raw: Buffer, parts: readonly MimePart[]) {
+  return parts
+    .filter(part => part.contentType === 'text/plain' && part.disposition !== 'attachment' && !part.filename)
+    .map(({ source, charset }) => {
+      const bytes = decodedLeaf(raw, source)?.buf ?? Buffer.alloc(0)
+      return { bytes, charset, text: decodePgpPlaintext(bytes, charset) }
+    })
+    .filter(({ text }) => text.trim() !== '')
 }
 
 function isPgpMimeContainer(

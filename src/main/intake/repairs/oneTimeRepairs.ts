@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { hydrateLocalBody } from '#main/bodies/fetch/storedBody.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import type { RunResult } from '#main/database/workers/tasks.ts'
+import { WAS_DECRYPTED } from '#main/decryption/cryptoMailRow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { BODY_PLACEHOLDERS_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { settings } from '#main/foundation/settings.ts'
@@ -109,7 +110,8 @@ function once(
 /** Mails on a server are left to the hydration; those of Local Folders are parsed again from their files. */
 async function repairBodies({ tag, mails, wrongBody, candidates }: BodyRepair): Promise<void> {
   const rows = await dbAsync.all<{ pid: number; isLocal: number }>(
-    `SELECT m.pid, ${IS_LOCAL} AS isLocal FROM mails AS m WHERE (${candidates}) AND (${wrongBody})`,
+    `SELECT m.pid, ${IS_LOCAL} AS isLocal FROM mails AS m
+     WHERE (${candidates}) AND (${wrongBody}) AND NOT ${WAS_DECRYPTED}`,
   )
   const reset = await resetBodies(
     rows.filter(row => !row.isLocal).map(row => row.pid),
