@@ -43,18 +43,19 @@ export function knownDkimResult(pid: number): DkimVerificationResult {
 export async function verifyDkim(
   pid: number,
   readSource = fetchRawSourceForPid,
+  isRepeated = false,
 ): Promise<DkimVerificationResult> {
   try {
     const row = readMail(pid)
     if (!row) return unavailable('Mail not found')
     const stored = storedResultOf(row)
-    if (stored && !isStale(stored)) return stored
+    if (stored && !isRepeated && !isStale(stored)) return stored
     if (!running.has(pid)) {
       if (running.size >= MAX_CONCURRENT) return unavailable('rate_limited')
       running.set(
         pid,
         verify(pid, row, readSource)
-          .then(result => store(pid, result))
+          .then(result => (stored && isOpen(result) && !isOpen(stored) ? stored : store(pid, result)))
           .finally(() => running.delete(pid)),
       )
     }
@@ -65,17 +66,20 @@ export async function verifyDkim(
   }
 }
 
+/** What was found before stands until a check comes to its end: without a network, no doubt is dispelled. */
 export async function verifyDkimAgain(pid: number): Promise<DkimVerificationResult> {
   clearDkimDnsCache()
-  await dbAsync.run('UPDATE mails SET dkim_client_checked = 0 WHERE pid = ?', [pid])
-  return verifyDkim(pid)
+  const result = await verifyDkim(pid, fetchRawSourceForPid, true)
+  return isOpen(result) ? knownDkimResult(pid) : result
 }
 
 function isStale(result: DkimVerificationResult): boolean {
-  const { status, reason = '', checkedAt } = result
-  const lackedNetwork =
-    status === 'temperror' || (status === 'unavailable' && !NOTHING_TO_VERIFY.includes(reason))
-  return isOutdated(result) || (lackedNetwork && wallAgeMs(checkedAt) > CACHE_TTL_MS.error)
+  return isOutdated(result) || (isOpen(result) && wallAgeMs(result.checkedAt) > CACHE_TTL_MS.error)
+}
+
+/** The mail or a key could not be had. */
+function isOpen({ status, reason = '' }: DkimVerificationResult): boolean {
+  return status === 'temperror' || (status === 'unavailable' && !NOTHING_TO_VERIFY.includes(reason))
 }
 
 function isOutdated({ status, signatures, verifiedAt }: DkimVerificationResult): boolean {

@@ -134,6 +134,11 @@ test('a pass of the server that the own check refutes reaches the phishing analy
   assert.equal(await hasDiscrepancy(), false)
   assert.equal((await verifyDkim(pid)).discrepancy?.severity, 'danger')
   assert.equal(await hasDiscrepancy(), true)
+
+  names.failing.add('rsa._domainkey.shop.example')
+  assert.equal((await verifyDkimAgain(pid)).discrepancy?.severity, 'danger')
+  assert.equal(knownDkimResult(pid).status, 'fail')
+  names.failing.clear()
 })
 
 test('a sender is asked about when the mail has come, and not when it is read', async () => {
