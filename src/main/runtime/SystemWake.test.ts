@@ -68,16 +68,19 @@ test('a standstill without power events is reported as a gap', () => {
   assert.equal(events.length, 1)
 })
 
-test('a resume without a suspend takes the standstill as its sleep', () => {
-  run(10_000)
-  sleep(2 * MINUTE)
-  run(1_000)
-  power.resume!()
-  run(10_000)
-  assert.equal(events.length, 1)
-  assert.equal(events[0]!.kind, 'resume')
-  assert.ok(events[0]!.sleptMs >= 2 * MINUTE)
-})
+for (const isToldLate of [false, true]) {
+  test(`a resume ${isToldLate ? 'right behind its' : 'without a'} suspend takes the standstill as its sleep`, () => {
+    run(10_000)
+    sleep(2 * MINUTE)
+    run(1_000)
+    if (isToldLate) power.suspend!()
+    power.resume!()
+    run(10_000)
+    assert.equal(events.length, 1)
+    assert.equal(events[0]!.kind, 'resume')
+    assert.ok(events[0]!.sleptMs >= 2 * MINUTE)
+  })
+}
 
 test('a suspend that no sleep followed is forgotten', () => {
   power.suspend!()

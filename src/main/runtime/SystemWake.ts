@@ -87,7 +87,8 @@ export class SystemWake {
     this.#tick(now)
     const lastSleep = this.#sleeps.at(-1)
     const recentSleep = lastSleep && now - lastSleep.to <= RECENT_SLEEP_MS ? lastSleep.from : now
-    const begin = this.#suspendedAt ?? recentSleep
+    // Some systems tell of the suspend only afterwards.
+    const begin = Math.min(this.#suspendedAt ?? now, recentSleep)
     this.#suspendedAt = null
     this.#lastResume = now
     if (begin < now) this.#record(begin, now)
