@@ -164,8 +164,13 @@ test('nothing cut off, too large or of another mail is handed out or cached', as
     'INBOX',
     mimeMail([{ type: 'text/html', content: 'x' }, filePart('a.bin', 'foreign')]),
   )
+  await account.sync()
+  const [{ id: foreign }] = readRowsOfMail(account.rows('INBOX').find(row => row.uid === uid)!.pid) as [
+    AttachmentReadRow,
+  ]
   db.prepare('UPDATE mails SET uid = ? WHERE pid = ?').run(uid, pid)
   assert.equal(await kindOf(ids[0]), 'unavailable')
+  assert.equal(await requests['prefetch-attachments-to-cache'](event, [ids[0], foreign]), 1)
 })
 
 test('a mail whose move still waits gives its files, and not those of the mail with its number in the new folder', async t => {

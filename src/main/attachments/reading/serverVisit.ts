@@ -59,7 +59,8 @@ async function visitFolder<Row extends VisitedRow>(
   work: (row: Row, mail: OpenMail) => Promise<void>,
 ): Promise<void> {
   await withMailboxLock(client, folder, async () => {
-    for (const ofMail of Map.groupBy(rows, row => row.uid).values()) {
+    // Not by uid: two rows may share one for a while, and only one of them is that mail.
+    for (const ofMail of Map.groupBy(rows, row => row.pid).values()) {
       const mail = await openMail(client, ofMail)
       if (!mail) console.warn(`${caller}: uid=${ofMail[0]!.uid} is no longer the stored mail`)
       else for (const row of ofMail) await guarded(`${caller} error:`, () => work(row, mail))
