@@ -68,11 +68,13 @@ export function detectReaction(
   return standard ? found(standard.part, standard.emoji, 'rfc9078') : null
 }
 
-/** Lists and conversations leave reactions out, so a mail with a text of its own must be none. */
+/** Lists and conversations leave reactions out, so a mail with a text or a file of its own must be none. */
 function saysMore(bytes: Buffer, part: SourcePart, reaction: SourcePart, emoji: string): boolean {
   const { value: type } = part.contentType
   const disposition = parseMimeParams(fieldOf(part, 'content-disposition')).value
-  if (part.parts.length > 0 || !/^text\/(plain|html)$/.test(type) || disposition === 'reaction') return false
+  if (part.parts.length > 0 || type.startsWith(GMAIL_TYPE) || disposition === 'reaction') return false
+  if (disposition === 'attachment') return !type.endsWith('-signature')
+  if (!/^text\/(plain|html)$/.test(type)) return false
   const content = partContent(bytes, part).toString()
   if (content.length > MAX_SEARCHED_CHARS) return true
   const text = content

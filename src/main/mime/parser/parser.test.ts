@@ -90,9 +90,15 @@ test('reactions are recognised in both forms and are no attachments', async () =
     assert.deepEqual([parsed.reaction, parsed.attachments], [reaction, []])
     assert.equal(detectReaction(source, undefined), null)
   }
-  const beside = (text: string) =>
-    detectReaction(multipart('mixed', [textPart(text), standard('=F0=9F=91=8D')]), '<a@b>')?.emoji
-  assert.deepEqual(['Bob: 👍', 'Sign it by Friday'].map(beside), ['👍', undefined])
+  const beside = (part: string) =>
+    detectReaction(multipart('mixed', [part, standard('=F0=9F=91=8D')]), '<a@b>')?.emoji
+  const others = [
+    textPart('Bob: 👍'),
+    filePart('smime.p7s', 'application/pkcs7-signature', 'x'),
+    textPart('Sign it by Friday'),
+    filePart('a.pdf', 'application/pdf', 'x'),
+  ]
+  assert.deepEqual(others.map(beside), ['👍', '👍', undefined, undefined])
 })
 
 test('the pool sends back only the bytes that the sync reads', async () => {
