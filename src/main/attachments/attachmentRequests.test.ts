@@ -113,6 +113,14 @@ test('a small file is whole though the server gives less than it is asked for', 
   assert.equal(read.kind === 'bytes' && String(read.buf), 'a whole text')
 })
 
+test('a long file is whole though the server gives all of it whatever piece it is asked for', async () => {
+  const large = randomBytes(4_000_000)
+  const { account, ids } = await receive([filePart('a.bin', large)])
+  account.proxy.onCommand(/\.4194304>/, { edit: line => line.replace(/<\d+\.4194304>/, '') }, 2)
+  const read = await readAttachmentBytes(ids[0])
+  assert.ok(read.kind === 'bytes' && read.buf.equals(large))
+})
+
 test('a file is downloaded once and opens offline; one that never came says so', async () => {
   const { account, pid, ids, downloadCount } = await receive([
     filePart('a.txt', 'a confidential text', 'text/plain'),
@@ -171,6 +179,16 @@ test('nothing cut off, too large or of another mail is handed out or cached', as
   db.prepare('UPDATE mails SET uid = ? WHERE pid = ?').run(uid, pid)
   assert.equal(await kindOf(ids[0]), 'unavailable')
   assert.equal(await requests['prefetch-attachments-to-cache'](event, [ids[0], foreign]), 1)
+})
+
+test('a file whose mail another device deletes while it is downloaded is not handed out in part', async () => {
+  const { account, ids } = await receive([filePart('a.bin', randomBytes(4_000_000))])
+  account.proxy.onCommand(/<4194304\./, { delay: 500 }, 1)
+  const reading = readAttachmentBytes(ids[0])
+  await until(() => account.proxy.commands.some(line => /<4194304\./.test(line)))
+  await (await account.other('INBOX')).messageDelete('1')
+  assert.notEqual((await reading).kind, 'bytes')
+  assert.equal(hasCachedCopy(ids[0]), false)
 })
 
 test('a mail whose move still waits gives its files, and not those of the mail with its number in the new folder', async t => {

@@ -165,6 +165,38 @@ test('a mail takes its whole message into Local Folders, large or small, and its
   assert.partialDeepStrictEqual(findById(local.id), { amount_messages: 3, amount_unseen: 0 })
 })
 
+test('a large mail comes into Local Folders whole or not at all, however little or much its server gives at a time', async () => {
+  const account = await world.addAccount()
+  const local = localFolder('Pieces')
+  const source = testMail({ subject: 'Large', body: 'One more line\r\n'.repeat(30) })
+  const move = async (given: string) => {
+    await account.sync()
+    db.prepare('UPDATE mails SET size = NULL WHERE mail_account_id = ?').run(account.id)
+    account.proxy.onCommand(/\.4194304>/, { edit: line => line.replace(/<(\d+)\.4194304>/, given) })
+    await moveTo(selection(account, 'INBOX'), local.accountId, 'Pieces')
+    account.proxy.clear()
+  }
+  await account.append('INBOX', source)
+  account.proxy.onCommand(/<100\./, { cut: 'before' })
+  await move('<$1.100>')
+  await assertFolder(account, 'INBOX', 'Large')
+  await move('<$1.100>')
+  await account.append('INBOX', source.replaceAll('line', 'word'))
+  await move('')
+  await assertFolder(account, 'INBOX', '')
+  const stored = await Promise.all(local.rows().map(({ pid }) => readRawForPid(pid)))
+  assert.deepEqual(stored.map(String), [source, source.replaceAll('line', 'word')])
+
+  await account.append('INBOX', source)
+  const { length: before } = account.proxy.commands
+  account.proxy.onCommand(/<100\./, { delay: 500 }, 1)
+  const moving = move('<$1.100>')
+  await until(() => account.proxy.commands.slice(before).some(line => /<100\./.test(line)))
+  await (await account.other('INBOX')).messageDelete('1')
+  await moving
+  assert.equal(local.rows().length, 2)
+})
+
 test('what cannot be downloaded, or is not the mail of its row, stays on the server', async t => {
   const account = await accountWithMails(world, 'a b')
   const [pids] = selection(account, 'INBOX')

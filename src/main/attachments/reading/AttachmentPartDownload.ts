@@ -12,6 +12,7 @@ const MIN_CHUNK_BYTES = 64 * 1024
 const MAX_ENCODING_GROWTH = 4
 const SMALL_PART_BYTES = 128 * 1024
 const SMALL_PARTS_AT_ONCE = 40
+const BY_UID = { uid: true }
 
 export type PartDownload =
   { kind: 'bytes'; buf: Buffer; charset: string | null } | { kind: 'too-large' } | { kind: 'missing' }
@@ -36,7 +37,7 @@ export function smallPartReader(
       const bodyParts = keys.map(key => ({ key, start: 0, maxLength: SMALL_PART_BYTES }))
       const message = await guarded(
         'Small parts could not be fetched together:',
-        () => client.fetchOne(String(uid), { bodyParts }, { uid: true }),
+        () => client.fetchOne(String(uid), { bodyParts }, BY_UID),
         false,
       )
       const parts = typeof message === 'object' ? message.bodyParts : undefined
@@ -82,21 +83,23 @@ export async function downloadAttachmentPart(
   const chunks = whole ? [whole] : []
   let start = 0
   while (!whole) {
-    const message = await client.fetchOne(
-      String(uid),
-      { bodyParts: [{ key, start, maxLength }] },
-      { uid: true },
-    )
+    const message = await client.fetchOne(String(uid), { bodyParts: [{ key, start, maxLength }] }, BY_UID)
     assertConnected(client)
     if (!message) return { kind: 'missing' }
     const chunk = message.bodyParts?.get(key.toLowerCase())
     if (!chunk && start === 0 && node.size) return { kind: 'missing' }
-    if (!chunk?.length) break
+    if (!chunk?.length) {
+      // Of a mail that is expunged half-way, the next piece is empty, too.
+      const isThere = start >= (node.size ?? 0) || (await client.fetchOne(String(uid), { uid: true }, BY_UID))
+      if (!isThere) return { kind: 'missing' }
+      break
+    }
     chunks.push(chunk)
     start += chunk.length
     if (start > maxEncodedBytes) return { kind: 'too-large' }
-    // A server may give less than it is asked for, and the size in the structure is only what it claims.
-    if (chunk.length < maxLength && start >= (node.size ?? 0)) break
+    // A server may give less than it is asked for, or always the whole part, and the size in the structure is only what
+    // it claims.
+    if (chunk.length !== maxLength && start >= (node.size ?? 0)) break
   }
 
   const [first = Buffer.alloc(0), ...rest] = chunks
@@ -114,7 +117,7 @@ export const decodePart = inThreadWhenLong(
 
 /** Null when the server has no such message. */
 async function fetchStructure(client: ImapFlow, uid: number): Promise<StructureNode | null> {
-  const message = await client.fetchOne(String(uid), { bodyStructure: true }, { uid: true })
+  const message = await client.fetchOne(String(uid), { bodyStructure: true }, BY_UID)
   assertConnected(client)
   return message ? (message.bodyStructure ?? null) : null
 }

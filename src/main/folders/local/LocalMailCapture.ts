@@ -1,8 +1,7 @@
-import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import type { AccountSkipReason } from '#main/actions/channels.ts'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
-import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { isMailboxSelected, selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import type { DeleteOutcome } from '#main/connections/imapStoreOps.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
@@ -12,7 +11,7 @@ import { identityMatches } from '#main/identity/envelopeIdentity.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { FOLDER_LOCK_LIMIT, isSelectedReadOnly } from '#main/localCopy/folders/serverFolders.ts'
 import type { RawMessage, StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
-import { discardUnreferencedRaw, storeRawMessage } from '#main/localCopy/mails/LocalMailStore.ts'
+import { storeRawMessage } from '#main/localCopy/mails/LocalMailStore.ts'
 import { partition, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteCopiedSources } from '#main/queue/copiedSources.ts'
 import { withCaptureClient } from './captureConnection.ts'
@@ -154,31 +153,32 @@ async function captureBatch(client: ImapFlow, rows: CaptureRow[], result: Captur
 async function captureLarge(client: ImapFlow, row: CaptureRow, result: CaptureResult): Promise<void> {
   const message = await client.fetchOne(String(row.uid), { envelope: true }, { uid: true })
   if (!message || !identityMatches(row.identity, message.envelope)) return
-  const { content } = await client.download(String(row.uid), undefined, {
-    uid: true,
-    chunkSize: DOWNLOAD_PIECE_BYTES,
-  })
-  if (!content) return
-  // A download also ends, without an error, when its connection is lost or its mail is expunged half-way.
-  const isWhole = async () =>
-    !isImapConnectionGone(client) &&
-    Boolean(await client.fetchOne(String(row.uid), { uid: true }, { uid: true }))
-  await store(row, content, result, isWhole)
+  await store(row, piecesOf(client, row.uid), result)
 }
 
-async function store(
-  { pid }: CaptureRow,
-  message: RawMessage,
-  result: CaptureResult,
-  isWhole?: () => Promise<boolean>,
-): Promise<void> {
+/**
+ * The whole message, or an error. Only an empty piece ends it: a server may give less than it is asked for, and the size
+ * that it names may be an estimate.
+ */
+async function* piecesOf(client: ImapFlow, uid: number): AsyncGenerator<Buffer> {
+  const fetch = (query: FetchQueryObject) => client.fetchOne(String(uid), query, { uid: true })
+  let first: Buffer | undefined
+  for (let start = 0; ; ) {
+    const { source } = (await fetch({ source: { start, maxLength: DOWNLOAD_PIECE_BYTES } })) || {}
+    if (source === undefined) throw new Error('The server left out a piece of the message')
+    // Some servers give the whole message whatever piece they are asked for.
+    if (!source.length || first?.equals(source)) break
+    first ??= source
+    start += source.length
+    yield source
+  }
+  // Of a mail that is expunged half-way, the next piece is empty, too.
+  if (!first || !(await fetch({ uid: true }))) throw new Error('The message is gone')
+}
+
+async function store({ pid }: CaptureRow, message: RawMessage, result: CaptureResult): Promise<void> {
   try {
-    const stored = await storeRawMessage(message)
-    if (isWhole && !(await isWhole())) {
-      discardUnreferencedRaw(stored.file)
-      return console.warn(`[LocalMailCapture] the download of pid ${pid} may have ended early, not taken`)
-    }
-    result.captured.set(pid, stored)
+    result.captured.set(pid, await storeRawMessage(message))
     result.failed.delete(pid)
   } catch (error) {
     const code = textOf(fieldsOf(error).code)
