@@ -126,3 +126,17 @@ test('a folder is not deleted with a mail in it that came after the last sync, a
   }
   assert.deepEqual(await deleteMailboxFolder(account.mailboxId('Old')), { ok: true, path: 'Old' })
 })
+
+test('a folder is not deleted with older mails in it that its first sync did not bring', async () => {
+  const account = await accountWithFolders([])
+  await (await account.other()).mailboxCreate('Old')
+  for (const subject of ['older', 'newer']) await account.append('Old', testMail({ subject }))
+  account.proxy.onCommand(/ UID FETCH 1[: ]/, { refuse: 'NO Not now' })
+  await account.sync()
+  assert.equal(subjectsOf(account.rows('Old')), 'newer')
+  assert.deepEqual(await deleteMailboxFolder(account.mailboxId('Old')), { ok: false, code: 'sync-busy' })
+  account.proxy.clear()
+  await account.sync()
+  assert.equal(subjectsOf(account.rows('Old')), 'newer older')
+  assert.deepEqual(await deleteMailboxFolder(account.mailboxId('Old')), { ok: true, path: 'Old' })
+})

@@ -12,7 +12,9 @@ import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListC
 import { readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
 import { FOLDER_LOCK_LIMIT } from '#main/localCopy/folders/serverFolders.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { isUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { uidsWithoutRow } from '#main/sync/folder/folderPass.ts'
 import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
 import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
 import type { FolderContext } from './folderContext.ts'
@@ -87,8 +89,7 @@ async function deleteSubtree(
     isBelow(path, row),
   )
   for (const path of [...below, row.path]) {
-    const hasUnseen =
-      listed.get(path) === true && (await hasUnseenMails(client, formatMailboxId(path, accountId), path))
+    const hasUnseen = listed.get(path) === true && (await hasUnseenMails(client, accountId, path))
     if (hasUnseen === false) continue
     if (hasUnseen === null)
       return refused(isImapConnectionClosed(client) ? 'no-connection' : 'server-refused')
@@ -116,33 +117,33 @@ async function deleteSubtree(
   return refused(removed.length > 0 ? 'partial' : 'server-refused', serverText(failure))
 }
 
-const LAST_UID = `
-  SELECT max(ifnull(max(uid), 0), ifnull((SELECT last_uid FROM mailbox_state WHERE id = @id), 0))
-  FROM mails WHERE mailbox_id = @id`
-
 /**
- * Mails that came in since the last sync: the user was asked about a folder without them. Null when the server does not
+ * Mails that no sync has brought yet: the user was asked about a folder without them. Null when the server does not
  * tell, so that none is deleted unseen. Their number tells nothing, since others may have left the folder meanwhile.
  */
-async function hasUnseenMails(client: ImapFlow, id: string, path: string): Promise<boolean | null> {
-  const lastUid = db.prepare<object, number>(LAST_UID).pluck().get({ id })!
+async function hasUnseenMails(client: ImapFlow, accountId: number, path: string): Promise<boolean | null> {
+  const id = formatMailboxId(path, accountId)
+  const state = readMailboxState(id)
+  // The newest mails come first, so that older ones may still be missing below the last UID.
+  const completeUid = state?.complete_uid ?? 0
   try {
-    const {
-      messages,
-      uidNext = Infinity,
-      uidValidity,
-    } = (await client.status(path, { messages: true, uidNext: true, uidValidity: true })) || {}
+    const status = await client.status(path, { messages: true, uidNext: true, uidValidity: true })
+    const { messages, uidNext = Infinity, uidValidity: validity } = status || {}
     if (messages === undefined) return null
     if (messages === 0) return false
     // Another device may have put a folder of the same name in its place.
-    const known = readMailboxState(id)?.uid_validity
-    if (known && uidValidity && known !== uidValidityOf(uidValidity)) return true
-    if (uidNext <= lastUid + 1) return false
+    const uidValidity = uidValidityOf(validity)
+    const isAnother = state?.uid_validity && uidValidity && state.uid_validity !== uidValidity
+    if (isAnother || isUidRemapPending(id)) return true
+    if (uidNext <= completeUid + 1) return false
     const lock = await client.getMailboxLock(path, { ...FOLDER_LOCK_LIMIT, readOnly: true })
     try {
-      const newest = await client.search({ uid: `${lastUid + 1}:*` }, { uid: true })
+      const uids = await client.search({ uid: `${completeUid + 1}:*` }, { uid: true })
+      if (!Array.isArray(uids)) return null
       // A range that ends in * also yields the last mail when nothing arrived.
-      return Array.isArray(newest) ? newest.some(uid => uid > lastUid) : null
+      const later = uids.filter(uid => uid > completeUid)
+      const mailbox = { id, mail_account_id: accountId, path }
+      return (await uidsWithoutRow({ mailbox, uidValidity }, later)).length > 0
     } finally {
       lock.release()
     }

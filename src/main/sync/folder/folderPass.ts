@@ -256,7 +256,13 @@ function owesMovesFrom({ mail_account_id: accountId, path }: Mailbox): boolean {
 }
 
 /** Which of the server's mails have no row, however that came about. */
-async function uidsWithoutRow({ mailbox, uidValidity }: FolderPass, uids: number[]): Promise<number[]> {
+export async function uidsWithoutRow(
+  {
+    mailbox,
+    uidValidity,
+  }: { mailbox: Pick<Mailbox, 'id' | 'mail_account_id' | 'path'>; uidValidity: number },
+  uids: number[],
+): Promise<number[]> {
   if (uids.length === 0) return []
   const rows = withoutMoving(await readFolderRowsAbove(mailbox.id, uids[0]! - 1))
   const deleted = flaggedDeletionUids(db, mailbox.mail_account_id, mailbox.path, uidValidity)
