@@ -364,6 +364,24 @@ test('an account that is pointed at another user sends none of its old uids ther
   assert.equal(isMailboxSwitchPending(account.id, 'Work'), false)
 })
 
+test('a folder that is renamed before it is matched with another mailbox sends none of its old uids there', async () => {
+  const [account, other] = [await accountWith('Work'), await accountWith('Work')]
+  const [mail] = account.rows('Work') as [StoredMail]
+  await (await world.server()).setUidValidity(other.user, 'Work', mail.uid_validity)
+  account.proxy.onCommand(/ (SELECT|EXAMINE) /, { cut: 'before' })
+  saveCredentials({
+    ...getStoredCredentialsForMailAccount(account.id)!,
+    incoming_username: other.user,
+  })
+  assert.ok((await renameMailboxFolder(account.mailboxId('Work'), 'Play')).ok)
+  account.proxy.clear()
+  const outcome = await deleteMessagesFromMailboxWithOutcome([mail.pid], [mail.uid], account.id, 'Play')
+  assert.equal(outcome, 'renumbered')
+  assert.equal((await other.onServer('Play')).length, 1)
+  await account.sync()
+  assert.equal(isMailboxSwitchPending(account.id, 'Play'), false)
+})
+
 test('a sent mail shows at once in its conversation, and keeps its row when its copy is synced', async () => {
   const account = await world.addAccount()
   await account.append(

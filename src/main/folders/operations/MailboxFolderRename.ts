@@ -6,7 +6,9 @@ import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { followSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { beginToMoveMails, noteNewIds } from '#main/localCopy/folders/renamedFolders.ts'
+import { isUidRemapPending, markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { RENAME_ORIGIN_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { renameInSearches } from '#main/search/saved/savedSearches.ts'
@@ -59,6 +61,9 @@ export async function applyFolderRekeys(
   newName: string,
 ): Promise<void> {
   const idMap = new Map(rekeys.map(rekey => [rekey.fromId, rekey.toId]))
+  // Before the rows, so that the UIDs of another mailbox are never without their marks.
+  markUidRemapPending(rekeys.flatMap(({ fromId, toId }) => (isUidRemapPending(fromId) ? toId : [])))
+  followSwitchPending(context.accountId, rekeys)
   await dbAsync.batch([
     ...folderRekeyStatements(context, rekeys, newName),
     ...beginToMoveMails(rekeys),

@@ -53,6 +53,19 @@ export function writeMailboxSwitchState(state: MailboxSwitchState): void {
   replaceMailboxSwitchState(state)
 }
 
+/** For a rename that is about to give folders these paths. */
+export function followSwitchPending(
+  accountId: number,
+  renames: readonly { fromPath: string; toPath: string }[],
+): void {
+  const marked = renames.filter(({ fromPath }) => isMailboxSwitchPending(accountId, fromPath))
+  if (marked.length === 0) return
+  const state = readMailboxSwitchState()
+  const pending = parseRowJsonArray<string>(state.pending[accountId])
+  state.pending[accountId] = [...new Set([...pending, ...marked.map(({ toPath }) => toPath)])]
+  writeMailboxSwitchState(state)
+}
+
 /** For the uid remap, once it has placed the folder's rows over a connection with the current settings. */
 export function clearMailboxSwitchFolder(mailboxId: string): void {
   const folder = parseMailboxId(mailboxId)
