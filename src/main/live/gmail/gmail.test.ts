@@ -65,19 +65,36 @@ test('a label that is called "Archive" is no archive folder, which would give it
   assert.deepEqual(await resolveArchiveTarget(account.id), { path: ALL_MAIL, gmailAllMail: true })
 })
 
-test('archived mails follow All Mail, which Gmail renames with the language of the account', async () => {
+/** With a mail that was archived here, while All Mail had this path. */
+async function accountWithArchived(path: string) {
+  gmail.deliver(testMail())
   const account = await world.addAccount({ own: gmail.login })
   await account.sync()
-  const [{ pid } = { pid: 0 }] = account.rows('INBOX')
-  const old = '[Google Mail]/Alle Nachrichten'
-  db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = ?').run(account.mailboxId(old), pid)
-  db.prepare('INSERT INTO mailbox_state (id, mail_account_id, mailbox_path) VALUES (?, ?, ?)').run(
-    account.mailboxId(old),
+  const { pid } = account.rows('INBOX')[0]!
+  const id = account.mailboxId(path)
+  db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = ?').run(id, pid)
+  db.prepare('INSERT OR IGNORE INTO mailbox_state (id, mail_account_id, mailbox_path) VALUES (?, ?, ?)').run(
+    id,
     account.id,
-    old,
+    path,
   )
+  return { account, pid }
+}
+
+test('archived mails follow All Mail, which Gmail renames with the language of the account', async () => {
+  const old = '[Google Mail]/Alle Nachrichten'
+  const { account, pid } = await accountWithArchived(old)
   await account.sync()
   assert.deepEqual([account.rows(ALL_MAIL)[0]?.pid, account.rows(old)], [pid, []])
+})
+
+test('no label is taken for All Mail, whatever its name, when that is hidden from mail programs', async () => {
+  const { account, pid } = await accountWithArchived(ALL_MAIL)
+  await (await account.other()).mailboxCreate('All Mailing lists')
+  account.proxy.onAnswer(/LIST .*All Mail"?$/, { edit: () => '* OK Hidden' })
+  await account.sync()
+  assert.equal(account.rows(ALL_MAIL)[0]?.pid, pid)
+  assert.equal(await resolveArchiveTarget(account.id), undefined)
 })
 
 test('an archived mail that was deleted elsewhere while nobody watched goes here, too', async () => {

@@ -12,7 +12,6 @@ import { moveMailsOfFolder } from './renamedFolders.ts'
 
 interface ListedFolder {
   path: string
-  name?: string
   specialUse?: string | null
 }
 
@@ -21,7 +20,9 @@ const GMAIL_SYSTEM_PREFIXES = ['[Gmail]/', '[Google Mail]/']
 
 const paths = new Map<number, string>()
 
-function looksLikeAllMail(name = ''): boolean {
+const isSystemFolder = (path: string) => GMAIL_SYSTEM_PREFIXES.some(prefix => path.startsWith(prefix))
+
+function looksLikeAllMail(name: string): boolean {
   return ALL_MAIL_NAMES.some(known => name.toLowerCase().includes(known))
 }
 
@@ -29,10 +30,11 @@ export function isAllSpecialUse(specialUse: string | null | undefined): boolean 
   return normalizeImapflowValue(specialUse?.trim()) === 'all'
 }
 
+/** A label may have such a name, too. */
 function pickAllMailPath(list: readonly ListedFolder[]): string | null {
   const found =
     list.find(({ specialUse }) => isAllSpecialUse(specialUse)) ??
-    list.find(({ name, path }) => looksLikeAllMail(name) || looksLikeAllMail(path))
+    list.find(({ path }) => isSystemFolder(path) && looksLikeAllMail(path))
   return found?.path ?? null
 }
 
@@ -83,7 +85,7 @@ function statesWithoutFolder(db: Connection, accountId: number): string[] {
       WHERE mail_account_id = ? AND id NOT IN (SELECT id FROM mailboxes)`)
     .pluck()
     .all(accountId)
-    .filter(path => GMAIL_SYSTEM_PREFIXES.some(prefix => path.startsWith(prefix)))
+    .filter(isSystemFolder)
 }
 
 function storedAllMailPath(db: Connection, accountId: number): string | null {
