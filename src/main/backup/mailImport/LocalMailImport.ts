@@ -22,6 +22,7 @@ import {
   discardUnreferencedRaw,
   linkRawToPid,
   readRawForPid,
+  replaceLostRaw,
   storeRawMessage,
 } from '#main/localCopy/mails/LocalMailStore.ts'
 import { storeLongBody, withoutLongBody } from '#main/localCopy/mails/longBodies.ts'
@@ -86,7 +87,10 @@ export async function importRawMessageToLocalFolder(
   const parsed = await parseMessage(raw)
   const internalDate = importedMailDate(parsed.date, fallbackDate)
   const messageId = await freeMessageId(raw, parsed, internalDate, place)
-  if (!messageId) return 'duplicate'
+  if (typeof messageId !== 'string') {
+    await replaceLostRaw(messageId.pid, raw)
+    return 'duplicate'
+  }
 
   const message = { ...messageOfSource(raw, parsed), flags: new Set(flags), internalDate }
   const whole = { ...(await rowOf(message, parsed, place)), message_id: messageId }
@@ -128,28 +132,29 @@ function isLocalFolder({ accountId, mailboxId }: Place): boolean {
   return !refusal
 }
 
-/** Nothing when the folder holds the message already. Another message with the same id gets an id of its own. */
+/** The copy when the folder holds the message already. Another message with the same id gets an id of its own. */
 async function freeMessageId(
   raw: Buffer,
   parsed: ParsedMessage,
   date: Date | undefined,
   place: Place,
-): Promise<string | undefined> {
+): Promise<string | HeldCopy> {
   const ownId = messageIdOf(parsed)
   const identity = ownId || (await contentImportId(raw))
   const heldUnder = (id: string) => db.prepare<object, HeldCopy>(HELD_COPIES).all({ ...place, identity: id })
   const held = heldUnder(identity)
   if (!ownId) {
-    if (held.length > 0) return undefined
+    if (held[0]) return held[0]
     // One that came from a server is stored under another made-up id.
-    for (const { pid } of heldUnder(storedMessageIdOf(parsed))) {
-      const source = await readRawForPid(pid)
-      if (source && (await contentImportId(source)) === identity) return undefined
+    for (const copy of heldUnder(storedMessageIdOf(parsed))) {
+      const source = await readHeld(copy)
+      if (source && (await contentImportId(source)) === identity) return copy
     }
     return identity
   }
   const ofSubject = held.filter(({ subject }) => sameSubject(subject, parsed.subject))
-  if (ofSubject.length > 0 && (await isAmong(ofSubject, raw, date))) return undefined
+  const same = ofSubject.length > 0 && (await findAmong(ofSubject, raw, date))
+  if (same) return same
   const mail = {
     message_id: identity,
     sha256: hash('sha256', raw),
@@ -168,9 +173,14 @@ async function freeMessageId(
  * Scanners and scripts give all their mails one Message-ID and one subject. One that was moved here from a server has the
  * time of its receipt.
  */
-async function isAmong(held: readonly HeldCopy[], raw: Buffer, date: Date | undefined): Promise<boolean> {
+async function findAmong(
+  held: readonly HeldCopy[],
+  raw: Buffer,
+  date: Date | undefined,
+): Promise<HeldCopy | undefined> {
   const secondOf = (time: Date | number) => Math.floor(Number(time) / 1000)
-  if (date && held.some(copy => secondOf(copy.date) === secondOf(date))) return true
+  const ofSecond = date && held.find(copy => secondOf(copy.date) === secondOf(date))
+  if (ofSecond) return ofSecond
   const sizes = [raw.length, canonicalizeCrlf(raw).length]
   const distanceOf = ({ size }: HeldCopy) =>
     Math.min(...sizes.map(other => Math.abs(other - (size ?? other))))
@@ -179,11 +189,16 @@ async function isAmong(held: readonly HeldCopy[], raw: Buffer, date: Date | unde
     .sort((a, b) => distanceOf(a) - distanceOf(b))
     .slice(0, MAX_COMPARED)
   const content = await contentImportId(raw)
-  for (const { pid } of likely) {
-    const source = await readRawForPid(pid)
-    if (!source || (await contentImportId(source)) === content) return true
+  for (const copy of likely) {
+    const source = await readHeld(copy)
+    if (source === null || (source && (await contentImportId(source)) === content)) return copy
   }
-  return false
+  return undefined
+}
+
+/** Undefined when its file is lost: nobody can tell then whether it is the same message. */
+function readHeld({ pid }: HeldCopy): Promise<Buffer | null | undefined> {
+  return readRawForPid(pid).catch(() => undefined)
 }
 
 async function rowOf(message: EnvelopedMessage, parsed: ParsedMessage, place: Place): Promise<MailRow> {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
 import { hydrateWaitingLocalBodies } from '#main/bodies/fetch/storedBody.ts'
@@ -7,7 +7,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
-import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
+import { localMailStoreDir, rawSourceForPid, readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { ENTITY, FILE, filesOf, mailFrom } from '#test/mail/cryptoMail.ts'
 import { moveTo, selection } from '#test/mailWorldActions.ts'
 import { createPki } from '#test/smimePki.ts'
@@ -107,6 +107,17 @@ test('a mail that was moved here from its server is not imported once more', asy
   const request = { ...mboxOf(`${mail.replace('0001', '0000')}\r\n`), ...place }
   assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 0, skippedCount: 1 })
   assert.equal(rows().length, 1)
+})
+
+test('a mail whose file is lost gets it back when it is imported again', async () => {
+  const { place, rows } = localFolder('Lost')
+  const request = { ...mboxOf(FLAGGED, NAMELESS), ...place }
+  await importMailsFromFile(request)
+  const pids = rows().map(({ pid }) => pid)
+  for (const pid of pids) unlinkSync(join(localMailStoreDir(), rawSourceForPid(pid)!.file))
+  assert.partialDeepStrictEqual(await importMailsFromFile(request), { importedCount: 0, skippedCount: 2 })
+  const sources = await Promise.all(pids.map(async pid => (await readRawForPid(pid))!.toString('latin1')))
+  assert.deepEqual(sources, [FLAGGED, NAMELESS])
 })
 
 test('a file is read by what it holds, whatever its name', async () => {

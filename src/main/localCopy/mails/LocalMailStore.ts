@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Connection } from '#main/database/connection.ts'
 import { getDatabaseEncryptionKey } from '#main/database/encryption/databaseKey.ts'
@@ -14,6 +15,7 @@ import {
   listStoreEntries,
   readRawFile,
   removeStoreFiles,
+  resolveRawPath,
   storeFolders,
   tryUnlink,
   writeRawFile,
@@ -63,6 +65,13 @@ export function rawSourceForPid(pid: number): StoredMessage | null {
 export async function readRawForPid(pid: number): Promise<Buffer | null> {
   const source = rawSourceForPid(pid)
   return source && readRawFile(localMailStoreDir(), fileKey(), source.file, { expectedSize: source.size })
+}
+
+/** Only for a mail whose file is no longer on disk. */
+export async function replaceLostRaw(pid: number, message: RawMessage): Promise<void> {
+  const source = rawSourceForPid(pid)
+  if (source && !existsSync(resolveRawPath(localMailStoreDir(), source.file)))
+    linkRawToPid(pid, await storeRawMessage(message))
 }
 
 /** Removes a file unless a mail names it, or that cannot be told. True when it went. */
