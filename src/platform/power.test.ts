@@ -24,7 +24,7 @@ test('sleep, shutdown and the lock screen are told as they come', async t => {
   t.after(() => manager.disconnect())
   await manager.requestName('org.freedesktop.login1', 0)
   manager.addMethodHandler(message => {
-    if (message.member !== 'GetSessionByPID') return false
+    if (message.member !== 'GetSession' || message.body[0] !== 'auto') return false
     manager.send(Message.newMethodReturn(message, 'o', ['/own']))
     return true
   })
@@ -46,8 +46,9 @@ test('sleep, shutdown and the lock screen are told as they come', async t => {
   await systemBus.emit({ ...sleep, member: 'PrepareForSleep', signature: 'b', body: [false] })
   await systemBus.emit({ ...lock, path: '/somebody/else' })
   await systemBus.emit({ ...lock, path: '/own' })
-  await eventually(() => events.length === 3, 'three events')
-  // The desktop's own lock screen tells of the same lock.
+  await systemBus.emit({ ...lock, path: '/own' })
+  await eventually(() => events.length === 4, 'four events')
+  // The desktop's own lock screen tells of the last lock, too.
   const screen = {
     path: '/org/gnome/ScreenSaver',
     interface: 'org.gnome.ScreenSaver',
@@ -55,10 +56,10 @@ test('sleep, shutdown and the lock screen are told as they come', async t => {
   }
   await sessionBus.emit({ ...screen, signature: 'b', body: [true] })
   await sessionBus.emit({ ...screen, signature: 'b', body: [false] })
-  await eventually(() => events.length === 4, 'four events')
-  await systemBus.emit({ ...sleep, member: 'PrepareForShutdown', signature: 'b', body: [true] })
   await eventually(() => events.length === 5, 'five events')
-  assert.deepEqual(events, ['suspend', 'resume', 'lock-screen', 'unlock-screen', 'shutdown'])
+  await systemBus.emit({ ...sleep, member: 'PrepareForShutdown', signature: 'b', body: [true] })
+  await eventually(() => events.length === 6, 'six events')
+  assert.deepEqual(events, ['suspend', 'resume', 'lock-screen', 'lock-screen', 'unlock-screen', 'shutdown'])
 })
 
 test('the idle time starts again with every input', async t => {

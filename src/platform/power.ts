@@ -73,14 +73,14 @@ class SystemPower extends Emitter<PowerEvents> implements Power {
       if (isGoing) this.emit('shutdown')
     })
     // Desktops without a lock screen of their own are asked to lock by the login manager alone.
-    const [ownSession] = await systemBus.call({
-      ...LOGIN_MANAGER,
-      member: 'GetSessionByPID',
-      signature: 'u',
-      body: [process.pid],
-    })
+    const ask = (member: string, signature: string, body: unknown[]) =>
+      systemBus.call({ ...LOGIN_MANAGER, member, signature, body })
+    // An app that the service manager started is in no session. Only older login managers don't know "auto".
+    const [ownSession] = await ask('GetSession', 's', ['auto']).catch(() =>
+      ask('GetSessionByPID', 'u', [process.pid]),
+    )
     const session = (member: string): BusSignal => ({ interface: 'org.freedesktop.login1.Session', member })
-    await systemBus.onSignal(session('Lock'), (_, path) => path === ownSession && this.#noteLock(true))
+    await systemBus.onSignal(session('Lock'), (_, path) => path === ownSession && this.#obeyLock())
     await systemBus.onSignal(session('Unlock'), (_, path) => path === ownSession && this.#noteLock(false))
   }
 
@@ -90,6 +90,12 @@ class SystemPower extends Emitter<PowerEvents> implements Power {
         this.#noteLock(isActive === true),
       )
     }
+  }
+
+  /** Each one counts: a locker outside a desktop never tells that the user is back. */
+  #obeyLock(): void {
+    this.#isLocked = true
+    this.emit('lock-screen')
   }
 
   #noteLock(isLocked: boolean): void {
