@@ -1,6 +1,7 @@
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
 import { cleanupOrphanedCacheDirectories, evictIfNeeded } from '#main/attachments/stores/AttachmentCache.ts'
 import { checkNewSenders } from '#main/authenticity/arrivalChecks.ts'
+import { followSystemResolvers } from '#main/authenticity/DnsRecordLookup.ts'
 import { processCalDAVWriteQueue } from '#main/calendar/caldav/CalDAVWriteQueue.ts'
 import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
@@ -80,6 +81,7 @@ const JOBS: readonly PeriodicJob[] = [
   { label: 'contact photo cleanup', everyMs: HOUR, run: cleanupOrphanedProfileImages },
   { label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb },
   { label: 'time zone', everyMs: 5_000, run: followTimeZone },
+  { label: 'name servers', everyMs: MINUTE / 2, run: followSystemResolvers },
 ]
 
 export function armEarlyJobs(): void {

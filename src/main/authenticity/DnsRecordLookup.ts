@@ -19,6 +19,12 @@ const NXDOMAIN = 3
 
 type RecordType = 'TXT' | 'MX' | 'SRV'
 
+/** Node.js reads the system's resolvers only once, and another network has others. */
+export function followSystemResolvers(): void {
+  const present = new dns.Resolver().getServers()
+  if (String(present) !== String(dns.getServers())) dns.setServers(present)
+}
+
 /** These three reject with the codes of `node:dns`. */
 export async function resolveTxt(name: string): Promise<string[][]> {
   const strings = (data: unknown) => (data as Buffer[]).map(text => text.toString('latin1'))

@@ -20,7 +20,7 @@ import { parseAuthenticationResults } from './AuthenticationResultsParser.ts'
 import { lookupBimi } from './bimi/BimiService.ts'
 import { verifyMarkCertificate } from './bimi/BimiVmcChain.ts'
 import { ensureBimiCacheTable } from './bimi/bimiCache.ts'
-import { resolveTxt } from './DnsRecordLookup.ts'
+import { followSystemResolvers, resolveTxt } from './DnsRecordLookup.ts'
 import type { FieldWriter } from './ownServers.ts'
 import { analyzeMail } from './phishing/analyzeMail.ts'
 import { checkSingleLink } from './phishing/linkChecks.ts'
@@ -95,6 +95,13 @@ test('what the sender wrote below the results of the own server adds nothing to 
       assert.equal(auth_spf_domain ?? auth_dmarc_domain ?? '', expected, header)
     }
   }
+})
+
+test('after a change of network, its own resolvers are asked', () => {
+  const present = dns.getServers()
+  dns.setServers(['192.0.2.1'])
+  followSystemResolvers()
+  assert.deepEqual(dns.getServers(), present)
 })
 
 test('a DNS answer with another id or question is ignored', async t => {
