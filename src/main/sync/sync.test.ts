@@ -287,6 +287,24 @@ for (const fault of [{ refuse: 'NO [UNAVAILABLE] Try again later' }, { cut: 'bef
   })
 }
 
+test('a mail that another device moves while all folders are synced is in its new one afterwards, with its history', async () => {
+  const account = await world.addAccount()
+  await (await account.other()).mailboxCreate('Projects')
+  await fill(account, 'Projects', ['Moved'])
+  await account.sync()
+  const { pid, thread_id } = account.rows('Projects')[0]!
+  createEvent({ thread_id, mail_pid: pid, event_type: 'tag_added' })
+  const { commands } = account.proxy
+  commands.length = 0
+  account.proxy.onCommand(/ SELECT "?Projects/, { delay: 1000 }, 1)
+  const synced = account.sync()
+  await until(() => commands.some(command => / SELECT "?Projects/.test(command)))
+  await (await account.other('Projects')).messageMove('1', 'Archive')
+  await synced
+  assert.deepEqual(subjects(account, 'Archive'), ['Moved'])
+  assert.equal(getThreadEvents(account.rows('Archive')[0]!.thread_id!).length, 1)
+})
+
 test('mails that the server refused in one go all come as soon as it hands them out', async () => {
   const account = await world.addAccount()
   await fill(

@@ -22,7 +22,11 @@ import { clearPendingMailDeletions } from '#main/localCopy/queue/PendingMailDele
 import { folderSyncedRecently, noteFolderSynced } from '../FolderSyncStamps.ts'
 import { type VisitOutcome, visitFolder } from '../folder/folderVisit.ts'
 import { lookElsewhere, noteLookedEverywhere } from '../lookElsewhere.ts'
-import { deleteMissingMessagesAsync, replayPendingMailDeletions } from '../reconcile/guardedDeletion.ts'
+import {
+  type DeletionOrder,
+  deleteMissingMessagesAsync,
+  replayPendingMailDeletions,
+} from '../reconcile/guardedDeletion.ts'
 import type { Attempt } from './Attempt.ts'
 import { listAccountFolders, pruneVanishedFolders } from './folderListing.ts'
 import { SwallowedSyncFailureError } from './syncFailures.ts'
@@ -117,12 +121,17 @@ async function syncFolders(attempt: Attempt): Promise<boolean> {
   const { synced, refused, failed } = await visitFolders(attempt, listing.synced)
   // Many a server that is busy answers a moment later.
   const again = await visitFolders(attempt, failed)
+  const gone = attempt.deferredDeletions.splice(0)
+  const isOfAll = listing.isFresh && !ask.folders?.length
+  const earlier = isOfAll ? visitedBefore(gone, [...listing.synced, ...failed]) : []
+  const late = await visitFolders(attempt, earlier)
   if (shouldStop()) return false
 
   // The next attempt carries out the deletions.
   if (isImapConnectionClosed(client)) throw new SwallowedSyncFailureError(mailAccount.id, 'connection-lost')
-  const isEverywhere = listing.isFresh && !ask.folders?.length && again.failed.length === 0
-  await runDeferredDeletions(attempt, !isEverywhere)
+  const isEverywhere = isOfAll && again.failed.length + late.failed.length === 0
+  await runDeferredDeletions(attempt, gone, !isEverywhere)
+  await runDeferredDeletions(attempt, attempt.deferredDeletions, true)
   await processReactionCandidatesForAccount(mailAccount.id, client)
   const isWhole = again.failed.length === 0
   if (!isWhole && synced.length + again.synced.length === 0 && !ask.folders?.length)
@@ -133,6 +142,15 @@ async function syncFolders(attempt: Attempt): Promise<boolean> {
   }
   await pruneVanishedFolders(attempt, listing, again.failed)
   return isWhole
+}
+
+/**
+ * The folders that had been visited when the last mail was found gone: another device may have moved it there since.
+ * `order` is that of the visits.
+ */
+function visitedBefore(gone: readonly DeletionOrder[], order: readonly ListResponse[]): ListResponse[] {
+  const last = order.findLastIndex(({ path }) => gone.some(({ mailboxPath }) => mailboxPath === path))
+  return [...new Set(order.slice(0, Math.max(last, 0)))]
 }
 
 /** The folders by how their visit ended; without those that nobody asked for. */
@@ -166,10 +184,11 @@ async function visitFolders(
 
 /** What fails here stays recorded, and the next attempt starts with it. */
 async function runDeferredDeletions(
-  { mailAccount, deferredDeletions, changedFolders, shouldStop }: Attempt,
+  { mailAccount, changedFolders, shouldStop }: Attempt,
+  orders: readonly DeletionOrder[],
   mayHaveMoved: boolean,
 ): Promise<void> {
-  for (const order of deferredDeletions) {
+  for (const order of orders) {
     if (shouldStop()) return
     await guarded('[sync] deleting the mails that left the server failed:', async () => {
       const { deleted } = await deleteMissingMessagesAsync({ ...order, mayHaveMoved })
