@@ -268,8 +268,8 @@ export interface SendingRequests {
   'outbox:list': () => OutboxItem[]
   'outbox:count': () => OutboxCounts
   'outbox:retry': (id: number) => { ok: true }
-  /** The mail's draft stays in Drafts. */
-  'outbox:delete': (id: number) => { ok: true }
+  /** The mail's draft stays in Drafts. Not `ok` when the mail is on its way, or has left. */
+  'outbox:delete': (id: number) => { ok: boolean }
   'outbox:edit': (id: number) => { ok: true } | { ok: false; error: 'not_found' | 'sending' }
 
   /** Copies younger than a minute are normal traffic and are neither counted nor listed. */

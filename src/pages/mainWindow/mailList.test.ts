@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { RoleMoveAnswer } from '#main/actions/channels.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { QueueItem } from '#main/queue/channels.ts'
+import type { OutboxItem } from '#main/sending/channels.ts'
 import type { ListedSnooze, OpenFollowUp } from '#main/triage/channels.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { listMail, mailAnswers, storedConversation } from '#test/pages/mailStore.ts'
@@ -727,6 +728,28 @@ test('the offline mark leads to the waiting changes, and only what can run again
   await page.click('button', 'Try again')
   assert.deepEqual(await page.call('offline-queue:retry'), [2])
   assert.deepEqual(await page.accessibilityFaults(), [])
+})
+
+test('the user hears that a mail has left while the outbox asked whether to delete it', async t => {
+  const mail = {
+    id: 7,
+    subject: 'Offer',
+    status: 'pending',
+    to_addresses: ['bob@example.test'],
+  } as OutboxItem
+  const page = await openWith(t, mailsUpTo(1), {
+    'network:status': () => ({ isOnline: false, lastCheck: 0 }),
+    'outbox:count': () => ({ pending: 1, failed: 0 }),
+    'outbox:list': () => [mail],
+    'outbox:delete': () => ({ ok: false }),
+  })
+  await page.click('button', 'Offline, 1 change waiting')
+  await page.until(`document.querySelector('.outbox-row button:last-of-type')`)
+  await page.evaluate(`document.querySelector('.outbox-row button:last-of-type').click()`)
+  await page.sees('dialog', 'Delete this email?')
+  for (const key of ['Tab', 'Enter']) await page.press(key)
+  assert.deepEqual(await page.call('outbox:delete'), [7])
+  await page.until('document.body.innerText.includes("already on its way")')
 })
 
 test('a list of snoozed mail tells when each comes back', async t => {

@@ -9,6 +9,7 @@ import {
   getOutboxCounts,
   getOutboxItemForEdit,
   getOutboxItems,
+  markOutboxRowEditing,
   resetOutboxItem,
 } from './OutboxDAO.ts'
 import { reopenOutboxItemInCompose } from './outboxEdit.ts'
@@ -30,10 +31,10 @@ export const outboxRequests = {
 
   'outbox:delete': (_event, id) => {
     const row = getOutboxItemForEdit(id)
-    if (row) {
-      endDelay(row.id)
-      discardOutboxItem(row)
-    }
+    if (!row) return { ok: false }
+    endDelay(row.id)
+    if (!markOutboxRowEditing(row.id)) return { ok: false }
+    discardOutboxItem(row)
     return { ok: true }
   },
 

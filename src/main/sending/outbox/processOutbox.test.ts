@@ -115,7 +115,7 @@ test('a server that takes a mail and never says so does not get it without end',
   }
   assert.deepEqual([states(), account.smtp.received.length], [['failed 3'], 3])
   assert.match(getOutboxItems()[0]!.last_error!, /may or may not have reached/)
-  outboxRequests['outbox:delete'](event, id)
+  assert.deepEqual([outboxRequests['outbox:delete'](event, id), states()], [{ ok: true }, []])
 })
 
 test('a mail whose acceptance was not heard of leaves once where the server files what it sends', async t => {
@@ -141,6 +141,21 @@ test('a run of the outbox right behind "Send" does not send the mail again', asy
   assert.ok((await sending).ok)
   await flushDelayedSendsForShutdown()
   assert.equal(account.smtp.received.length, 1)
+  await account.settled()
+})
+
+test('a mail that is on its way or has left can no longer be deleted, and the windows know when it goes', async t => {
+  const account = await addSendingAccount(world, t)
+  const id = addToOutbox(account.mail())
+  const told = () => world.sent('outbox:changed').length
+  const toldBefore = told()
+  account.line.onCommand(/^MAIL FROM/, { delay: 1_000 }, 1)
+  const running = processOutbox()
+  await until(() => account.line.commands.some(line => line.startsWith('MAIL FROM')))
+  assert.deepEqual([states(), told()], [['sending 1'], toldBefore + 1])
+  assert.deepEqual(outboxRequests['outbox:delete'](event, id), { ok: false })
+  assert.deepEqual([await running, states()], [1, []])
+  assert.deepEqual(outboxRequests['outbox:delete'](event, id), { ok: false })
   await account.settled()
 })
 

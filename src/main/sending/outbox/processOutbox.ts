@@ -116,7 +116,9 @@ async function sendRows(accountId: number, rows: Pick<OutboxRow, 'id'>[]): Promi
     // Asked for each mail: the one before it may have stopped the account.
     if (isBlocked(accountId)) break
     const row = commitDurably(() => db.prepare<[number], OutboxRow>(CLAIM).get(id))
-    if (row && (await holdWhileSending(id, attempt(row))) === 'delivered') delivered++
+    if (!row) continue
+    broadcastOutboxStatus()
+    if ((await holdWhileSending(id, attempt(row))) === 'delivered') delivered++
   }
   syncSignInMarkers()
   broadcastOutboxStatus()
