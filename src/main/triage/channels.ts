@@ -201,6 +201,8 @@ export interface BulkJobResult {
   cancelled: boolean
   /** Mails that stayed where they were, with another try queued. */
   queued?: number
+  /** Mails that were left to another job, which has them in hand; not in `total`. */
+  passedOver?: number
   skipped?: BulkSkip[]
   stoppedOffline?: true
   extra?: Record<string, number>

@@ -60,14 +60,15 @@ export async function runOnWholeView(
         (action === 'trash' || action === 'archive' || action === 'junk') && marksAsReadFirst(action),
     })
     if ('error' in result) return void toast.error(t(`mailList.scopeSelection.refused.${result.error}`))
-    const { done, total, failed, queued, skipped = [], stoppedOffline } = result
+    const { done, total, failed, queued, passedOver = 0, skipped = [], stoppedOffline } = result
     const counts = t('mailList.scopeSelection.finished', {
       done: formatCount(done),
-      total: formatCount(total),
+      total: formatCount(total + passedOver),
     })
     const problems = [
       ...bulkSkipSentences(skipped, t),
       stoppedOffline && t('mailList.scopeSelection.refused.offline'),
+      passedOver > 0 && t('mailList.scopeSelection.refused.busy'),
       queued && counted('mailActions.toasts.retryLater', queued),
       failed > 0 && skipped.length === 0 && t('mailCommands.moveFailedAdvice'),
     ].filter(Boolean)

@@ -506,6 +506,23 @@ test('everything in a view goes as one job', async t => {
   await page.until('document.body.innerText.includes("300 of 300 emails done")')
 })
 
+test('of everything in a view, the user hears what another job kept back', async t => {
+  const page = await openWith(t, mailsUpTo(300), {
+    'bulk-scope-action:count': () => 300,
+    'bulk-scope-action:run': ({ jobId }) => {
+      const counts = { total: 120, done: 120, failed: 0, passedOver: 180 }
+      return { jobId, cancelled: false, ...counts }
+    },
+  })
+  await page.press('Control+a')
+  await page.sees('heading', '300 conversations selected')
+  await page.press('Control+e')
+  await page.sees('dialog', 'Archive all 300?')
+  await page.click('button', 'Archive')
+  await page.until('document.body.innerText.includes("120 of 300 emails done")')
+  await page.until('document.body.innerText.includes("Another job over many emails is still running")')
+})
+
 test('of everything in a very long view the first part goes to Local Folders, and the user hears that the rest stays', async t => {
   const page = await openWith(t, mailsUpTo(5_300), {
     'load-mailaccounts-from-db': () => [

@@ -66,7 +66,10 @@ interface Run {
   claimed: Set<number>
   state: Exclude<BulkScopeProgress['state'], 'running'>
   stoppedOffline: boolean
-  counts: Record<'total' | 'done' | 'failed' | 'queued' | 'keptInPlace' | 'deleted' | 'groups', number>
+  counts: Record<
+    'total' | 'done' | 'failed' | 'queued' | 'passedOver' | 'keptInPlace' | 'deleted' | 'groups',
+    number
+  >
   skipped: BulkSkip[]
   releaseMovingMark?: () => void
   endMove?: () => void
@@ -100,7 +103,7 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
     claimed: new Set(),
     state: 'done',
     stoppedOffline: false,
-    counts: { total: 0, done: 0, failed: 0, queued: 0, keptInPlace: 0, deleted: 0, groups: 0 },
+    counts: { total: 0, done: 0, failed: 0, queued: 0, passedOver: 0, keptInPlace: 0, deleted: 0, groups: 0 },
     skipped: [],
   }
   let hasCrashed = false
@@ -142,10 +145,14 @@ function restOf({ action, target, deleteInTrash, markAsReadFirst }: BuiltInWork,
  * The mails as they are when the job has its turn. What others have in hand is left to them. Null when
  * that is everything, or anything of a rule's or of work in the background, which must not pass over a mail.
  */
-async function claimMails({ job, claimed }: Run): Promise<ScopeMailRef[] | null> {
+async function claimMails({ job, claimed, counts }: Run): Promise<ScopeMailRef[] | null> {
   for (;;) {
     const endedBefore = endedJobs
-    const refs = await job.collect()
+    const collected = await job.collect()
+    await yieldToEventLoop()
+    const { refs, keptInPlace } = job.custom
+      ? { refs: collected, keptInPlace: 0 }
+      : await mailsToChange(job, collected)
     // It may have changed some of them while they were read.
     if (endedBefore !== endedJobs) continue
     const free = refs.filter(ref => !claimedPids.has(ref.pid))
@@ -154,6 +161,8 @@ async function claimMails({ job, claimed }: Run): Promise<ScopeMailRef[] | null>
       claimed.add(pid)
       claimedPids.add(pid)
     }
+    counts.passedOver = refs.length - free.length
+    counts.keptInPlace = keptInPlace
     return free
   }
 }
@@ -184,15 +193,10 @@ export async function whenMailsAreFree(
 }
 
 /** Each step walks all the mails, so the event loop gets a turn between them. */
-async function prepare(run: Run, collected: ScopeMailRef[]): Promise<BulkJobGroup[]> {
+async function prepare(run: Run, refs: ScopeMailRef[]): Promise<BulkJobGroup[]> {
   const { job, counts } = run
   await yieldToEventLoop()
-  const { refs, keptInPlace } = job.custom
-    ? { refs: collected, keptInPlace: 0 }
-    : await mailsToChange(job, collected)
-  await yieldToEventLoop()
   counts.total = refs.length
-  counts.keptInPlace = keptInPlace
   counts.groups = new Set(refs.flatMap(ref => ref.group_key || [])).size
   reportProgress(run, 'running')
 

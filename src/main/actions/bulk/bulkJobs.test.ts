@@ -167,7 +167,7 @@ test('a job that hangs holds up no other account and no other job, but keeps its
     })
   const hanging = job('hanging', [1, 3, 2, 4])
   await until(() => done.length === 2)
-  assert.partialDeepStrictEqual(await job('beside', [1, 2, 5]), { total: 2, done: 2 })
+  assert.partialDeepStrictEqual(await job('beside', [1, 2, 5]), { total: 2, done: 2, passedOver: 1 })
   assert.deepEqual(
     [await job('same', [1, 3]), await job('background', [3, 6], 'blockedSender')].map(
       answer => 'error' in answer && answer.error,
