@@ -53,15 +53,14 @@ function admit(
   }
 }
 
-/** For flags it is all or nothing: a page that gets false takes back every mail that it sent. */
-function admitAll(...[label, pids, uids, accounts, paths]: Parameters<typeof admit>) {
+/** For marks, which are for no mail that only its uid names. */
+function admitNamed(...[label, pids, uids, accounts, paths]: Parameters<typeof admit>) {
   if (!Array.isArray(pids) || !Array.isArray(uids) || pids.length !== uids.length) return null
   if (!pids.every(pid => pid > 0)) {
     console.warn(`${label}: refused a request that does not name every mail by its pid`)
     return null
   }
-  const mails = admit(label, pids, uids, accounts, paths)
-  return mails?.refusedPids.length === 0 ? mails : null
+  return admit(label, pids, uids, accounts, paths)
 }
 
 async function moveToRole(
@@ -110,17 +109,21 @@ function isOk(answer: RoleMoveAnswer): boolean {
 
 export const mailActionRequests: Subsystem<ActionRequests>['requests'] = {
   'set-flag-color-for-mails': (_event, color, uids, pids, accountIds, paths, operation) => {
-    const mails = admitAll('setFlagColorForMails', pids, uids, accountIds, paths)
-    return mails !== null && setFlagColorForMails(color, mails.uids, pids, accountIds, paths, operation)
+    const mails = admitNamed('setFlagColorForMails', pids, uids, accountIds, paths)
+    // All or nothing: the page tells the user that the flag was not changed.
+    if (mails?.refusedPids.length !== 0) return false
+    return setFlagColorForMails(color, mails.uids, pids, accountIds, paths, operation)
   },
-  'set-mails-as-seen-or-unseen': (_event, state, uids, accountIds, paths, pids) => {
-    const items = admitAll('setMailsAsSeenOrUnseen', pids, uids, accountIds, paths)?.items.map(item => ({
+  'set-mails-as-seen-or-unseen': async (_event, state, uids, accountIds, paths, pids) => {
+    const mails = admitNamed('setMailsAsSeenOrUnseen', pids, uids, accountIds, paths)
+    if (!mails) return false
+    const items = mails.items.map(item => ({
       pid: item.mailPid,
       uid: item.mailUid,
       mailAccountId: item.mail_account_id,
       mailboxPath: item.current_mailbox_path,
     }))
-    return items !== undefined && setMailsAsSeenOrUnseen(state, items)
+    return (await setMailsAsSeenOrUnseen(state, items)) && mails.refusedPids.length === 0
   },
   'mark-all-as-read-in-mailbox': (_event, accountId, path) => markAllAsReadInMailbox(accountId, path),
   'mark-all-as-read-in-all-inboxes': () => markAllAsReadInAllInboxes(),

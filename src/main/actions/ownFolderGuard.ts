@@ -1,10 +1,11 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
-import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
-import { folderOf, isIn, moveItemsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
+import type { MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
+import { folderOf, isIn, mailboxIdOf, moveItemsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { announceMailMoves, type MailMoveParams } from '#main/search/lists/MailBroadcastDAO.ts'
 
 interface OwnFolderSelection {
   /** The indexes of the request's mails that may go on, ascending. */
@@ -52,7 +53,21 @@ function checkOwnFolders(label: string, items: readonly MoveItem[]): OwnFolderSe
     console.warn(`${label}: ${corrected} mail(s) named with a uid their row no longer holds, using the row's`)
   if (refused.size > 0) {
     console.warn(`${label}: refused ${refused.size} mail(s) that are not in the folder named for them`)
+    // A list reads only its rows in sight again, and would name the others so in its next request, too.
+    const named = items.filter(item => refused.has(item.mailPid))
+    void announceMailMoves(named.map(item => moveSeenLate(item, places.get(item.mailPid)!)))
     broadcast('refresh-all-mail-data-from-db')
   }
   return { keep: [...items.keys()].filter(index => !refused.has(items[index]!.mailPid)), uids }
+}
+
+function moveSeenLate(item: MoveItem, { uid, mailboxId, accountId }: MailPlace): MailMoveParams {
+  return {
+    mailPid: item.mailPid,
+    mailUid: uid,
+    fromMailboxId: mailboxIdOf(folderOf(item)),
+    toMailboxId: mailboxId,
+    fromAccountId: item.mail_account_id,
+    toAccountId: accountId,
+  }
 }

@@ -75,6 +75,20 @@ async function begin(account: TestAccount, change: () => Promise<boolean>) {
   return { ended }
 }
 
+test('a mail that has left the folder keeps none of the others from being marked, and leaves the list', async () => {
+  const account = await accountWithMails(world, 'a b')
+  const [pids, uids] = selection(account, 'INBOX')
+  await moveTo(selection(account, 'INBOX', 'a'), account.id, 'Archive')
+  const told = world.sent('mail-moved').length
+  assert.equal(await ask('set-mails-as-seen-or-unseen', 'seen', uids, account.id, 'INBOX', pids), false)
+  assert.deepEqual([rowFlags(account), await serverFlags(account)], [['seen'], ['\\Seen']])
+  assert.ok(!account.rows('Archive')[0]!.flags.has('seen'))
+  assert.deepEqual(
+    world.sent('mail-moved').flatMap(({ moves }, at) => (at < told ? [] : moves.map(move => move.mailPid))),
+    selection(account, 'Archive')[0],
+  )
+})
+
 test('the last word on a mail counts, whether the server answers the one before late or never', async () => {
   const account = await accountWithMails(world, 'a')
   for (const isLost of [false, true]) {
