@@ -142,8 +142,8 @@ export const mailActionRequests: Subsystem<ActionRequests>['requests'] = {
     moveOneToRole('moveMessageToJunkMailbox', moveMessagesToJunkMailbox, ...args),
   'move-messages-to-junk-mailbox': (...args) =>
     moveToRole('moveMessagesToJunkMailbox', moveMessagesToJunkMailbox, ...args),
-  'move-messages-to-inbox-mailbox': async (...args) =>
-    isOk(await moveToRole('moveMessagesToInboxMailbox', moveMessagesToInboxMailbox, ...args)),
+  'move-messages-to-inbox-mailbox': (...args) =>
+    moveToRole('moveMessagesToInboxMailbox', moveMessagesToInboxMailbox, ...args),
 
   'move-messages-to-mailbox': async (
     event,

@@ -122,7 +122,7 @@ export interface ActionRequests {
     messageIds: string[],
     accountId: number,
     paths: string[],
-  ) => boolean
+  ) => RoleMoveAnswer
   /** The bare `ok` when the outcome names nothing. */
   'move-messages-to-mailbox': (
     pids: number[],

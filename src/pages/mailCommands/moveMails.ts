@@ -7,11 +7,12 @@ import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { findAccount, folderLabel, folderRole } from '#pages/folders/folderTree.ts'
-import { counted } from '#pages/formats.ts'
+import { counted, formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { leavingPids, markLeaving, settleLeaving } from './leavingMails.ts'
 import { joinReports, type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
+import { readAgain } from './readAgain.ts'
 import {
   allMailsOf,
   type CommandTarget,
@@ -56,6 +57,7 @@ export function moveToRole(target: CommandTarget, role: MoveRole): Promise<void>
     },
     undoText: haveAccount(target) ? count => counted(`mailCommands.moved.${role}`, count) : undefined,
     isDeletion: role === 'trash',
+    keptText: t('mailCommands.onlyFromInbox'),
   })
 }
 
@@ -130,9 +132,14 @@ export async function deleteForGood(target: CommandTarget): Promise<void> {
     {
       takes: () => true,
       batchOf: mail => mail.mailbox_id,
-      run(batch) {
+      async run(batch) {
         const { pids, uids, accountIds } = columnsOf(batch)
-        return window.emailAPI.deleteMessagesFromMailbox(pids, uids, accountIds[0]!, pathOf(batch[0]!))
+        if (await window.emailAPI.deleteMessagesFromMailbox(pids, uids, accountIds[0]!, pathOf(batch[0]!)))
+          return true
+        // Also the answer when just one of them was gone or elsewhere by then.
+        const now = await readAgain(batch)
+        const left = batch.filter(mail => now.get(mail.pid)?.mailbox_id === mail.mailbox_id)
+        return { ok: left.length < batch.length, failedPids: left.map(mail => mail.pid) }
       },
       tell: ({ failedPids }) =>
         failedPids.length > 0 && useToast().error(counted('mailCommands.notDeleted', failedPids.length)),
@@ -196,6 +203,8 @@ interface Departure {
   /** Without it there is no way back. */
   undoText?: (count: number) => string
   tell?: (report: MoveReport) => unknown
+  /** Why the provider left all of them in place, if not because they are in the target already. */
+  keptText?: string
 }
 
 /** With all mails that the user wants touched. Until then they stay selected, or the next key would hit their neighbour. */
@@ -226,8 +235,11 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
     const report = joinReports(await Promise.all(moves.map(({ ended }) => ended)))
     stayedPids = report.stayedPids
     tell(report)
-    if (report.keptPids.length === mails.length)
-      useToast().add({ type: 'info', message: t('mailCommands.onlyFromInbox') })
+    if (report.keptPids.length === mails.length) {
+      const count = formatCount(mails.length)
+      const message = departure.keptText ?? t('backup.mailImport.skippedCount', { count })
+      useToast().add({ type: 'info', message })
+    }
     if (undoText && target.isOwnWindow) await handOverUndo(mails, report, undoText)
   } finally {
     settleLeaving([...unsettled], stayedPids)

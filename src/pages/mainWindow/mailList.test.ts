@@ -223,14 +223,25 @@ test('snoozes, moves and undos of one mail wait for each other', async t => {
   assert.deepEqual(steps, ['back', 'snoozed', 'awake', 'deleted'])
 })
 
-test('what the provider cannot archive comes back with the reason', async t => {
-  const page = await openWith(t, mailsUpTo(2), {
-    'move-messages-to-archive-mailbox': () => ({ ok: true, keptInPlacePids: [1] }),
+for (const [key, reason] of [
+  ['Control+e', 'Only emails in the inbox can be archived.'],
+  ['Control+Shift+j', 'Already there: 1.'],
+] as const) {
+  test(`what the provider leaves in place comes back with the reason: ${reason}`, async t => {
+    const answer = () => ({ ok: true, keptInPlacePids: [1] })
+    const mails = [1, 2].map(pid => listMail(pid, { mailbox_id: '1-Sent' }))
+    const page = await openWith(t, [...mails, listMail(3)], {
+      'move-messages-to-archive-mailbox': answer,
+      'move-messages-to-inbox-mailbox': answer,
+    })
+    await page.click('treeitem', 'All Sent')
+    await page.lists('1 2')
+    await page.evaluate('document.querySelector(".mail-list").focus()')
+    for (const each of ['ArrowDown', key]) await page.press(each)
+    await page.until(`document.body.innerText.includes("${reason}")`)
+    await page.lists('1 2')
   })
-  for (const key of ['ArrowDown', 'Control+e']) await page.press(key)
-  await page.until('document.body.innerText.includes("Only emails in the inbox can be archived.")')
-  await page.lists('1 2')
-})
+}
 
 test('undo takes a mail back to its folder, also when that has been renamed since', async t => {
   const mails = [listMail(1, { mailbox_id: '1-Invoices' }), listMail(2)]
@@ -448,16 +459,22 @@ test('a row that is dropped on a folder moves there', async t => {
   assert.equal((await page.call('move-messages-to-mailbox'))[6], 'Invoices')
 })
 
-test('deleting in the trash asks first, and a refused row comes back', async t => {
-  const mails = [listMail(1), listMail(2, { mailbox_id: '1-Trash' })]
-  const page = await openWith(t, mails, { 'delete-messages-from-mailbox': () => false })
+test('deleting in the trash asks first, and a refused row comes back, but none that is gone', async t => {
+  const inTrash = { mailbox_id: '1-Trash' }
+  const mails = [listMail(1), listMail(2, inTrash), listMail(3, inTrash), listMail(4, inTrash)]
+  const page = await openWith(t, mails, {
+    'delete-messages-from-mailbox': () => {
+      mails.splice(2, 2, listMail(4))
+      return false
+    },
+  })
   await page.click('treeitem', 'All Trash')
-  await page.lists('2')
+  await page.lists('2 3 4')
   await page.evaluate('document.querySelector(".mail-list").focus()')
-  for (const key of ['ArrowDown', 'Delete']) await page.press(key)
-  await page.sees('dialog', 'Delete this email for good?')
+  for (const key of ['Control+a', 'Delete']) await page.press(key)
+  await page.sees('dialog', 'Delete 3 emails for good?')
   for (const key of ['Tab', 'Enter']) await page.press(key)
-  assert.deepEqual(await page.call('delete-messages-from-mailbox'), [[2], [2], 1, 'Trash'])
+  assert.deepEqual(await page.call('delete-messages-from-mailbox'), [[2, 3, 4], [2, 3, 4], 1, 'Trash'])
   await page.until('document.body.innerText.includes("was not deleted")')
   await page.lists('2')
 })

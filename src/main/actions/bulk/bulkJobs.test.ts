@@ -5,6 +5,7 @@ import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { checkAndInsertChangelogMail } from '#main/desktop/changelog/changelogMail.ts'
 import type { BulkScope, BulkScopeRequest } from '#main/triage/channels.ts'
+import { ask } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { whileOffline } from '#test/tagging.ts'
 import { cancelBulkScopeAction, runBulkRefsJob } from './bulkJob.ts'
@@ -81,6 +82,17 @@ test('mails that are in Trash already are deleted only when the request says so'
     deleted: 2,
   })
   assert.deepEqual(await counts('INBOX', 'Trash'), [1, 0])
+})
+
+test('a mail that is deleted while its job waits for it makes no failure of the others', async () => {
+  const { account, counts } = await accountWith({ Trash: [[], []] })
+  account.proxy.onCommand(/ UID STORE /, { delay: 1_000 }, 1)
+  const { pid, uid } = account.rows('Trash')[0]!
+  const deleting = ask('delete-messages-from-mailbox', [pid], [uid], account.id, 'Trash')
+  const scope = { kind: 'mailbox', mailboxId: account.mailboxId('Trash') } as const
+  const answer = await run({ scope, action: 'trash', deleteInTrash: true })
+  assert.partialDeepStrictEqual(answer, { done: 2, failed: 0 })
+  assert.deepEqual([await deleting, await counts('Trash')], [true, [0]])
 })
 
 test("everything in the combined inbox includes the app's own mail about an update, which can't be archived", async () => {

@@ -1,6 +1,7 @@
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { APP_MAILBOX_ID, formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import type { BulkAction, BulkOrigin, BulkTarget } from '#main/triage/channels.ts'
@@ -152,13 +153,15 @@ export function chunksOf({ accountId, chunkSize, refs }: BulkJobGroup): ScopeMai
   return chunkArray(messages, chunkSize).map(chunk => chunk.flat())
 }
 
-function deleteChunk(chunk: ScopeMailRef[]): Promise<boolean> {
-  const { mail_account_id, mailbox_path } = chunk[0]!
+async function deleteChunk(chunk: ScopeMailRef[]): Promise<ChunkOutcome> {
+  const { mail_account_id, mailbox_id, mailbox_path } = chunk[0]!
   const { pids, uids, uidValidities } = columnsOf(chunk)
-  return deleteMessagesFromMailbox(pids, uids, mail_account_id, mailbox_path, {
+  const areDeleted = await deleteMessagesFromMailbox(pids, uids, mail_account_id, mailbox_path, {
     uidValidities,
     suppressDeletedEvent: true,
   })
+  // Also false when just one of them was gone or elsewhere by then.
+  return areDeleted || { failed: readPlaces(pids).filter(mail => mail.mailboxId === mailbox_id).length }
 }
 
 async function moveChunk(

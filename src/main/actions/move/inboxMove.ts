@@ -30,7 +30,8 @@ export const moveMessagesToInboxMailbox: RoleMove = async (
     target,
     options,
     async move => {
-      const { behind, settled } = announceGoing(move, target)
+      const { behind, settled, kept } = announceGoing(move, target)
+      if (report && kept.size > 0) report.keptInPlacePids = [...kept]
 
       const order = { target, history: move.history }
       const tally = newTally(move.stalePids)

@@ -408,6 +408,19 @@ test('the undo of a move into Junk takes back exactly its keywords', async () =>
   )
 })
 
+test('a move to the inbox names the mails that stayed', async () => {
+  const account = await accountWithMails(world, 'a b')
+  await moveTo(selection(account, 'INBOX'), account.id, 'Archive')
+  const mails = selection(account, 'Archive')
+  const elsewhere = selection(account, 'Archive', 'a')
+  await moveTo(elsewhere, account.id, 'Trash')
+  assert.deepEqual(await ask('move-messages-to-inbox-mailbox', ...mails), {
+    ok: false,
+    failedPids: elsewhere[0],
+  })
+  await assertFolder(account, 'INBOX', 'b')
+})
+
 test("a missing target is created, but not for a rule; another program's mark stays behind", async () => {
   const account = await world.addAccount()
   await account.append('INBOX', testMail({ subject: 'a' }), ['\\Deleted'])

@@ -114,6 +114,14 @@ for (const road of ['at once', 'without a connection', 'after a cut']) {
   })
 }
 
+test('a mail that is in the inbox already is not said to have moved there', async () => {
+  gmail.deliver(testMail({ subject: 'Myself' }), ['\\Sent'])
+  await account.sync()
+  const mails = selection(account, '[Gmail]/Sent Mail', 'Myself')
+  const answer = await ask('move-messages-to-inbox-mailbox', ...mails)
+  assert.deepEqual(answer, { ok: true, keptInPlacePids: mails[0] })
+})
+
 test('mails with two labels go to another account once, also when a list of many is moved whole', async () => {
   const other = await world.addAccount()
   await other.sync()
