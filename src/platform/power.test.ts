@@ -48,7 +48,6 @@ test('sleep, shutdown and the lock screen are told as they come', async t => {
   await systemBus.emit({ ...lock, path: '/own' })
   await systemBus.emit({ ...lock, path: '/own' })
   await eventually(() => events.length === 4, 'four events')
-  // The desktop's own lock screen tells of the last lock, too.
   const screen = {
     path: '/org/gnome/ScreenSaver',
     interface: 'org.gnome.ScreenSaver',
@@ -56,10 +55,11 @@ test('sleep, shutdown and the lock screen are told as they come', async t => {
   }
   await sessionBus.emit({ ...screen, signature: 'b', body: [true] })
   await sessionBus.emit({ ...screen, signature: 'b', body: [false] })
-  await eventually(() => events.length === 5, 'five events')
-  await systemBus.emit({ ...sleep, member: 'PrepareForShutdown', signature: 'b', body: [true] })
   await eventually(() => events.length === 6, 'six events')
-  assert.deepEqual(events, ['suspend', 'resume', 'lock-screen', 'lock-screen', 'unlock-screen', 'shutdown'])
+  await systemBus.emit({ ...sleep, member: 'PrepareForShutdown', signature: 'b', body: [true] })
+  await eventually(() => events.length === 7, 'seven events')
+  const locks = ['lock-screen', 'lock-screen', 'lock-screen']
+  assert.deepEqual(events, ['suspend', 'resume', ...locks, 'unlock-screen', 'shutdown'])
 })
 
 test('the idle time starts again with every input', async t => {

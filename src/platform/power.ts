@@ -80,7 +80,8 @@ class SystemPower extends Emitter<PowerEvents> implements Power {
       ask('GetSessionByPID', 'u', [process.pid]),
     )
     const session = (member: string): BusSignal => ({ interface: 'org.freedesktop.login1.Session', member })
-    await systemBus.onSignal(session('Lock'), (_, path) => path === ownSession && this.#obeyLock())
+    // Each one counts: a locker outside a desktop never tells that the user is back.
+    await systemBus.onSignal(session('Lock'), (_, path) => path === ownSession && this.emit('lock-screen'))
     await systemBus.onSignal(session('Unlock'), (_, path) => path === ownSession && this.#noteLock(false))
   }
 
@@ -90,12 +91,6 @@ class SystemPower extends Emitter<PowerEvents> implements Power {
         this.#noteLock(isActive === true),
       )
     }
-  }
-
-  /** Each one counts: a locker outside a desktop never tells that the user is back. */
-  #obeyLock(): void {
-    this.#isLocked = true
-    this.emit('lock-screen')
   }
 
   #noteLock(isLocked: boolean): void {
