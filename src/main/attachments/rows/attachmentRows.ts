@@ -135,11 +135,13 @@ export function saveAttachments(
     known.filename = filename
   }
   const missing = withoutKnown(rows, stored)
-  const added = db.transaction(() => {
+  const add = db.transaction(() => {
     const fresh = stored.length > 0 ? missing.filter(row => !adoptExistingRow(mailPid, row)) : missing
     const ids = insertAttachmentRows(mailPid, fresh)
     return fresh.map(({ content }, index) => ({ id: ids[index]!, content }))
-  })()
+  })
+  // Even a transaction that writes nothing waits for who else writes, and for most mails all rows are there.
+  const added = missing.length > 0 ? add() : []
   if (cacheTnefChildren) void cacheEach(added)
   return (db.prepare(`SELECT ${fileCountSql('@mailPid')} AS n`).get({ mailPid }) as { n: number }).n
 }

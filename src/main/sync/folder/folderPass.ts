@@ -3,6 +3,7 @@ import { noteFolderHead } from '#main/arrivals/appearance.ts'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
+import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
@@ -299,7 +300,7 @@ async function commitPass(
     if (outcome === 'written') persistPendingMailDeletions(mailbox.mail_account_id, mailbox.path, targets)
     return outcome
   })
-  const outcome = await withTransactionLock(commit)
+  const outcome = await withTransactionLock(() => betweenWorkerWrites(commit))
 
   const name = maskName(mailbox.path)
   if (outcome === 'stale') {
