@@ -5,6 +5,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { after, beforeEach, mock, test } from 'node:test'
+import sharp from 'sharp'
 import { fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { attachmentDiskName } from '#main/foundation/fileNames.ts'
@@ -261,6 +262,21 @@ test('pictures and invitations are found on the server when they have no row', a
     next: null,
   })
   assert.equal(await readMailInvitationIcsText(pid), 'BEGIN:VCALENDAR')
+})
+
+test('a scan of a nearly empty page, for which the pane has no room, is listed as a file', async () => {
+  const paper = { width: 4_960, height: 7_016, channels: 3, background: 'white' } as const
+  const content = await sharp({ create: paper }).png({ palette: true, colours: 2 }).toBuffer()
+  const scans = ['one', 'two'].map(id => ({
+    type: 'image/png',
+    content,
+    headers: [`Content-ID: <${id}>`, `Content-Disposition: inline; filename=${id}.png`],
+  }))
+  const { pid } = await receive(scans, '<img src="cid:one"><img src="cid:two">')
+  const filesOfMail = db.prepare('SELECT amount_attachments FROM mails WHERE pid = ?').pluck()
+  assert.equal(filesOfMail.get(pid), 0)
+  await requests['get-inline-images-for-mail'](event, pid, 0)
+  assert.equal(filesOfMail.get(pid), 2)
 })
 
 test('of the files with one Content-ID, a forward leaves out only the picture that the text shows', async () => {

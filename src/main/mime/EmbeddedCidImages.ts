@@ -1,4 +1,5 @@
 import { cidKey } from './shared/cidImages.ts'
+import { pictureRoom } from './shared/pictureRoom.ts'
 import { replaceUpToLastGt } from './text/LinearScan.ts'
 
 // A stored HTML body carries the pictures of its text as data URLs. A marker at its end names the Content-IDs
@@ -11,10 +12,10 @@ export const EMBEDDED_CIDS_MARKER = 'zvcids'
 /** With the name that earlier versions gave it. */
 const MARKER_NAMES = new RegExp(`${EMBEDDED_CIDS_MARKER}|pendravell-embedded-cids`, 'i')
 
-/** The pages cannot draw these, or do not: a drawing can keep the browser busy for long. They are files of their mail. */
-export const UNDRAWABLE_TYPES = [
-  ...['image/heic', 'image/heif', 'image/tiff', 'image/tif', 'image/jp2', 'image/svg+xml', 'image/svg'],
-  ...['image/emf', 'image/x-emf', 'image/wmf', 'image/x-wmf', 'image/x-icon', 'image/vnd.microsoft.icon'],
+/** What the pages draw. All else, drawings too, which can keep the browser busy for long, are files of their mail. */
+export const DRAWN_TYPES = [
+  ...['image/png', 'image/x-png', 'image/apng', 'image/jpeg', 'image/jpg', 'image/pjpeg', 'image/gif'],
+  ...['image/webp', 'image/avif', 'image/bmp', 'image/x-bmp', 'image/x-ms-bmp'],
 ]
 
 /** Of picture tags alone: the reading pane takes a background only as a part, and not from the markup. */
@@ -81,14 +82,14 @@ export function withoutCidsMarkers(html: string): string {
 export function embedCidImages(
   html: string | null | undefined,
   parts: readonly PicturePart[],
+  hasRoomFor: (picture: Buffer) => boolean = pictureRoom(),
 ): string | null {
   if (!html) return null
   const pictures = new Map<string, PicturePart>()
   for (const part of parts) {
     const key = cidKey(part.cid)
     const type = part.contentType.toLowerCase()
-    if (key && !pictures.has(key) && /^image\/\w+$/.test(type) && !UNDRAWABLE_TYPES.includes(type))
-      pictures.set(key, part)
+    if (key && !pictures.has(key) && DRAWN_TYPES.includes(type)) pictures.set(key, part)
   }
   if (pictures.size === 0) return html
 
@@ -99,7 +100,8 @@ export function embedCidImages(
     if (!part?.content?.length) return reference
     if (part.content.length > room) return reference
     const url = urls.get(part) ?? `data:${part.contentType};base64,${part.content.toString('base64')}`
-    if (url.length > room) return reference
+    // The pane would leave it out, and nothing would tell that it is missing.
+    if (url.length > room || !hasRoomFor(part.content)) return reference
     room -= url.length
     urls.set(part, url)
     return url

@@ -1,9 +1,9 @@
 import { BODY_PLACEHOLDERS_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import {
+  DRAWN_TYPES,
   EMBEDDED_CIDS_META,
   OWN_INLINE_CID_SUFFIX,
   TOKEN_ESCAPES,
-  UNDRAWABLE_TYPES,
 } from '#main/mime/EmbeddedCidImages.ts'
 
 // Whether an attachment part is a picture shown inside the text or a file of the mail, as SQL, so that the
@@ -49,13 +49,14 @@ const columnsOf = (table: string): PartColumns => ({
 function inlineRuleSql({ cid, mime, disposition, size }: PartColumns): string {
   const bare = `lower(trim(trim(trim(${cid}), '<>')))`
   const type = `lower(ifnull(${mime}, ''))`
-  const isImage = `${type} LIKE 'image/%'`
+  // Where no name told a phone's "image/*".
+  const isDrawn = `${type} IN (${[...DRAWN_TYPES, 'image/*'].map(name => `'${name}'`).join()})`
   return `CASE
     WHEN ifnull(${bare}, '') = '' THEN 0
-    WHEN ${isImage} AND ${isNamedInMarkerSql(bare)} THEN 1
+    WHEN ${isDrawn} AND ${isNamedInMarkerSql(bare)} THEN 1
     WHEN ${size} > ${MAX_INLINE_IMAGE_BYTES} THEN 0
     WHEN ${bare} LIKE '%${OWN_INLINE_CID_SUFFIX}' THEN 1
-    WHEN NOT ${isImage} OR ${type} IN (${UNDRAWABLE_TYPES.map(name => `'${name}'`).join()}) THEN 0
+    WHEN NOT ${isDrawn} THEN 0
     WHEN body.holds_text THEN ${isPlacedSql(bare)}
     ELSE lower(trim(ifnull(${disposition}, ''))) != 'attachment'
   END`

@@ -9,7 +9,7 @@ import { attachmentDiskName, namesDirectory } from '#main/foundation/fileNames.t
 import { writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import { readUnfiledCopy } from '#main/localCopy/mails/unfiledCopies.ts'
-import { EMBEDDED_CIDS_META, embeddedCidKeys } from '#main/mime/EmbeddedCidImages.ts'
+import { DRAWN_TYPES, EMBEDDED_CIDS_META, embeddedCidKeys } from '#main/mime/EmbeddedCidImages.ts'
 import { normalizeDisposition } from '#main/mime/InlineAttachmentRule.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
@@ -27,6 +27,7 @@ import {
   missingAttachmentIds,
   readRowsOfMail,
 } from '../reading/readRows.ts'
+import { mimeTypeOnly } from '../rows/partClassification.ts'
 import { isInsideDir, removeDirIfEmpty } from '../stores/storeFiles.ts'
 
 const CIDS_MARKER = `
@@ -131,7 +132,10 @@ export async function exportMailAttachmentsToTemp(mailPid: number): Promise<Atta
   const pictures = new Set(pictureRowsOf(mailPid).map(({ id }) => id))
   const stored = await dbAsync.get<{ marker: string }>(CIDS_MARKER, [mailPid], { lane: 'ui' })
   const inText = embeddedCidKeys(stored?.marker)
-  const files = readRowsOfMail(mailPid).filter(({ id, cid }) => !pictures.has(id) || !inText.has(cidKey(cid)))
+  const files = readRowsOfMail(mailPid).filter(
+    ({ id, cid, mime_type }) =>
+      !pictures.has(id) || !inText.has(cidKey(cid)) || !DRAWN_TYPES.includes(mimeTypeOnly(mime_type)),
+  )
   const rows = sortByText(files, row => row.filename, getLocale())
   const expected = rows.length
   if (expected === 0) {

@@ -6,11 +6,13 @@ import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import type { Structure } from '#main/mime/content/EmbeddedMessageFilter.ts'
-import { MAX_INLINE_IMAGE_BYTES } from '#main/mime/InlineAttachmentRule.ts'
+import { MAX_INLINE_IMAGE_BYTES, recountFilesSql } from '#main/mime/InlineAttachmentRule.ts'
 import { isEncryptedContainerStructure, isSyntheticPartId } from '#main/mime/parts/cryptoStructure.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { MAX_ATTACHMENT_ROWS } from '#main/mime/raw/limits.ts'
 import { cidKey, findShownCids, withoutCidBrackets } from '#main/mime/shared/cidImages.ts'
+import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { InlinePictures } from '../channels.ts'
 import { downloadAttachmentFromServer, readEach } from '../reading/attachmentBytes.ts'
 import { dataUrlOf } from '../reading/attachmentPreviews.ts'
@@ -32,6 +34,9 @@ const PORTION_BYTES = 192 * 1024
 
 /** Most long texts name none, and need not come to the main thread. */
 const BODY_WITH_PICTURES = "SELECT mail_body FROM mails WHERE pid = ? AND instr(lower(mail_body), 'cid:') > 0"
+
+/** Of the mails whose pictures are on their way to a page, what they may still take there. */
+const rooms = new Map<number, ReturnType<typeof pictureRoom>>()
 
 const comparedPids = new Set<number>()
 const comparisons = new Map<number, Promise<RowsState>>()
@@ -140,7 +145,9 @@ export async function getInlineImagesForMail(mailPid: number, from = 0): Promise
   const rows = pictureRowsOf(mailPid)
   // Over one connection, and not over one for each portion.
   if (from === 0 && rows.length > 1) await prefetchAttachmentsToCache(rows.map(({ id }) => id))
+  const hasRoomFor = (from > 0 && rooms.get(mailPid)) || pictureRoom()
   const pictures: Record<string, string> = {}
+  const leftOut: number[] = []
   let length = 0
   let next = from
   const maybeYield = createTimeBasedYielder()
@@ -150,7 +157,20 @@ export async function getInlineImagesForMail(mailPid: number, from = 0): Promise
       if (read.kind !== 'bytes') return
       pictures[withoutCidBrackets(read.row.cid!)] = dataUrlOf(read)
       length += read.buf.length
+      if (!hasRoomFor(read.buf)) leftOut.push(read.row.id)
     })
   }
-  return { pictures, next: next < rows.length ? next : null }
+  listAsFiles(mailPid, leftOut)
+  const isLast = next >= rows.length
+  if (isLast) rooms.delete(mailPid)
+  else rooms.set(mailPid, hasRoomFor)
+  return { pictures, next: isLast ? null : next }
+}
+
+/** Nobody would see what the pane leaves out, such as large scans of nearly empty pages. */
+function listAsFiles(mailPid: number, ids: number[]): void {
+  const list = db.prepare('UPDATE attachments SET is_inline = 0 WHERE id = ? AND is_inline = 1')
+  if (ids.filter(id => list.run(id).changes > 0).length === 0) return
+  db.prepare(recountFilesSql('@mailPid')).run({ mailPid })
+  broadcast('mail-attachments-changed', { pids: [mailPid] })
 }

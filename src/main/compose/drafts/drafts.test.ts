@@ -796,7 +796,8 @@ test('a draft from another program opens only with all its files and pictures, a
   const foreign = mimeMail([
     {
       type: 'text/html',
-      content: '<p>From the phone</p><img src="cid:logo@phone"><img src="cid:screen"><img src="cid:memo">',
+      content:
+        '<p>From the phone</p><img src="cid:logo@phone"><img src="cid:screen"><img src="cid:photo"><img src="cid:memo">',
     },
     {
       type: 'image/png',
@@ -807,6 +808,11 @@ test('a draft from another program opens only with all its files and pictures, a
       type: 'image/tiff',
       content: 'the screen',
       headers: ['Content-ID: <screen>', 'Content-Disposition: inline; filename=screen.tiff'],
+    },
+    {
+      type: 'image/jxl',
+      content: 'the photo',
+      headers: ['Content-ID: <photo>', 'Content-Disposition: inline; filename=photo.jxl'],
     },
     { type: 'application/octet-stream', content: 'a voice memo', headers: ['Content-ID: <memo>'] },
     filePart('report.pdf', 'the report'),
@@ -832,7 +838,8 @@ test('a draft from another program opens only with all its files and pictures, a
     ),
     [
       ['screen.tiff', 'the screen'],
-      ['attachment-4', 'a voice memo'],
+      ['photo.jxl', 'the photo'],
+      ['attachment-5', 'a voice memo'],
       ['report.pdf', 'the report'],
     ],
   )

@@ -1,5 +1,5 @@
 import { mimeTypeOnly } from '#main/attachments/rows/partClassification.ts'
-import { embeddedCidKeys, OWN_INLINE_CID_SUFFIX, UNDRAWABLE_TYPES } from '#main/mime/EmbeddedCidImages.ts'
+import { DRAWN_TYPES, embeddedCidKeys, OWN_INLINE_CID_SUFFIX } from '#main/mime/EmbeddedCidImages.ts'
 import { cidKey, findCidImageRefs } from '#main/mime/shared/cidImages.ts'
 import { stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
 import { isTNEFAttachment, isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
@@ -35,7 +35,7 @@ function selectExternalDraftAttachments(rows: DraftPartRow[], body: string): Dra
     const isPicture =
       key.endsWith(OWN_INLINE_CID_SUFFIX) ||
       shown.has(row) ||
-      (embedded.has(key) && contentType.startsWith('image/') && !UNDRAWABLE_TYPES.includes(contentType))
+      (embedded.has(key) && DRAWN_TYPES.includes(contentType))
     return !isPicture && !(isUnpacked && isTNEFAttachment(filename, contentType))
   })
 }

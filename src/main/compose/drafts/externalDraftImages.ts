@@ -5,7 +5,7 @@ import { mimeTypeOnly } from '#main/attachments/rows/partClassification.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
-import { UNDRAWABLE_TYPES } from '#main/mime/EmbeddedCidImages.ts'
+import { DRAWN_TYPES } from '#main/mime/EmbeddedCidImages.ts'
 import { cidKey, findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
 import { stripDanglingCidImages } from '#main/mime/text/inlineImages.ts'
 import { splitDraftText, writeDraftPictures } from './draftPictures.ts'
@@ -33,7 +33,6 @@ const EXTENSION_TYPES: Record<string, string> = {
   '.gif': 'image/gif',
   '.webp': 'image/webp',
   '.bmp': 'image/bmp',
-  '.svg': 'image/svg+xml',
 }
 
 /**
@@ -44,8 +43,8 @@ export function picturesOfText(rows: readonly DraftPartRow[], body: string): Map
   const shown = new Set(findCidImageRefs(body))
   const drawn = rows.filter(({ cid, mime_type }) => {
     const type = mimeTypeOnly(mime_type)
-    const canBePicture = /^image\/|^(?:application\/octet-stream)?$/.test(type)
-    return cid && shown.has(cidKey(cid)) && canBePicture && !UNDRAWABLE_TYPES.includes(type)
+    const canBePicture = DRAWN_TYPES.includes(type) || /^(?:application\/octet-stream|image\/\*)?$/.test(type)
+    return cid && shown.has(cidKey(cid)) && canBePicture
   })
   return new Map(drawn.toReversed().map(row => [cidKey(row.cid), row]))
 }

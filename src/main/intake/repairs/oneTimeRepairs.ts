@@ -1,13 +1,12 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { hydrateLocalBody } from '#main/bodies/fetch/storedBody.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import type { RunResult } from '#main/database/workers/tasks.ts'
 import { WAS_DECRYPTED } from '#main/decryption/cryptoMailRow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { BODY_PLACEHOLDERS_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { EMBEDDED_CIDS_MARKER } from '#main/mime/EmbeddedCidImages.ts'
-import { fileCountSql, inlineRuleForRowSql } from '#main/mime/InlineAttachmentRule.ts'
+import { decideRowsSql, recountFilesSql } from '#main/mime/InlineAttachmentRule.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { TNEF_CHILD_PART_PREFIX } from '#main/mime/tnef/tnefParts.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
@@ -80,7 +79,7 @@ const BODY_REPAIRS: readonly BodyRepair[] = [
 const INLINE_BACKFILL = {
   tag: 'AttachmentInlineBackfill',
   key: 'attachmentInlineBackfillVersion',
-  version: 2,
+  version: 3,
 }
 
 const SHARED_ID_REPAIR = { tag: 'SharedIdRepair', key: 'sharedIdRepairVersion', version: 1 }
@@ -131,7 +130,6 @@ async function repairBodies({ tag, mails, wrongBody, candidates }: BodyRepair): 
 /** Earlier versions did not decide between picture of the text and file, or decided otherwise. */
 async function decideInlineParts(): Promise<void> {
   const isToDecide = `(is_inline IS NULL OR cid != '')`
-  const inBlock = 'IN (SELECT value FROM json_each(?))'
   const totals = { rows: 0, mails: 0 }
   for (let lastPid = 0; ; await sleep(PAUSE_MS)) {
     const block = await dbAsync.all<{ pid: number }>(
@@ -139,22 +137,11 @@ async function decideInlineParts(): Promise<void> {
       [lastPid, MAILS_PER_BLOCK],
     )
     if (block.length === 0) break
-    const params = [JSON.stringify(block.map(row => row.pid))]
-    const fileCount = fileCountSql('mails.pid')
-    const [decided, counted] = await dbAsync.batch<[RunResult, RunResult]>([
-      {
-        sql: `UPDATE attachments SET is_inline = ${inlineRuleForRowSql('attachments')}
-          WHERE ${isToDecide} AND mail_pid ${inBlock}`,
-        params,
-      },
-      {
-        sql: `UPDATE mails SET amount_attachments = ${fileCount}
-          WHERE pid ${inBlock} AND amount_attachments IS NOT ${fileCount}`,
-        params,
-      },
-    ])
-    totals.rows += decided.changes
-    totals.mails += counted.changes
+    const params = block.map(({ pid }) => [{ pid }])
+    const decided = await dbAsync.preparedBatch(decideRowsSql('@pid', isToDecide), params)
+    const counted = await dbAsync.preparedBatch(recountFilesSql('@pid'), params)
+    for (const { changes } of decided) totals.rows += changes
+    for (const { changes } of counted) totals.mails += changes
     lastPid = block.at(-1)!.pid
   }
   if (totals.rows > 0) {

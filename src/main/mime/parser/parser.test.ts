@@ -17,10 +17,10 @@ const parsers = {
 
 for (const [where, parse] of Object.entries(parsers)) {
   test(`${where}: pictures are embedded, and headers come once for each occurrence`, async () => {
-    const picture = (type: string, cid: string) =>
-      entity([`Content-Type: ${type}`, `Content-ID: <${cid}>`], 'ABC')
+    const picture = (type: string, cid: string, content = 'GIF89a\x01\x01\x01\x01') =>
+      entity([`Content-Type: ${type}`, `Content-ID: <${cid}>`], content)
     const html =
-      '<meta name="zvcids" content=" file "><img src="cid:A@x"><img src="cid:a%40x"><img src="cid:svg"><img src="cid:tiff"><hr background="cid:A@x">'
+      '<meta name="zvcids" content=" file "><img src="cid:A@x"><img src="cid:a%40x"><img src="cid:svg"><img src="cid:tiff"><img src="cid:huge"><hr background="cid:A@x">'
     const parsed = await parse(
       multipart(
         'related',
@@ -29,6 +29,7 @@ for (const [where, parse] of Object.entries(parsers)) {
           picture('image/png', 'A@x'),
           picture('image/svg+xml', 'svg'),
           picture('image/tiff', 'tiff'),
+          picture('image/png', 'huge', 'GIF89a~~~~'),
         ],
         [
           'Subject: =?utf-8?B?R3LDvMOfZQ==?=',
@@ -41,10 +42,10 @@ for (const [where, parse] of Object.entries(parsers)) {
         ],
       ),
     )
-    const url = '<img src="data:image/png;base64,QUJD">'
+    const url = '<img src="data:image/png;base64,R0lGODlhAQEBAQ==">'
     assert.equal(
       parsed.html,
-      `${url}${url}<img src="cid:svg"><img src="cid:tiff"><hr background="cid:A@x"><meta name="zvcids" content=" a@x ">`,
+      `${url}${url}<img src="cid:svg"><img src="cid:tiff"><img src="cid:huge"><hr background="cid:A@x"><meta name="zvcids" content=" a@x ">`,
     )
     assert.deepEqual([...embeddedCidKeys(parsed.html)], ['a@x'])
     assert.deepEqual(

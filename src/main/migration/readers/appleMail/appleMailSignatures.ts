@@ -64,7 +64,9 @@ function parseMailSignatureFile(file: Buffer): string {
     contentType: part.contentType.value,
     content: partContent(file, part),
   }))
-  return withoutCidsMarkers(embedCidImages(parseSignatureText(entityBytes(file, text)), pictures) ?? '')
+  return withoutCidsMarkers(
+    embedCidImages(parseSignatureText(entityBytes(file, text)), pictures, () => true) ?? '',
+  )
 }
 
 /** Headers, a blank line and the text, which is HTML unless the headers say otherwise. */
