@@ -6,7 +6,7 @@ import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { useToast } from '#pages/composables/useToast.ts'
-import { editableHtml, editableMail, longHtmlOf } from '#pages/editor/editableHtml.ts'
+import { editableHtml, editableMail, longHtmlOf, ownMail } from '#pages/editor/editableHtml.ts'
 import { markForComing, markForLong } from '#pages/editor/longQuotes.ts'
 import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
@@ -131,7 +131,7 @@ export async function unwrappedText(
   html: string,
   quotedMail?: (pid: number) => Promise<{ source: Mail; html: QuotedText } | null>,
 ): Promise<string> {
-  const nodes = await editableMail(html)
+  const nodes = await ownMail(html)
   const { childNodes, firstElementChild } = nodes
   const isWrapped =
     firstElementChild?.hasAttribute('data-text') &&

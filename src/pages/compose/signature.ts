@@ -1,6 +1,6 @@
 import { ref, shallowRef } from 'vue'
 import type { Signature } from '#main/foundation/records/Signature.ts'
-import { editableHtml, editableNodes } from '#pages/editor/editableHtml.ts'
+import { htmlOf, ownNodes } from '#pages/editor/editableHtml.ts'
 import { EMPTY_LINE } from './bodyParts.ts'
 import { editor } from './composition.ts'
 
@@ -18,7 +18,7 @@ const block = () => editor.value!.squire.getRoot().querySelector<HTMLElement>(':
 export function signatureHtml(id: number | null): string {
   const signature = signatureWith(id)
   return signature
-    ? `<div data-signature="${id}">${EMPTY_LINE}${editableHtml(signature.content_html)}</div>`
+    ? `<div data-signature="${id}">${EMPTY_LINE}${htmlOf(ownNodes(signature.content_html))}</div>`
     : ''
 }
 
@@ -29,7 +29,7 @@ export function noteSignature(): void {
 
 /** What the user has written above and below the signature's own lines, but within its element. */
 function writtenAround(present: HTMLElement): Node[][] {
-  const stored = editableNodes(signatureHtml(Number(present.dataset.signature))).firstElementChild
+  const stored = ownNodes(signatureHtml(Number(present.dataset.signature))).firstElementChild
   const own = Array.from(stored?.childNodes ?? [], contentOf).filter(Boolean)
   const isOwn = (line: Node) => own.includes(contentOf(line))
   const lines = [...present.childNodes]
@@ -51,7 +51,7 @@ export function chooseSignature(id: number | null): void {
   const { squire } = editor.value!
   const root = squire.getRoot()
   squire.saveUndoState()
-  const nodes = root.ownerDocument.importNode(editableNodes(signatureHtml(id)), true)
+  const nodes = root.ownerDocument.importNode(ownNodes(signatureHtml(id)), true)
   const quote = root.querySelector(':scope > [data-quote]')
   const gap = quote?.previousElementSibling
   const isGap = gap?.outerHTML === EMPTY_LINE && gap !== root.firstElementChild
@@ -67,6 +67,6 @@ export function chooseSignature(id: number | null): void {
 export function swapDefaultSignature(before: number | null, after: number | null): void {
   noteSignature()
   const isDefault = signatureId.value === (signatureWith(before)?.id ?? null)
-  const isUnchanged = (block()?.textContent ?? '') === editableNodes(signatureHtml(before)).textContent
+  const isUnchanged = (block()?.textContent ?? '') === ownNodes(signatureHtml(before)).textContent
   if (before !== after && isDefault && isUnchanged) chooseSignature(after)
 }

@@ -1,7 +1,8 @@
 import { inTurns } from '#pages/composables/turns.ts'
 import { cleanAway } from '#pages/reading/frame/cleanAway.ts'
-import { cleanMail } from '#pages/reading/frame/cleanMail.ts'
+import { type CleanMail, cleanMail } from '#pages/reading/frame/cleanMail.ts'
 import { addColors, standForBody } from '#pages/reading/frame/mailParts.ts'
+import { allNamed, withPhotos } from './pictures.ts'
 
 /** Others are for paper, or for the small screen of a phone. */
 const MEDIA = /^\s*(?:all|screen)?\s*$/i
@@ -20,9 +21,18 @@ export function editableNodes(html: string): DocumentFragment {
   return contentOf(root)
 }
 
+/** As `editableNodes`, for the user's own HTML. */
+export const ownNodes = (html: string): DocumentFragment => withPhotos(editableNodes(allNamed(html)))
+
 /** As `editableNodes`, for HTML that may be long: keys and clicks get in between. */
-export async function editableMail(html: string): Promise<DocumentFragment> {
-  const { root } = await cleanAway(html)
+export const editableMail = (html: string): Promise<DocumentFragment> => editable(cleanAway(html))
+
+/** As `editableMail`, for a text of the user. Its photos are named. */
+export const ownMail = (html: string): Promise<DocumentFragment> =>
+  editable(cleanAway(allNamed(html), undefined, true))
+
+async function editable(mail: Promise<CleanMail>): Promise<DocumentFragment> {
+  const { root } = await mail
   await inTurns(makingEditable(root))
   return contentOf(root)
 }

@@ -1,9 +1,9 @@
 import type Squire from 'squire-rte'
 import squireFile from 'squire-rte/dist/squire.js?url'
 import type { ComposeFont } from '#main/compose/shared/composeDefaultFont.ts'
-import { editableNodes } from './editableHtml.ts'
+import { editableNodes, ownNodes } from './editableHtml.ts'
 import { withWholeQuotes } from './longQuotes.ts'
-import { replaceHtml } from './pictures.ts'
+import { knownNamed, replaceHtml, withPhotos } from './pictures.ts'
 
 export type EditorWindow = Window & typeof globalThis & { Squire: typeof Squire }
 
@@ -65,7 +65,8 @@ export function createSquire(frame: EditorWindow): Squire {
   knowNodesOfPage(frame)
   const root = frame.document.getElementById('text')!
   const squire = new frame.Squire(root, {
-    sanitizeToDOMFragment: html => frame.document.importNode(editableNodes(html), true),
+    sanitizeToDOMFragment: html =>
+      frame.document.importNode(withPhotos(editableNodes(knownNamed(html))), true),
     willCutCopy: withWholeQuotes,
     undo: { documentSizeThreshold: 200_000, undoLimit: 50 },
   })
@@ -91,11 +92,11 @@ function knowNodesOfPage(frame: EditorWindow): void {
   })
 }
 
-/** Replaces the text and forgets what could be undone. Squire's own `setHTML` would rewrite a quote. */
+/** Replaces the text with one of the user and forgets what could be undone. Squire's own `setHTML` would rewrite a quote. */
 export function startText(squire: Squire, html: string): void {
   const root = squire.getRoot()
   squire.modifyDocument(() => {
-    root.replaceChildren(root.ownerDocument.importNode(editableNodes(html), true))
+    root.replaceChildren(root.ownerDocument.importNode(ownNodes(html), true))
     if (!root.hasChildNodes()) root.append(squire.createDefaultBlock())
   })
   Object.assign(squire, { _undoIndex: -1, _undoStack: [], _undoStackLength: 0, _isInUndoState: false })

@@ -8,6 +8,28 @@ export const named = (html: string): string => withNames(html, nameOf)
 
 export const whole = (html: string): string => withNamedData(html, dataOf)
 
+/**
+ * The user's own HTML for the cleaning, which takes long over photos, and leaves out those of a stranger that would take
+ * too much memory.
+ */
+export const allNamed = (html: string): string => withNames(html, nameOf, 1)
+
+/** Pasted HTML, in which the pictures that the text has held are the user's own. */
+export const knownNamed = (html: string): string => withNames(html, data => nameByData.get(data) ?? data, 1)
+
+/** Puts the photos into clean nodes, and back into words that hold the data of one. */
+export function withPhotos(nodes: DocumentFragment): DocumentFragment {
+  const all = document.createTreeWalker(nodes, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)
+  while (all.nextNode()) {
+    const { currentNode: node } = all
+    for (const part of node instanceof Element ? node.attributes : [node]) {
+      const text = whole(part.nodeValue!)
+      if (text !== part.nodeValue) part.nodeValue = text
+    }
+  }
+  return nodes
+}
+
 /** Words that look like a name stand for themselves. */
 const dataOf = (name: string): string => dataByName.get(name) ?? name
 

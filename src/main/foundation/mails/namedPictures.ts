@@ -4,14 +4,15 @@ import { pictureData } from './picturesApart.ts'
 // the data of each, which the page hands to the main process once.
 
 const NAME = /(?<=;base64,)@named-[\w-]{36}/g
+const NAMED_PHOTO = /^data:image\/(?!svg)[\w.+-]{1,30};base64,@named-[\w-]{36}$/
 const MIN_LENGTH = 16 * 1024
 
-export function withNames(html: string, nameOf: (data: string) => string): string {
-  if (html.length < MIN_LENGTH) return html
+export function withNames(html: string, nameOf: (data: string) => string, minLength = MIN_LENGTH): string {
+  if (html.length < minLength) return html
   let named = ''
   let position = 0
   for (const { start, end } of pictureData(html)) {
-    if (end - start < MIN_LENGTH) continue
+    if (end - start < minLength) continue
     named += html.slice(position, start) + nameOf(html.slice(start, end))
     position = end
   }
@@ -19,6 +20,9 @@ export function withNames(html: string, nameOf: (data: string) => string): strin
 }
 
 export const newPictureName = (): string => `@named-${crypto.randomUUID()}`
+
+/** False for a drawing. */
+export const isNamedPhoto = (address: string): boolean => NAMED_PHOTO.test(address)
 
 export const namesIn = (html: string): string[] => html.match(NAME) ?? []
 

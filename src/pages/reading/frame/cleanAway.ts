@@ -38,9 +38,10 @@ export const isLongToClean = (html: string): boolean =>
 
 /**
  * As `cleanMail`, while the window goes on answering. One mail comes after the other; a `signal` takes back one that
- * nobody waits for any more. What takes too long comes as text.
+ * nobody waits for any more. What takes too long comes as text, unless it `isOwn`: the next save would put that over what
+ * the user wrote.
  */
-export async function cleanAway(html: string, signal?: AbortSignal): Promise<CleanMail> {
+export async function cleanAway(html: string, signal?: AbortSignal, isOwn = false): Promise<CleanMail> {
   if (!isLongToClean(html)) return cleanMail(html)
   const cleaned = last.then(async () => {
     signal?.throwIfAborted()
@@ -50,8 +51,8 @@ export async function cleanAway(html: string, signal?: AbortSignal): Promise<Cle
       return await cleanInFrame(html, signal)
     } catch (error) {
       signal?.throwIfAborted()
-      console.error('A long mail is shown as text:', error)
-      return cleanMail(mailAsText(html))
+      console.error(`A long mail is ${isOwn ? 'cleaned in its window' : 'shown as text'}:`, error)
+      return cleanMail(isOwn ? html : mailAsText(html))
     }
   })
   last = cleaned.catch(() => {})

@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify'
+import { isNamedPhoto } from '#main/foundation/mails/namedPictures.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import { fontRoom } from './boundedFonts.ts'
 import { boundedHtml } from './boundedHtml.ts'
@@ -137,8 +138,9 @@ export function cleanMail(html: string): CleanMail {
   const hasRoomFor = pictureRoom()
   for (const name of ['src', 'background']) {
     for (const element of root.querySelectorAll(`[${name}]`)) {
-      const address = element.getAttribute(name)
-      if (/^\s*d\s*a\s*t\s*a\s*:/i.test(address ?? '') && !hasRoomFor(address!)) element.removeAttribute(name)
+      const address = element.getAttribute(name)!
+      const isData = /^\s*d\s*a\s*t\s*a\s*:/i.test(address)
+      if (isData && !isNamedPhoto(address) && !hasRoomFor(address)) element.removeAttribute(name)
       else notePicture(address)
     }
   }

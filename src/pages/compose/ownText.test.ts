@@ -1,0 +1,50 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import sharp from 'sharp'
+import { Mail } from '#main/foundation/records/Mail.ts'
+import { openPages } from '#test/pages/openPages.ts'
+import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
+
+const pages = await openPages()
+after(() => pages.close())
+
+const TEXT = `document.querySelector('main iframe').contentDocument.getElementById('text')`
+
+async function openDraft(text: string, { before = '' } = {}) {
+  const page = await pages.open({
+    route: 'compose-mail',
+    answers: {
+      ...calmAnswers([accountRecord(1, 'Studio', {})]),
+      'get-mail-for-mailpid': () =>
+        new Mail({ pid: 1, mail_account_id: 1, date: 1, mail_body: `<div data-text="">${text}</div>` }),
+      'get-draft-attachments-for-prefill': () => [],
+      'update-draft-mail': () => ({ ok: true, pid: 1, adopted: [] }),
+    },
+  })
+  await page.evaluate(`void ${before || 0}`)
+  await page.push('init-compose-mail-data', { type: 'editdraft', mailPid: 1, mailAccountId: 1 })
+  await page.until(`document.querySelector('main:not([inert])')`)
+  return page
+}
+
+test('a draft keeps the scan of a nearly empty page, also where the user moves it', async () => {
+  const paper = { width: 4_960, height: 7_016, channels: 3, background: 'white' } as const
+  const scan = await sharp({ create: paper }).png({ palette: true, colours: 2 }).toBuffer()
+  const address = `data:image/png;base64,${scan.toString('base64')}`
+  const words = 'It begins with data:image/png;base64,iVBORw0KGgo'
+  const page = await openDraft(`<div>${words}</div><div><img src="${address}"></div>`)
+  const isThere = `${TEXT}.querySelector('img')?.src === '${address}' && ${TEXT}.innerText.includes('${words}')`
+  assert.ok(await page.evaluate(isThere))
+  await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
+  for (const key of ['Control+a', 'Control+x']) await page.press(key)
+  await page.until(`!${TEXT}.querySelector('img')`)
+  await page.press('Control+v')
+  await page.until(isThere)
+})
+
+test('a long draft keeps its formatting although the process that cleans it dies each time', async () => {
+  const page = await openDraft(`<div><b>Long</b></div>${'<div><i>Line</i></div>'.repeat(2_000)}`, {
+    before: `setInterval(() => dispatchEvent(new Event('frame-ended')), 10)`,
+  })
+  await page.until(`${TEXT}.querySelectorAll('i').length === 2_000 && ${TEXT}.querySelector('b')`)
+})
