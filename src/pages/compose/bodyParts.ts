@@ -62,10 +62,10 @@ export function forwardQuote(mail: Mail, html: QuotedText): string {
  * it, and gets it when it is opened again.
  */
 function quotable({ pid }: Mail, html: QuotedText): string {
-  if (typeof html === 'string' && !isLongToClean(html)) return markForLong(editableHtml(html))
+  if (typeof html === 'string' && !isLongToClean(html)) return markForLong(withoutGaps(editableHtml(html)))
   const gap = `<div data-quote-of="${pid}"></div>`
   const clean = Promise.resolve(html).then(text =>
-    text === null ? gap : editableMail(text).then(longHtmlOf),
+    text === null ? gap : editableMail(text).then(longHtmlOf).then(withoutGaps),
   )
   return markForComing(
     clean.catch(error => {
@@ -142,7 +142,7 @@ export async function unwrappedText(
   await markOwnText(firstElementChild!)
   for (const quoted of nodes.querySelectorAll('[data-quote] > :is(blockquote, div)'))
     quoted.innerHTML = markForLong(await longHtmlOf(quoted))
-  const gap = quotedMail && nodes.querySelector<HTMLElement>('[data-quote-of]')
+  const gap = quotedMail && nodes.querySelector<HTMLElement>('div[data-quote-of]')
   const quoted = gap && (await quotedMail(Number(gap.dataset.quoteOf)))
   if (quoted) {
     gap.insertAdjacentHTML('afterend', quotable(quoted.source, quoted.html))

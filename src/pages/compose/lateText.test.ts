@@ -47,7 +47,7 @@ const nameless = new Mail({
   ...source,
   pid: 4,
   mail_from: JSON.stringify([{ name: 'Cron Daemon', address: 'MISSING_MAILBOX@MISSING_DOMAIN' }]),
-  mail_body: '<p>All done.</p>',
+  mail_body: '<div data-quote-of="9">All done.</div>',
 })
 
 /** The app ended before the files of the forwarded mail came. */
@@ -151,6 +151,14 @@ test('a forward asks for the files of an encrypted mail once that was opened', a
 test('an answer does not quote the address that a server made up for its sender', async () => {
   const { page } = await answerTo({ type: 'reply', mailPid: 4 })
   await page.until(`/, Cron Daemon wrote:[^]*All done/.test(${TEXT})`)
+})
+
+test('no mark in the mail that it quotes makes an answer wait for another text', async () => {
+  const { page } = await answerTo({ type: 'reply', mailPid: 4 })
+  await page.evaluate(`void dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
+  const saved = () => JSON.stringify(page.calls.findLast(([channel]) => /^(save|update)-draft/.test(channel)))
+  await eventually(() => saved()?.includes('All done'), 'the draft is saved with its quote')
+  assert.doesNotMatch(saved(), /data-quote-of/)
 })
 
 test('an encrypted mail is decrypted for the answer when nobody has opened it yet', async () => {
