@@ -1,8 +1,9 @@
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { sparedTagIds } from '#main/search/conditions/sparedTags.ts'
 import { updateView } from '#main/search/saved/savedViews.ts'
 import { effectOf } from '#main/search/shared/catalogue.ts'
-import type { AutomationRule, RuleCondition } from '#main/search/shared/ruleTypes.ts'
+import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import { listSmartFolders, SMART_FOLDERS } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { markRuleNeedsAttention } from './AutomationRuleAttentionDAO.ts'
 import { listAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
@@ -45,16 +46,11 @@ export function followTag(tagId: number, heirId: number): void {
  * would put them away without it, so both are switched off.
  */
 export function switchOffRulesNeedingTag({ id, name }: { id: number; name: string }): void {
-  const spares = ({ matchMode, conditions }: AutomationRule) => {
-    const sparesIt = ({ operator }: RuleCondition) =>
-      operator.startsWith('not_') ? matchMode !== 'NONE' : ['NONE', 'EXACTLY_ONE'].includes(matchMode)
-    return conditions.some(condition => namesTag(condition, id) && sparesIt(condition))
-  }
   const putsAway = ({ actions }: AutomationRule) =>
     actions.some(action => action?.type === 'add_tag' && namesTag(action, id)) &&
     actions.some(action => effectOf(action?.type) === 'move')
   const changed = changeRulesThat(
-    rule => rule.enabled && (spares(rule) || putsAway(rule)),
+    rule => rule.enabled && (sparedTagIds(rule).includes(id) || putsAway(rule)),
     rule => ({ ...rule, enabled: false }),
   )
   for (const rule of changed) {

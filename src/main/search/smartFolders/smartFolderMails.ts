@@ -3,6 +3,7 @@ import type { Row } from '#main/foundation/rowShaping.ts'
 import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { foldersAreWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import type { ListMail, ListOrder, ListTab } from '../channels.ts'
+import { sparedTagIds } from '../conditions/sparedTags.ts'
 import { readListRows, toListMail } from '../lists/listRows.ts'
 import { tabCondition } from '../lists/virtualMailboxes.ts'
 import { newParams } from '../query/criteriaSql.ts'
@@ -12,7 +13,8 @@ import { judgeMails, REFERENCE_COLUMNS } from './postFilter.ts'
 import { getSmartFolder } from './SmartFolderStore.ts'
 
 /**
- * The mails that criteria match, found again each time: every copy in every folder, Trash and Junk too.
+ * The mails that criteria match, found again each time: every copy in every folder, Trash and Junk too. While a tag
+ * that they spare is hidden or deleted, there are none.
  * What SQL answers alone reads on the lane of the lists; a scan can take seconds and never does.
  */
 
@@ -129,6 +131,7 @@ function selectionOf(
     mailAccountId && `m.mail_account_id = ${bind(mailAccountId)}`,
     mailboxId !== undefined && `m.mailbox_id = ${bind(mailboxId)}`,
     pids && `m.pid IN (SELECT value FROM json_each(${bind(JSON.stringify(pids))}))`,
+    ...sparedTagIds(criteria).map(id => `EXISTS (SELECT 1 FROM tags WHERE id = ${bind(id)})`),
     ...tabCondition(filterTab),
   ]
   return {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { countScopeMails } from '#main/actions/bulk/scopeCollection.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
@@ -10,7 +11,7 @@ import { findGroupMemberRows, normalizeGroupMembersRequest } from '../lists/grou
 import type { SmartFolderCriteria } from '../saved/channels.ts'
 import { savedSearchRequests as searches } from '../saved/savedSearches.ts'
 import { isEvaluableOperatorForField } from '../shared/conditionValidation.ts'
-import { type AutomationRule, MATCH_MODES, type RuleCondition } from '../shared/ruleTypes.ts'
+import { type AutomationRule, MATCH_MODES, type MatchMode, type RuleCondition } from '../shared/ruleTypes.ts'
 import { createSmartFolder, getSmartFolder, listSmartFolders } from './SmartFolderStore.ts'
 import {
   collectCriteriaMailRefsAsync,
@@ -244,6 +245,18 @@ test('a stored folder is the scope of counts, tabs, bulk jobs and group selectio
     normalizeGroupMembersRequest({ view, mode: 'thread', keys: ['long'] })!,
   )
   assert.deepEqual(pidsOf(rows).sort(), pidsOf(held.filter(mail => mail.threadMailCount === 3)).sort())
+})
+
+test('once a tag is gone, a folder that spares its mails holds none', async () => {
+  db.prepare('DELETE FROM tags WHERE id = 902').run()
+  const held = async (matchMode: MatchMode, operator: string, value: unknown) => {
+    const conditions = [{ field: 'tag', operator, value }]
+    return (await countMailsAndUnreadForCriteriaAsync({ matchMode, conditions }, {})).count > 0
+  }
+  assert.equal(await held('ALL', 'not_in', [901, 902]), false)
+  assert.equal(await held('NONE', 'equals', 902), false)
+  assert.equal(await held('ANY', 'in', [901, 902]), true)
+  assert.equal(await held('ALL', 'not_equals', 901), true)
 })
 
 test('smart folders and saved searches share a table without touching each other', () => {
