@@ -11,16 +11,24 @@ import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { decideReconciliation } from '#main/queue/snoozeLocation.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { notifications } from '#platform/notifications.ts'
-import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { ask, selection } from '#test/mailWorldActions.ts'
+import { ALL_MAIL } from '#test/servers/gmail.ts'
+import {
+  assertSameAsServer,
+  startGmailWorld,
+  type TestAccount,
+  testMail,
+  until,
+} from '#test/syncedAccount.ts'
 import { drainQueue, whileOffline } from '#test/tagging.ts'
 import { listSnoozeOrphansByThread, listSnoozes } from './SnoozeDAO.ts'
 import { scheduleSnooze } from './scheduleSnooze.ts'
 import { ensureSnoozedMailbox } from './snoozedFolder.ts'
 import { repairInterruptedSnoozes } from './snoozeRepair.ts'
-import { processDueSnoozes, unsnoozeNow, wakeOrphanedSnoozedMail } from './wakeUp.ts'
+import { processDueSnoozes, unsnoozeMany, unsnoozeNow, wakeOrphanedSnoozedMail } from './wakeUp.ts'
 
-const world = await startMailWorld()
-after(world.close)
+const { world, gmail, account: onGmail, close } = await startGmailWorld()
+after(close)
 
 const notified: string[] = []
 mock.method(notifications, 'isSupported', () => true)
@@ -173,6 +181,28 @@ test('snoozes whose mails were deleted elsewhere hold back no other mail', async
   for (let count = 0; count < 50; count++) addLost.run(account.id, `deleted-${count}@example.test`)
   assert.equal(await processDueSnoozes(), 1)
   assert.deepEqual([await whereabouts(account), snoozesOf(account).length], ['Archive unread', 50])
+})
+
+test('undoing the snooze of a mail that Gmail has archived does not put it into the inbox', async () => {
+  gmail.deliver(testMail())
+  await onGmail.sync()
+  await ask('move-messages-to-archive-mailbox', ...selection(onGmail, 'INBOX'), false)
+  const undo = () =>
+    unsnoozeMany(
+      snoozesOf(onGmail).map(({ id }) => id),
+      false,
+    )
+  for (const undoSomewhere of [undo, () => whileOffline(undo)]) {
+    assert.ok((await snooze(onGmail.rows(ALL_MAIL)[0]!.pid)).ok)
+    assert.equal((await undoSomewhere()).success, 1)
+    await drainQueue()
+    await onGmail.sync()
+    assert.deepEqual(
+      ['INBOX', 'Snoozed', ALL_MAIL].map(path => onGmail.rows(path).length),
+      [0, 0, 1],
+    )
+    assert.deepEqual(await onGmail.onServer('INBOX'), [])
+  }
 })
 
 test('a mail of Local Folders is snoozed without any server', async () => {

@@ -17,6 +17,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { knownAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
 import { ORPHANED_SNOOZED_MAIL_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import {
   correctWakeUpsSetAhead,
@@ -205,7 +206,12 @@ function locateMail(snooze: Snooze): SnoozedMail | undefined {
   return mail
 }
 
-function targetPathOf({ mail_account_id: accountId, original_mailbox_path: origin }: Snooze): string {
+function targetPathOf(
+  { mail_account_id: accountId, original_mailbox_path: origin }: Snooze,
+  reason: WakeReason,
+): string {
+  // Gmail's All Mail has no row. From there a mail whose time has come goes where the user sees it.
+  if (reason === 'undone' && origin === knownAllMailPath(db, accountId)) return origin
   if (db.prepare('SELECT 1 FROM mailboxes WHERE mail_account_id = ? AND path = ?').get(accountId, origin)) {
     return snoozedFolderPaths(accountId).includes(origin) ? 'INBOX' : origin
   }
@@ -226,7 +232,7 @@ function beginWakeUp(id: number, reason: WakeReason): Waking | undefined {
   const mail = locateMail(snooze)
   if (!mail?.path) return undefined
 
-  const target = targetPathOf(snooze)
+  const target = targetPathOf(snooze, reason)
   const snoozedPaths = snoozedFolderPaths(snooze.mail_account_id)
   const wasCutOff = snooze.wake_started_at !== null && mail.path === target
   if (snoozedPaths.length > 0 && !snoozedPaths.includes(mail.path) && !wasCutOff) {
