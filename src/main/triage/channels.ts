@@ -63,6 +63,7 @@ export interface FollowUp {
   remind_at: number
   created_at: number
   status: FollowUpStatus
+  /** The answer that ended it; until then the last one that was there when it was set. */
   replied_mail_pid: number | null
   note: string | null
   notify: number

@@ -200,6 +200,32 @@ test('a follow-up that fell due while nobody was there first looks on the server
   })
 })
 
+test('a follow-up on a mail that was answered before waits for the next answer', async () => {
+  const account = await world.addAccount()
+  const addMail = async (path: string, headers: Record<string, string>, minutesFromNow: number) => {
+    const receivedAt = new Date(Date.now() + minutesFromNow * 60_000)
+    await account.append(path, testMail({ subject: 'Plan', headers }), [], receivedAt)
+    await account.sync()
+    await until(() => account.rows(path).every(row => bodyStateOf(row.mail_body) !== 'pending'))
+  }
+  const answer = { From: 'finn@example.org', 'In-Reply-To': '<plan@x>' }
+  await addMail('Sent', { 'Message-ID': '<plan@x>' }, -3)
+  await addMail('INBOX', answer, -2)
+  const mailPid = account.rows('Sent')[0]!.pid
+  scheduleFollowUp({ mailPid, remind_at: Date.now() + DAY_MS, tracked_recipients: [answer.From] })
+  const status = () => {
+    checkForReplies()
+    return listFollowUps(mailPid)[0]?.status
+  }
+  assert.equal(status(), 'pending')
+  // From another device: here its row is a new one.
+  await (await account.other('INBOX')).messageMove('1', 'Archive')
+  await until(async () => (await account.sync()) && account.rows('INBOX').length === 0)
+  assert.equal(status(), 'pending')
+  await addMail('INBOX', answer, 1)
+  assert.equal(status(), 'replied')
+})
+
 test('an absence notice, a read receipt and a copy of the mail itself are no answer', async () => {
   const account = await world.addAccount()
   const offer = testMail({ subject: 'Offer', headers: { 'Message-ID': '<offer@x>' } })

@@ -1,7 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
-import { resolveMailIdentity } from '#main/identity/storedId.ts'
 import {
   FOLLOW_UP_COUNT_SQL,
   FOLLOW_UP_OPEN_SQL,
@@ -18,6 +17,7 @@ import type {
   FollowUpStatus,
   OpenFollowUp,
 } from '../channels.ts'
+import { identityOf, noteKnownAnswers } from './answers.ts'
 
 /**
  * A follow-up watches one mail and the addresses whose answer is awaited. It never talks to a server. Its pid dies
@@ -54,7 +54,7 @@ const INSERT = `
   RETURNING *`
 
 const CHANGE_STATUS = `
-  UPDATE follow_up_reminders SET status = @to, replied_mail_pid = @replyPid
+  UPDATE follow_up_reminders SET status = @to, replied_mail_pid = ifnull(@replyPid, replied_mail_pid)
   WHERE id = @id AND status IN (SELECT value FROM json_each(@from)) RETURNING *`
 
 /** By its pid, else the newest copy of the message. */
@@ -71,10 +71,6 @@ export function findTrackedMail(
       )
       .get(accountId, identity)
   )
-}
-
-export function identityOf(messageId: unknown): string | null {
-  return resolveMailIdentity({ message_id: messageId })?.value ?? null
 }
 
 /** Replaces a pending follow-up of the same mail. */
@@ -97,7 +93,9 @@ export function scheduleFollowUp(request: FollowUpRequest): boolean {
   }
   const reminder = db.transaction(() => {
     db.prepare(CANCEL_EARLIER).run(row)
-    return db.prepare<object, FollowUp>(INSERT).get(row)!
+    const inserted = db.prepare<object, FollowUp>(INSERT).get(row)!
+    noteKnownAnswers(inserted, mail)
+    return inserted
   })()
   const { thread_id, mail_pid } = reminder
   guarded('follow-up event failed:', () =>

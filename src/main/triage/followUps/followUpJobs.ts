@@ -1,11 +1,9 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { AUTOMATIC_ANSWER } from '#main/localCopy/columns/answerKind.ts'
 import { FOLLOW_UP_OPEN_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
 import { correctSetAhead } from '#main/localCopy/mails/setAhead.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -13,13 +11,8 @@ import type { FollowUp } from '../channels.ts'
 import { showReminder, wantsNotification } from '../reminderNotification.ts'
 import { triageSettings } from '../settings.ts'
 import { accountsToReadFirst } from './accountsToReadFirst.ts'
-import {
-  announceFollowUpChanges,
-  findTrackedMail,
-  identityOf,
-  resolveFollowUp,
-  type TrackedMail,
-} from './FollowUpDAO.ts'
+import { findNewAnswer, identityOf } from './answers.ts'
+import { announceFollowUpChanges, findTrackedMail, resolveFollowUp, type TrackedMail } from './FollowUpDAO.ts'
 
 const DAY_MS = 24 * 60 * 60_000
 const REMINDERS_PER_RUN = 50
@@ -30,17 +23,6 @@ const DUE = `
   SELECT * FROM follow_up_reminders
   WHERE status = 'pending' AND remind_at <= ? AND mail_account_id NOT IN (SELECT value FROM json_each(?))
   ORDER BY remind_at LIMIT ${REMINDERS_PER_RUN}`
-
-// The plus signs keep the planner off the indexes of sender and date. Neither a read receipt nor an absence notice is an
-// answer; which a mail is shows in its header, which comes with its text. A reminder that is due doesn't wait for that.
-const FIRST_REPLY = `
-  SELECT pid FROM mails
-  WHERE (in_reply_to = NULLIF(@messageId, '') OR (thread_id = NULLIF(@threadId, '') AND +date > @sentAt))
-    AND +sender_email IN (SELECT value FROM json_each(@addresses)) AND pid IS NOT @pid
-    AND mail_identity IS NOT @identity
-    AND is_read_receipt IS NOT 1 AND dsn_status IS NOT '${AUTOMATIC_ANSWER}'
-    AND (@isDue OR mail_body IS NOT '${METADATA_BODY_PLACEHOLDER}')
-  ORDER BY +date LIMIT 1`
 
 const RELOCATE = `
   UPDATE follow_up_reminders
@@ -121,18 +103,7 @@ function relocate(reminder: FollowUp): TrackedMail | undefined {
 }
 
 function resolveIfAnswered(reminder: FollowUp, mail: TrackedMail | undefined): FollowUp | undefined {
-  const replyPid = db
-    .prepare<object, number>(FIRST_REPLY)
-    .pluck()
-    .get({
-      messageId: identityOf(reminder.tracked_message_id) ?? reminder.tracked_message_id,
-      threadId: mail?.thread_id || reminder.thread_id,
-      sentAt: mail?.date ?? reminder.created_at,
-      addresses: JSON.stringify([reminder.tracked_recipients].flat()),
-      pid: mail?.pid ?? null,
-      identity: reminder.identity ?? '',
-      isDue: Number(reminder.status === 'pending' && reminder.remind_at <= Date.now()),
-    })
+  const replyPid = findNewAnswer(reminder, mail)
   return replyPid === undefined ? undefined : resolveFollowUp(reminder.id, 'replied', replyPid)
 }
 
