@@ -27,6 +27,7 @@ export interface ListedSnooze extends Snooze {
 export interface SnoozeRequest {
   mailPid: number
   wake_at: number
+  /** A mail that is snoozed already keeps these two where they are left out. */
   note?: string | null
   notify?: boolean | number
   /** Both only for what the mail's row lacks. */

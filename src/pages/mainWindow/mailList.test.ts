@@ -406,7 +406,8 @@ test('undoing a later time for a snooze or a follow-up brings the earlier one ba
   })
   await page.press('ArrowDown')
   await snoozeOpenMail(page)
-  await page.call('snooze:schedule-many')
+  const [later] = await page.call('snooze:schedule-many')
+  assert.deepEqual(Object.keys(later as object), ['mailPids', 'wake_at'], 'its note stays')
   await page.press('Control+z')
   assert.partialDeepStrictEqual(await page.call('snooze:schedule'), [
     { mailPid: 1, wake_at: 5e12, note: 'Call' },
@@ -420,7 +421,10 @@ test('undoing a later time for a snooze or a follow-up brings the earlier one ba
   await page.press('Control+z')
   const calls = () => page.callsOf('followup:schedule')
   await eventually(() => calls().length === 2, 'the earlier follow-up')
-  assert.partialDeepStrictEqual(calls()[1], [{ mailPid: 1, remind_at: 5e12 }])
+  assert.partialDeepStrictEqual(calls(), [
+    [{ note: 'Call', notify: false }],
+    [{ mailPid: 1, remind_at: 5e12 }],
+  ])
 })
 
 test('undoing a time for a mail that another device snoozed leaves it in Snoozed', async t => {

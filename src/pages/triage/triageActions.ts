@@ -35,18 +35,34 @@ export async function pickTags(target: CommandTarget): Promise<void> {
 }
 
 export async function askAndSnooze(target: CommandTarget): Promise<void> {
+  const snoozed = new Set<number | null>(
+    target.leads.filter(mail => roleOf(mail) === 'snoozed').map(({ pid }) => pid),
+  )
+  const snoozes = snoozed.size > 0 ? await window.emailAPI.listSnoozes() : []
+  const earlier = snoozes.find(({ mail_pid }) => snoozed.has(mail_pid))
   const reminder = await showDialog<Reminder>(ReminderDialog, {
     title: t('triage.snooze.title'),
     verb: t('messageContextMenu.snooze'),
     help: t('dataLocation.snooze'),
+    earlier,
   })
-  if (reminder) await snooze(target, reminder)
+  if (!reminder) return
+  const { at, note, notify } = reminder
+  // Of several mails, each keeps its own note unless the user has written another.
+  await snooze(target, {
+    at,
+    note: note === (earlier?.note ?? null) ? undefined : note,
+    notify: notify === (earlier?.notify !== 0) ? undefined : notify,
+  })
 }
 
-/** A conversation's mails in other folders, such as the user's own answers, stay where they are. */
+/**
+ * A conversation's mails in other folders, such as the user's own answers, stay where they are. One that is snoozed
+ * already keeps its note and its notification where none is given.
+ */
 export async function snooze(
   target: CommandTarget,
-  { at, note, notify = true }: Pick<Reminder, 'at'> & Partial<Reminder>,
+  { at, note, notify }: Pick<Reminder, 'at'> & Partial<Reminder>,
 ): Promise<void> {
   const folders = new Set(target.leads.map(({ mailbox_id }) => mailbox_id))
   const mails = (await allMailsOf(target)).filter(({ mailbox_id }) => folders.has(mailbox_id))
@@ -125,17 +141,18 @@ export async function setFollowUp(
   const named = [...new Set(addresses.filter(Boolean).map(address => address.toLowerCase()))]
   // Whoever sends himself a copy does not wait for his own answer.
   const others = named.filter(address => !useMailAccounts().ownAddresses.value.has(address))
+  const pending = (await window.emailAPI.listPendingFollowUps()).filter(({ status }) => status === 'pending')
+  const replaced = pending.find(({ mail_pid }) => mail_pid !== null && mail_pid === mail.mailPid)
   const reminder = await showDialog<Reminder>(ReminderDialog, {
     title: t('triage.followUp.title'),
     verb: t('triage.followUp.verb'),
     help: t('dataLocation.followUp'),
     proposed: computeSnoozePresetTimestamp('tomorrow', Date.now() + (FOLLOW_UP_AFTER_DAYS - 1) * DAY_MS),
     addresses: others.length > 0 ? others : named,
+    earlier: replaced,
   })
   if (!reminder) return
   const { at, awaited, note, notify } = reminder
-  const pending = (await window.emailAPI.listPendingFollowUps()).filter(({ status }) => status === 'pending')
-  const replaced = pending.find(({ mail_pid }) => mail_pid !== null && mail_pid === mail.mailPid)
   const isSet = await window.emailAPI.scheduleFollowUp({
     ...mail,
     remind_at: at,

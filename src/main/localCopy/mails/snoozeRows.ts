@@ -19,8 +19,9 @@ interface NewSnooze {
   /** It lies in the Snoozed folder already. */
   isThere: boolean
   wake_at: number
-  note: string | null
-  notify: number
+  /** What is left out of these two stays as it was. */
+  note?: string | null
+  notify?: number
 }
 
 /** A copy that lies elsewhere has, or gets, a snooze of its own. */
@@ -60,12 +61,13 @@ export function beginSnooze(snooze: NewSnooze): { id: number; known?: Snooze } {
   const values = { ...snooze, isThere: Number(snooze.isThere), now: Date.now() }
   return db.transaction(() => {
     const known = prepared<Snooze>(db, SNOOZE_OF_MAIL).get(values)
+    const { note = known?.note ?? null, notify = known?.notify ?? 1 } = snooze
     if (known) {
-      prepared(db, RESCHEDULE).run({ ...values, id: known.id })
+      prepared(db, RESCHEDULE).run({ ...values, note, notify, id: known.id })
       return { id: known.id, known }
     }
     for (const sql of MAKE_ROOM) prepared(db, sql).run(values)
-    return { id: Number(prepared(db, INSERT).run(values).lastInsertRowid) }
+    return { id: Number(prepared(db, INSERT).run({ ...values, note, notify }).lastInsertRowid) }
   })()
 }
 

@@ -120,7 +120,7 @@ async function begin(
 }
 
 function beginIn(snoozedPath: string, accountId: number, request: SnoozeRequest): SnoozeResult | BegunSnooze {
-  const { wake_at, mailPid: pid } = request
+  const { wake_at, mailPid: pid, note, notify } = request
   // Again: the mail may have moved while the folder was being created.
   const mail = readSnoozedMail(pid)
   if (!mail) return refusal('mail-not-found')
@@ -134,8 +134,8 @@ function beginIn(snoozedPath: string, accountId: number, request: SnoozeRequest)
     origin: isThere ? 'INBOX' : from,
     isThere,
     wake_at,
-    note: request.note || null,
-    notify: Number(Boolean(request.notify ?? true)),
+    note: note === '' ? null : note,
+    notify: notify == null ? undefined : Number(Boolean(notify)),
   })
   // Its move into the folder may have failed.
   if (known?.queued_move_action_id) retryAction(known.queued_move_action_id)

@@ -22,7 +22,7 @@ import {
 } from '#test/syncedAccount.ts'
 import { drainQueue, whileOffline } from '#test/tagging.ts'
 import { listSnoozeOrphansByThread, listSnoozes } from './SnoozeDAO.ts'
-import { scheduleSnooze } from './scheduleSnooze.ts'
+import { scheduleSnooze, scheduleSnoozes } from './scheduleSnooze.ts'
 import { ensureSnoozedMailbox } from './snoozedFolder.ts'
 import { repairInterruptedSnoozes } from './snoozeRepair.ts'
 import { processDueSnoozes, unsnoozeMany, unsnoozeNow, wakeOrphanedSnoozedMail } from './wakeUp.ts'
@@ -99,6 +99,17 @@ test('a snoozed mail waits in Snoozed and comes back unread, once', async () => 
     events.filter(type => String(type).endsWith('snoozed')),
     ['snoozed', 'snoozed', 'unsnoozed'],
   )
+})
+
+test('a snoozed mail that only gets another time keeps its note and stays without notification', async () => {
+  const { mail } = await accountWithMail()
+  const details = () => listSnoozes(mail.pid).map(({ note, notify }) => [note, notify])
+  const wake_at = Date.now() + HOUR_MS
+  assert.ok((await scheduleSnooze({ mailPid: mail.pid, wake_at, note: 'Ask Bob', notify: false })).ok)
+  assert.deepEqual(await scheduleSnoozes({ mailPids: [mail.pid], wake_at }), { snoozedPids: [mail.pid] })
+  assert.deepEqual(details(), [['Ask Bob', 0]])
+  await scheduleSnooze({ mailPid: mail.pid, wake_at, note: null, notify: true })
+  assert.deepEqual(details(), [[null, 1]])
 })
 
 test('a mail without Message-ID is snoozed too where the server does not say what became of its number', async () => {
