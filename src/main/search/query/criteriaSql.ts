@@ -19,6 +19,7 @@ import {
   exclusionCriteria,
   sanitizeExclusions,
 } from '../shared/searchExclusions.ts'
+import { unicodeForms } from '../shared/searchTerms.ts'
 import { parseSizeQuery } from '../shared/sizeQuery.ts'
 import {
   type AddressList,
@@ -36,6 +37,13 @@ import type { SearchCriteria } from './channels.ts'
 
 /** Takes a value of the user and returns the name under which the statement gets it. */
 export type Bind = (value: unknown) => string
+
+/** Subjects, texts and names of files are stored as they were written. */
+export function inAnyForm(text: string, bind: Bind, test: (reference: string) => string): string {
+  return `(${unicodeForms(text)
+    .map(form => test(bind(form)))
+    .join(' OR ')})`
+}
 
 export function newParams(): { params: Record<string, unknown>; bind: Bind } {
   const params: Record<string, unknown> = {}
@@ -68,7 +76,9 @@ const FILTERS: Record<FilterField, Filter> = {
   fromEmail: addressFilter('from'),
   toEmail: addressFilter(...RECIPIENT_LISTS),
   ccEmail: addressFilter('cc'),
-  subject: trimmed((value, bind) => inPidSet(textContainsSql('m.subject', bind(value)))),
+  subject: trimmed((value, bind) =>
+    inPidSet(inAnyForm(value, bind, reference => textContainsSql('m.subject', reference))),
+  ),
   dateFrom(value, bind) {
     const day = parseLocalDayBounds(value)
     return day ? `m.date >= ${bind(day.start)}` : ignore('dateFrom', value)
@@ -192,9 +202,9 @@ export const negated = (condition: string): string => `NOT ifnull(${condition}, 
 function addressFilter(...lists: AddressList[]): Filter {
   return trimmed((typed, bind, options) => {
     const value = addressBehindName(typed) ?? typed
-    return isValidEmail(value)
-      ? `m.pid IN (${wholeAddressSql(value, lists, bind, options)})`
-      : `m.pid IN (${addressPieceSql(value, lists, bind)})`
+    if (isValidEmail(value)) return `m.pid IN (${wholeAddressSql(value, lists, bind, options)})`
+    const found = unicodeForms(value).map(form => addressPieceSql(form, lists, bind))
+    return `m.pid IN (${found.join(' UNION ALL ')})`
   })
 }
 

@@ -3,7 +3,7 @@ import { splitFtsQuery } from '../ftsQuery.ts'
 import { sanitizeExclusions } from '../shared/searchExclusions.ts'
 import { MAX_SEARCH_TEXT_LENGTH, stripFtsSyntax, unicodeForms } from '../shared/searchTerms.ts'
 import type { SearchCriteria } from './channels.ts'
-import { type Bind, negated } from './criteriaSql.ts'
+import { type Bind, inAnyForm, negated } from './criteriaSql.ts'
 
 /** The text of a search and its excluded words, where the index cannot or must not find them. */
 
@@ -14,9 +14,9 @@ const FTS_ADDRESS_COLUMNS = ['m.mail_from', 'm.mail_to', 'm.mail_cc', 'm.mail_bc
 type ExclusionMode = 'literal' | 'index' | 'inMatch'
 
 export function literalTextClause(text: string, { subjectOnly }: SearchCriteria, bind: Bind): string {
-  const reference = bind(text)
   const contains = text.includes(' ') ? linesContainSql : textContainsSql
-  return anyOf((subjectOnly ? ['m.subject'] : TEXT_COLUMNS).map(column => contains(column, reference)))
+  const columns = subjectOnly ? ['m.subject'] : TEXT_COLUMNS
+  return inAnyForm(text, bind, reference => columns.map(column => contains(column, reference)).join(' OR '))
 }
 
 /** One condition for each term: it occurs somewhere in what the index holds of the mail. */

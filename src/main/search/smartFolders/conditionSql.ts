@@ -9,12 +9,11 @@ import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/localCopy/columns
 import { IS_SNOOZED_DEFINITE_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import { durationConditionUnitMs, sizeConditionUnitBytes } from '../conditions/conditionVerdict.ts'
-import type { Bind } from '../query/criteriaSql.ts'
+import { type Bind, inAnyForm } from '../query/criteriaSql.ts'
 import type { SmartFolderCriteria } from '../saved/channels.ts'
 import type { ConditionField } from '../shared/catalogue.ts'
 import { isEvaluableOperatorForField, operatorsForField } from '../shared/conditionValidation.ts'
 import { type RuleCondition, valueAsText } from '../shared/ruleTypes.ts'
-import { unicodeForms } from '../shared/searchTerms.ts'
 
 /**
  * The rule evaluator says what a condition means. Wherever SQL can give the very same answer it does,
@@ -118,12 +117,6 @@ function translateSubject({ operator, value }: RuleCondition, bind: Bind): Retur
     return operator.endsWith('equals') ? `${subject} = ${wanted}` : `instr(${subject}, ${wanted}) > 0`
   })
   return unless(operator.startsWith('not_'), test)
-}
-
-function inAnyForm(text: string, bind: Bind, test: (reference: string) => string): string {
-  return unicodeForms(text)
-    .map(form => test(bind(form)))
-    .join(' OR ')
 }
 
 /** All that `trimEnd` takes away. */
