@@ -1,3 +1,4 @@
+import { db } from '#main/database/sqliteDatabase.ts'
 import { textContainsSql } from '#main/database/textMatching.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { foldCase } from '#main/foundation/foldCase.ts'
@@ -121,6 +122,17 @@ function folderRoleNamed(name: string): string | null {
     [role, foldCase(t(`settings.search.specialUseLabels.${role}`))].includes(wanted)
   if (wanted === foldCase(t('mailList.marks.snoozed'))) return 'snoozed'
   return FOLDER_ROLES.find(isWanted) ?? (wanted === 'spam' ? 'junk' : null)
+}
+
+/** For a name that is stored: the sidebar's names change with the app's language. */
+export function lastingFolderName(name: string): string {
+  const role = folderRoleNamed(name)
+  if (!role) return name
+  const isNamed = namedBy(['folder.name', 'folder.path'], '@name')
+  const namesake = db.prepare(
+    `SELECT 1 FROM mailboxes folder WHERE (${isNamed}) AND folder.special_use IS NOT @role`,
+  )
+  return namesake.get({ name, role }) ? name : role
 }
 
 const FILTER_FIELDS = Object.keys(FILTERS) as FilterField[]

@@ -6,6 +6,7 @@ import { writeSetting } from '#main/foundation/settings.ts'
 import { provideCatalogues, setLocale } from '#main/i18n/mainI18n.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
+import { savedSearchRequests } from '../saved/savedSearches.ts'
 import { searchSettings } from '../settings.ts'
 import { buildBodySnippet } from './bodyExcerpts.ts'
 import type { SearchCriteria } from './channels.ts'
@@ -75,15 +76,19 @@ async function assertFinds(criteria: SearchCriteria, pids: number[]): Promise<vo
     JSON.stringify(criteria),
   )
 }
-test('a folder is found by the name that the sidebar gives it in the user’s language', async () => {
+const without = (field: string, value?: string) => ({ exclude: [{ field, value }] }) as SearchCriteria
+
+test('a folder is found by the name that the sidebar gives it in the user’s language, and saved for any other', async () => {
   provideCatalogues(() => ({ settings: { search: { specialUseLabels: { inbox: 'Posteingang' } } } }))
   setLocale('de')
   await assertFinds({ folderName: 'posteingang', text: 'annual' }, [1, 2])
   await assertFinds({ folderName: 'Junk' }, [4])
+  const { criteria } = savedSearchRequests['saved-searches:create'](null as never, {
+    criteria: { folderName: 'Posteingang', ...without('folderName', 'Invoices') },
+  })
   setLocale('en')
+  await assertFinds({ ...criteria, text: 'annual' }, [1, 2])
 })
-
-const without = (field: string, value?: string) => ({ exclude: [{ field, value }] }) as SearchCriteria
 
 test('a search finds what a reader of the mails would find, and counts the same', async t => {
   const failures = t.mock.method(console, 'error')

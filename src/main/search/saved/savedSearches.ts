@@ -2,6 +2,7 @@ import { foldCase } from '#main/foundation/foldCase.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { SearchCriteria } from '../query/channels.ts'
+import { lastingFolderName } from '../query/criteriaSql.ts'
 import { sanitizeExclusions } from '../shared/searchExclusions.ts'
 import type { SavedSearch } from './channels.ts'
 import {
@@ -40,8 +41,8 @@ const SAVED_SEARCHES: ViewKind<SavedSearch> = {
 export const savedSearchRequests = {
   'saved-searches:list': () => listViews(SAVED_SEARCHES),
   'saved-searches:get': (_event, id) => getView(SAVED_SEARCHES, id),
-  'saved-searches:create': (_event, search) => createView(SAVED_SEARCHES, search),
-  'saved-searches:update': (_event, search) => updateView(SAVED_SEARCHES, search),
+  'saved-searches:create': (_event, search) => createView(SAVED_SEARCHES, withLastingNames(search)),
+  'saved-searches:update': (_event, search) => updateView(SAVED_SEARCHES, withLastingNames(search)),
   'saved-searches:delete': (_event, id) => deleteView(SAVED_SEARCHES, id),
   'saved-searches:reorder': (_event, ids) => reorderViews(SAVED_SEARCHES, ids),
   'saved-searches:update-cached-count': (_event, id, count) =>
@@ -67,6 +68,21 @@ export function renameInSearches(
       exclude: exclude.map((entry, at) => (excludesIt[at] ? { ...entry, value: to } : entry)),
     }
     updateView(SAVED_SEARCHES, { ...search, criteria })
+  }
+}
+
+function withLastingNames(search: object): object {
+  const { folderName, exclude, ...criteria } = sanitizeCriteria(rawCriteriaOf(search as Row))
+  const lasting = exclude?.map(entry =>
+    entry.field === 'folderName' ? { ...entry, value: lastingFolderName(entry.value!) } : entry,
+  )
+  return {
+    ...search,
+    criteria: {
+      ...criteria,
+      ...(folderName && { folderName: lastingFolderName(folderName) }),
+      ...(lasting && { exclude: lasting }),
+    },
   }
 }
 
