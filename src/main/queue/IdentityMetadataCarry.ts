@@ -30,6 +30,12 @@ const COPY = [
   WHERE ifnull(excluded.updated_at, '') > ifnull(updated_at, '')`,
 ]
 
+/** A follow-up whose mail has left the account altogether. Another one finds its mail by the row. */
+const SEND_FOLLOW_UPS_AFTER = `
+  UPDATE follow_up_reminders SET mail_account_id = @to
+  WHERE mail_account_id = @from AND ${AMONG} AND NOT EXISTS (
+    SELECT 1 FROM mails WHERE mail_account_id = @from AND mail_identity = follow_up_reminders.identity)`
+
 const COPY_PIN = `
   INSERT OR IGNORE INTO mail_pin_metadata (mail_account_id, identity, identity_kind, pinned_at)
   SELECT @to, @newIdentity, identity_kind, pinned_at FROM mail_pin_metadata WHERE mail_account_id = @from AND ${AMONG}`
@@ -72,7 +78,8 @@ export function carryIdentityMetadata(
   const usable = usableIdentities(identities)
   if (!areTwoAccounts(from, to)) return true
   const failure = `[identity-carry] could not carry tags and notes from account ${from} to ${to}:`
-  if (runAll(db, COPY, { from, to, newIdentity: null }, usable, failure)) return true
+  const statements = [...COPY, SEND_FOLLOW_UPS_AFTER]
+  if (runAll(db, statements, { from, to, newIdentity: null }, usable, failure)) return true
   for (const identity of usable) uncarried?.add(identity)
   return false
 }

@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { setTagOnMail } from '#main/tags/changes/userTagChanges.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { newTag, tagsOf } from '#test/tagging.ts'
@@ -126,6 +128,28 @@ test('a follow-up set before the sent copy is stored ends with the answer of an 
     ['canceled', 'replied'],
   )
   assert.equal(cleanupResolvedFollowUps(Date.now() + 91 * DAY_MS), 2)
+})
+
+test('a follow-up goes with its mail into Local Folders', async () => {
+  const account = await world.addAccount()
+  const made = createLocalMailbox('Settled')
+  assert.ok(made.ok)
+  const { id: folderId, mail_account_id: localId } = made.mailbox
+  for (const otherCopy of ['none', 'in the folder', 'in the inbox']) {
+    const source = testMail({ subject: otherCopy })
+    await account.append('Sent', source)
+    if (otherCopy !== 'none') await account.append('INBOX', source)
+    await account.sync()
+    if (otherCopy === 'in the folder') await moveMailsToLocalFolder([account.rows('INBOX')[0]!.pid], folderId)
+    const { pid } = account.rows('Sent')[0]!
+    scheduleFollowUp({ mailPid: pid, remind_at: Date.now() + DAY_MS, tracked_recipients: ['gus@x'] })
+    const { id } = listFollowUps(pid)[0]!
+    assert.ok((await moveMailsToLocalFolder([pid], folderId)).success)
+    checkForReplies()
+    const { mail_pid, mail_account_id } = listFollowUps().find(reminder => reminder.id === id)!
+    const place = db.prepare('SELECT mailbox_id FROM mails WHERE pid = ?').pluck().get(mail_pid)
+    assert.deepEqual([mail_account_id, place], [localId, folderId], otherCopy)
+  }
 })
 
 test('an unanswered follow-up fires once, and is then dismissed, not canceled', async () => {

@@ -26,7 +26,8 @@ const DUE = `
 
 const RELOCATE = `
   UPDATE follow_up_reminders
-  SET mail_pid = @pid, thread_id = @threadId, identity = @identity, identity_kind = iif(@identity IS NULL, NULL, 'message-id')
+  SET mail_pid = @pid, mail_account_id = @accountId, thread_id = @threadId, identity = @identity,
+    identity_kind = iif(@identity IS NULL, NULL, 'message-id')
   WHERE id = @id`
 
 let lastCleanup = 0
@@ -96,9 +97,10 @@ function relocate(reminder: FollowUp): TrackedMail | undefined {
   const pid = mail?.pid ?? null
   // A reminder that was set before the sent copy was stored knows no conversation yet.
   const threadId = mail?.thread_id || reminder.thread_id
-  if (pid !== reminder.mail_pid || threadId !== reminder.thread_id) {
-    db.prepare(RELOCATE).run({ id: reminder.id, pid, threadId, identity })
-  }
+  const accountId = mail?.mail_account_id ?? reminder.mail_account_id
+  const isElsewhere = pid !== reminder.mail_pid || accountId !== reminder.mail_account_id
+  if (isElsewhere || threadId !== reminder.thread_id)
+    db.prepare(RELOCATE).run({ id: reminder.id, pid, accountId, threadId, identity })
   return mail
 }
 
