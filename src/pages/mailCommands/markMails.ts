@@ -6,8 +6,16 @@ import { columnsOf } from './target.ts'
 
 // The main process announces these changes before it asks the server, so the views need not guess.
 
-export async function setSeen(mails: readonly MailSummary[], isSeen: boolean): Promise<void> {
-  const { pids, uids, accountIds, paths } = columnsOf(mails.filter(mail => mail.isSeen !== isSeen))
+export function setSeen(mails: readonly MailSummary[], isSeen: boolean): Promise<void> {
+  return writeSeen(
+    mails.filter(mail => mail.isSeen !== isSeen),
+    isSeen,
+  )
+}
+
+/** Also for mails whose rows do not show yet what was last asked for. */
+export async function writeSeen(mails: readonly MailSummary[], isSeen: boolean): Promise<void> {
+  const { pids, uids, accountIds, paths } = columnsOf(mails)
   if (pids.length === 0) return
   await window.emailAPI.setMailsAsSeenOrUnseen(isSeen ? 'seen' : 'unseen', uids, accountIds, paths, pids)
 }

@@ -5,7 +5,7 @@ import type { TagsOfMail } from '#main/tags/channels.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { tagsWholeConversations } from '#pages/tags/tagActions.ts'
-import { setSeen, writeFlag } from './markMails.ts'
+import { writeFlag, writeSeen } from './markMails.ts'
 import { readAgain } from './readAgain.ts'
 import { addQuietUndoStep } from './undoSteps.ts'
 
@@ -28,9 +28,9 @@ const colorOf = (mail: MailSummary) =>
 
 const RESTORE: Record<MailMark, (changes: Change[]) => Promise<unknown>> = {
   async seen(changes) {
-    for (const isSeen of [true, false])
-      await setSeen(
-        changes.filter(([before]) => before.isSeen === isSeen).map(([, now]) => now),
+    for (const [isSeen, group] of Map.groupBy(changes, ([before]) => before.isSeen))
+      await writeSeen(
+        group.map(([, now]) => now),
         isSeen,
       )
   },

@@ -223,6 +223,16 @@ test('snoozes, moves and undos of one mail wait for each other', async t => {
   assert.deepEqual(steps, ['back', 'snoozed', 'awake', 'deleted'])
 })
 
+test('undo takes back a read mark that is not written yet', async t => {
+  const page = await openWith(t, mailsUpTo(1), {
+    'set-mails-as-seen-or-unseen': () => new Promise(() => {}),
+  })
+  for (const key of ['ArrowDown', 'Control+Shift+u', 'Control+z']) await page.press(key)
+  const marks = () => page.callsOf('set-mails-as-seen-or-unseen').map(([state]) => state)
+  await eventually(() => marks().length === 2, 'the mark and its undo')
+  assert.deepEqual(marks(), ['unseen', 'seen'])
+})
+
 for (const [key, reason] of [
   ['Control+e', 'Only emails in the inbox can be archived.'],
   ['Control+Shift+j', 'Already there: 1.'],
