@@ -29,10 +29,13 @@ export function useRules() {
   return query
 }
 
-/** Changes the list as it is stored now, since another window may have added a rule. Throws when it is not saved. */
-export async function changeRules(change: (rules: AutomationRule[]) => AutomationRule[]): Promise<void> {
-  await window.automationRulesAPI.saveAll(change(await window.automationRulesAPI.list()))
-}
+/** For whatever changes a rule, in any window: some changes store the whole list as they have read it. */
+export const inTurn = <T>(change: () => Promise<T>): Promise<T> =>
+  navigator.locks.request('automation-rules', () => change())
+
+/** Throws when it is not saved. */
+export const changeRules = (change: (rules: AutomationRule[]) => AutomationRule[]) =>
+  inTurn(async () => window.automationRulesAPI.saveAll(change(await window.automationRulesAPI.list())))
 
 export const editRule = (rule?: RuleDraft) => showDialog(RuleEditor, { rule })
 

@@ -9,8 +9,10 @@ import type {
   SubmittedCredentials,
 } from '#main/accounts/channels.ts'
 import type { ConnectionStatus } from '#main/live/channels.ts'
+import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
+import { testRule } from '#test/rules.ts'
 
 const pages = await openPages()
 after(() => pages.close())
@@ -116,6 +118,27 @@ test('a change holds at once, here and in the store', async () => {
   await page.until('document.documentElement.classList.contains("dark")')
   const saved = page.calls.filter(([channel]) => channel === 'store-set')
   assert.deepEqual(saved.at(-1), ['store-set', 'appSettings.theme', 'dark'])
+  await page.close()
+})
+
+test('two rules switched off at once are both off, however long the list takes', async () => {
+  let stored = ['One', 'Two'].map(name => testRule([], [], { id: name, name, enabled: true }))
+  const page = await pages.open({
+    route: 'settings/rules',
+    answers: {
+      ...answers,
+      'automation-rules:list': () => delay(300, stored),
+      'automation-rules:replace': rules => {
+        stored = rules
+        return rules
+      },
+    },
+  })
+  await page.sees('switch', 'One')
+  await page.evaluate(
+    'for (const control of document.querySelectorAll(".rules [role=switch]")) control.click()',
+  )
+  await eventually(() => stored.every(({ enabled }) => !enabled), 'both are off')
   await page.close()
 })
 
