@@ -224,6 +224,26 @@ test('a follow-up that fell due while nobody was there first looks on the server
   })
 })
 
+test('one whose mail lies in Local Folders looks on the servers, too', async () => {
+  const account = await world.addAccount()
+  await account.append('Sent', testMail({ subject: 'Filed', headers: { 'Message-ID': '<filed@x>' } }))
+  await account.sync()
+  const mailPid = account.rows('Sent')[0]!.pid
+  const made = createLocalMailbox('Filed')
+  assert.ok(made.ok && (await moveMailsToLocalFolder([mailPid], made.mailbox.id)).success)
+  scheduleFollowUp({ mailPid, remind_at: Date.now() + DAY_MS, tracked_recipients: ['hal@example.org'] })
+  const headers = { From: 'hal@example.org', 'In-Reply-To': '<filed@x>' }
+  await account.append('INBOX', testMail({ subject: 'Re: Filed', headers }))
+  db.prepare('UPDATE follow_up_reminders SET remind_at = ? WHERE mail_pid = ?').run(
+    Date.now() - DAY_MS,
+    mailPid,
+  )
+  await until(() => {
+    assert.equal(processDueFollowUps(), 0)
+    return listFollowUps(mailPid)[0]?.status === 'replied'
+  })
+})
+
 test('a follow-up on a mail that was answered before waits for the next answer', async () => {
   const account = await world.addAccount()
   const addMail = async (path: string, headers: Record<string, string>, minutesFromNow: number) => {

@@ -11,8 +11,9 @@ const PATIENCE_MS = 5 * 60_000
 
 const ACCOUNTS_WITH_DUE = `
   SELECT mail_account_id AS accountId, min(remind_at) AS dueSince
-  FROM follow_up_reminders JOIN mail_accounts ON mail_accounts.id = mail_account_id AND account_type IS NOT 'local'
-  WHERE status = 'pending' AND remind_at <= ? GROUP BY mail_account_id`
+  FROM follow_up_reminders WHERE status = 'pending' AND remind_at <= ? GROUP BY mail_account_id`
+
+const ACCOUNTS_ON_SERVERS = `SELECT id FROM mail_accounts WHERE account_type IS NOT 'local'`
 
 /** By account: the last look for what came while nobody was there. */
 const looks = new Map<number, { beganAt: number; isDone: boolean }>()
@@ -25,10 +26,14 @@ export function accountsToReadFirst(): number[] {
   const due = db.prepare<[number], { accountId: number; dueSince: number }>(ACCOUNTS_WITH_DUE).all(Date.now())
   if (due.length === 0) return []
   const signedOut = new Set(listMailAccountIdsWithoutCredentials())
+  const isOut = (accountId: number) => signedOut.has(accountId) || isSignInPaused(accountId)
+  const onServers = db.prepare<[], number>(ACCOUNTS_ON_SERVERS).pluck().all()
   return due
-    .filter(
-      ({ accountId, dueSince }) =>
-        signedOut.has(accountId) || isSignInPaused(accountId) || mustLook(accountId, dueSince),
+    .filter(({ accountId, dueSince }) =>
+      onServers.includes(accountId)
+        ? isOut(accountId) || mustLook(accountId, dueSince)
+        : // Answers to a mail in Local Folders come to the other accounts.
+          onServers.filter(id => !isOut(id) && mustLook(id, dueSince)).length > 0,
     )
     .map(({ accountId }) => accountId)
 }
