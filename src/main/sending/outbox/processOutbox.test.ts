@@ -360,6 +360,28 @@ for (const [what, folder, headers] of [
   })
 }
 
+for (const folder of ['Sent', 'Drafts']) {
+  test(`a mail that waited asks before it leaves when its draft lies in ${folder} with another recipient and subject`, async t => {
+    const account = await addSendingAccount(world, t)
+    const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
+    await until(() => account.rows('Drafts')[0]?.uid)
+    addToOutbox(readyForOutbox(account.mail({ draftPid: pid })))
+    db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
+    const [draft] = await sourcesOnServer(account, 'Drafts')
+    // Made by the other device from the same draft.
+    const messageId = getOutboxItems()[0]!.message_id!.replace(/^<?..../, '<0000')
+    await (await account.other('Drafts')).messageDelete('1:*')
+    const corrected = { subject: 'Corrected', headers: { To: 'ann@example.org', 'Message-ID': messageId } }
+    await account.append(
+      folder,
+      folder === 'Sent' ? testMail(corrected) : String(draft).replace(/^Subject: .*$/m, 'Subject: Corrected'),
+    )
+    await account.sync()
+    assert.deepEqual([await processOutbox(), account.smtp.received.length], [0, 0])
+    assert.match(getOutboxItems()[0]!.last_error!, /another device/)
+  })
+}
+
 test('a mail that waited leaves when its draft was deleted and others like it were written here', async t => {
   const account = await addSendingAccount(world, t)
   const draft = async () => {

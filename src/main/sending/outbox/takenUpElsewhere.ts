@@ -36,7 +36,7 @@ export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
     for (const role of ['sent', 'drafts']) {
       const folder = findBySpecialUse(accountId, role)
       const mails = folder ? await newestMails(client, folder.path, row.created_at) : []
-      if (mails.some(mail => isCopyOf(draftId, mail) || (saysTheSame(mail, row) && !isAnother(mail, row))))
+      if (mails.some(mail => isCopyOf(draftId, mail) || (isNewer(mail, row) && cameOfDraft(mail, row))))
         return true
     }
     return false
@@ -69,9 +69,24 @@ async function newestMails(client: ImapFlow, path: string, since: number): Promi
   return client.fetchAll(uids.slice(-NEWEST_MAILS), items, { uid: true })
 }
 
+const isNewer = ({ internalDate }: FetchMessageObject, row: OutboxRow) =>
+  Number(new Date(internalDate ?? 0)) >= row.created_at
+
+function cameOfDraft(mail: FetchMessageObject, row: OutboxRow): boolean {
+  const own = markOfSentMail(row.message_id)
+  const marked = markInHeader(mail)
+  const mark = marked || markOfSentMail(mail.envelope?.messageId)
+  // The user may have corrected the recipient and the subject there.
+  if (own && mark === own) return true
+  // Where the server writes Message-IDs of its own, each device marks the same draft differently.
+  const isTelling = !marked || marked === draftMark(plainMessageId(mail.envelope?.messageId ?? ''))
+  // The user has written more than one like it, with this app.
+  const isAnother = own && mark && isTelling
+  return !isAnother && saysTheSame(mail, row)
+}
+
 /** Other programs give a mail a Message-ID of its own, and some forget what it answers. */
-function saysTheSame({ envelope, internalDate }: FetchMessageObject, row: OutboxRow): boolean {
-  if (Number(new Date(internalDate ?? 0)) < row.created_at) return false
+function saysTheSame({ envelope }: FetchMessageObject, row: OutboxRow): boolean {
   const answered = plainMessageId(row.in_reply_to ?? '')
   if (answered && plainMessageId(envelope?.inReplyTo ?? '') === answered) return true
   const recipients = [...(envelope?.to ?? []), ...(envelope?.cc ?? []), ...(envelope?.bcc ?? [])]
@@ -80,14 +95,4 @@ function saysTheSame({ envelope, internalDate }: FetchMessageObject, row: Outbox
     (envelope?.subject ?? '') === (row.subject ?? '') &&
     recipients.some(({ address }) => own.some(one => one.toLowerCase() === address?.toLowerCase()))
   )
-}
-
-/** The user has written more than one like it, with this app. */
-function isAnother(mail: FetchMessageObject, row: OutboxRow): boolean {
-  const own = markOfSentMail(row.message_id)
-  const marked = markInHeader(mail)
-  // Where the server writes Message-IDs of its own, each device marks the same draft differently.
-  if (marked && marked !== draftMark(plainMessageId(mail.envelope?.messageId ?? ''))) return false
-  const mark = marked || markOfSentMail(mail.envelope?.messageId)
-  return own !== undefined && mark !== undefined && mark !== own
 }
