@@ -109,13 +109,15 @@ test('a mail to Bcc recipients alone names nobody', async t => {
   await account.settled()
 })
 
-test('a reply from another account threads, marks the answered mail and archives it; a forward marks its mail', async t => {
+test('a reply from another account threads, marks the answered mail and archives it, but no later one that is unread; a forward marks its mail', async t => {
   const [holder, sender] = [await addSendingAccount(world, t), await addSendingAccount(world, t)]
   await holder.append(
     'INBOX',
     testMail({ headers: { 'Message-ID': '<asked@example.org>', References: '<root@example.org>' } }),
   )
   await holder.append('INBOX', testMail({ headers: { 'Message-ID': '<passed@example.org>' } }))
+  const later = new Date(Date.now() + 60_000)
+  await holder.append('INBOX', testMail({ headers: { 'In-Reply-To': '<asked@example.org>' } }), [], later)
   await holder.sync()
   await until(() => holder.rows('INBOX').every(row => row.thread_id && !row.mail_body.startsWith('__')))
 
@@ -132,7 +134,7 @@ test('a reply from another account threads, marks the answered mail and archives
   await until(async () => (await holder.onServer('Archive'))[0]?.flags.has('\\Answered'))
   assert.deepEqual(
     (await holder.onServer('INBOX')).map(({ flags }) => flags.has('$Forwarded')),
-    [true],
+    [true, false],
   )
 })
 

@@ -15,13 +15,16 @@ interface ThreadMail {
   message_id: string | null
   mail_account_id: number
   flag_color: string | null
+  date: number
+  is_seen: number
   path: string
   name: string | null
   special_use: string | null
 }
 
 const MAILS_OF_THREAD = `
-  SELECT m.pid, COALESCE(m.uid, 0) AS uid, m.message_id, m.mail_account_id, m.flag_color, mb.path, mb.name, mb.special_use
+  SELECT m.pid, COALESCE(m.uid, 0) AS uid, m.message_id, m.mail_account_id, m.flag_color, m.date, m.is_seen,
+    mb.path, mb.name, mb.special_use
   FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id WHERE m.thread_id = ?`
 
 /** Acts on the conversation of the referenced mail, whose id may have changed while the job waited. False is worth a retry. */
@@ -31,12 +34,19 @@ export async function runPostSendAction(
   reference: string,
 ): Promise<boolean> {
   if (referenceIsAmbiguous(accountId, reference)) return true
+  const messageId = getSanitizedMessageId(reference)
   const thread = db
     .prepare<[number, string], { thread_id: string }>(THREAD_OF_MESSAGE_ID_SQL)
-    .get(accountId, getSanitizedMessageId(reference))
+    .get(accountId, messageId)
   if (!thread) return true
   const mails = db.prepare<[string], ThreadMail>(MAILS_OF_THREAD).all(thread.thread_id)
-  return action === 'archive' ? archive(mails, accountId) : removeFlags(mails)
+  if (action !== 'archive') return removeFlags(mails)
+  const referenced = Math.max(...mails.filter(mail => mail.message_id === messageId).map(({ date }) => date))
+  // Another answer may have come since the user pressed "Send".
+  return archive(
+    mails.filter(mail => mail.is_seen || mail.date <= referenced),
+    accountId,
+  )
 }
 
 async function archive(thread: ThreadMail[], accountId: number): Promise<boolean> {
