@@ -562,6 +562,14 @@ test('where receipts are always sent, one leaves as soon as the mail is read, an
   await eventually(() => receipts() === 1, 'the receipt')
 })
 
+test('in Local Folders, from where no mail can leave, none offers a reaction', async () => {
+  const local = accountRecord(1, 'Local', { Work: 0 }, { account_type: 'local' })
+  const page = await openFolder(['Kept'], { 'load-mailaccounts-from-db': () => [local] })
+  await openRow(page)
+  await frameShows(page, 'Kept')
+  assert.ok(!(await page.names('button')).includes('React with an emoji'))
+})
+
 test('who else has read a mail of the user shows as soon as the second receipt comes', async () => {
   const readers = ['Ann']
   const page = await openFolder(['To both of you'], {

@@ -27,12 +27,15 @@ interface ReceiptRow {
   original_recipient: string | null
 }
 
+/** From Local Folders, nobody can answer a request. */
 const REQUEST_OF_MAIL = `
-  SELECT m.mail_account_id, m.message_id, m.subject, m.mail_from AS mailFrom, m.mdn_requested AS requested,
+  SELECT m.mail_account_id, m.message_id, m.subject, m.mail_from AS mailFrom,
+    iif(a.account_type = 'local', NULL, m.mdn_requested) AS requested,
     m.mdn_response_sent AS responseSent, m.is_bounce AS isBounce, m.is_read_receipt AS isReadReceipt,
     m.is_from_blocked_sender AS isFromBlockedSender, mb.special_use AS folderRole,
     m.auth_spf_result, m.auth_spf_domain, m.auth_dkim_result, m.auth_dkim_domain, m.auth_dmarc_result, m.auth_dmarc_domain
-  FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id WHERE m.pid = ?`
+  FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id LEFT JOIN mail_accounts a ON a.id = m.mail_account_id
+  WHERE m.pid = ?`
 
 const SENT_MAIL = `
   SELECT m.pid, m.has_read_receipt FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id

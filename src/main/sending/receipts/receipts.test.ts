@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { addSendingAccount, readWithPython } from '#test/sending.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
@@ -103,4 +105,16 @@ test('a receipt that may have arrived is not sent again unasked', async t => {
   assert.ok('error' in (await send()))
   assert.deepEqual(await send(), { ok: false, refused: 'already-sent' })
   assert.equal(reader.smtp.received.length, 1)
+})
+
+test('a mail in Local Folders, from where none can leave, asks for no receipt', async () => {
+  const account = await world.addAccount()
+  const bob = 'bob@example.org'
+  await account.append('INBOX', testMail({ headers: { From: bob, 'Disposition-Notification-To': bob } }))
+  await account.sync()
+  const { pid } = account.rows('INBOX')[0]!
+  await until(() => receiptRequestState(pid).action === 'ask')
+  const local = createLocalMailbox('Kept')
+  await moveMailsToLocalFolder([pid], local.ok ? local.mailbox.id : '')
+  assert.equal(receiptRequestState(pid).action, 'none')
 })
