@@ -11,6 +11,7 @@ import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { resolveServerId } from '#main/identity/storedId.ts'
 import { collectMailboxUids } from '#main/intake/uidCollection.ts'
 import { type FolderRow, readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -192,7 +193,7 @@ function writeFlagReport(
   if (isFlaggedDeletion(db, accountId, path, selectedGenerationOf(client, path), uid)) return
 
   const pidOnUid = rowForServerUid(formatMailboxId(path, accountId), uid)
-  const pid = pidOnUid ?? rowForMessageId(accountId, message?.envelope?.messageId)
+  const pid = pidOnUid ?? (message ? rowOfMessage(accountId, message) : undefined)
   if (!pid || changedHere.has(pid)) return
   // Elsewhere than on Gmail that may be another copy, unless its row is only ahead in the target of a queued move.
   if (!pidOnUid && !isGmailAccount(accountId) && !queuedMovePidsForSync(db).has(pid)) return
@@ -226,13 +227,24 @@ export function rowForServerUid(mailboxId: string, uid: number): number | undefi
     .find(({ pid }) => !moving.has(pid))?.pid
 }
 
-/** A row of the message in any folder of the account. */
-export function rowForMessageId(accountId: number, messageId: string | undefined): number | undefined {
+/**
+ * A row of the message in any folder of the account. Another mail may have its Message-ID, so that counts only where the
+ * server's own id is unknown.
+ */
+export function rowOfMessage(accountId: number, message: FetchMessageObject): number | undefined {
+  const serverId = resolveServerId(message)?.value
+  const known =
+    serverId &&
+    prepared<{ pid: number }>(db, 'SELECT pid FROM mails WHERE mail_account_id = ? AND server_id = ?').get(
+      accountId,
+      serverId,
+    )
+  if (known) return known.pid
+  const messageId = message.envelope?.messageId
   if (!messageId) return undefined
-  const find = db
-    .prepare<[string, number], number>('SELECT pid FROM mails WHERE message_id = ? AND +mail_account_id = ?')
-    .pluck()
-  return (
-    find.get(getSanitizedMessageId(messageId), accountId) ?? find.get(getFullMessageId(messageId), accountId)
-  )
+  const sql = `SELECT pid FROM mails WHERE message_id = ? AND +mail_account_id = ?
+    ${serverId ? 'AND server_id IS NULL' : ''}`
+  const find = prepared<{ pid: number }>(db, sql)
+  const ids = [getSanitizedMessageId(messageId), getFullMessageId(messageId)]
+  return ids.map(id => find.get(id, accountId)?.pid).find(pid => pid !== undefined)
 }

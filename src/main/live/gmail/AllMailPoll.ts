@@ -2,8 +2,9 @@ import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { loadAllMailPollCursor, saveAllMailPollCursor } from '#main/localCopy/folders/AllMailPollCursor.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { wasWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { resolveNewestUid } from '#main/sync/folder/NewestUid.ts'
-import { rowForMessageId, rowForServerUid } from '../events/changeEvents.ts'
+import { rowForServerUid, rowOfMessage } from '../events/changeEvents.ts'
 import { mayTrustUids } from '../events/folderGeneration.ts'
 import type { Watch } from '../monitors/Monitor.ts'
 import { recheckHeldBackInAllMail } from './AllMailRecheck.ts'
@@ -27,13 +28,14 @@ export async function runAllMailPollPass(watch: Watch, selectModseq: bigint | un
   const range = changedSince ? '1:*' : await newestWindow(watch)
 
   let highestSeen = 0n
+  const askedAt = performance.now()
   for await (const message of range ? client.fetch(range, POLL_ITEMS, { uid: true, changedSince }) : []) {
     if (!mayTrustUids(watch)) return
     if (message.modseq && message.modseq > highestSeen) highestSeen = message.modseq
     const pid =
-      rowForServerUid(formatMailboxId(path, accountId), message.uid) ??
-      rowForMessageId(accountId, message.envelope?.messageId)
-    if (pid) await applyAllMailMessage(pid, message)
+      rowForServerUid(formatMailboxId(path, accountId), message.uid) ?? rowOfMessage(accountId, message)
+    // What the user has changed since, the next pass hears of.
+    if (pid && !wasWrittenSince(pid, askedAt)) await applyAllMailMessage(pid, message)
   }
   if (isImapConnectionGone(client)) throw imapConnectionGoneError()
   // Rewound meanwhile, it stays there for the next pass.

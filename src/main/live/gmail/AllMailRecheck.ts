@@ -54,13 +54,12 @@ async function findInAllMail(client: ImapFlow, pid: number): Promise<number | un
       'SELECT server_id, message_id FROM mails WHERE pid = ?',
     )
     .get(pid)
-  const searches: SearchObject[] = []
-  if (row?.server_id) searches.push({ emailId: row.server_id })
-  if (row?.message_id) searches.push({ header: { 'Message-ID': plainMessageId(row.message_id) } })
-  for (const search of searches) {
-    const uids = await client.search(search, { uid: true })
-    if (isImapConnectionGone(client)) throw imapConnectionGoneError()
-    if (uids && uids.length > 0) return Math.max(...uids)
-  }
-  return undefined
+  if (!row?.server_id && !row?.message_id) return undefined
+  // Another mail may have its Message-ID.
+  const search: SearchObject = row.server_id
+    ? { emailId: row.server_id }
+    : { header: { 'Message-ID': plainMessageId(row.message_id!) } }
+  const uids = await client.search(search, { uid: true })
+  if (isImapConnectionGone(client)) throw imapConnectionGoneError()
+  return uids && uids.length > 0 ? Math.max(...uids) : undefined
 }

@@ -9,8 +9,10 @@ import {
 } from '#main/localCopy/folders/AllMailPath.ts'
 import { loadAllMailPollCursor, rewindAllMailPoll } from '#main/localCopy/folders/AllMailPollCursor.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
+import { ask, selection } from '#test/mailWorldActions.ts'
 import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { tagsOf as tagsOfRow } from '#test/tagging.ts'
 import { runAllMailPollPass } from './AllMailPoll.ts'
 
 const [world, gmail] = await Promise.all([startMailWorld(), startGmail()])
@@ -107,6 +109,48 @@ test('an archived mail that was deleted elsewhere while nobody watched goes here
   await account.goLive()
   await until(() => account.rows(ALL_MAIL).length === 1)
   assert.equal(account.rows(ALL_MAIL)[0]!.pid, kept!.pid)
+})
+
+test('what is changed on a mail stays off another one with its Message-ID', async () => {
+  const headers = { 'Message-ID': '<scan@example.org>' }
+  const [, second] = ['First scan', 'Second scan'].map(subject =>
+    gmail.deliver(testMail({ subject, headers }), ['Work']),
+  )
+  const account = await world.addAccount({ own: gmail.login })
+  await account.sync()
+  second!.setLabels(['Family'])
+  const client = await account.other(ALL_MAIL)
+  await client.messageFlagsAdd('*', ['\\Seen'])
+  const watch = { client, accountId: account.id, path: ALL_MAIL, signal: new AbortController().signal }
+  await runAllMailPollPass(watch, undefined)
+  const scans = account.rows('INBOX').filter(({ subject }) => subject.endsWith('scan'))
+  assert.deepEqual(
+    scans.map(({ pid, flags }) => [...tagsOfRow(pid), flags.has('seen')]),
+    [
+      ['Work', false],
+      ['Family', true],
+    ],
+  )
+})
+
+test('a mail that the user marks while an answer is worked off keeps its mark', async t => {
+  const account = await world.addAccount()
+  const mail = testMail()
+  for (const path of ['INBOX', 'Archive']) await account.append(path, mail)
+  await account.sync()
+  db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(account.mailboxId('Archive'))
+  const client = await account.other('Archive')
+  const fetch = client.fetch.bind(client)
+  t.mock.method(client, 'fetch', async function* (...query: Parameters<typeof fetch>) {
+    for await (const message of fetch(...query)) {
+      const [pids, uids] = selection(account, 'INBOX')
+      await ask('set-mails-as-seen-or-unseen', 'seen', uids, account.id, 'INBOX', pids)
+      yield message
+    }
+  })
+  const watch = { client, accountId: account.id, path: 'Archive', signal: new AbortController().signal }
+  await runAllMailPollPass(watch, undefined)
+  assert.ok(account.rows('INBOX')[0]!.flags.has('seen'))
 })
 
 test('with CONDSTORE the poll asks only for what changed since its cursor', async () => {

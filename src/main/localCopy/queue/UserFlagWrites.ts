@@ -85,6 +85,11 @@ export function pidsWrittenSince(moment: number): Set<number> {
   return pids
 }
 
+/** The same for one mail. */
+export function wasWrittenSince(pid: number, moment: number): boolean {
+  return (ended.get(pid) ?? -1) >= moment || userFlagWriteTouches([pid])
+}
+
 /**
  * Waits for the open writes of these mails, then counts them as moving until `end`. Call it before taking an IMAP
  * connection: a write may need one to finish.

@@ -289,6 +289,16 @@ test('a full target takes what fits; the rest says why, and comes back with its 
   )
 })
 
+test('a mail in its new account is not known by the id that the old server gave it', async () => {
+  const [from, to] = [await newAccount(), await newAccount()]
+  const pid = await from.receive('a')
+  db.prepare(`UPDATE mails SET server_id = 'M1' WHERE pid = ?`).run(pid)
+  queueMove([pid], 'INBOX', { to_mail_account_id: to.id })
+  assert.deepEqual(await drainQueue(), [])
+  const ids = db.prepare('SELECT mail_account_id, server_id FROM mails WHERE pid = ?').get(pid)
+  assert.deepEqual(ids, { mail_account_id: to.id, server_id: null })
+})
+
 test('nothing is copied out of a folder that permits no deleting', async () => {
   const [from, to] = [await newAccount(), await newAccount()]
   queueMove([await from.receive('a')], 'INBOX', { to_mail_account_id: to.id })

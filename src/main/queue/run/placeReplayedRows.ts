@@ -37,6 +37,9 @@ interface Row {
   thread_id: string | null
 }
 
+/** What one server calls its mails means nothing on another. */
+const FORGET_SERVER_ID = 'UPDATE mails SET server_id = NULL, server_id_kind = NULL WHERE pid = ?'
+
 /** Run it in the transaction that ends the action, after the action has stopped naming these mails. */
 export function placeReplayedRows(moved: readonly MovedMail[], placing: Placing): void {
   if (moved.length === 0) return
@@ -103,8 +106,11 @@ function placeRow(mail: MovedMail, isPassing: boolean, ahead: ReadonlySet<number
     placing.changes.deleted.push({ pid, from: at })
   } else {
     placeMovedRow(db, { ...target, pid }, ahead)
-    // Its flags came from the other account, and a sync may have passed its uid before the row had it.
-    if (source.accountId !== accountId) forgetModseq(mailboxId)
+    if (source.accountId !== accountId) {
+      prepared(db, FORGET_SERVER_ID).run(pid)
+      // Its flags came from the other account, and a sync may have passed its uid before the row had it.
+      forgetModseq(mailboxId)
+    }
     if (hasStayed) placing.changes.moved.push({ pid, from, to, uid })
   }
   if (hasStayed) placing.arrivals.push({ pid: holderPid ?? pid, threadId: row.thread_id, from, to })
