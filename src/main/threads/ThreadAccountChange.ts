@@ -70,10 +70,7 @@ export function settleAccountChange(pids: Iterable<number>, { thread = true } = 
 }
 
 /** The same for any number of rows, with the windows' turn in between. */
-export async function settleAccountChanges(
-  pids: readonly number[],
-  options?: { thread?: boolean },
-): Promise<void> {
+export async function settleAccountChanges(pids: readonly number[]): Promise<void> {
   const oldestFirst = () =>
     prepared<{ pid: number }>(
       db,
@@ -82,7 +79,7 @@ export async function settleAccountChanges(
       .all(JSON.stringify(pids))
       .map(row => row.pid)
   await guarded('[threads] could not settle mails that changed their account:', () =>
-    writeInPortions(oldestFirst(), portion => settleAccountChange(portion, options)),
+    writeInPortions(oldestFirst(), portion => settleAccountChange(portion)),
   )
 }
 

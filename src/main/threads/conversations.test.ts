@@ -263,6 +263,22 @@ test('mails may go and come between the chunks of a build', async context => {
   assert.equal(conversations().length, 1)
 })
 
+test('what is known of a whole conversation outlasts a build that was cut off behind its moves', async context => {
+  for (let number = 1; number <= 600; number++)
+    store(`${number}@x`, { in_reply_to: `${number - 1}@x`, date: number + 1 })
+  await buildThreadsForAccount(1)
+  createEvent({ thread_id: '1:1@x', event_type: 'tag_renamed' })
+  store('0@x')
+  const batch = context.mock.method(dbAsync, 'batch')
+  batch.mock.mockImplementationOnce(() => Promise.reject(new Error('The disk is full')), 2)
+  await assert.rejects(buildThreadsForAccount(1), /disk is full/)
+  assert.equal(db.prepare(`SELECT 1 FROM mails WHERE thread_id = '1:1@x'`).get(), undefined)
+
+  await buildThreadsForAccount(1)
+  assert.equal(conversations().length, 1)
+  assert.equal(getThreadEvents('1:0@x').length, 1)
+})
+
 test('mails that join others while a build moves those end where a rebuild puts them', async context => {
   const write = dbAsync.batch
   const batch = context.mock.method(dbAsync, 'batch')

@@ -99,7 +99,7 @@ export async function moveAheadOfServer(
   countFailed(tally, [...unsynced, ...stayed, ...copiesOf(stayed)])
   tally.moved += moved.length
   const changedAccount = moved.filter(mail => mail.accountId !== target.accountId)
-  await settleAccountChanges(pidsOf(changedAccount), { thread: false })
+  await settleAccountChanges(pidsOf(changedAccount))
   await publishMoves(moved.map(withoutNewUid), order, options)
   await refreshMailboxCounters(copiesOf(moved).map(copy => copy.mailboxId))
 }

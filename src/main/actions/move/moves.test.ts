@@ -9,6 +9,9 @@ import { moveItemsOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { discardAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
+import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
+import { createEvent } from '#main/threads/ThreadEventDAO.ts'
+import { getThreadEvents } from '#main/threads/timeline.ts'
 import {
   accountWithMails,
   ask,
@@ -316,6 +319,22 @@ test('there and back offline: only the mail that another device moved meanwhile 
       .filter(({ flags }) => flags.has('seen'))
       .map(({ subject }) => subject),
     ['c'],
+  )
+})
+
+test('a conversation that goes into another account offline takes its history along', async t => {
+  const [home, away] = [await accountWithMails(world, 'a b'), await accountWithMails(world, '')]
+  createEvent({ thread_id: home.rows('INBOX')[0]!.thread_id, event_type: 'tag_renamed' })
+  const goOnline = goOffline(t)
+  await moveTo(selection(home, 'INBOX', 'a'), away.id, 'Archive')
+  goOnline()
+  await buildThreadsForAccount(home.id)
+  await processQueue()
+  await away.sync()
+  const { thread_id: threadId } = away.rows('Archive')[0]!
+  assert.deepEqual(
+    getThreadEvents(threadId!).map(event => event.event_type),
+    ['tag_renamed', 'moved'],
   )
 })
 

@@ -97,7 +97,10 @@ export function* threadWrites(built: BuildResult, diff: Diff): Generator<ThreadW
     else diff.toSettle.add(storedThreadId)
   }
   for (const [threadId, heirs] of replaced) {
-    const heir = mostFrequent(heirs)
+    // Behind a build that was cut off only the nodes still tell where the mails went.
+    const nodes = diff.stored.nodesOfThread.get(threadId) ?? []
+    const heir =
+      mostFrequent(heirs) ?? mostFrequent(nodes.flatMap(node => builtThreadOf.get(node.mail_pid) ?? []))
     const params = [{ threadId }]
     yield { sql: EVENTS_FOLLOW_THEIR_MAILS, params }
     if (heir) yield { sql: HAND_ON_OTHER_EVENTS, params: [{ threadId, heir }] }
