@@ -2,6 +2,7 @@ import type { ImapFlow } from 'imapflow'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
@@ -11,6 +12,7 @@ import type { SenderAlias } from '#main/foundation/addresses/senderIdentity.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import { newsletterEntryOf, recordNewsletterMail } from '#main/intake/kinds/NewsletterArrival.ts'
@@ -35,8 +37,8 @@ import {
 // keeps its counts when it can't be reached. Rows are counted again and never deleted to start over; those that were not
 // met go only after everything of their account was read.
 
-// While it runs, an account's counts are incomplete: cut off by the end of the app, it begins anew after the next
-// start, or as soon as there is a connection.
+// While it runs, an account's counts are incomplete: cut off by the end of the app or a lost connection, it begins anew
+// after the next start, or as soon as there is a connection.
 
 const TAG = '[Newsletter Regeneration]'
 const MAILS_PER_FETCH = 500
@@ -65,9 +67,8 @@ interface AccountScan {
   hasFailures: boolean
 }
 
+/** The key of a list of accounts. Earlier versions noted "unfinished" for all of them. */
 const UNFINISHED = 'newsletter_regeneration'
-const NOTE_UNFINISHED = `INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES ('${UNFINISHED}', 'unfinished')`
-const NOTE_FINISHED = `DELETE FROM tag_keyword_meta WHERE key = '${UNFINISHED}'`
 
 let status: RegenerationStatus = { isRunning: false, processed: 0, total: 0, errors: [] }
 
@@ -80,22 +81,46 @@ export function broadcastNewsletters(): void {
 }
 
 export function startNewsletterRegeneration(): RegenerationStart {
+  return start(serverAccounts(), false)
+}
+
+export function resumeNewsletterRegeneration(): void {
+  const unfinished = unfinishedAccounts()
+  if (unfinished.length > 0) start(unfinished, true)
+}
+
+function start(accounts: readonly MailAccount[], isResumed: boolean): RegenerationStart {
   if (status.isRunning) return { started: false, reason: 'already-running' }
   if (!networkMonitor.isOnline) return { started: false, reason: 'offline' }
-  db.exec(NOTE_UNFINISHED)
+  noteUnfinished(accounts.map(({ id }) => id))
   status = { isRunning: true, processed: 0, total: 0, errors: [] }
-  runNewsletterRegeneration()
+  const cutOff: number[] = []
+  runNewsletterRegeneration(accounts, cutOff, isResumed)
     .catch(error => recordError('Regeneration', error))
     .finally(() => {
-      if (!isLeaving()) guarded(`${TAG} Its end could not be noted:`, () => db.exec(NOTE_FINISHED))
+      if (!isLeaving()) guarded(`${TAG} Its end could not be noted:`, () => noteUnfinished(cutOff))
       report({ isRunning: false })
     })
   return { started: true }
 }
 
-export function resumeNewsletterRegeneration(): void {
-  const isUnfinished = db.prepare('SELECT 1 FROM tag_keyword_meta WHERE key = ?').get(UNFINISHED)
-  if (isUnfinished) startNewsletterRegeneration()
+function serverAccounts(): MailAccount[] {
+  return findAll().filter(({ isLocal }) => !isLocal)
+}
+
+function unfinishedAccounts(): MailAccount[] {
+  const note = db.prepare('SELECT value FROM tag_keyword_meta WHERE key = ?').pluck().get(UNFINISHED)
+  const ids = parseRowJsonArray(note)
+  return note ? serverAccounts().filter(({ id }) => note === 'unfinished' || ids.includes(id)) : []
+}
+
+function noteUnfinished(accountIds: readonly number[]): void {
+  if (accountIds.length === 0) db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(UNFINISHED)
+  else
+    db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(
+      UNFINISHED,
+      JSON.stringify(accountIds),
+    )
 }
 
 function report(change: Partial<RegenerationStatus>): void {
@@ -108,36 +133,40 @@ function recordError(where: string, error: unknown): void {
   if (status.errors.length < MAX_REGENERATION_ERRORS) status.errors.push(`${where}: ${errorMessage(error)}`)
 }
 
-async function runNewsletterRegeneration(): Promise<void> {
-  const counts = await dbAsync.all<{ id: number; n: number }>(
+/** Adds to `cutOff` the accounts that could not be reached to the end. */
+async function runNewsletterRegeneration(
+  accounts: readonly MailAccount[],
+  cutOff: number[],
+  isResumed: boolean,
+): Promise<void> {
+  const allCounts = await dbAsync.all<{ id: number; n: number }>(
     'SELECT mail_account_id AS id, count(*) AS n FROM mails GROUP BY 1',
   )
+  const counts = allCounts.filter(({ id }) => accounts.some(account => account.id === id))
   status.total = counts.reduce((sum, { n }) => sum + n, 0)
   if (status.total === 0) return
 
   const regenerate = async (account: MailAccount) => {
     const mailCount = counts.find(({ id }) => id === account.id)?.n
     if (!mailCount) return
-    const processed = await scanAccount(account).catch(error => {
+    const { processed, isCutOff } = await scanAccount(account).catch(error => {
       recordError(`Account ${account.id}`, error)
-      return 0
+      return { processed: 0, isCutOff: isNetworkError(error) }
     })
     if (isLeaving()) return
+    if (isCutOff) cutOff.push(account.id)
     report({ processed: status.processed + mailCount - processed })
     broadcastNewsletters()
   }
-  await Promise.all(
-    findAll()
-      .filter(({ isLocal }) => !isLocal)
-      .map(regenerate),
-  )
+  await Promise.all(accounts.map(regenerate))
   if (isLeaving()) return
   report({ processed: status.total })
-  announceEnd()
+  // The user has heard before that it is incomplete.
+  if (!isResumed || cutOff.length === 0) announceEnd()
 }
 
-/** Returns how many mails it has reported. */
-async function scanAccount(account: MailAccount): Promise<number> {
+/** Returns how many mails it has reported, and whether the connection was lost before the last one. */
+async function scanAccount(account: MailAccount): Promise<{ processed: number; isCutOff: boolean }> {
   const connected = await useImapflow().createDedicatedClientResult(account.id)
   if (!connected.client) throw connected.original ?? new Error(`no IMAP client (${connected.cause})`)
   const { client } = connected
@@ -169,7 +198,7 @@ async function scanAccount(account: MailAccount): Promise<number> {
       console.log(`${TAG} Skipping prune: not every mailbox of account ${account.id} was read.`)
     else
       console.log(`${TAG} Pruned ${pruneUncountedNewsletters(account.id)} newsletter(s) no longer present.`)
-    return scan.processed
+    return { processed: scan.processed, isCutOff: scan.hasFailures && !client.usable }
   } finally {
     await closeWithGrace(client)
   }
