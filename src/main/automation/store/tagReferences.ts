@@ -4,6 +4,7 @@ import { sparedTagIds } from '#main/search/conditions/sparedTags.ts'
 import { updateView } from '#main/search/saved/savedViews.ts'
 import { effectOf } from '#main/search/shared/catalogue.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
+import { type Clause, namesTag, withHeirOfTag } from '#main/search/shared/tagClauses.ts'
 import { listSmartFolders, SMART_FOLDERS } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { markRuleNeedsAttention } from './AutomationRuleAttentionDAO.ts'
 import { listAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
@@ -11,23 +12,9 @@ import { announceRulesChanged } from './ruleCache.ts'
 
 // What becomes of the rules and smart folders that name a tag which is about to go.
 
-type Clause = { field?: string; type?: string; value?: unknown } | null
-
-function namesTag(clause: Clause, tagId: number): boolean {
-  const isAboutTags = clause?.field === 'tag' || /^(add|remove)_tag$/.test(clause?.type ?? '')
-  return isAboutTags && [clause?.value].flat().some(id => String(id) === String(tagId))
-}
-
 /** They go on with the tag that takes its place. */
 export function followTag(tagId: number, heirId: number): void {
-  const renamed = (id: unknown) =>
-    String(id) !== String(tagId) ? id : typeof id === 'string' ? String(heirId) : heirId
-  const follow = <Entry extends Clause>(clauses: Entry[]): Entry[] =>
-    clauses.map(clause => {
-      if (!namesTag(clause, tagId)) return clause
-      const { value } = clause!
-      return { ...clause, value: Array.isArray(value) ? [...new Set(value.map(renamed))] : renamed(value) }
-    })
+  const follow = <Entry extends Clause>(clauses: Entry[]) => withHeirOfTag(clauses, tagId, heirId)
   changeRulesThat(
     ({ conditions, actions }) => [...conditions, ...actions].some(clause => namesTag(clause, tagId)),
     rule => ({ ...rule, conditions: follow(rule.conditions), actions: follow(rule.actions) }),

@@ -37,6 +37,10 @@ before(async () => {
     INSERT INTO threads (thread_id, created_at, mail_account_id) VALUES ('t', 0, 1);
     INSERT INTO thread_events (thread_id, event_type, occurred_at, tag_id, data) VALUES
       ('t', 'tag_renamed', 0, 11, '{"old_name":"Old"}'), ('t', 'tag_renamed', 0, 11, '{"old_name":"Work"}');
+    INSERT INTO automation_rules (id, name, conditions_json, actions_json, created_at, updated_at) VALUES ('r', '',
+      '[{"field":"tag","operator":"not_is","value":["5","6"]}]', '[{"type":"add_tag","value":5}]', 0, 0);
+    INSERT INTO saved_searches (id, name, criteria_json, created_at, updated_at) VALUES
+      ('s', '', '{"matchMode":"ALL","conditions":[{"field":"tag","value":"5"},{"field":"size","value":5}]}', 0, 0);
     PRAGMA foreign_keys = ON;
   `)
   setUpSchema(db, { encrypted: false })
@@ -55,6 +59,15 @@ test('tags hang off messages, and their names differ in more than case', () => {
     [],
   )
   assert.deepEqual(rows('PRAGMA foreign_key_check'), [])
+})
+
+test('rules and smart folders go on with the tag that took over the mails of theirs', () => {
+  assert.deepEqual(rows('SELECT conditions_json, actions_json FROM automation_rules'), [
+    ['[{"field":"tag","operator":"not_is","value":["2","6"]}]', '[{"type":"add_tag","value":2}]'],
+  ])
+  assert.deepEqual(rows('SELECT criteria_json FROM saved_searches'), [
+    ['{"matchMode":"ALL","conditions":[{"field":"tag","value":"2"},{"field":"size","value":5}]}'],
+  ])
 })
 
 test('every tag gets its keywords and labels', () => {

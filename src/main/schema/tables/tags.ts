@@ -1,7 +1,9 @@
 import type { Connection } from '#main/database/connection.ts'
 import { createdNow, rebuildTable, storedSql, tableExists } from '#main/database/schemaProbes.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
+import { type Clause, namesTag, withHeirOfTag } from '#main/search/shared/tagClauses.ts'
 
 // A tag is assigned to a message of an account, not to a stored row, so every folder copy carries it and a
 // move made elsewhere does not lose it. On the server it travels as an IMAP keyword and, on Gmail, as a label.
@@ -68,6 +70,13 @@ export function makeTagNamesCaseInsensitive(db: Connection): void {
   console.info('[DB Migration] tags.name now uses COLLATE NOCASE')
 }
 
+/** Where rules and smart folders name tags. */
+const TAG_CLAUSES = [
+  ['automation_rules', 'conditions_json', '$'],
+  ['automation_rules', 'actions_json', '$'],
+  ['saved_searches', 'criteria_json', '$.conditions'],
+]
+
 function mergeTagsOfOneName(db: Connection): void {
   const duplicates = db
     .prepare(`
@@ -83,9 +92,29 @@ function mergeTagsOfOneName(db: Connection): void {
   db.transaction(() => {
     for (const duplicate of duplicates) {
       move.run(duplicate)
+      followInRules(db, duplicate)
       remove.run(duplicate.id)
     }
   })()
+}
+
+/** A rule that spares the mails with a tag would take every mail once that is gone. */
+function followInRules(db: Connection, { id, keptId }: { id: number; keptId: number }): void {
+  for (const [table, column, path] of TAG_CLAUSES) {
+    const stored = db
+      .prepare(
+        `SELECT rowid AS row, ${column} -> '${path}' AS list FROM ${table} WHERE json_valid(${column})`,
+      )
+      .all() as { row: number; list: string | null }[]
+    const write = db.prepare(
+      `UPDATE ${table} SET ${column} = json_set(${column}, '${path}', json(@list)) WHERE rowid = @row`,
+    )
+    for (const { row, list } of stored) {
+      const clauses = parseRowJsonArray<Clause>(list)
+      if (!clauses.some(clause => namesTag(clause, id))) continue
+      write.run({ row, list: JSON.stringify(withHeirOfTag(clauses, id, keptId)) })
+    }
+  }
 }
 
 const HIDDEN_TAG_COLUMNS: readonly ColumnSpec[] = [

@@ -1,0 +1,22 @@
+/** A condition or an action, as it is stored. */
+export type Clause = { field?: string; type?: string; value?: unknown } | null
+
+export function namesTag(clause: Clause, tagId: number): boolean {
+  const isAboutTags = clause?.field === 'tag' || /^(add|remove)_tag$/.test(clause?.type ?? '')
+  return isAboutTags && [clause?.value].flat().some(id => String(id) === String(tagId))
+}
+
+/** The clauses with the tag's heir in its place. */
+export function withHeirOfTag<Entry extends Clause>(
+  clauses: readonly Entry[],
+  tagId: number,
+  heirId: number,
+): Entry[] {
+  const renamed = (id: unknown) =>
+    String(id) !== String(tagId) ? id : typeof id === 'string' ? String(heirId) : heirId
+  return clauses.map(clause => {
+    if (!namesTag(clause, tagId)) return clause
+    const { value } = clause!
+    return { ...clause, value: Array.isArray(value) ? [...new Set(value.map(renamed))] : renamed(value) }
+  })
+}
