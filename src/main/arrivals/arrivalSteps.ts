@@ -21,7 +21,6 @@ import type { FolderContext, PreparedMailItem } from '#main/intake/pipeline/prep
 import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 import { extractHeaderString } from '#main/search/conditions/headerText.ts'
-import { appearanceOf } from './appearance.ts'
 import { areBouncesCleanedUp, cleanUpBounce } from './BounceCleanupDAO.ts'
 import {
   heldArrivals,
@@ -64,19 +63,29 @@ const READ_ARRIVED_MAIL = `
   FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id WHERE m.pid = ?`
 
 /** For each new row of a fetched mail. Never rejects; a mail that nobody could act on yet is held. */
-export async function actOnNewRow(pid: number, item: PreparedMailItem, folder: FolderContext): Promise<void> {
+export async function actOnNewRow(
+  pid: number,
+  item: PreparedMailItem,
+  folder: FolderContext,
+  hasArrived: () => boolean,
+): Promise<void> {
   try {
-    await act(pid, item, folder)
+    await act(pid, item, folder, hasArrived)
   } catch (error) {
     console.error(`[arrivals] acting on mailPid ${pid} failed, it is held:`, error)
     guarded('[arrivals] it could not be held:', () => holdUnfinishedArrivals([pid]))
   }
 }
 
-async function act(pid: number, item: PreparedMailItem, folder: FolderContext): Promise<void> {
+async function act(
+  pid: number,
+  item: PreparedMailItem,
+  folder: FolderContext,
+  hasArrived: () => boolean,
+): Promise<void> {
   // The first sync of an account brings thousands of them, so it asks nothing about each row.
   if (isOfFirstReading(item)) return
-  const mail = appearanceOf(pid) === 'arrived' ? prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid) : null
+  const mail = hasArrived() ? prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid) : null
   if (!mail) return releaseArrival(pid)
   const readHeaders = () => extractHeaderString(item.message)
   if (isFromBlockedSender(mail)) return moveBlocked([mail])

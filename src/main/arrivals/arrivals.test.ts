@@ -9,20 +9,24 @@ import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO
 import { automationSubsystem } from '#main/automation/subsystem.ts'
 import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
 import { importMailsFromFile } from '#main/backup/mailImport/mailFileImport.ts'
+import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { beginAccountBatchSync, endAccountBatchSync } from '#main/connections/SyncState.ts'
 import { invalidateBlockedCache } from '#main/contacts/blockedCache.ts'
 import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { buildMetadataFetchOptions } from '#main/intake/fetchItems.ts'
+import { applyFetchedMessage } from '#main/intake/pipeline/postWriteWork.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { imapMigrationRequests } from '#main/migration/imap/imapMigrationRequests.ts'
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
 import { processDueSnoozes } from '#main/triage/snooze/wakeUp.ts'
 import { notifications } from '#platform/notifications.ts'
 import { storeAccount, storeMail } from '#test/mail/storedMails.ts'
 import { testRule } from '#test/rules.ts'
-import { hydrate } from '#test/storedFolder.ts'
+import { hydrate, storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
-import { appearanceOf, noteFolderHead } from './appearance.ts'
+import { appearanceOf, noteFolderComplete, noteFolderHead } from './appearance.ts'
 import { settleArrivals } from './arrivalSteps.ts'
 import { heldArrivals, holdUnfinishedArrivals } from './waitingArrivals.ts'
 
@@ -337,6 +341,30 @@ test('rules and the clean-up of a bounce wait for a sync, leave alone what the u
   holdUnfinishedArrivals()
   await settleArrivals()
   assert.deepEqual(await subjects('Trash'), ['Waiting 2', 'Waiting 3'])
+})
+
+test('a mail from before the weekend has arrived, also when a sync ends while it is still being read', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  replaceAutomationRules([testRule([['subject', 'starts_with', 'Friday']], [['move_to_trash']])])
+  lookAwayFor(4)
+  await appendAll(account, 'Archive', [testMail()])
+  await storeFolder(account, 'Archive')
+  await appendAll(account, 'INBOX', [testMail({ subject: 'Friday' })], daysAgo(3))
+  const client = await account.other('INBOX')
+  const [message] = await client.fetchAll('1', { ...buildMetadataFetchOptions(), source: true })
+  const mailboxId = account.mailboxId('INBOX')
+  const folder = { mailAccount: findById(account.id)!, mailbox: { path: 'INBOX' }, mailboxId }
+  await applyFetchedMessage(
+    { ...folder, message: message!, uidValidity: selectedValidityIfPath(client, 'INBOX') },
+    {
+      async maybeYield() {
+        if (account.rows('INBOX').length > 0) await noteFolderComplete(mailboxId)
+      },
+    },
+  )
+  await settleArrivals()
+  assert.equal((await account.onServer('Trash')).length, 1)
 })
 
 test('while nobody can tell who is blocked, no mail passes for a welcome one', async () => {

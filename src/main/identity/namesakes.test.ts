@@ -8,6 +8,7 @@ import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts
 import { setTagOnMail } from '#main/tags/changes/userTagChanges.ts'
 import { getNoteForPid, setNoteForMail } from '#main/triage/NoteDAO.ts'
 import { moveTo, selection } from '#test/mailWorldActions.ts'
+import { storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
 
@@ -105,6 +106,16 @@ test('a note waits for the very mail that has gone, not for another one with its
   await account.sync()
   const notes = ['INBOX', 'Archive'].map(path => getNoteForPid(account.rows(path)[0]!.pid)?.note)
   assert.deepEqual(notes, [undefined, 'Pay it'])
+})
+
+test('another mail with a known Message-ID comes with the tags that the server has on it', async () => {
+  const account = await world.addAccount()
+  await account.append('INBOX', testMail({ subject: 'first', headers: BOTH }))
+  await account.sync()
+  newTag('Marked')
+  await account.append('INBOX', testMail({ subject: 'second', headers: BOTH }), ['$Marked'])
+  await storeFolder(account, 'INBOX')
+  assert.deepEqual(tagged(account, 'INBOX'), ['first', 'second:Marked'])
 })
 
 test('a copy shows the tags of its own mail, not those of another with its Message-ID', async () => {
