@@ -1,18 +1,26 @@
 import assert from 'node:assert/strict'
+import { existsSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { mock, test } from 'node:test'
+import { draftAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
+import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttachmentStore.ts'
+import { composeSubsystem } from '#main/compose/subsystem.ts'
+import { forgetAllDraftDebt, owedDraftPids, SAVED_DEBT_KEY } from '#main/compose/upload/DraftUploadDebt.ts'
+import { loadOwedDraftUploads, pruneOwedDraftsWithoutRow } from '#main/compose/upload/owedDrafts.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { BRING_UP_DATABASE } from './databaseBringUp.ts'
 
+mock.method(console, 'error', () => {})
+mock.method(windows, 'create', () => {
+  throw new Error('No display')
+})
+
 test('the start ends where the disk has no room for the mails that an upgrade moves', async t => {
   const database = openTestDatabase()
   t.after(() => database.close())
-  mock.method(console, 'error', () => {})
-  mock.method(windows, 'create', () => {
-    throw new Error('No display')
-  })
   const migrate = BRING_UP_DATABASE.find(({ run }) => run.name === 'runMigrations')!.run
   const move = mock.method(STARTUP_MIGRATIONS[0]!, 'run', async () => {
     throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
@@ -27,4 +35,26 @@ test('the start ends where the disk has no room for the mails that an upgrade mo
     throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
   })
   await migrate()
+})
+
+test('drafts keep their files and what they owe the server through an upgrade that is finished later', async t => {
+  const database = openTestDatabase()
+  t.after(() => database.close())
+  composeSubsystem.join?.()
+  db.exec(`CREATE TABLE mails_old (pid INTEGER PRIMARY KEY);
+    INSERT INTO tag_keyword_meta VALUES ('${SAVED_DEBT_KEY}', '{"pids":[7]}')`)
+  const files = join(draftAttachmentsRoot(), '7', 'slot')
+  mkdirSync(files, { recursive: true })
+  const finish = t.mock.method(STARTUP_MIGRATIONS[0]!, 'run', async () => {})
+  const names = [loadOwedDraftUploads.name, 'runMigrations']
+  const steps = BRING_UP_DATABASE.filter(({ run }) => names.includes(run.name))
+  for (const { run } of steps) await run()
+  cleanupOrphanedDraftAttachments()
+  pruneOwedDraftsWithoutRow()
+  assert.deepEqual([existsSync(files), owedDraftPids()], [true, [7]])
+
+  forgetAllDraftDebt()
+  finish.mock.mockImplementation(async () => void db.exec('DROP TABLE mails_old'))
+  for (const { run } of steps) await run()
+  assert.deepEqual(owedDraftPids(), [7])
 })

@@ -70,11 +70,9 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   // One that fails leaves a file that opens as before.
   { run: decryptIfChosen, ifItFails: '[startup] migrateEncryptedDatabaseToPlaintext failed:' },
   { run: openDatabase },
-  { run: () => loadHeldBackTagChanges(db) },
   { run: loadDeferredActions, ifItFails: '[automation] actions of rules could not be taken up again:' },
   { run: settleSecrets, ifItFails: '[startup] sealing the readable secrets failed:' },
   { run: () => sealReadableKeys(requestScrub), ifItFails: '[startup] sealing the readable keys failed:' },
-  { run: loadOwedDraftUploads, ifItFails: '[drafts] could not take back the draft uploads still owed:' },
   {
     run: () => rebaseStorePaths(db, app.getPath('userData')),
     ifItFails: '[startup] rebaseStorePaths failed:',
@@ -82,6 +80,9 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   { run: sealStoredFiles, ifItFails: '[startup] sealing the stored files failed:' },
   { run: purgeRewrittenTextCacheOnce, ifItFails: '[AttachmentCache] purge of converted text copies failed:' },
   { run: runMigrations },
+  // They may open the database anew, which forgets these.
+  { run: () => loadHeldBackTagChanges(db) },
+  { run: loadOwedDraftUploads, ifItFails: '[drafts] could not take back the draft uploads still owed:' },
   { run: moveMailBodyToEndIfNeeded, ifItFails: '[startup] runMailBodyLayoutMove failed:' },
   { run: optimizeMailsIndexIfWorthIt, ifItFails: '[startup] runFtsOptimize failed:' },
   { run: vacuumIfWorthIt, ifItFails: '[startup] runMaintenanceVacuum failed:' },

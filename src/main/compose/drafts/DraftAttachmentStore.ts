@@ -11,6 +11,7 @@ import {
   withFilesCopied,
 } from '#main/attachments/stores/OutgoingStores.ts'
 import { isInsideDir } from '#main/attachments/stores/storeFiles.ts'
+import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isFile } from '#main/foundation/boundedFile.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -137,6 +138,8 @@ export function cleanupDraftAttachments(pid: number): void {
 
 /** A window may still show the files of a draft whose row a sync removed. Returns how many folders went. */
 export function cleanupOrphanedDraftAttachments(): number {
+  // Drafts are missing until the rebuild of their table is finished.
+  if (tableExists(db, 'mails_old')) return 0
   const isInUse = (pid: number) => draftWindowFor(pid) !== null || draftRowExists(pid)
   const removed = guarded(
     '[DraftAttachments] Orphan cleanup failed:',

@@ -1,3 +1,4 @@
+import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
@@ -36,6 +37,8 @@ export function countDraftsOwedToServer(): number {
 }
 
 export function pruneOwedDraftsWithoutRow(): void {
+  // Drafts are missing until the rebuild of their table is finished.
+  if (tableExists(db, 'mails_old')) return
   const present = new Set(
     pidsOf('SELECT pid FROM mails WHERE pid IN (SELECT value FROM json_each(?))', owedDraftPids()),
   )

@@ -19,6 +19,9 @@ const PAIR_COLUMNS = `twin.pid, kept.pid AS keptPid, twin.mail_account_id AS acc
 const IS_ON_THE_SAME_UID = `kept.mail_account_id = twin.mail_account_id AND kept.mailbox_id = twin.mailbox_id
   AND kept.uid = twin.uid AND kept.pid != twin.pid`
 
+/** On the uids of another UIDVALIDITY lie other mails. */
+const IS_NOT_RENUMBERED = `ifnull(nullif(twin.uid_validity, 0) = nullif(kept.uid_validity, 0), 1)`
+
 /**
  * Earlier versions made up an id for a copy into a server folder, and the sync then stored the same mail again
  * under its own. Removes the made-up row; tags, notes and all pass to the other one.
@@ -29,7 +32,7 @@ export function repairCopyRowDuplicates(db: Connection, log: MigrationLog = {}):
   const removed = removePairs(
     db,
     `SELECT ${PAIR_COLUMNS} FROM mails twin JOIN mails kept ON ${IS_ON_THE_SAME_UID}
-     WHERE ${hasCopyId('twin')} AND twin.uid > 0 AND kept.message_id IS NOT NULL AND NOT (${hasCopyId('kept')})
+     WHERE ${hasCopyId('twin')} AND twin.uid > 0 AND ${IS_NOT_RENUMBERED} AND kept.message_id IS NOT NULL AND NOT (${hasCopyId('kept')})
      ORDER BY twin.pid`,
     pair => {
       const identity = pair.keptMessageId.replace(/__dup_uid\d+$/, '')

@@ -40,6 +40,8 @@ before(async () => {
       (11, 9, 1, 'in', 'copy-1@LOCAL', '[]', NULL, 7), (12, 9, 1, 'in', 'real@x__dup_uid9', '[]', NULL, 7),
       (13, 10, 1, 'in', 'twice@x', '[]', NULL, 7), (14, 10, 1, 'in', 'twice@x__dup_uid10', '[]', NULL, 7),
       (15, 11, 1, 'in', 'twice@x__dup_uid11', '[]', NULL, 7);
+    INSERT INTO mails (pid, uid, uid_validity, mail_account_id, mailbox_id, message_id) VALUES
+      (8, 12, 1, 1, 'in', 'copy-2@local'), (9, 12, 2, 1, 'in', 'another@x');
     INSERT INTO pending_actions (action_type, mail_account_id, payload, created_at)
       VALUES ('set_flag_color', 1, '{"mailPids":[4]}', 0);
 
@@ -92,6 +94,7 @@ test('dates and flag colours', () => {
 })
 
 test('mails stored twice, with what hangs off them', () => {
+  assert.deepEqual(rows('SELECT pid FROM mails WHERE uid = 12'), [[8], [9]], 'another mail on the uid')
   assert.deepEqual(rows('SELECT pid FROM mails WHERE pid > 10'), [[12], [13], [15]])
   assert.deepEqual(rows('SELECT tag_id, identity FROM mail_tag_metadata'), [[1, 'real@x']])
   assert.deepEqual(rows('SELECT identity, note FROM mail_note_metadata'), [['real@x', 'newer']])
