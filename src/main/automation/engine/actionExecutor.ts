@@ -7,6 +7,7 @@ import {
 import type { LocalTransferResult } from '#main/actions/channels.ts'
 import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
+import type { BatchMoveReport } from '#main/actions/move/roleMoves.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
@@ -25,6 +26,7 @@ import {
   reportCopyRefused,
   reportLocalTransferLeftOut,
   reportMoveRefused,
+  reportRoleMoveFailed,
 } from './actionNotices.ts'
 import { executeIntegrationAction } from './integrationActions.ts'
 import { changeInPlace, moveToRole, wouldDouble } from './mailOperations.ts'
@@ -129,7 +131,10 @@ function followMail(run: RuleRun): ScopeMailRef | undefined {
 async function moveByRule(action: ExecutableAction, mail: ScopeMailRef, run: RuleRun): Promise<Outcome> {
   const { type, rule } = action
   if (type === 'move_to_mailbox') return sendToFolder(action, mail, run)
-  const isMoved = mail.uid <= 0 || (await moveToRole(type, [mail], { history: ruleHistory(rule ?? {}) }))
+  const report: BatchMoveReport = { queuedPids: [], failedPids: [] }
+  const options = { history: ruleHistory(rule ?? {}), report }
+  const isMoved = mail.uid <= 0 || (await moveToRole(type, [mail], options))
+  if (report.failedPids.length > 0) reportRoleMoveFailed(type, mail.mail_account_id)
   if (!isMoved)
     console.warn(
       `[automation] ${type} did not fully apply for pid ${mail.pid}; enqueued for retry if applicable`,

@@ -39,6 +39,11 @@ export function reportMoveRefused({
     )
 }
 
+/** The account may have no such folder. */
+export function reportRoleMoveFailed(actionType: string, accountId: number): void {
+  if (isDue(actionType, accountId)) reportActionFailed(actionType, t('mailCommands.moveFailedAdvice'))
+}
+
 export function reportCopyRefused(account: UnavailableAccount): void {
   if (account.reason !== 'unreachable' && isDue('copy', account.accountId, account.reason))
     reportActionFailed('copy_to_mailbox', bulkSkipSentences([account], t).join(' '))
