@@ -10,8 +10,12 @@ const PLAIN_ADDRESS = /^[^\u0000- \u007f<>()[\]"\\,;:@]+@[^\u0000- \u007f<>()[\]
 
 type From = string | null | undefined
 
-interface KeyFacts {
+interface KeyAddresses {
   email: string | null
+  more_emails_json?: unknown
+}
+
+interface KeyFacts extends KeyAddresses {
   is_revoked: number | null
   expiration_time: number | null
   trust_status: string | null
@@ -44,9 +48,19 @@ export function smimeCertCoversAddress(cert: CertificateFacts | null | undefined
   return smimeCertAddresses(cert).includes(normalizeEmailAddress(address))
 }
 
-function pgpKeyMatchesAddress(key: Pick<KeyFacts, 'email'>, address: From): boolean {
-  const own = normalizeEmailAddress(key.email)
-  return own !== '' && own === normalizeEmailAddress(address)
+/** In lower case, each once. */
+export function pgpKeyAddresses({ email, more_emails_json }: KeyAddresses): string[] {
+  const all = [email, ...parseRowJsonArray<string>(more_emails_json)]
+  return [...new Set(all.map(normalizeEmailAddress))].filter(Boolean)
+}
+
+export function pgpKeyServes(key: KeyAddresses, address: From): boolean {
+  return pgpKeyAddresses(key).includes(normalizeEmailAddress(address))
+}
+
+/** Whether the key of one account may stand in for another's. */
+export function canLendPgpKey(key: KeyFacts, from: From): boolean {
+  return statusOf(key) === 'ok' && pgpKeyServes(key, from)
 }
 
 function preferring<Entry>(entries: readonly Entry[], matches: (entry: Entry) => boolean) {
@@ -56,7 +70,7 @@ function preferring<Entry>(entries: readonly Entry[], matches: (entry: Entry) =>
 
 /** May choose a revoked or expired key: the send then names it in its refusal. */
 export function selectPgpSigningKey<Key extends KeyFacts>(keys: readonly Key[], from: From) {
-  return preferring(keys, key => pgpKeyMatchesAddress(key, from))
+  return preferring(keys, key => pgpKeyServes(key, from))
 }
 
 export function selectSmimeSigningCert<Cert extends CertificateFacts>(certs: readonly Cert[], from: From) {
@@ -65,7 +79,7 @@ export function selectSmimeSigningCert<Cert extends CertificateFacts>(certs: rea
 
 /** Without a fallback: the header's address must be the From address. */
 export function selectAutocryptKey<Key extends KeyFacts>(keys: readonly Key[], from: From): Key | undefined {
-  return keys.find(key => !key.is_revoked && !isExpired(key) && pgpKeyMatchesAddress(key, from))
+  return keys.find(key => !key.is_revoked && !isExpired(key) && pgpKeyServes(key, from))
 }
 
 /** The key for the sender's own copy. An unusable one is returned too, with the reason. */

@@ -4,6 +4,7 @@
 const MIRRORED_COLUMNS = [
   'mail_account_id',
   'email',
+  'more_emails_json',
   'key_id',
   'label',
   'armored_key',

@@ -70,6 +70,8 @@ export interface ImportedKey {
   key: PgpKey
   warnings: string[]
   merged?: true
+  /** The address it was looked up for. The key names it, but the user has it for another one so far. */
+  unconfirmedFor?: string
   restored?: true
 }
 
@@ -167,7 +169,12 @@ type ById = { id: number }
 
 /** The `pgp:` requests reject on bad input; the `autocrypt:` ones always answer. */
 export interface PgpRequests {
-  'pgp:list-keys': (filter?: { mail_account_id?: number; scope?: 'all' | 'private' | 'public' }) => PgpKey[]
+  /** With an account and a sender it gives the own keys that serve these, whatever the scope. */
+  'pgp:list-keys': (filter?: {
+    mail_account_id?: number
+    from?: string
+    scope?: 'all' | 'private' | 'public'
+  }) => PgpKey[]
   'pgp:generate-key': (key: KeyToGenerate) => { ok: true; privateKey: PgpKey; publicKey: PgpKey }
   'pgp:import-key': (key: KeyToImport) => ImportedKey
   'pgp:import-key-from-attachment': (request: { attachmentId: number }) => AttachmentKeyImport
@@ -189,7 +196,7 @@ export interface PgpRequests {
   }
   'pgp:export-to-file': (request: ById & { includePrivate?: boolean }) => Saved<{ path: string }>
   'pgp:export-all': () => Saved<{ directory: string; exported: number; unreadable: number }>
-  /** `email` is the address that the user saw beside the key: until it is trusted, a new mail can change it. */
+  /** `email` is the address that the user saw beside the key, and trusts it for. A key may serve several that it names. */
   'pgp:set-trust-status': (
     request: ById & { status: 'trusted' | 'pending' | 'rejected'; email?: string | null },
   ) => Answer<{ key: PgpKey }>

@@ -12,8 +12,10 @@ import { startGnuPG } from '#test/servers/gnupg.ts'
 import { startMailWorld } from '#test/syncedAccount.ts'
 import { buildAutocryptField, parseAutocryptHeader } from './autocrypt/AutocryptParser.ts'
 import { listPeersByEmails } from './autocrypt/AutocryptPeerDAO.ts'
+import type { KeyHint } from './channels.ts'
 import { extractInnerAttachment, listInnerAttachments } from './EncryptedInnerParts.ts'
 import { storePublicKeysFromMail } from './keys/arrivingKeys.ts'
+import { importKeysFromAttachment } from './keys/attachedKeys.ts'
 import { exportAllKeys } from './keys/keyExport.ts'
 import { importKey } from './keys/keyImport.ts'
 import { keyRequests } from './keys/keyRequests.ts'
@@ -309,12 +311,44 @@ test('a key server is believed in nothing', async t => {
   assert.equal(String(fetch.mock.calls.at(-1)!.arguments[0]), `${server}vks/v1/by-email/wanted%40example.org`)
 })
 
-test('a key that was looked up for another address of its owner serves that address', async () => {
-  const [main, second] = ['main@two.test', 'second@two.test']
+test('a key serves each address of its owner that the user has confirmed it for, and no other', async () => {
+  const [main, second, third] = ['main@two.test', 'second@two.test', 'third@two.test']
   const fingerprint = gpg.createKey(second)
-  gpg.run(['--quick-add-uid', fingerprint, `Main <${main}>`])
+  for (const address of [third, main]) gpg.run(['--quick-add-uid', fingerprint, `Main <${address}>`])
   gpg.run(['--quick-set-primary-uid', fingerprint, `Main <${main}>`])
-  await importKey({ armored: gpg.publicKey(fingerprint), address: second })
-  const [report] = await describeRecipientKeys(null, [second])
-  assert.equal(report!.status, 'ok')
+  const armored = gpg.publicKey(fingerprint)
+  const confirm = async (email: string) => {
+    const { id } = getByFingerprint(fingerprint, false)!
+    return (await keyRequests['pgp:set-trust-status'](NOBODY, { id, status: 'trusted', email })).ok
+  }
+  const states = async () =>
+    (await describeRecipientKeys(null, [main, second, third])).map(({ status }) => status)
+
+  const file = filePart('key.asc', Buffer.from(armored))
+  await receive(account, mailFrom(second, mixed(textPart('My key'), file)))
+  assert.deepEqual(await states(), ['missing', 'unconfirmed', 'missing'])
+  assert.ok(await confirm(second))
+  assert.deepEqual(await states(), ['missing', 'ok', 'missing'])
+
+  const found = await importKey({ armored, trust: 'pending', address: main })
+  assert.equal(found.unconfirmedFor, main)
+  assert.deepEqual(await states(), ['missing', 'ok', 'missing'])
+  assert.ok(await confirm(main))
+  assert.deepEqual(await states(), ['ok', 'ok', 'missing'])
+  assert.equal(await confirm('boss@two.test'), false)
+  await assert.rejects(importKey({ armored, address: main }), /already exists/)
+
+  const { pid } = await receive(account, mailFrom(third, mixed(textPart('Again'), file)))
+  const attachmentId = db
+    .prepare<[number], number>('SELECT id FROM attachments WHERE mail_pid = ?')
+    .pluck()
+    .get(pid)!
+  const hints: KeyHint[] = []
+  await importKeysFromAttachment(attachmentId, hint => hints.push(hint))
+  assert.deepEqual(
+    hints.map(({ email, trust_status, source_mail_pid }) => [email, trust_status, source_mail_pid]),
+    [[third, 'pending', pid]],
+  )
+  assert.ok(await confirm(third))
+  assert.deepEqual(await states(), ['ok', 'ok', 'ok'])
 })

@@ -157,8 +157,10 @@ export type Seeding = { seeded: number; skipped: number }
 
 /** A malformed request and a refused import fail; what a page expects to show comes back with `ok` false. */
 export interface SmimeRequests {
+  /** With an account and a sender it gives the own ones that serve these, whatever else is asked. */
   'smime:list-certificates': (filter?: {
     mail_account_id?: number
+    from?: string
     scope?: 'all' | 'private' | 'recipient'
     trust_status?: TrustStatus
   }) => CertificateView[]

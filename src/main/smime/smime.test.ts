@@ -14,7 +14,11 @@ import { createPki, type Holder } from '#test/smimePki.ts'
 import { contextChild, nodeBytes, octetsOf, parseAsn1 } from './asn1/Asn1Tlv.ts'
 import { octetString, oid, sequence, smallInteger, tagged } from './asn1/derWriter.ts'
 import { trustedAnchors, validateChain } from './certificates/chain.ts'
-import { getByFingerprint, getSigningCertForIdentity } from './certificates/SMIMECertificateDAO.ts'
+import {
+  getByFingerprint,
+  getEncryptionCertForIdentity,
+  getSigningCertForIdentity,
+} from './certificates/SMIMECertificateDAO.ts'
 import { importKeyFile } from './certificates/SmimeKeyFile.ts'
 import { analyzeCertificate } from './certificates/SmimeX509.ts'
 import { listTrustedCAs } from './certificates/TrustedCADAO.ts'
@@ -511,4 +515,20 @@ test('every certificate of a backup opens its mail, in the account that it names
     )
   assert.equal(getByFingerprint(fingerprintOf(other), true)!.mail_account_id, 1)
   assert.equal(getSigningCertForIdentity(2, erin)!.fingerprint, fingerprintOf(signer))
+})
+
+test('an own certificate serves the senders of all accounts that it names', async () => {
+  const [one, two] = ['one@both.test', 'two@both.test']
+  const addAccount = db.prepare('INSERT INTO mail_accounts (id, name, email_address) VALUES (?, ?, ?)')
+  addAccount.run(3, 'One', one)
+  addAccount.run(4, 'Two', two)
+  const both = pki.person(one, { by: root, extensions: [`subjectAltName = email:${one}, email:${two}`] })
+  const file = { fileData: pki.pkcs12(both, 'x'), password: 'x', mail_account_id: 3 }
+  await requests['smime:import-pkcs12'](NOBODY, file)
+  const servingIn = (accountId: number, from: string) => [
+    getSigningCertForIdentity(accountId, from)?.fingerprint,
+    getEncryptionCertForIdentity(accountId, from)?.fingerprint,
+  ]
+  assert.deepEqual(servingIn(4, two), [fingerprintOf(both), fingerprintOf(both)])
+  assert.deepEqual(servingIn(4, 'other@both.test'), [undefined, undefined])
 })

@@ -2,6 +2,7 @@ import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { HeaderLine, ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
+import { pgpKeyServes } from '../CryptoIdentity.ts'
 import { mergeKeyMaterialIntoRow } from '../keys/arrivingKeys.ts'
 import * as keys from '../keys/PGPKeyDAO.ts'
 import { nowSeconds, trustOf } from '../shared/keyState.ts'
@@ -98,7 +99,7 @@ function storeKey(key: AutocryptKey, email: string, mail: TeachingMail, way: Way
       last_seen_at: nowSeconds(),
       ...(followsHeader && { email }),
     })
-  } else if (stored.email !== email) {
+  } else if (!pgpKeyServes(stored, email)) {
     // For that other address the key arrives now, and so competes with the one confirmed there.
     keys.update(stored.id, { last_seen_at: nowSeconds() })
   }

@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
-import { selectOwnPgpEncryptionKey } from '../CryptoIdentity.ts'
+import { canLendPgpKey, pgpKeyAddresses, selectOwnPgpEncryptionKey } from '../CryptoIdentity.ts'
 import { OWN_TWIN_INSERT_SQL, OWN_TWIN_NORMALIZE_SQL } from '../PgpOwnKeyTwinSql.ts'
 import { nowSeconds, trustOf } from '../shared/keyState.ts'
 import { type KeyChange, onPgpKeyChanged } from '../signatures/staleVerdicts.ts'
@@ -13,6 +13,8 @@ export interface KeyRow {
   id: number
   mail_account_id: number | null
   email: string | null
+  /** Further addresses that it serves: all that an own key names, and of another those that the user confirmed. */
+  more_emails_json: unknown
   fingerprint: string
   key_id: string
   is_private: number
@@ -51,6 +53,7 @@ const VERDICT_FIELDS = [
   'trust_status',
   'is_revoked',
   'expiration_time',
+  'more_emails_json',
 ] as const
 const OWN_KEY_ORDER = 'ORDER BY is_primary DESC, updated_at DESC'
 
@@ -92,16 +95,22 @@ export function listDecryptionKeys(): KeyRow[] {
   return select(`WHERE is_private = 1 ${OWN_KEY_ORDER}`)
 }
 
-/** Local Folders have no address of their own, so there every own key counts. */
-export function listPrivateKeysForAccount(accountId: number): KeyRow[] {
-  const own = select(`WHERE is_private = 1 AND mail_account_id = @accountId ${OWN_KEY_ORDER}`, { accountId })
-  return own.length === 0 && isLocalMailAccount(accountId) ? listDecryptionKeys() : own
+/**
+ * The account's own ones, then those of other accounts that serve the sender. Local Folders have no address of their own,
+ * so there every own key counts.
+ */
+export function listPrivateKeysForAccount(accountId: number, from?: string | null): KeyRow[] {
+  const { own = [], others = [] } = Object.groupBy(listDecryptionKeys(), ({ mail_account_id }) =>
+    mail_account_id === accountId ? 'own' : 'others',
+  )
+  if (own.length === 0 && isLocalMailAccount(accountId)) return others
+  return [...own, ...others.filter(key => canLendPgpKey(key, from))]
 }
 
 /** Never a mere public key under the sender's address: it may be what is left of a deleted key. */
 export function ownPgpEncryptionKey(accountId: number, from: string | null | undefined) {
   return selectOwnPgpEncryptionKey(
-    listPrivateKeysForAccount(accountId).filter(key => key.armored_key),
+    listPrivateKeysForAccount(accountId, from).filter(key => key.armored_key),
     from,
   )
 }
@@ -109,7 +118,10 @@ export function ownPgpEncryptionKey(accountId: number, from: string | null | und
 /** The confirmed ones first. */
 export function listPublicKeysByEmails(emails: readonly unknown[]): KeyRow[] {
   return select(
-    `WHERE is_private = 0 AND email IN (SELECT value FROM json_each(@emails))
+    `WHERE is_private = 0 AND (email IN (SELECT value FROM json_each(@emails)) OR id IN (
+       SELECT pgp_keys.id FROM pgp_keys, json_each(more_emails_json) AS more
+       WHERE more_emails_json IS NOT NULL AND more.value IN (SELECT value FROM json_each(@emails))
+     ))
      ORDER BY ifnull(trust_status, 'trusted') = 'trusted' DESC, ifnull(trusted_at, 0) DESC, updated_at DESC, id DESC`,
     { emails: JSON.stringify(emails.map(normalizeAddress)) },
   )
@@ -123,7 +135,9 @@ export function listKeysByKeyIds(keyIds: readonly string[]): KeyRow[] {
 }
 
 export function listKeysWithoutValidation(): KeyRow[] {
-  return select('WHERE armored_key IS NOT NULL AND algorithm IS NULL')
+  return select(
+    `WHERE armored_key IS NOT NULL AND (algorithm IS NULL OR is_private = 1 AND more_emails_json IS NULL)`,
+  )
 }
 
 /** Returns the new row's id. Throws when the fingerprint has a row of that kind. */
@@ -150,6 +164,16 @@ export function update(id: number, changes: KeyColumns): void {
   db.prepare(`UPDATE pgp_keys SET ${assignments.join()} WHERE id = @id`).run({ ...columns, id })
   if (VERDICT_FIELDS.some(name => before[name] !== after[name])) onPgpKeyChanged(after)
   if (before.is_private) ensureOwnPublicTwin(before)
+}
+
+/** `address` is what the user decides about, if not the key's main one: a trusted key serves it from then on as well. */
+export function setTrust(id: number, trust_status: string, address: string | null): void {
+  const key = getById(id)
+  if (!key || key.is_private) return update(id, { trust_status })
+  const staysTrusted = trust_status === 'trusted' && trustOf(key) === 'trusted'
+  const served = staysTrusted ? pgpKeyAddresses(key) : []
+  const [email = key.email, ...more] = new Set([...served, ...(address ? [address] : [])])
+  update(id, { trust_status, email, more_emails_json: more.length > 0 ? JSON.stringify(more) : null })
 }
 
 /** Creates or corrects the public row of an own key, and returns its id. */

@@ -25,6 +25,8 @@ export interface KeyAnalysis {
   fingerprint: string
   keyID: string
   userIDs: string[]
+  /** In lower case, without those that somebody else may have appended. */
+  addresses: string[]
   primaryUserId: string | undefined
   primaryEmail: string | undefined
   isPassphraseProtected: boolean
@@ -63,6 +65,16 @@ export async function keyNamesAddress(key: Key, address: string | null): Promise
     () => true,
     () => false,
   )
+}
+
+async function addressesNamedBy(key: Key): Promise<string[]> {
+  const named = key.users.map(user =>
+    user.verify().then(
+      () => emailOfUserId(user.userID?.userID ?? '') ?? [],
+      () => [],
+    ),
+  )
+  return [...new Set((await Promise.all(named)).flat())]
 }
 
 /** Of a stored key; null for one that cannot be read. A stranger's key may have thousands of names. */
@@ -125,10 +137,6 @@ export async function validateKey(key: Key): Promise<KeyValidation> {
   }
 }
 
-export async function revalidateArmoredKey(armored: string): Promise<KeyValidation> {
-  return validateKey(await readArmoredKey(armored))
-}
-
 /** Of the key and its subkeys. Throws for a text that is no key. */
 export const keyIdsOf = inThreadIf(
   () => true,
@@ -143,6 +151,7 @@ export const analyzeArmoredKey = inThreadIf(() => true, 'analyzeArmoredKey', ana
 interface UnitedKey {
   armored: string
   publicArmored: string
+  addresses: string[]
   validation: KeyValidation
   /** The secret parts are those of the copy, and so is their passphrase. */
   hasSecretsOfCopy: boolean
@@ -168,6 +177,7 @@ export const uniteKeys = inThreadIf(
     return {
       armored: united.armor(),
       publicArmored: united.toPublic().armor(),
+      addresses: await addressesNamedBy(united),
       validation: await validateKey(united),
       hasSecretsOfCopy,
     }
@@ -211,6 +221,7 @@ async function analyzeKey(armored: string | undefined, passphrase?: string): Pro
     fingerprint: fingerprintOf(key),
     keyID: hexKeyId(key.getKeyID()),
     userIDs,
+    addresses: await addressesNamedBy(key),
     primaryUserId,
     primaryEmail: extractPrimaryEmail(primaryUserId ? [primaryUserId] : userIDs),
     isPassphraseProtected: isLocked,

@@ -1,4 +1,4 @@
-import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { pgpKeyServes } from '../CryptoIdentity.ts'
 import type { PeerKeySource, RecipientKeySource, RecipientKeyStatus } from '../channels.ts'
 import { isExpired, trustOf } from '../shared/keyState.ts'
 import type { KeyRow } from './PGPKeyDAO.ts'
@@ -52,7 +52,7 @@ export function ascendingBy<Entry>(criteria: (entry: Entry) => number[]) {
 }
 
 function isStoredAs(trust: string, address: string, key: KeyRow): boolean {
-  return trustOf(key) === trust && normalizeAddress(key.email) === address
+  return trustOf(key) === trust && pgpKeyServes(key, address)
 }
 
 /** Null for a key that is never used. */

@@ -1,5 +1,6 @@
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { listPeersByEmails } from '../autocrypt/AutocryptPeerDAO.ts'
+import { pgpKeyAddresses } from '../CryptoIdentity.ts'
 import type { AutocryptPeer, KeyConflict, RecipientKeyReport } from '../channels.ts'
 import { senderOfMail } from './keyRecords.ts'
 import { getById, listPrivateFingerprints, listPublicKeysByEmails } from './PGPKeyDAO.ts'
@@ -21,13 +22,16 @@ export function lookupPgpRecipientKeys(
   emails: readonly unknown[],
 ): Map<string, RecipientKeyChoice> {
   const addresses = [...new Set(emails.flatMap(email => normalizeAddress(email) ?? []))]
-  const stored = Map.groupBy(listPublicKeysByEmails(addresses), key => key.email)
+  const served = listPublicKeysByEmails(addresses).flatMap(key =>
+    pgpKeyAddresses(key).map(address => ({ address, key })),
+  )
+  const stored = Map.groupBy(served, ({ address }) => address)
   const peers = Map.groupBy(listPeersByEmails(addresses), peer => peer.email)
   const own = listPrivateFingerprints()
   return new Map(
     addresses.map(address => {
       const roles = bestRoles(peers.get(address) ?? [], accountId)
-      const keys = stored.get(address) ?? []
+      const keys = stored.get(address)?.map(({ key }) => key) ?? []
       const elsewhere = [...roles.keys()]
         .filter(id => !keys.some(key => key.id === id))
         .flatMap(id => getById(id) ?? [])

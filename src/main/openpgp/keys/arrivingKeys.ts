@@ -26,7 +26,9 @@ export async function storeArrivedPublicKey(key: KeyAnalysis, origin: KeyOrigin 
   const own = keys.getByFingerprint(fingerprint, true)
   if (own) return { record: keys.getById(keys.ensureOwnPublicTwin(own))!, inserted: false }
 
-  const email = normalizeAddress(addressOfKey(key) ?? origin.fallbackEmail)
+  const sender = normalizeAddress(origin.fallbackEmail)
+  const namesSender = sender !== null && key.addresses.includes(sender)
+  const email = namesSender ? sender : normalizeAddress(addressOfKey(key) ?? sender)
   const label = key.primaryUserId || origin.fallbackName || fingerprint
   const stored = keys.getByFingerprint(fingerprint, false)
   const material = { armored_key: key.publicKeyArmored, ...key.validation }
@@ -47,7 +49,7 @@ export async function storeArrivedPublicKey(key: KeyAnalysis, origin: KeyOrigin 
 
   const isUndecided = ['pending', 'autocrypt'].includes(trustOf(stored))
   keys.update(stored.id, {
-    email: stored.email ?? email,
+    email: namesSender && trustOf(stored) === 'pending' ? sender : (stored.email ?? email),
     label: isUndecided ? label : (stored.label ?? label),
     source_mail_pid: (isUndecided && origin.mailPid) || stored.source_mail_pid,
     last_seen_at: nowSeconds(),

@@ -1,8 +1,11 @@
 import { readAttachmentBytes } from '#main/attachments/reading/attachmentBytes.ts'
+import { pgpKeyServes } from '../CryptoIdentity.ts'
 import type { AttachmentKeyImport, KeyHint } from '../channels.ts'
 import { trustOf } from '../shared/keyState.ts'
 import { autoImportedKeyPayload, storePublicKeysFromMail } from './arrivingKeys.ts'
 import { senderOfMail } from './keyRecords.ts'
+import type { KeyRow } from './PGPKeyDAO.ts'
+import { storedKeyNamesAddress } from './PGPManager.ts'
 import { extractPublicKeyCandidates } from './publicKeyBlocks.ts'
 
 const MAX_KEY_ATTACHMENT_BYTES = 5 * 1024 * 1024
@@ -22,7 +25,10 @@ export async function importKeysFromAttachment(
   if (stored.length === 0) return { ok: false, reason: 'no-public-key' }
   for (const { record } of stored) {
     const isSettled = trustOf(record) === 'trusted' || (trustOf(record) === 'rejected' && !record.is_revoked)
-    if (!isSettled) notify(autoImportedKeyPayload(record, 'attachment', sender))
+    const hint = autoImportedKeyPayload(record, 'attachment', sender)
+    if (!isSettled) notify(hint)
+    else if (await isUnconfirmedFor(sender, record))
+      notify({ ...hint, email: sender, trust_status: 'pending', source_mail_pid: mailPid })
   }
   return {
     ok: true,
@@ -36,4 +42,10 @@ export async function importKeysFromAttachment(
     })),
     skippedPrivate: privateCount,
   }
+}
+
+/** The user has confirmed it for another address of its owner. */
+async function isUnconfirmedFor(sender: string | null, key: KeyRow): Promise<boolean> {
+  if (!sender || trustOf(key) !== 'trusted' || pgpKeyServes(key, sender)) return false
+  return (await storedKeyNamesAddress(key.armored_key ?? '', sender)) === true
 }

@@ -2,8 +2,10 @@ import { encryptForStorage } from '#main/database/encryption/SecureStorage.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { pgpKeyServes } from '../CryptoIdentity.ts'
 import type { ImportedKey, KeyToGenerate, KeyToImport } from '../channels.ts'
 import { onDecryptionKeyAdded } from '../decryptionKeys.ts'
+import { trustOf } from '../shared/keyState.ts'
 import { mergeKeyMaterialIntoRow } from './arrivingKeys.ts'
 import { keyForPage } from './keyRecords.ts'
 import * as keys from './PGPKeyDAO.ts'
@@ -13,7 +15,6 @@ import {
   generateKeyPair,
   type KeyAnalysis,
   separateKeys,
-  storedKeyNamesAddress,
   uniteKeys,
 } from './PGPManager.ts'
 import { openPrivateKey, storedPassphrase } from './sealedSecrets.ts'
@@ -64,6 +65,7 @@ async function importPrivateKey(key: KeyAnalysis, options: Options): Promise<Imp
   }
   keys.update(stored.id, {
     armored_key: key.publicKeyArmored,
+    more_emails_json: JSON.stringify(key.addresses),
     ...key.validation,
     ...secretColumns(key, options),
   })
@@ -88,6 +90,7 @@ async function renewOwnKey(
     ...(secrets && secretColumns(key, secrets)),
     armored_key: renewed.publicArmored,
     encrypted_private_key: encryptForStorage(renewed.armored),
+    more_emails_json: JSON.stringify(renewed.addresses),
     ...renewed.validation,
   })
   onDecryptionKeyAdded()
@@ -107,18 +110,22 @@ async function withKnownPassphrase(
 }
 
 async function importPublicKey(key: KeyAnalysis, options: Options): Promise<ImportedKey> {
-  const asked = normalizeAddress(options.address)
-  const namesAsked = asked && (await storedKeyNamesAddress(key.publicKeyArmored, asked))
+  const email = normalizeAddress(options.address)
+  const lookedUpFor = email && key.addresses.includes(email) ? { email } : undefined
   const stored = keys.getByFingerprint(key.fingerprint, false)
   if (stored) {
-    if (await mergeKeyMaterialIntoRow(stored.id, key.publicKeyArmored))
-      return { ...imported(stored.id), merged: true }
+    const isMerged = await mergeKeyMaterialIntoRow(stored.id, key.publicKeyArmored)
+    const known = keys.getById(stored.id) ?? stored
+    const isNews = lookedUpFor && trustOf(known) !== 'rejected' && !pgpKeyServes(known, email)
+    if (isNews && trustOf(known) === 'pending') keys.update(known.id, lookedUpFor)
+    else if (isNews) return { ...imported(known.id), merged: true, unconfirmedFor: email! }
+    if (isMerged || isNews) return { ...imported(known.id), merged: true }
     throw new KnownKey('A public key with this fingerprint already exists.')
   }
   const own = keys.getByFingerprint(key.fingerprint, true)
   if (own) return imported(keys.ensureOwnPublicTwin(own))
   const columns = publicColumns(key, options, options.trust === 'pending' ? 'pending' : 'trusted')
-  return imported(keys.insert({ ...columns, ...(namesAsked && { email: asked }) }))
+  return imported(keys.insert({ ...columns, ...lookedUpFor }))
 }
 
 function imported(id: number, ...moreWarnings: string[]): ImportedKey {
@@ -131,6 +138,7 @@ function addOwnKey(key: KeyAnalysis, options: Options): { id: number; twinId: nu
   const id = keys.insert({
     ...publicColumns(key, options, 'trusted'),
     ...secretColumns(key, options),
+    more_emails_json: JSON.stringify(key.addresses),
     is_private: 1,
     is_primary: options.makePrimary ? 1 : 0,
   })

@@ -15,7 +15,7 @@ import { generateKey, importKey } from './keyImport.ts'
 import { keyForPage, keysForPage } from './keyRecords.ts'
 import { refreshKeyFromKeyserver, searchKeyserver } from './keyserver.ts'
 import * as keys from './PGPKeyDAO.ts'
-import { ensurePrivateKeyDecrypted, readArmoredPrivateKey, revalidateArmoredKey } from './PGPManager.ts'
+import { analyzeArmoredKey, ensurePrivateKeyDecrypted, readArmoredPrivateKey } from './PGPManager.ts'
 import { describeRecipientKeys } from './PgpRecipientKeyLookup.ts'
 import { openPrivateKey } from './sealedSecrets.ts'
 
@@ -23,8 +23,10 @@ const TRUST_SET_BY_HAND = ['trusted', 'pending', 'rejected']
 
 export const keyRequests = {
   'pgp:list-keys': (_event, filter) => {
+    const accountId = positiveInt(filter?.mail_account_id)
+    if (accountId && filter?.from) return keysForPage(keys.listPrivateKeysForAccount(accountId, filter.from))
     const is_private = { private: 1, public: 0, all: null }[filter?.scope ?? 'all']
-    return keysForPage(keys.list({ mail_account_id: positiveInt(filter?.mail_account_id), is_private }))
+    return keysForPage(keys.list({ mail_account_id: accountId, is_private }))
   },
 
   'pgp:get-public-keys': (_event, request) =>
@@ -91,16 +93,21 @@ export const keyRequests = {
       : { ok: false, error: t('mainProcess.pgp.keyNotFound') }
   },
 
-  'pgp:set-trust-status': (_event, request) => {
+  'pgp:set-trust-status': async (_event, request) => {
     const key = keys.getById(idOf(request?.id))
     const trust_status = textOf(request.status).toLowerCase()
     if (!TRUST_SET_BY_HAND.includes(trust_status)) throw new Error('Unsupported trust status')
     if (!key) return { ok: false, error: t('mainProcess.pgp.keyNotFound') }
     if (!key.is_private && keys.hasPrivateKey(key.fingerprint))
       throw new Error('The trust of an own key is not set by hand.')
-    if (request.email !== undefined && normalizeAddress(request.email) !== normalizeAddress(key.email))
+    const email = normalizeAddress(request.email)
+    if (
+      request.email !== undefined &&
+      email !== normalizeAddress(key.email) &&
+      !(await namesAddress(key, email))
+    )
       return { ok: false, error: t('mainProcess.pgp.keyAddressChanged') }
-    keys.update(key.id, { trust_status })
+    keys.setTrust(key.id, trust_status, email)
     return { ok: true, key: keyForPage(key.id) }
   },
 
@@ -144,9 +151,15 @@ function storedKey(id: unknown): keys.KeyRow {
   return key
 }
 
-async function revalidate({ id, armored_key }: keys.KeyRow): Promise<void> {
+async function namesAddress({ armored_key }: keys.KeyRow, address: string | null): Promise<boolean> {
+  if (!armored_key || !address) return false
+  return (await analyzeArmoredKey(armored_key)).addresses.includes(address)
+}
+
+async function revalidate({ id, armored_key, is_private }: keys.KeyRow): Promise<void> {
   if (!armored_key) throw new Error(t('mainProcess.pgp.noKeyMaterialForValidation'))
-  keys.update(id, await revalidateArmoredKey(armored_key))
+  const { validation, addresses } = await analyzeArmoredKey(armored_key)
+  keys.update(id, { ...validation, ...(is_private && { more_emails_json: JSON.stringify(addresses) }) })
 }
 
 /** Judges the stored keys that were never judged. */

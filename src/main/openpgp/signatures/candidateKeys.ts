@@ -1,9 +1,9 @@
 import type { Key } from 'openpgp'
 import { guarded } from '#main/foundation/failures.ts'
-import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { onMainThread } from '#main/mime/parser/mainThread.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { readSendersKey } from '../autocrypt/AutocryptParser.ts'
+import { pgpKeyServes } from '../CryptoIdentity.ts'
 import {
   type KeyRow,
   listKeysByKeyIds,
@@ -39,7 +39,7 @@ function trustOfRecord(row: KeyRow, senderAddress: string | null): Trust {
   if (row.is_private) return 'own'
   if (trust === 'pending' || trust === 'autocrypt') return trust
   // The owner can add any address to a key, after the user has confirmed it for this one.
-  return normalizeAddress(row.email) === senderAddress ? 'trusted' : 'pending'
+  return pgpKeyServes(row, senderAddress) ? 'trusted' : 'pending'
 }
 
 const storedKeysFor = onMainThread(

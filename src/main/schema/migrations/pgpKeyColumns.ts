@@ -18,6 +18,9 @@ export const PGP_KEY_TRUST_TIMESTAMP_COLUMNS: readonly ColumnSpec[] = [
   { name: 'last_seen_at', def: 'INTEGER' },
 ]
 
+/** What a key serves beside its `email`: all addresses that an own key names, and of another those that the user confirmed. */
+export const PGP_KEY_ADDRESS_COLUMNS: readonly ColumnSpec[] = [{ name: 'more_emails_json', def: 'TEXT' }]
+
 export function addPgpKeyValidationColumns(db: Connection, log?: MigrationLog): string[] {
   return addColumnsIfMissing(db, 'pgp_keys', PGP_KEY_VALIDATION_COLUMNS, log)
 }

@@ -4,6 +4,7 @@ import { addColumnsIfMissing, columnsSql } from '#main/schema/addColumnsIfMissin
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import {
   addPgpKeyValidationColumns,
+  PGP_KEY_ADDRESS_COLUMNS,
   PGP_KEY_TRUST_TIMESTAMP_COLUMNS,
   PGP_KEY_VALIDATION_COLUMNS,
 } from '#main/schema/migrations/pgpKeyColumns.ts'
@@ -41,13 +42,16 @@ CREATE TABLE IF NOT EXISTS pgp_keys (
   source_mail_pid INTEGER,
   created_at INTEGER DEFAULT (unixepoch()),
   updated_at INTEGER DEFAULT (unixepoch()),
-  ${columnsSql([...PGP_KEY_VALIDATION_COLUMNS, ...PGP_KEY_TRUST_TIMESTAMP_COLUMNS])}
+  ${columnsSql([...PGP_KEY_VALIDATION_COLUMNS, ...PGP_KEY_TRUST_TIMESTAMP_COLUMNS, ...PGP_KEY_ADDRESS_COLUMNS])}
 );
 CREATE INDEX IF NOT EXISTS idx_pgp_keys_account ON pgp_keys (mail_account_id);
 CREATE INDEX IF NOT EXISTS idx_pgp_keys_email ON pgp_keys (email);
 CREATE UNIQUE INDEX IF NOT EXISTS idx_pgp_keys_fingerprint_isprivate ON pgp_keys (fingerprint, is_private)`)
   addPgpKeyValidationColumns(db, log)
   addPgpKeyTrustTimestamps(db, log)
+  addColumnsIfMissing(db, 'pgp_keys', PGP_KEY_ADDRESS_COLUMNS, log)
+  db.exec(`CREATE INDEX IF NOT EXISTS idx_pgp_keys_more_emails
+    ON pgp_keys (more_emails_json) WHERE more_emails_json IS NOT NULL`)
   db.exec(NAME_ADDRESSES)
 }
 

@@ -45,7 +45,7 @@ async function gossipFields(
 /** Announces the sender's key, if there is one for exactly this address. It never fails a send. */
 export function withAutocryptHeader(raw: Buffer, accountId: number, from: string): Promise<Buffer> {
   const announce = async () => {
-    const armored = selectAutocryptKey(listPrivateKeysForAccount(accountId), from)?.armored_key
+    const armored = selectAutocryptKey(listPrivateKeysForAccount(accountId, from), from)?.armored_key
     if (!armored) return raw
     const field = await buildAutocryptField(
       'Autocrypt',

@@ -1,6 +1,6 @@
 import type { Key, PrivateKey } from 'openpgp'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { selectPgpSigningKey } from '#main/openpgp/CryptoIdentity.ts'
+import { pgpKeyServes, selectPgpSigningKey } from '#main/openpgp/CryptoIdentity.ts'
 import {
   getById,
   type KeyRow,
@@ -42,9 +42,10 @@ async function resolvePgpSigningKey(
   options: SendCryptoOptions,
 ): Promise<PrivateKey> {
   const row =
-    getById(options.signingKeyId) ?? selectPgpSigningKey(listPrivateKeysForAccount(accountId), from).record
+    getById(options.signingKeyId) ??
+    selectPgpSigningKey(listPrivateKeysForAccount(accountId, from), from).record
   if (!row?.is_private) throw cryptoSendError('PGP_NO_SIGNING_KEY')
-  if (row.email !== from)
+  if (!pgpKeyServes(row, from))
     console.warn(`[PGP] The signing key ${row.fingerprint} is not stored under the From address`)
   if (row.is_revoked) throw cryptoSendError('PGP_SIGNING_KEY_REVOKED')
   const armored = openPrivateKey(row).value

@@ -10,8 +10,9 @@ import { setAccountAutocryptPreferEncrypt } from '#main/openpgp/autocrypt/Autocr
 import { getEncryptionRecommendation } from '#main/openpgp/autocrypt/recommendation.ts'
 import type { KeyToGenerate } from '#main/openpgp/channels.ts'
 import { generateKey, importKey } from '#main/openpgp/keys/keyImport.ts'
+import { keyRequests } from '#main/openpgp/keys/keyRequests.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
-import { cryptoOptions, opened, receive, TEXT } from '#test/mail/cryptoMail.ts'
+import { cryptoOptions, NOBODY, opened, receive, TEXT } from '#test/mail/cryptoMail.ts'
 import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { startGnuPG } from '#test/servers/gnupg.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
@@ -112,6 +113,27 @@ test('keys of kinds that nobody makes any more still sign and encrypt', async t 
   assert.ok((await sendSMTPMail(account.mail({ to: ['old@example.org'], pgpOptions }))).ok)
   const { status } = gpg.run(['--decrypt'], account.smtp.received.at(-1)!.raw)
   assert.deepEqual([status.match(/ENC_TO/g)!.length, status.includes(`VALIDSIG ${own}`)], [2, true])
+})
+
+test('an own key serves the senders of all accounts that it names', async t => {
+  const [first, second] = [await addSendingAccount(world, t), await addSendingAccount(world, t)]
+  const own = gpg.createKey(first.user)
+  const pgpOptions = cryptoOptions({ encrypt: true, sign: true })
+  const armored = gpg.privateKey(own)
+  await importKey({ armored, mail_account_id: first.id })
+  assert.match(JSON.stringify(await sendSMTPMail(second.mail({ pgpOptions }))), /PGP_/)
+
+  gpg.run(['--quick-add-uid', own, `Me <${second.user}>`])
+  await importKey({ armored: gpg.privateKey(own) })
+  assert.ok((await sendSMTPMail(second.mail({ pgpOptions }))).ok)
+  const { raw } = second.smtp.received.at(-1)!
+  assert.match(gpg.run(['--decrypt'], raw).status, new RegExp(`VALIDSIG ${own}`))
+  assert.match(raw.toString(), new RegExp(`Autocrypt: addr=${second.user}`))
+  const offered = keyRequests['pgp:list-keys'](NOBODY, { mail_account_id: second.id, from: second.user })
+  assert.deepEqual(
+    offered.map(({ fingerprint, is_private }) => [fingerprint, is_private]),
+    [[own, true]],
+  )
 })
 
 test('an encrypted mail has its files while a full mailbox keeps its copy out', async t => {
@@ -268,7 +290,7 @@ test('two people find to each other by Autocrypt alone, and learn of a third by 
 
   for (const address of [a.address, b.address, 'carol@example.org']) keysOf(address)
   for (const row of keysOfA) {
-    const values = { ...row, validation_warnings: null }
+    const values = { ...row, validation_warnings: null, more_emails_json: null }
     db.prepare(
       `INSERT INTO pgp_keys (${Object.keys(values)}) VALUES (${Object.keys(values).map(name => `@${name}`)})`,
     ).run(values)

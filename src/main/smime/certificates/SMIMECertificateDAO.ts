@@ -182,8 +182,13 @@ export function revalidate({ id, cert_pem }: SmimeCertificate): void {
   update(id, { ...analyzeCertificate(cert_pem), fingerprint: undefined, is_revoked: 0 })
 }
 
-function ownOfAccount(accountId: number, order: string): SmimeCertificate[] {
-  return select(`is_private = 1 AND mail_account_id = @accountId ORDER BY ${order}`, { accountId })
+/** The account's own ones, then those of other accounts that name the sender. */
+function ownOfAccount(accountId: number, from: string, order: string): SmimeCertificate[] {
+  return select(`is_private = 1 ORDER BY mail_account_id IS @accountId DESC, ${order}`, { accountId }).filter(
+    row =>
+      row.mail_account_id === accountId ||
+      (smimeCertCoversAddress(row, from) && !isExpired(row) && !certificateRevoked(row)),
+  )
 }
 
 /** The account that has one of the addresses, as its own or as an alias; `preferred` if several have. */
@@ -204,8 +209,8 @@ export function listDecryptionCertificates(): SmimeCertificate[] {
 }
 
 /** Local Folders have no address of their own, so there every own certificate counts. */
-export function listPrivateCertsForAccount(accountId: number): SmimeCertificate[] {
-  const own = ownOfAccount(accountId, FOR_SIGNING)
+export function listPrivateCertsForAccount(accountId: number, from: string): SmimeCertificate[] {
+  const own = ownOfAccount(accountId, from, FOR_SIGNING)
   return own.length === 0 && isLocalMailAccount(accountId) ? listDecryptionCertificates() : own
 }
 
@@ -217,7 +222,7 @@ function usableForSigning(row: SmimeCertificate): boolean {
 
 /** Without a better one it may be expired, revoked or for another address: the send then says so in its refusal. */
 export function getSigningCertForIdentity(accountId: number, from: string): SmimeCertificate | undefined {
-  const own = listPrivateCertsForAccount(accountId)
+  const own = listPrivateCertsForAccount(accountId, from)
   return selectSmimeSigningCert([...own.filter(usableForSigning), ...own], from).record
 }
 
@@ -232,8 +237,10 @@ const usableForEncryption = (row: SmimeCertificate) => takesEncryption(row) && !
 
 /** The one that keeps the sender's own copy readable. */
 export function getEncryptionCertForIdentity(accountId: number, from: string): SmimeCertificate | undefined {
-  return selectSmimeSigningCert(ownOfAccount(accountId, FOR_ENCRYPTION).filter(usableForEncryption), from)
-    .record
+  return selectSmimeSigningCert(
+    ownOfAccount(accountId, from, FOR_ENCRYPTION).filter(usableForEncryption),
+    from,
+  ).record
 }
 
 /** For mail to another of the user's own addresses, whichever account has it. */

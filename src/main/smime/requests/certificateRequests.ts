@@ -17,12 +17,17 @@ const PREVIEW_LENGTH = 5
 const NO_FINGERPRINT = { ok: false, error: 'fingerprint is required' } as const
 
 export const certificateRequests = {
-  'smime:list-certificates': (_event, { mail_account_id, scope, trust_status } = {}) => {
-    const rows = certificates.list({
-      mail_account_id: typeof mail_account_id === 'number' ? mail_account_id : undefined,
-      is_private: scope === 'private' || scope === 'recipient' ? Number(scope === 'private') : undefined,
-      trust_status: typeof trust_status === 'string' ? trust_status : undefined,
-    })
+  'smime:list-certificates': (_event, { mail_account_id, from, scope, trust_status } = {}) => {
+    const accountId = typeof mail_account_id === 'number' ? mail_account_id : undefined
+    const rows =
+      accountId && from
+        ? certificates.listPrivateCertsForAccount(accountId, from)
+        : certificates.list({
+            mail_account_id: accountId,
+            is_private:
+              scope === 'private' || scope === 'recipient' ? Number(scope === 'private') : undefined,
+            trust_status: typeof trust_status === 'string' ? trust_status : undefined,
+          })
     for (const row of rows) if (row.is_private) scheduleRevocationCheck(row.fingerprint)
     return rows.map(toRenderer)
   },

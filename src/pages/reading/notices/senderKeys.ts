@@ -15,29 +15,32 @@ type Key = Pick<PgpKey, 'id' | 'email' | 'fingerprint'>
 
 /** Counts the decisions made in this window, so that every open message reads its keys again. */
 const decisions = ref(0)
-const decided = new Set<number>()
+const decided = new Set<string>()
+/** A key may be decided about once for each address. */
+const decisionOn = ({ id, email }: Pick<Key, 'id' | 'email'>) => `${id} ${email}`
 
 async function decide(
-  id: number,
+  key: Pick<Key, 'id' | 'email'>,
   outcome: Promise<{ ok: true } | { ok: false; error: string }>,
 ): Promise<void> {
   const answer = await outcome
   if (!answer.ok) throw new Error(answer.error)
-  decided.add(id)
+  decided.add(decisionOn(key))
   decisions.value++
 }
 
-export const keepKey = (id: number) => decide(id, window.pgpAPI.keepConfirmedKey(id))
-const reject = ({ id }: Key) => decide(id, window.pgpAPI.setTrustStatus({ id, status: 'rejected' }))
+export const keepKey = (id: number) => decide({ id, email: null }, window.pgpAPI.keepConfirmedKey(id))
+const reject = (key: Key) => decide(key, window.pgpAPI.setTrustStatus({ id: key.id, status: 'rejected' }))
 
 /** Shows the fingerprint first: anybody can make a key with any name. */
-export async function confirmKey({ id, email, fingerprint }: Key): Promise<void> {
+export async function confirmKey(key: Key): Promise<void> {
+  const { id, email, fingerprint } = key
   const isConfirmed = await useConfirm().confirm({
     title: t('reading.keys.confirmTitle', { address: email ?? t('autoImportedKeyHint.unknown') }),
     message: t('reading.keys.confirmText', { fingerprint: readableFingerprint(fingerprint) }),
     confirmLabel: t('reading.keys.confirm'),
   })
-  if (isConfirmed) await decide(id, window.pgpAPI.setTrustStatus({ id, status: 'trusted', email }))
+  if (isConfirmed) await decide(key, window.pgpAPI.setTrustStatus({ id, status: 'trusted', email }))
 }
 
 /** The stored keys under the sender's address. */
@@ -87,7 +90,7 @@ export const senderKeyNotice: NoticeSource = ({ mail }) => {
       }
     }
 
-    const key = [...ofThisMail, ...imported.value.filter(({ id }) => !decided.has(id))].find(
+    const key = [...ofThisMail, ...imported.value.filter(hint => !decided.has(decisionOn(hint)))].find(
       ({ trust_status, is_revoked }) => trust_status === 'pending' || is_revoked,
     )
     if (!key) return null
