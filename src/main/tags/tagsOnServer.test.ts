@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
+import { countScopeMails } from '#main/actions/bulk/scopeCollection.ts'
 import { rulesNeedingAttentionNow } from '#main/automation/store/AutomationRuleAttentionDAO.ts'
 import { listAutomationRules, replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -242,6 +243,26 @@ test('a mail that gets the old tag while it is merged into another has that one 
   assignTag(db, { ...copiesOfPids(db, [pids[1]!])[0]!, tagId: source })
   assert.equal((await merging).movedCount, 2)
   assert.deepEqual(pids.map(tagsOf), [['Fresh'], ['Fresh']])
+})
+
+test('a smart folder that spares a tag takes in no mail from which that tag is just being taken', async () => {
+  const account = await accountWithMails(world, 'a b')
+  const { pid } = account.rows('INBOX')[0]!
+  const tag = newTag('Spared')
+  await setTag(tag, true, pid)
+  const conditions = [{ field: 'tag', operator: 'not_equals', value: tag }]
+  const folder = createSmartFolder({
+    mail_account_id: account.id,
+    criteria: { matchMode: 'ALL', conditions },
+  })
+  const held = () => countScopeMails({ kind: 'smartFolder', folderId: folder.id })
+  assert.equal(await held(), 1)
+  account.proxy.onCommand(/STORE.*Spared/, { delay: 2_000 }, 1)
+  const deletion = deleteTag(tag)
+  await until(() => tagsOf(pid).length === 0)
+  assert.equal(await held(), 0)
+  assert.ok(await deletion)
+  assert.equal(await held(), 0)
 })
 
 test('rules and smart folders follow a merged tag, and one that spared the mails of a deleted tag stops', async () => {

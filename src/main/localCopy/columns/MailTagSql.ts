@@ -32,6 +32,13 @@ export function notMatchingTagIdsSql(placeholderList: string): string {
   return `m.pid NOT IN ${pidsWithTagSql(placeholderList)}`
 }
 
+/** False from the moment on when the tag is taken off its mails, which comes before its row goes. */
+export function tagStaysSql(id: string): string {
+  return `(EXISTS (SELECT 1 FROM tags WHERE id = ${id}) AND NOT EXISTS (
+    SELECT 1 FROM begun_changes, json_each(ifnull(request ->> '$.tagIds', request ->> '$.sourceIds'))
+    WHERE kind IN ('deleteTags', 'mergeTags') AND value = ${id}))`
+}
+
 /** By pid: IN over pairs is NULL for a mail without identity, and asking it of every mail would read them all. */
 function pidsWithTagSql(placeholderList: string): string {
   const isTagged = assignedSql('m2', `tmd.tag_id IN (${placeholderList})`)

@@ -1,5 +1,6 @@
 import { dbAsync, type ReadOptions } from '#main/database/dbWorkerPool.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
+import { tagStaysSql } from '#main/localCopy/columns/MailTagSql.ts'
 import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import { foldersAreWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import type { ListMail, ListOrder, ListTab } from '../channels.ts'
@@ -14,7 +15,7 @@ import { getSmartFolder } from './SmartFolderStore.ts'
 
 /**
  * The mails that criteria match, found again each time: every copy in every folder, Trash and Junk too. While a tag
- * that they spare is hidden or deleted, there are none.
+ * that they spare is hidden, deleted or just being deleted, there are none.
  * What SQL answers alone reads on the lane of the lists; a scan can take seconds and never does.
  */
 
@@ -131,7 +132,7 @@ function selectionOf(
     mailAccountId && `m.mail_account_id = ${bind(mailAccountId)}`,
     mailboxId !== undefined && `m.mailbox_id = ${bind(mailboxId)}`,
     pids && `m.pid IN (SELECT value FROM json_each(${bind(JSON.stringify(pids))}))`,
-    ...sparedTagIds(criteria).map(id => `EXISTS (SELECT 1 FROM tags WHERE id = ${bind(id)})`),
+    ...sparedTagIds(criteria).map(id => tagStaysSql(bind(id))),
     ...tabCondition(filterTab),
   ]
   return {
