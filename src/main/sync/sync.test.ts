@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -346,6 +347,17 @@ test('a line that is cut in the middle of a folder is made good by the next atte
       .some(({ accountId, stage }) => accountId === account.id && stage === 'account-retry'),
   )
   await assertSameAsServer(account, 'INBOX')
+})
+
+test('while many mails come over a connection of their own, the shared one has a folder open and can idle', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  await cleanupAllImapConnections()
+  await fill(account, 'INBOX', ['New'])
+  account.proxy.commands.length = 0
+  account.proxy.onAnswer(/^\* STATUS INBOX/, { edit: line => line.replace('MESSAGES 1', 'MESSAGES 1000') })
+  await account.sync()
+  assert.equal(account.proxy.commands.filter(command => / SELECT INBOX/.test(command)).length, 2)
 })
 
 test('a folder that the server will not open does not fail the account', async () => {

@@ -4,6 +4,7 @@ import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
@@ -62,6 +63,8 @@ export async function visitFolder(
       ? null
       : await useImapflow().createDedicatedClientResult(mailbox.mail_account_id)
   try {
+    // With a folder selected, the shared connection idles meanwhile; without one it would time out.
+    if (own?.client) await withMailboxLock(attempt.client, 'INBOX', () => {}).catch(() => {})
     return await passOverFolder(attempt, own?.client ?? attempt.client, mailbox, position)
   } finally {
     if (own?.client) void closeWithGrace(own.client)
