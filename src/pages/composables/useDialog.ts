@@ -1,4 +1,5 @@
 import { type Component, shallowRef } from 'vue'
+import { unsavedForms } from './unsavedForms.ts'
 
 interface OpenDialog {
   view: Component
@@ -10,10 +11,15 @@ interface OpenDialog {
 export const openDialog = shallowRef<OpenDialog | null>(null)
 
 /**
- * Shows a component that is built on `Dialog`, one at a time, and returns what it emits with
- * `close`. A dialog that gives way to another one returns nothing.
+ * Shows a component that is built on `Dialog`, one at a time, and returns what it emits with `close`: nothing
+ * when it gives way to another one, or does not open because the user stays in a form with unsaved entries.
  */
-export function showDialog<Result = void>(view: Component, props: object = {}): Promise<Result | undefined> {
+export async function showDialog<Result = void>(
+  view: Component,
+  props: object = {},
+): Promise<Result | undefined> {
+  const leave = openDialog.value && [...unsavedForms].at(-1)
+  if (leave && !(await leave())) return undefined
   openDialog.value?.close()
   return new Promise(resolve => {
     const close = (result?: unknown) => {
