@@ -18,8 +18,11 @@ export const nameOf = ({ name, email }: Contact): string => cleanDisplayText(nam
 export const linkKindName = (kind: ContactLinkKind): string =>
   LINK_SPECS[kind].name ?? t(kind === 'website' ? 'contactLinks.kinds.website' : 'contactLinks.kinds.other')
 
-/** Without a contact the card creates one. */
-export const editContact = (contact?: Contact) => showDialog(ContactCard, { contact })
+/** Without a contact the card creates one. It saves every field, and another window may have changed some. */
+export async function editContact(contact?: Contact): Promise<void> {
+  const [current = contact] = contact ? await window.contactAPI.getByIds([contact.id]) : []
+  await showDialog(ContactCard, { contact: current })
+}
 
 /** For an address in a mail: its contact, or a new one with what the mail says. */
 export async function showContactCard(email: string, name = ''): Promise<void> {

@@ -56,6 +56,13 @@ test('a sender has become a contact, whose card opens from the mail and shows in
   await main.press('Enter')
   await main.click('button', 'Close')
   await main.sees('gridcell', 'Old Mill')
+
+  // As another window would, which the table hears nothing of.
+  await main.evaluate(`contactAPI.update({ email: 'bob@mill.example', phone_mobile: '555-0100' })`)
+  await main.click('gridcell', 'bob@mill.example', { count: 2 })
+  await main.sees('dialog', 'Bob')
+  await main.until(`[...document.querySelectorAll('dialog input')].some(({ value }) => value === '555-0100')`)
+  await main.click('button', 'Cancel')
 })
 
 test('the wizard imports an address book and names the row that it left out', async () => {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import sharp from 'sharp'
+import type { ListedNewsletter } from '#main/bodies/channels.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
@@ -299,5 +300,36 @@ test('the dashboard shows what it knows while some of it takes long or fails', a
   const shown = (title: string) => `document.querySelector('[aria-label="${title}"]').innerText`
   await page.until(`${shown('Read but not answered')}.includes('Lease')`)
   await page.until(`${shown('Recent notes')}.includes('could not be loaded')`)
+  await page.close()
+})
+
+test('a newsletter that the chosen account hides is not unsubscribed from', async () => {
+  const newsletter = {
+    id: 7,
+    sender_name: 'Town News',
+    sender_email: 'news@town.example',
+    is_unsubscribed: 0,
+  }
+  const page = await pages.open({
+    answers: {
+      ...answers,
+      'newsletters:list': filter =>
+        filter?.mailAccountId === 2 ? [] : [newsletter as unknown as ListedNewsletter],
+      'newsletters:stats': () => ({ total: 1, active: 1, unsubscribed: 0 }),
+      'newsletters:regeneration-status': () => ({ isRunning: false, processed: 0, total: 0, errors: [] }),
+    },
+    width: 1500,
+  })
+  await page.click('treeitem', 'Newsletters')
+  await page.click('gridcell', 'Town News')
+  const canUnsubscribe = `[...document.querySelectorAll('button')].some(({ innerText, disabled }) =>
+    innerText === 'Unsubscribe' && !disabled)`
+  await page.until(canUnsubscribe)
+  await page.evaluate(`(select => {
+    select.selectedIndex = 2
+    select.dispatchEvent(new Event('change'))
+  })(document.querySelector('select[aria-label]'))`)
+  await page.misses('gridcell', 'Town News')
+  assert.equal(await page.evaluate(canUnsubscribe), false)
   await page.close()
 })
