@@ -99,7 +99,7 @@ export interface MessageMenuRequest {
   /** The pids of each row. */
   unitPids?: number[][]
   /** Stand for their whole conversations when tags change. */
-  conversationPids?: number[]
+  conversationPids?: readonly number[]
   /** The mails of a sender's group that the list has not loaded. */
   senderExpansion?: { count: number; sender?: string }
 }

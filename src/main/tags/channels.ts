@@ -51,8 +51,8 @@ export interface HiddenTag {
 
 /** Mails whose list row stood for a whole conversation. */
 export interface TagConversations {
-  addThreadsOf?: number[]
-  removeThreadsOf?: number[]
+  addThreadsOf?: readonly number[]
+  removeThreadsOf?: readonly number[]
   /** The mails that are named are all that change of their conversations, whose history gets one entry all the same. */
   areNamed?: boolean
 }

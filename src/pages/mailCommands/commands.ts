@@ -65,6 +65,7 @@ import { openComposeWindow } from '#pages/typedAhead.ts'
 import type { MailSummary } from './MailSummary.ts'
 import { setFlag, setSeen } from './markMails.ts'
 import {
+  agreedTarget,
   canMoveTo,
   copyToFolder,
   deleteForGood,
@@ -77,7 +78,7 @@ import {
 import { readAgain } from './readAgain.ts'
 import { allLieIn, allMailsOf, type CommandTarget, columnsOf, hasFolderFor, haveAccount } from './target.ts'
 import { rememberMarks } from './undoMarks.ts'
-import { canUndo, undoLatest } from './undoSteps.ts'
+import { awaitStep, canUndo, undoLatest } from './undoSteps.ts'
 import { runOnWholeView } from './wholeViewJob.ts'
 
 export interface MailCommand {
@@ -318,9 +319,14 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     isOffered: target => pinsAreOn() && !hasPin(target),
     isEnabled: someRows,
     run: target =>
-      mark('pin', 'messageContextMenu.pinToTop', target, mails =>
-        window.emailAPI.bulkSetPin(columnsOf(mails).pids, true),
-      ),
+      mark('pin', 'messageContextMenu.pinToTop', target, async mails => {
+        const { skipped: count } = await window.emailAPI.bulkSetPin(columnsOf(mails).pids, true)
+        if (count > 0)
+          useToast().warning(
+            t('mainProcess.toast.pinNoMessageId', { count }),
+            t('mainProcess.toast.pinTitle'),
+          )
+      }),
   },
   {
     id: 'unpin',
@@ -481,7 +487,7 @@ export async function attempt(work: () => unknown): Promise<void> {
 export async function moveTargetTo(selected: CommandTarget, folder: FolderRecord): Promise<void> {
   const { wholeView } = selected
   if (wholeView && !isLocal(folder.mail_account_id)) return runOnWholeView(wholeView, 'move', folder)
-  const target = wholeView ? await wholeView.loadRows() : selected
+  const target = await agreedTarget(wholeView ? await wholeView.loadRows() : selected)
   // Into the account's own trash, a move is the deletion that the key would be; so with junk and the archive.
   const role = folderRole(folder)
   const isOwn = target.mails.every(mail => mail.mail_account_id === folder.mail_account_id)
@@ -524,7 +530,7 @@ async function mark(
   target: CommandTarget,
   change: (mails: MailSummary[]) => Promise<unknown>,
 ): Promise<void> {
-  const mails = await allMailsOf(target)
+  const mails = await awaitStep(allMailsOf(target))
   rememberMarks(kind, t(label), mails)
   await change(mails)
 }

@@ -90,25 +90,26 @@ test('a conversation is flagged and marked as unread whole', async () => {
   await holds('INBOX', '', 'flagged')
 })
 
-test('undoing a tag leaves it on the mails of the conversation that had it before', async () => {
+test('a tag goes to the clicked message or to its whole conversation, and undoing it leaves it on those that had it', async () => {
   await main.evaluate(`${message('anna')}.querySelector('h3 button').click()`)
   await main.until(`${message('anna')}.matches('[aria-current]')`)
-  await main.press('Control+e')
-  await holds('Archive', 'anna')
-  await main.evaluate(`(async () => {
-    const { tag } = await mailtagAPI.createTag('Rent', 'aabbcc')
-    await mailtagAPI.addTagToMail(Number(${message('anna')}.dataset.pid), tag.id)
-  })()`)
   const sendersOfTagged = `channelAPI.invoke('get-mails-for-tag', 'Rent').then(mails =>
     mails.map(mail => mail.mail_from[0].address.split('@')[0]).sort().join())`
   const tagged = (senders: string) =>
     eventually(async () => (await main.evaluate(sendersOfTagged)) === senders, `only ${senders} tagged`)
+  const tagWithRent = async () => {
+    await main.press('Control+t')
+    await main.fill('Find or create a tag', 'Rent')
+    await main.press('Enter')
+  }
+  await tagWithRent()
   await tagged('anna')
+  await main.click('button', 'Done')
+  await main.press('Control+e')
+  await holds('Archive', 'anna')
 
   await main.evaluate(`document.querySelector('.conversation .subject').click()`)
-  await main.press('Control+t')
-  await main.fill('Find or create a tag', 'Rent')
-  await main.press('Enter')
+  await tagWithRent()
   await tagged('anna,bob,dmitri')
   await main.click('button', 'Done')
   await main.press('Control+z')
@@ -116,10 +117,16 @@ test('undoing a tag leaves it on the mails of the conversation that had it befor
   await holds('Archive', 'anna', 'keyword', 'Rent')
 })
 
-test('the key that quits does not drop a half-written note', async () => {
+test('neither another dialog nor the key that quits drops a half-written note', async () => {
   await main.click('button', 'More')
   await main.click('menuitem', 'Note')
   await main.fill('Your note on this email', 'Call back')
+  await main.press('F10')
+  await main.click('menuitem', 'Help')
+  await main.click('menuitem', 'Keyboard shortcuts')
+  await main.sees('dialog', 'Save your changes?')
+  await main.press('Escape')
+  await main.misses('dialog', 'Save your changes?')
   await main.press('Control+q')
   await main.sees('dialog', 'Save your changes?')
   await main.press('Enter')

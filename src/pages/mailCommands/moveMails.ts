@@ -88,7 +88,7 @@ export function canMoveTo({ leads }: CommandTarget, folder: FolderRecord): boole
 export async function moveToFolder(selected: CommandTarget, folder: FolderRecord): Promise<void> {
   const { id, mail_account_id: accountId, path } = folder
   const history = newHistory()
-  const target = selected.mayAsk ? await agreedTarget(selected) : selected
+  const target = await agreedTarget(selected)
   const hasWayBack = !isLocal(accountId) || target.mails.every(mail => isLocal(mail.mail_account_id))
   if (!hasWayBack && !(await confirmLeavingServer(folder))) return
   const text = (count: number) =>
@@ -208,13 +208,14 @@ interface Departure {
 }
 
 /** With all mails that the user wants touched. Until then they stay selected, or the next key would hit their neighbour. */
-async function agreedTarget(target: CommandTarget): Promise<CommandTarget> {
+export async function agreedTarget(target: CommandTarget): Promise<CommandTarget> {
+  if (!target.mayAsk) return target
   return { ...target, mails: await allMailsOf(target), loadRest: undefined, mayAsk: false }
 }
 
 /** The rows leave the list before the server is asked; its answer brings back those that stayed. */
 async function takeOut(selected: CommandTarget, departure: Departure): Promise<void> {
-  const target = selected.mayAsk ? await agreedTarget(selected) : selected
+  const target = await agreedTarget(selected)
   const { takes, undoText, isDeletion, tell = tellOfStayedMails } = departure
   // A key that is pressed twice, or a window of its own, may name mails that are on their way already.
   const leaving = leavingPids.value

@@ -10,6 +10,8 @@ export interface CommandTarget {
   leads: readonly MailSummary[]
   /** All that the rows stand for, as far as the page holds it. */
   mails: readonly MailSummary[]
+  /** One mail for each row that shows a whole conversation. Tags go to all its mails, also in other folders. */
+  conversationPids?: readonly number[]
   /** Loads the further mails of the rows' groups; null when the user does not want them touched after all. */
   loadRest?(): Promise<MailSummary[] | null>
   /** `loadRest` may ask the user first. */

@@ -223,6 +223,37 @@ test('snoozes, moves and undos of one mail wait for each other', async t => {
   assert.deepEqual(steps, ['back', 'snoozed', 'awake', 'deleted'])
 })
 
+test('undo pressed right behind a mark or a snooze means that, and not the move before', async t => {
+  const page = await openWith(t, mailsUpTo(2), {
+    'group-selection:members': () => delay(300, { rows: [], truncated: false }),
+    'move-messages-to-archive-mailbox': () => true,
+    'set-flag-color-for-mails': () => true,
+    'snooze:schedule-many': () => ({ snoozedPids: [2] }),
+    'snooze:list': () => [{ id: 3, mail_pid: 2, status: 'pending' } as ListedSnooze],
+    'snooze:unsnooze-many': () => ({ attempted: 1, success: 1 }),
+  })
+  for (const key of ['ArrowDown', 'Control+e']) await page.press(key)
+  await page.sees('button', 'Undo')
+  for (const key of ['Control+Shift+l', 'Control+z']) await page.press(key)
+  await eventually(() => page.callsOf('set-flag-color-for-mails').length === 2, 'the flag is taken off')
+
+  await snoozeOpenMail(page)
+  await page.misses('dialog', 'Snooze until when?')
+  await page.press('Control+z')
+  assert.deepEqual(await page.call('snooze:unsnooze-many'), [[3], false])
+  assert.deepEqual(page.callsOf('move-messages-to-mailbox'), [])
+})
+
+test('a mail without Message-ID cannot be pinned, and the user hears of it', async t => {
+  const page = await openWith(t, mailsUpTo(1), {
+    'pin:bulk-set': () => ({ ok: false, isPinned: true, pinned_at: null, affectedPids: [], skipped: 1 }),
+  })
+  await page.press('ArrowDown')
+  await page.click('button', 'More')
+  await page.click('menuitem', 'Pin to top')
+  await page.until(`document.body.innerText.includes('without a message ID cannot be pinned')`)
+})
+
 test('undo takes back a read mark that is not written yet', async t => {
   const page = await openWith(t, mailsUpTo(1), {
     'set-mails-as-seen-or-unseen': () => new Promise(() => {}),
@@ -596,6 +627,27 @@ test('older mail of a sender leaves its server only when the user agrees', async
   await page.sees('dialog', 'Include 1 more email?')
   await page.click('button', 'Include')
   await page.sees('dialog', 'Move to “Keepsakes” on this device?')
+})
+
+test('older mail of a sender from another account goes to the folder that the user chose', async t => {
+  const mail_from = [{ name: 'Ann', address: 'ann@example.test' }]
+  const elsewhere = { mail_account_id: 2, mailbox_id: '2-INBOX', gkey: 'sender:ann@example.test' }
+  const mails = [listMail(1, { mail_from }), listMail(2)]
+  const answers: Answers = {
+    'load-mailaccounts-from-db': () =>
+      ['Studio', 'Personal'].map((name, at) => accountRecord(at + 1, name, { INBOX: 0, Archive: 0 })),
+    'get-sender-conversation': () => storedConversation(mails.slice(0, 1)),
+    'group-selection:members': () => ({ rows: [{ ...listMail(3), ...elsewhere }], truncated: false }),
+    'move-messages-to-mailbox': () => true,
+  }
+  const page = await openWith(t, mails, answers, { mailList: { groupingMode: 'sender' } })
+  for (const key of ['ArrowDown', 'Control+Shift+m']) await page.press(key)
+  await page.sees('combobox', 'Find a folder')
+  await page.type('archive')
+  await page.press('Enter')
+  await page.click('button', 'Include')
+  const [pids, , , , , account, path] = await page.call('move-messages-to-mailbox')
+  assert.deepEqual([pids, account, path], [[1, 3], 1, 'Archive'])
 })
 
 test('a selection whose folder is gone when its target is chosen takes no other mail to Local Folders', async t => {

@@ -14,7 +14,7 @@ import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/target.ts'
 import { rememberTags } from '#pages/mailCommands/undoMarks.ts'
 import { noteReturn, whenBack } from '#pages/mailCommands/undoMove.ts'
-import { addUndoStep } from '#pages/mailCommands/undoSteps.ts'
+import { addUndoStep, awaitStep } from '#pages/mailCommands/undoSteps.ts'
 import { personOf, senderOf } from '#pages/people.ts'
 import { shortTime } from '#pages/times.ts'
 import type { Reminder } from './ReminderDialog.vue'
@@ -30,7 +30,10 @@ export async function pickTags(target: CommandTarget): Promise<void> {
   const mails = await allMailsOf(target)
   if (mails.length === 0) return
   const before = await window.mailtagAPI.getTagsOfConversations(mails.map(mail => mail.pid))
-  const changedIds = await showDialog<number[]>(TagPicker, { mails })
+  const changedIds = await showDialog<number[]>(TagPicker, {
+    mails,
+    conversationPids: target.conversationPids ?? [],
+  })
   if (changedIds?.length) rememberTags(changedIds, before)
 }
 
@@ -65,14 +68,15 @@ export async function snooze(
   { at, note, notify }: Pick<Reminder, 'at'> & Partial<Reminder>,
 ): Promise<void> {
   const folders = new Set(target.leads.map(({ mailbox_id }) => mailbox_id))
-  const mails = (await allMailsOf(target)).filter(({ mailbox_id }) => folders.has(mailbox_id))
+  const mails = (await awaitStep(allMailsOf(target))).filter(({ mailbox_id }) => folders.has(mailbox_id))
   if (mails.length === 0) return
   const inSnoozed = new Set(mails.filter(mail => roleOf(mail) === 'snoozed').map(({ pid }) => pid))
-  const earlier = inSnoozed.size > 0 ? await window.emailAPI.listSnoozes() : []
+  const earlier = inSnoozed.size > 0 ? window.emailAPI.listSnoozes() : []
   const leaving = target.keepsMovedMails ? [] : mails.map(({ pid }) => pid).filter(pid => !inSnoozed.has(pid))
   const snoozed = new Set<number>()
   const schedule = async () => {
     try {
+      await earlier
       await whenBack(mails)?.then(() => markLeaving(leaving))
       const mailPids = mails.map(({ pid }) => pid)
       const { snoozedPids, refusal } = await window.emailAPI.scheduleSnoozes({
@@ -97,7 +101,7 @@ export async function snooze(
   markLeaving(leaving)
   const takeBack = async () => {
     await shownUntil(leaving, scheduled)
-    await undoSnooze(snoozed, earlier, inSnoozed)
+    await undoSnooze(snoozed, await earlier, inSnoozed)
   }
   // At once, or an undo that comes early would take back what was done before.
   const step = addUndoStep(t('reading.history.snoozed', { time: shortTime(at) }), () =>

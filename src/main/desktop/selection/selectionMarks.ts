@@ -54,7 +54,7 @@ export async function applyTagToSelection(
   tagId: number,
   add: boolean,
   selection: SelectionItem[],
-  conversationPids: number[],
+  conversationPids: readonly number[],
 ): Promise<void> {
   const pids = pidsOf(selection)
   const anchors = [...new Set(conversationPids).intersection(new Set(pids))]

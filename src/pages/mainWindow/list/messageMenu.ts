@@ -78,9 +78,7 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
     canMoveToJunk: applies('junk'),
     canMoveToInbox: applies('moveToInbox'),
     unitPids: groups.map(({ mails }) => mails.map(mail => mail.pid)),
-    conversationPids: groups
-      .filter(({ key, mails }) => key === mails[0]!.thread_id)
-      .map(({ mails }) => mails[0]!.pid),
+    conversationPids: target.conversationPids,
     senderExpansion: { count: unloadedOfSenders },
   }
   await window.channelAPI.invoke('show-message-context-menu', JSON.stringify(request))

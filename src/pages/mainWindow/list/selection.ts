@@ -162,6 +162,7 @@ export function targetOf(groups: readonly MailGroup[]): CommandTarget {
     // The opened mail stays the one that is answered when a newer one arrives.
     leads: groups.map(({ mails }) => mails.find(({ pid }) => pid === openedPid.value) ?? mails[0]!),
     mails: groups.flatMap(group => group.mails),
+    conversationPids: groups.flatMap(({ key, mails: [mail] }) => (key === mail!.thread_id ? mail!.pid : [])),
     keepsMovedMails: !shownQuery.value?.view.folders,
     mayAsk: groups.some(({ key }) => key.startsWith(SENDER_GROUP_KEY_PREFIX)),
     loadRest,

@@ -14,7 +14,7 @@ import { findAccount, folderRole, folderTree } from '#pages/folders/folderTree.t
 import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { attempt } from '#pages/mailCommands/commands.ts'
-import { addUndoStep, forgetUndoSteps } from '#pages/mailCommands/undoSteps.ts'
+import { addUndoStep, awaitStep, forgetUndoSteps } from '#pages/mailCommands/undoSteps.ts'
 import { refreshRows } from '../list/listState.ts'
 import { countIn, type MailView } from '../views.ts'
 
@@ -85,7 +85,7 @@ export async function shiftFolder(folder: FolderRecord, by: number): Promise<voi
 
 async function markAllRead(view: MailView): Promise<void> {
   const { markAllAsReadInAllInboxes, markAllAsReadInMailbox, getUnreadPids } = window.emailAPI
-  const pids = await getUnreadPids(view.folders!().map(({ id }) => id))
+  const pids = await awaitStep(getUnreadPids(view.folders!().map(({ id }) => id)))
   if (pids.length === 0) return
   addUndoStep(counted('mailList.markedRead', pids.length), () => window.emailAPI.markAsUnreadAgain(pids))
   try {
