@@ -1,9 +1,14 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import tls from 'node:tls'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
+import { getAppTempDir } from '#main/attachments/AppTempDir.ts'
+import { writeFileInFreshDir } from '#main/attachments/PrivateTempDir.ts'
+import { cleanupComposeTempFiles } from '#main/compose/composeWindows/composeFiles.ts'
 import { findSenderForRecipient } from '#main/compose/composeWindows/NewMailSender.ts'
 import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
+import { accountServices, type TokenRefreshResult } from '#main/connections/accountServices.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
@@ -243,6 +248,24 @@ test('a window does not wait for a slow server, and the outbox tells how it ende
   await until(() => getOutboxItems()[0]?.status === 'pending')
   await processOutbox()
   assert.match(getOutboxItems()[0]!.last_error!, /No spam/)
+  await account.settled()
+})
+
+test('the files of a mail stay until it is written, although its window is gone before the sign-in is renewed', async t => {
+  const account = await addSendingAccount(world, t)
+  const tokens = { oauth_access_token: 'old', oauth_refresh_token: 'long', oauth_client_id: 'app' }
+  const credentials = getStoredCredentialsForMailAccount(account.id)!
+  createOrUpdate({ ...credentials, ...tokens, provider: 'gmail', oauth_expiry: 1 })
+  const renewal = Promise.withResolvers<TokenRefreshResult>()
+  t.mock.method(accountServices(), 'refreshGoogleAccessTokenResult', () => renewal.promise)
+  const file = await writeFileInFreshDir(getAppTempDir('compose'), 'a.txt', Buffer.from('the file'))
+  const sending = trySendMailOnce(account.mail({ attachments: [{ filename: 'a.txt', path: file }] }))
+  const cleaning = cleanupComposeTempFiles([file])
+  await delay(50)
+  renewal.resolve({ ok: true, access_token: 'secret', expires_at: Date.now() + 3_600_000 })
+  assert.partialDeepStrictEqual(await sending, { ok: true })
+  assert.deepEqual(await cleaning, { deleted: 1 })
+  createOrUpdate(credentials)
   await account.settled()
 })
 

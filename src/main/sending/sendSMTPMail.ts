@@ -90,7 +90,11 @@ export function wasCutOff({ obstacle }: FailedSend): boolean {
 
 async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
   const accountId = mail.mail_account_id
-  const fresh = await ensureFreshSmtpCredentials(accountId)
+  const files = (mail.attachments ?? []).map(localPathOf)
+  const signingIn = ensureFreshSmtpCredentials(accountId)
+  // The window does not wait for a slow provider, and would take its files along.
+  holdSentCopySources(files, signingIn)
+  const fresh = await signingIn
   if (fresh.status === 'missing') {
     console.error('error in sendSMTPMail - credentials could not be found')
     return withoutCredentials()
@@ -104,7 +108,7 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
 
   const crypto = normalizeSendCryptoOptions(mail.pgpOptions)
   const compiling = compileWireMessage(mail, crypto?.sign === true)
-  holdSentCopySources((mail.attachments ?? []).map(localPathOf), compiling)
+  holdSentCopySources(files, compiling)
   const message = await compiling
 
   let deliveries: Delivery[] = [{ envelope: message.envelope, bytes: async () => message.raw }]
