@@ -45,7 +45,7 @@ async function announce(
 test('no private key or passphrase is readable in the profile or in an answer; an export is the owner’s alone', async t => {
   const fingerprint = gpg.createKey(account.user, { passphrase: 'a rare passphrase' })
   const armored = gpg.privateKey(fingerprint, 'a rare passphrase')
-  await assert.rejects(importKey({ armored, passphrase: 'wrong' }), /passphrase is invalid/)
+  await assert.rejects(importKey({ armored, passphrase: 'wrong' }), /passphrase is wrong/)
   const request = {
     armored,
     passphrase: 'a rare passphrase',
@@ -53,7 +53,7 @@ test('no private key or passphrase is readable in the profile or in an answer; a
     mail_account_id: account.id,
   }
   const { key } = await importKey(request)
-  await assert.rejects(importKey(request), /already exists/)
+  await assert.rejects(importKey(request), /already have this key/)
   const secrets = { passphrase: Buffer.from('a rare passphrase'), key: Buffer.from('PRIVATE KEY BLOCK') }
   assert.deepEqual(findSecrets(app.getPath('userData'), secrets), [])
   assert.doesNotMatch(
@@ -94,7 +94,7 @@ test('an own key that was renewed or revoked in another program is so here, once
     return [merged, own.status, key.is_revoked, twin.expiration_time === null]
   }
   assert.deepEqual(await bring(), [undefined, 'expired', false, false])
-  await assert.rejects(bring(), /already exists/)
+  await assert.rejects(bring(), /already have this key/)
   for (const subkeys of [[], ['*']])
     gpg.run(['--passphrase', 'pass', '--quick-set-expire', fingerprint, '0', ...subkeys])
   assert.deepEqual(await bring(), [true, 'ok', false, true])
@@ -129,7 +129,7 @@ test('every key of a file is taken, and of an own key its private part, whatever
   const stored = () =>
     [own!, ...others].map(fingerprint => getByFingerprint(fingerprint, false)?.trust_status)
   assert.deepEqual(stored(), ['trusted', 'trusted', 'trusted'])
-  await assert.rejects(importKey({ armored }), /already exists/)
+  await assert.rejects(importKey({ armored }), /already have this key/)
 
   const enclosed = ['a', 'b'].map(name => gpg.createKey(`${name}@ring.test`))
   const file = filePart('keys.asc', Buffer.from(gpg.run(['--armor', '--export', ...enclosed]).text))
@@ -336,7 +336,7 @@ test('a key serves each address of its owner that the user has confirmed it for,
   assert.ok(await confirm(main))
   assert.deepEqual(await states(), ['ok', 'ok', 'missing'])
   assert.equal(await confirm('boss@two.test'), false)
-  await assert.rejects(importKey({ armored, address: main }), /already exists/)
+  await assert.rejects(importKey({ armored, address: main }), /already have this key/)
 
   const { pid } = await receive(account, mailFrom(third, mixed(textPart('Again'), file)))
   const attachmentId = db

@@ -193,10 +193,11 @@ test('key files of every format import, and bad ones say why', async () => {
       [[BOB, [intermediate.pem]]],
       options,
     )
-    await assert.rejects(read(file, 'wrong'), /password is incorrect/)
-    await assert.rejects(read(file.slice(0, 800), 'pässwört'), /Failed to parse PKCS#12 file/)
+    await assert.rejects(read(file, 'wrong'), /password of this file is wrong/)
+    await assert.rejects(read(file.slice(0, 800), 'pässwört'), /cannot be used/)
   }
-  await assert.rejects(read(pki.pkcs12(intermediate, 'x'), 'x'), /could not be decoded/)
+  await assert.rejects(read(pki.pkcs12(intermediate, 'x'), 'x'), /cannot be used/)
+  assert.equal((await read(pki.pkcs12(bob, ''), '')).length, 1)
   const locked = Buffer.from(root.pem + bob.pem + pki.openssl(`pkcs8 -topk8 -in ${bob.key} -passout pass:x`))
   assert.equal((await importKeyFile(locked, 'x'))[0]!.cert.email, BOB)
   const two = Buffer.from(alice.pem + keyOf(bob) + bob.pem + keyOf(alice))
@@ -431,7 +432,7 @@ test('an exported key is the owner’s alone, and brings back a row that was sea
   await requests['smime:export-to-file']({ page: {} } as RequestEvent, { id: own!.id, includePrivate: true })
   assert.equal(statSync(filePath).mode & 0o777, 0o600)
   const importAgain = async () => requests['smime:import-pkcs12'](NOBODY, { filePath })
-  await assert.rejects(importAgain, /already exists/)
+  await assert.rejects(importAgain, /already have this key/)
   db.exec(`UPDATE smime_certificates SET encrypted_private_key = x'0102' WHERE is_private`)
   const { restored, cert } = await importAgain()
   assert.deepEqual([restored, cert.id, cert.private_key_unreadable], [true, own!.id, false])
@@ -507,7 +508,7 @@ test('every certificate of a backup opens its mail, in the account that it names
     makePrimarySigning: true,
   }
   await requests['smime:import-pkcs12'](NOBODY, backup)
-  await assert.rejects(async () => requests['smime:import-pkcs12'](NOBODY, backup), /already exists/)
+  await assert.rejects(async () => requests['smime:import-pkcs12'](NOBODY, backup), /already have this key/)
   for (const holder of [other, reader])
     assert.equal(
       (await processIncomingSMIME(Buffer.from(pki.encrypt(ENTITY, holder)), 2)).status,

@@ -13,6 +13,9 @@ const MAX_ARMORED_LENGTH = 3_000_000
 /** Passes over the memory times its size in KiB: four times the most that RFC 9106 recommends. */
 const MAX_ARGON2_WORK = 2 ** 23
 
+/** A thread knows no language, so who shows it translates it. */
+export const WRONG_PASSPHRASE = 'The provided passphrase is invalid for this private key.'
+
 /** What is stored of a key's condition, under the names of its columns. */
 export type KeyValidation = Pick<
   KeyRow,
@@ -209,7 +212,7 @@ async function analyzeKey(armored: string | undefined, passphrase?: string): Pro
   const isLocked = key.isPrivate() && !key.isDecrypted()
   if (isLocked && passphrase) {
     await ensurePrivateKeyDecrypted(key, passphrase).catch(() => {
-      throw new Error('The provided passphrase is invalid for this private key.')
+      throw new Error(WRONG_PASSPHRASE)
     })
   }
   const userIDs = key.getUserIDs()

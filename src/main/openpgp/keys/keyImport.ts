@@ -1,6 +1,7 @@
 import { encryptForStorage } from '#main/database/encryption/SecureStorage.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { pgpKeyServes } from '../CryptoIdentity.ts'
 import type { ImportedKey, KeyToGenerate, KeyToImport } from '../channels.ts'
@@ -16,6 +17,7 @@ import {
   type KeyAnalysis,
   separateKeys,
   uniteKeys,
+  WRONG_PASSPHRASE,
 } from './PGPManager.ts'
 import { openPrivateKey, storedPassphrase } from './sealedSecrets.ts'
 
@@ -23,8 +25,6 @@ import { openPrivateKey, storedPassphrase } from './sealedSecrets.ts'
 // requests for one key never both insert it.
 
 type Options = Omit<KeyToImport, 'armored'>
-
-const ASKED_EACH_TIME = 'You will be prompted each time you sign or decrypt.'
 
 export async function generateKey(request: KeyToGenerate) {
   const key = await generateKeyPair(request)
@@ -50,7 +50,9 @@ export async function importKey(request: KeyToImport): Promise<ImportedKey> {
 }
 
 async function importOne(request: KeyToImport): Promise<ImportedKey> {
-  const key = await analyzeArmoredKey(request.armored, request.passphrase)
+  const key = await analyzeArmoredKey(request.armored, request.passphrase).catch(error => {
+    throw errorMessage(error) === WRONG_PASSPHRASE ? new Error(t('reading.crypto.passphraseWrong')) : error
+  })
   return key.privateKeyArmored ? importPrivateKey(key, request) : importPublicKey(key, request)
 }
 
@@ -61,7 +63,7 @@ async function importPrivateKey(key: KeyAnalysis, options: Options): Promise<Imp
   if (!unreadable) {
     const warnings = value && (await renewOwnKey(stored, value, key, options))
     if (warnings) return { ...imported(stored.id, ...warnings), merged: true }
-    throw new KnownKey('A private key with this fingerprint already exists.')
+    throw new KnownKey(t('reading.keys.known'))
   }
   keys.update(stored.id, {
     armored_key: key.publicKeyArmored,
@@ -120,7 +122,7 @@ async function importPublicKey(key: KeyAnalysis, options: Options): Promise<Impo
     if (isNews && trustOf(known) === 'pending') keys.update(known.id, lookedUpFor)
     else if (isNews) return { ...imported(known.id), merged: true, unconfirmedFor: email! }
     if (isMerged || isNews) return { ...imported(known.id), merged: true }
-    throw new KnownKey('A public key with this fingerprint already exists.')
+    throw new KnownKey(t('reading.keys.known'))
   }
   const own = keys.getByFingerprint(key.fingerprint, true)
   if (own) return imported(keys.ensureOwnPublicTwin(own))
@@ -176,8 +178,6 @@ function secretColumns(
 }
 
 function passphraseWarning(key: KeyAnalysis, { passphrase, rememberPassphrase }: Options): string[] {
-  if (!key.isPassphraseProtected) return []
-  if (!passphrase)
-    return [`This private key is passphrase-protected but no passphrase was provided. ${ASKED_EACH_TIME}`]
-  return rememberPassphrase ? [] : [`Passphrase verified but not stored. ${ASKED_EACH_TIME}`]
+  const isStored = passphrase && rememberPassphrase
+  return key.isPassphraseProtected && !isStored ? [t('pgpSettings.passphraseAsked')] : []
 }

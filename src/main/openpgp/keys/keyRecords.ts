@@ -1,6 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
-import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { PgpKey } from '../channels.ts'
 import { isExpired } from '../shared/keyState.ts'
@@ -15,13 +15,15 @@ export function senderOfMail(pid: number | null): string | null {
   return displayedSenderAddress(mail?.mail_from)
 }
 
+/** The stored warnings are in English, and from the day when the key was last read. */
 export function keyCondition(row: KeyRow) {
-  return {
-    is_expired: isExpired(row),
-    is_revoked: row.is_revoked === 1,
-    is_weak: row.is_weak === 1,
-    validation_warnings: parseRowJsonArray<string>(row.validation_warnings),
-  }
+  const [is_expired, is_revoked, is_weak] = [isExpired(row), row.is_revoked === 1, row.is_weak === 1]
+  const validation_warnings = [
+    is_expired ? t('pgpSettings.expired') : [],
+    is_revoked ? t('pgpSettings.revoked') : [],
+    is_weak ? t('pgpSettings.weak') : [],
+  ].flat()
+  return { is_expired, is_revoked, is_weak, validation_warnings }
 }
 
 /** Names each column that may reach a page, so that no secret can. */

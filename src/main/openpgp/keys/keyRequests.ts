@@ -76,7 +76,9 @@ export const keyRequests = {
     const secret = openPrivateKey(key)
     if (secret.unreadable) throw new Error(t('mainProcess.pgp.privateKeyUnreadable'))
     if (!secret.value) throw new Error('No private key material stored.')
-    await ensurePrivateKeyDecrypted(await readArmoredPrivateKey(secret.value), passphrase)
+    await ensurePrivateKeyDecrypted(await readArmoredPrivateKey(secret.value), passphrase).catch(cause => {
+      throw new Error(t('reading.crypto.passphraseWrong'), { cause })
+    })
     keys.update(id, {
       encrypted_passphrase: encryptForStorage(passphrase),
       passphrase_stored: 1,

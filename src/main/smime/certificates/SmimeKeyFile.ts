@@ -1,5 +1,4 @@
 import { createPrivateKey, type KeyObject, type PrivateKeyInput, type X509Certificate } from 'node:crypto'
-import { errorMessage } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { integerOf, oidOf, tryAsn1 } from '../asn1/Asn1Tlv.ts'
 import { PBES2, readPkcs12, WrongPassword } from './pkcs12.ts'
@@ -29,18 +28,17 @@ export async function importKeyFile(file: Buffer, password: string): Promise<Imp
 }
 
 async function importPKCS12(file: Buffer, password: string): Promise<ImportedKeyMaterial[]> {
-  if (!password) throw new Error('Password is required to import a PKCS#12 file.')
-  if (file.length === 0) throw new Error('Empty PKCS#12 payload.')
   const { certificates, keys } = await readPkcs12(file, password).catch(cause => {
-    if (cause instanceof WrongPassword)
-      throw new Error('The password is incorrect for this PKCS#12 file.', { cause })
-    throw new Error(`Failed to parse PKCS#12 file: ${errorMessage(cause)}`, { cause })
+    const isLocked = cause instanceof WrongPassword
+    throw new Error(t(isLocked ? 'smime.errors.invalidPassphrase' : 'smime.errors.keyFileNotUsable'), {
+      cause,
+    })
   })
   const certs = certificates.flatMap(der => tryCert(der) ?? [])
-  if (certs.length === 0) throw new Error('PKCS#12 file contains no certificates.')
-  if (keys.length === 0) throw new Error('PKCS#12 file contains no private key.')
+  if (certs.length === 0) throw new Error(t('smime.errors.noCertData'))
+  if (keys.length === 0) throw new Error(t('smime.errors.noPrivateKey'))
   const rsaKeys = keys.map(key => tryKey({ key, format: 'der', type: 'pkcs8' })).filter(isRsa)
-  if (rsaKeys.length === 0) throw new Error('PKCS#12 file private key could not be decoded.')
+  if (rsaKeys.length === 0) throw new Error(t('smime.errors.keyFileNotUsable'))
   return pair(rsaKeys, certs)
 }
 

@@ -76,7 +76,7 @@ export const fileRequests = {
       const options = latestFirst.length > 1 ? optionsFor(own, index, request) : request
       return storeOwn(own, options, password) ?? []
     })
-    if (!stored[0]) throw new Error('A private S/MIME certificate with this fingerprint already exists.')
+    if (!stored[0]) throw new Error(t('reading.keys.known'))
     onDecryptionKeyAdded()
     return stored[0]
   },
