@@ -19,6 +19,7 @@ import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { isStructuralBounce } from '#main/intake/kinds/BounceParser.ts'
 import type { FolderContext, PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
+import { pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 import { extractHeaderString } from '#main/search/conditions/headerText.ts'
 import { areBouncesCleanedUp, cleanUpBounce } from './BounceCleanupDAO.ts'
@@ -62,6 +63,13 @@ const READ_ARRIVED_MAIL = `
     m.mailbox_id AS mailboxId, m.is_bounce AS isBounce, folder.path, folder.special_use AS specialUse
   FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id WHERE m.pid = ?`
 
+/** None when it carries another device's deletion mark: the user has moved or deleted it there. */
+function readArrivedMail(pid: number): ArrivedMail | undefined {
+  return pidsWithDeletedMark(db, [pid]).size > 0
+    ? undefined
+    : prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid)
+}
+
 /** For each new row of a fetched mail. Never rejects; a mail that nobody could act on yet is held. */
 export async function actOnNewRow(
   pid: number,
@@ -85,7 +93,7 @@ async function act(
 ): Promise<void> {
   // The first sync of an account brings thousands of them, so it asks nothing about each row.
   if (isOfFirstReading(item)) return
-  const mail = hasArrived() ? prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid) : null
+  const mail = hasArrived() ? readArrivedMail(pid) : undefined
   if (!mail) return releaseArrival(pid)
   const readHeaders = () => extractHeaderString(item.message)
   if (isFromBlockedSender(mail)) return moveBlocked([mail])
@@ -196,9 +204,9 @@ async function settleOnce(accountId: number): Promise<void> {
 }
 
 async function settleOne(pid: number, held: WaitingArrival, blocked: ArrivedMail[]): Promise<void> {
-  const mail = held.isInPlace ? prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid) : undefined
+  const mail = held.isInPlace ? readArrivedMail(pid) : undefined
   if (!mail) {
-    console.log('[arrivals] mailPid', pid, 'left its folder while it waited; nobody acts on it')
+    console.log('[arrivals] mailPid', pid, 'was moved or deleted while it waited; nobody acts on it')
     releaseArrival(pid)
   } else if (isAccountBatchSyncing(mail.accountId)) return
   else if (isFromBlockedSender(mail)) blocked.push(mail)

@@ -241,6 +241,11 @@ const APPEARING: Record<string, Road> = {
       await (await account.other()).mailboxRename('Lists', 'Clubs')
     },
   },
+  'another device has deleted, though the server keeps it': {
+    async play(account, mails) {
+      for (const mail of mails) await account.append('INBOX', mail, ['\\Deleted'])
+    },
+  },
   'has no Message-ID and is renumbered': {
     before: 'INBOX',
     async play(account) {
