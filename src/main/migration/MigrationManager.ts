@@ -122,7 +122,7 @@ export async function executeMigration(
     const leftOutByUser = scan.rules.slice(rulesPassed, place)
     for (const guard of leftOutByUser.filter(isGuard)) lostGuards.push(guard)
     rulesPassed = place + 1
-    return importRule(rule, options.skipIncompatibleRules, lostGuards)
+    return importRule(rule, options.skipIncompatibleRules, lostGuards, scan.mailFolders)
   })
   const signatures = await each('signature', chosen.signatures, signature =>
     importSignature(signature, accounts),

@@ -131,6 +131,34 @@ test('a Thunderbird profile comes over whole, stays unchanged, and a second impo
   assert.equal(listing(), before)
 })
 
+test("the archive of the other program and a folder of the user's own that is called so here stay two", async () => {
+  const profile = writeThunderbirdProfile(newHome())
+  const letter = (id: string) =>
+    `From - Sun Oct  4 08:05:09 2020\nMessage-ID: <${id}@both>\nSubject: ${id}\n\nHi\n`
+  for (const name of ['Archives', 'Archive'])
+    writeFileSync(join(profile, 'Mail/Local Folders', name), letter(name))
+  writeFileSync(
+    join(profile, 'ImapMail/imap.example.test/msgFilterRules.dat'),
+    'name="Old"\nenabled="yes"\ntype="17"\naction="Move to folder"\nactionValue="mailbox://nobody@Local%20Folders/Archives"\ncondition="AND (subject,contains,old)"\n',
+  )
+  const { accounts, rules, mailFolders = [] } = await scan(profile)
+  await executeMigration('thunderbird', profile, {
+    importAccounts: true,
+    selectedAccountIds: accounts.map(({ id }) => id),
+    accountPasswords: { account1: 'secret' },
+    importRules: true,
+    selectedRuleIds: rules.map(({ id }) => id),
+    selectedMailFolderIds: mailFolders.map(({ id }) => id),
+  } as unknown as MigrationOptions)
+  assert.deepEqual(
+    column(
+      "SELECT path || ' ' || subject FROM mails JOIN mailboxes ON mailboxes.id = mailbox_id WHERE message_id LIKE '%@both%' ORDER BY 1",
+    ),
+    ['Archive Archive', 'Archives Archives'],
+  )
+  assert.match(String(listAutomationRules().at(-1)!.actions[0]!.value), /-Archives$/)
+})
+
 test('the scan names a folder of old mail that the disk refuses to list', async () => {
   const profile = writeThunderbirdProfile(newHome())
   const list = fs.readdirSync as (...args: unknown[]) => unknown

@@ -10,12 +10,12 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { canonicalIncomingHost } from '#main/localCopy/accounts/MailboxHost.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
+import type { ParsedMailFolder } from '../importModel.ts'
 import {
   accountDelimiter,
   type FolderRow,
   findRuleFolder,
-  localRoleName,
-  mailFolderTargetLevels,
+  localLevelName,
   readRuleFolderRef,
 } from '../mapping/RuleFolderTarget.ts'
 import type { PendingFolder, ResolvedFolder } from '../mapping/RuleMapper.ts'
@@ -56,7 +56,11 @@ export function accountForServer(host: string, username: string): number | undef
   return (by('login') ?? by('address'))?.id
 }
 
-export function resolveImportedRuleFolder(target: string, context: { accountId?: number }): ResolvedFolder {
+/** `mailFolders` are those of the other program's profile, so that a rule files where their mails go. */
+export function resolveImportedRuleFolder(
+  target: string,
+  context: { accountId?: number; mailFolders?: readonly ParsedMailFolder[] },
+): ResolvedFolder {
   const ref = readRuleFolderRef(target)
   if (!ref) return { value: '' }
   const { segments, label } = ref
@@ -69,7 +73,7 @@ export function resolveImportedRuleFolder(target: string, context: { accountId?:
     const known = localId ? findRuleFolder(folderRows(localId), segments) : undefined
     if (localId && known) return { value: formatMailboxId(known.path, localId) }
     // A rule without its folder would never run. The folder's mails, which come in after the rules, go there too.
-    const made = ensureLocalMailboxPath(localLevelsOf(segments))
+    const made = ensureLocalMailboxPath(localLevelsOf(segments, context.mailFolders))
     return made.ok ? { value: formatMailboxId(made.path, made.accountId) } : unresolved(label)
   }
   // A POP account's folder is not the one of the same name in the rule's own account.
@@ -83,12 +87,13 @@ export function resolveImportedRuleFolder(target: string, context: { accountId?:
   return found ? { value } : { value, note: { code: 'action-folder-missing', folder: label } }
 }
 
-function localLevelsOf(segments: string[]): string[] {
-  const levels = segments.map((name, depth) => ({
-    name,
-    role: depth === 0 ? roleOfFileName(name) : undefined,
-  }))
-  return mailFolderTargetLevels({ storeKind: 'local', storeName: '', levels }, localRoleName)
+function localLevelsOf(segments: string[], mailFolders: readonly ParsedMailFolder[] = []): string[] {
+  const isLocal = ({ storeKind }: ParsedMailFolder) => storeKind === 'local'
+  return segments.map((name, depth) => {
+    if (depth > 0) return localLevelName({ name })
+    const known = mailFolders.find(folder => isLocal(folder) && folder.levels[0]?.name === name)?.levels[0]
+    return localLevelName(known ?? { name, role: roleOfFileName(name) })
+  })
 }
 
 export function recordPendingRuleFolders(ruleId: string, pending: PendingFolder[]): void {

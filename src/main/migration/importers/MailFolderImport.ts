@@ -10,7 +10,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { assignImportedTagsToPid, importedTagsOf, type ThunderbirdTagList } from '#main/tags/MboxTags.ts'
 import type { MailFolderSource, ParsedMailFolder } from '../importModel.ts'
 import type { MailFolderImportResult, MailImportProgress } from '../importResults.ts'
-import { localRoleName, mailFolderTargetLevels } from '../mapping/RuleFolderTarget.ts'
+import { mailFolderTargetLevels } from '../mapping/RuleFolderTarget.ts'
 import { maildirFiles } from '../thunderbird/ThunderbirdMailFolders.ts'
 import { readThunderbirdTagList } from '../thunderbird/ThunderbirdTagList.ts'
 
@@ -54,7 +54,7 @@ export async function importMailFolders(
   let [processed, bytesBefore] = [0, 0]
   try {
     for (const [foldersDone, sourceFolder] of folders.entries()) {
-      const targetLevels = mailFolderTargetLevels(sourceFolder, localRoleName)
+      const targetLevels = mailFolderTargetLevels(sourceFolder)
       const result = {
         success: false,
         sourceFolder,

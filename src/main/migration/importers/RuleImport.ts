@@ -16,7 +16,7 @@ import { tagIdForKeyword, tagIdForName } from '#main/tags/keywords/TagKeywordSto
 import { resolveOrAdoptKeyword } from '#main/tags/keywords/tagAdoption.ts'
 import { mainTagNamer } from '#main/tags/MainTagNamer.ts'
 import { announceTagsUpdated } from '#main/tags/TagsUpdatedBroadcast.ts'
-import type { ParsedRule } from '../importModel.ts'
+import type { ParsedMailFolder, ParsedRule } from '../importModel.ts'
 import type { RuleImportResult } from '../importResults.ts'
 import { canImport, mapRule } from '../mapping/RuleMapper.ts'
 import { mappedAction } from '../mapping/ruleVocabulary.ts'
@@ -37,13 +37,14 @@ export function importRule(
   source: ParsedRule,
   skipIncompatible: boolean,
   lostGuards: ParsedRule[],
+  mailFolders: readonly ParsedMailFolder[] = [],
 ): RuleImportResult {
   const lacksGuard =
     source.lacksGuard ||
     lostGuards.some(
       ({ account }) => !account || !source.account || isDeepStrictEqual(account, source.account),
     )
-  const result = importMapped(source, skipIncompatible, lacksGuard)
+  const result = importMapped(source, skipIncompatible, lacksGuard, mailFolders)
   const isReduced = result.notes.some(({ code }) => /^(condition|action-folder)-/.test(code))
   const isInForce = !isReduced && getAutomationRuleById(result.createdRuleId)?.enabled
   if (isGuard(source) && !isInForce) lostGuards.push(source)
@@ -60,6 +61,7 @@ function importMapped(
   sourceRule: ParsedRule,
   skipIncompatible: boolean,
   lacksGuard: boolean,
+  mailFolders: readonly ParsedMailFolder[],
 ): RuleImportResult {
   const failed = { success: false, sourceRule, mappingNotes: [], notes: [] }
   const skipped = (code: string, skipReason: string) => ({
@@ -93,7 +95,7 @@ function importMapped(
       ...notesOf(trial),
     }
   try {
-    const mapped = mapWithDatabase(sourceRule, lacksGuard)
+    const mapped = mapWithDatabase(sourceRule, lacksGuard, mailFolders)
     const { rule, warnings, notes, pendingFolders } = mapped
     const missing = (['conditions', 'actions'] as const).find(part => rule[part].length === 0)
     if (missing)
@@ -129,7 +131,7 @@ function meaningOf({ name, matchMode, stopProcessing, conditions, actions }: Aut
   ])
 }
 
-function mapWithDatabase(source: ParsedRule, lacksGuard: boolean) {
+function mapWithDatabase(source: ParsedRule, lacksGuard: boolean, mailFolders: readonly ParsedMailFolder[]) {
   const resolveAccount = (address = '') => accountIdsForAddress(db, address)[0]
   return mapRule(source, {
     resolveTag: tagIdForImportedKey,
@@ -137,7 +139,7 @@ function mapWithDatabase(source: ParsedRule, lacksGuard: boolean) {
     resolveBoundAccount: ({ server, address }) =>
       (server && accountForServer(server.host, server.username)) ?? resolveAccount(address),
     isOnlyAccount: accountId => findAll().every(({ id, isLocal }) => id === accountId || isLocal),
-    resolveFolder: resolveImportedRuleFolder,
+    resolveFolder: (target, context) => resolveImportedRuleFolder(target, { ...context, mailFolders }),
     lacksGuard,
     description: t('migrationImport.ruleDescription', { client: CLIENT_DISPLAY_NAMES[source.sourceClient] }),
     fallbackName: t('migrationImport.ruleFallbackName'),

@@ -3,7 +3,7 @@
 import { t } from '#main/i18n/mainI18n.ts'
 import { checkFolderName } from '#main/localCopy/folders/folderNames.ts'
 import { orElse } from '../detection/fileProbes.ts'
-import type { FolderRole, ParsedMailFolder } from '../importModel.ts'
+import type { FolderLevel, ParsedMailFolder } from '../importModel.ts'
 import { lookUp } from './ruleVocabulary.ts'
 
 const RESERVED_NAME_SUFFIX = ' (Thunderbird)'
@@ -103,12 +103,13 @@ function localFolderLevelName(name: string): string {
   return !check.ok && check.code.includes('reserved') ? level + RESERVED_NAME_SUFFIX : level
 }
 
-export const localRoleName = (role: FolderRole) => t(`settings.search.specialUseLabels.${role}`)
+export const localLevelName = ({ name, role }: FolderLevel) =>
+  localFolderLevelName(role ? t(`settings.search.specialUseLabels.${role}`) : name)
 
-export function mailFolderTargetLevels(
-  folder: Pick<ParsedMailFolder, 'levels' | 'storeKind' | 'storeName'>,
-  roleName: (role: FolderRole) => string,
-): string[] {
-  const levels = folder.levels.map(({ name, role }) => (role && roleName(role)) || name)
-  return (folder.storeKind === 'local' ? levels : [folder.storeName, ...levels]).map(localFolderLevelName)
+export function mailFolderTargetLevels({
+  levels,
+  storeKind,
+  storeName,
+}: Pick<ParsedMailFolder, 'levels' | 'storeKind' | 'storeName'>): string[] {
+  return (storeKind === 'local' ? levels : [{ name: storeName }, ...levels]).map(localLevelName)
 }

@@ -3,6 +3,7 @@ import { readdirSync, statSync } from 'node:fs'
 import { basename, isAbsolute, join } from 'node:path'
 import { isDirectory, orElse, readBoundedText, statOf } from '../detection/fileProbes.ts'
 import type { FolderLevel, FolderRole, MailFolderSource, ParsedMailFolder } from '../importModel.ts'
+import { localLevelName } from '../mapping/RuleFolderTarget.ts'
 import { orWarning } from '../readers/profileFiles.ts'
 import type { ClientId } from '../shared/clients.ts'
 import { getMailServers, type PrefRecord, type Prefs, pathFromProfile, prefText } from './PrefsJsParser.ts'
@@ -107,13 +108,19 @@ export function storeDirectory(profilePath: string, server: PrefRecord): string 
 function* walk(store: Store, relative: string, above: FolderLevel[]): Generator<ParsedMailFolder> {
   if (above.length > MAX_DEPTH) return
   const { sources, parents } = foldersIn(store, relative)
-  for (const name of [...new Set([...sources.keys(), ...parents])].sort()) {
+  const siblings = [...new Set([...sources.keys(), ...parents])].sort().map(name => {
     const entry = store.cache.get(pathKey(`${relative}${name}.msf`))
     const flags = Number(entry?.flags) || 0
     const goesByName = !entry && above.length === 0
     const role = ROLES.find(([, flag, fileName]) => (goesByName ? name === fileName : flags & flag))?.[0]
     const cachedName = typeof entry?.folderName === 'string' ? entry.folderName.trim() : ''
-    const levels = [...above, { name: cachedName || name, ...(role && { role }) }]
+    return { name, entry, flags, goesByName, level: { name: cachedName || name, ...(role && { role }) } }
+  })
+  const names = siblings.map(({ level }) => localLevelName(level).toLowerCase())
+  for (const { name, entry, flags, goesByName, level } of siblings) {
+    // "Archives" and a folder "Archive" of the user's own would become one.
+    const isTaken = names.filter(other => other === localLevelName(level).toLowerCase()).length > 1
+    const levels = [...above, isTaken ? { name: level.name } : level]
     const source = sources.get(name)
     if (source && !(flags & SAVED_SEARCH_OR_OUTBOX) && !(goesByName && name === OUTBOX_FILE_NAME)) {
       const size = measure(store, source, entry?.totalMsgs)
