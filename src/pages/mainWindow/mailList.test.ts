@@ -244,6 +244,21 @@ test('undo pressed right behind a mark or a snooze means that, and not the move 
   assert.deepEqual(page.callsOf('move-messages-to-mailbox'), [])
 })
 
+test('what a read-only folder refuses does not count as marked as read', async t => {
+  let unread = [1, 2]
+  const page = await openWith(t, mailsUpTo(2), {
+    'load-mailaccounts-from-db': () => [accountRecord(1, 'Studio', { INBOX: 2 })],
+    'get-unread-pids': () => unread,
+    'mark-all-as-read-in-all-inboxes': () => {
+      unread = [2]
+      return { readOnlyMailboxIds: ['2-INBOX'] }
+    },
+  })
+  await page.click('button', 'Folder options')
+  await page.click('menuitem', 'Mark all as read')
+  await page.until(`document.body.innerText.includes('Email marked as read')`)
+})
+
 test('a mail without Message-ID cannot be pinned, and the user hears of it', async t => {
   const page = await openWith(t, mailsUpTo(1), {
     'pin:bulk-set': () => ({ ok: false, isPinned: true, pinned_at: null, affectedPids: [], skipped: 1 }),

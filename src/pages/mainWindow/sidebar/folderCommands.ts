@@ -85,9 +85,11 @@ export async function shiftFolder(folder: FolderRecord, by: number): Promise<voi
 
 async function markAllRead(view: MailView): Promise<void> {
   const { markAllAsReadInAllInboxes, markAllAsReadInMailbox, getUnreadPids } = window.emailAPI
-  const pids = await awaitStep(getUnreadPids(view.folders!().map(({ id }) => id)))
+  const ids = view.folders!().map(({ id }) => id)
+  const pids = await awaitStep(getUnreadPids(ids))
   if (pids.length === 0) return
-  addUndoStep(counted('mailList.markedRead', pids.length), () => window.emailAPI.markAsUnreadAgain(pids))
+  const textFor = (count: number) => counted('mailList.markedRead', count)
+  const step = addUndoStep(textFor(pids.length), () => window.emailAPI.markAsUnreadAgain(pids))
   try {
     if (view.scope?.kind === 'virtual' && view.role === 'inbox') await markAllAsReadInAllInboxes()
     else
@@ -96,6 +98,10 @@ async function markAllRead(view: MailView): Promise<void> {
       )
   } finally {
     refreshRows()
+    // What a read-only folder refused is unread again.
+    const count = new Set(pids).difference(new Set(await getUnreadPids(ids))).size
+    if (count === 0) step.drop()
+    else if (count < pids.length) step.reword(textFor(count))
   }
 }
 
