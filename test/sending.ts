@@ -12,8 +12,9 @@ import { startLineProxy } from './servers/lineProxy.ts'
 import { startSmtpServer } from './servers/smtp.ts'
 import { type MailWorld, until } from './syncedAccount.ts'
 
-/** The first bytes of a PNG file, as a picture in the text of a mail. */
-export const PICTURE = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUg=='
+/** One pixel, as a picture in the text of a mail. */
+export const PICTURE =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
 /** A synced account of the world with an SMTP server of its own; `line` stands between the two. */
 export async function addSendingAccount(world: MailWorld, test: { after(close: () => unknown): void }) {
