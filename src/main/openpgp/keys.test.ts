@@ -352,3 +352,21 @@ test('a key serves each address of its owner that the user has confirmed it for,
   assert.ok(await confirm(third))
   assert.deepEqual(await states(), ['ok', 'ok', 'ok'])
 })
+
+test('an own key that also names the address of others gives way to theirs, and stands in for none', async () => {
+  const [office, former] = ['office@firm.test', 'me@former.test']
+  const own = gpg.createKey('me@firm.test')
+  for (const address of [office, former]) gpg.run(['--quick-add-uid', own, `Me <${address}>`])
+  gpg.run(['--quick-set-primary-uid', own, `Me <${former}>`])
+  await importKey({ armored: gpg.privateKey(own), mail_account_id: account.id })
+  const chosen = async () =>
+    (await describeRecipientKeys(account.id, [office, former])).map(report => report.chosen?.fingerprint)
+  assert.deepEqual(await chosen(), [undefined, own])
+  const theirs = [office, former].map(address => gpg.createKey(address))
+  for (const fingerprint of theirs) await importKey({ armored: gpg.publicKey(fingerprint) })
+  assert.deepEqual(await chosen(), theirs)
+
+  const addAlias = 'INSERT INTO mail_account_aliases (mail_account_id, email_address) VALUES (?, ?)'
+  db.prepare(addAlias).run(account.id, office)
+  assert.deepEqual(await chosen(), [own, theirs[1]])
+})

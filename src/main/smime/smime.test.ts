@@ -15,6 +15,7 @@ import { contextChild, nodeBytes, octetsOf, parseAsn1 } from './asn1/Asn1Tlv.ts'
 import { octetString, oid, sequence, smallInteger, tagged } from './asn1/derWriter.ts'
 import { trustedAnchors, validateChain } from './certificates/chain.ts'
 import {
+  chooseRecipientCertificates,
   getByFingerprint,
   getEncryptionCertForIdentity,
   getSigningCertForIdentity,
@@ -532,4 +533,10 @@ test('an own certificate serves the senders of all accounts that it names', asyn
   ]
   assert.deepEqual(servingIn(4, two), [fingerprintOf(both), fingerprintOf(both)])
   assert.deepEqual(servingIn(4, 'other@both.test'), [undefined, undefined])
+
+  const readBy = () => chooseRecipientCertificates([two])[0]!.chosen?.fingerprint
+  assert.equal(readBy(), fingerprintOf(both))
+  // Others read it from now on.
+  db.prepare('DELETE FROM mail_accounts WHERE id = 4').run()
+  assert.equal(readBy(), undefined)
 })

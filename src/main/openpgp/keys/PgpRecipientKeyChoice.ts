@@ -1,4 +1,3 @@
-import { pgpKeyServes } from '../CryptoIdentity.ts'
 import type { PeerKeySource, RecipientKeySource, RecipientKeyStatus } from '../channels.ts'
 import { isExpired, trustOf } from '../shared/keyState.ts'
 import type { KeyRow } from './PGPKeyDAO.ts'
@@ -27,7 +26,10 @@ export interface PeerKeyRole {
 export interface RecipientKeyCandidate {
   key: KeyRow
   peer?: PeerKeyRole
+  /** The user's own key for an address of his own. */
   isOwn: boolean
+  /** Stored under the address, and not only announced for it. */
+  servesAddress: boolean
 }
 
 export interface RecipientKeyChoice {
@@ -51,27 +53,25 @@ export function ascendingBy<Entry>(criteria: (entry: Entry) => number[]) {
   }
 }
 
-function isStoredAs(trust: string, address: string, key: KeyRow): boolean {
-  return trustOf(key) === trust && pgpKeyServes(key, address)
+function isStoredAs(trust: string, { key, servesAddress }: RecipientKeyCandidate): boolean {
+  return servesAddress && trustOf(key) === trust
 }
 
 /** Null for a key that is never used. */
-function rankOf(address: string, { key, peer, isOwn }: RecipientKeyCandidate): number | null {
+function rankOf(candidate: RecipientKeyCandidate): number | null {
+  const { key, peer, isOwn } = candidate
   if (key.is_revoked || !['trusted', 'autocrypt'].includes(trustOf(key))) return null
-  if (isStoredAs('trusted', address, key)) return isOwn ? 0 : 1
+  if (isStoredAs('trusted', candidate)) return isOwn ? 0 : 1
   if (peer?.role === 'direct') return peer.ownAccount ? 2 : 3
   if (peer) return 4
-  return isStoredAs('autocrypt', address, key) ? 5 : null
+  return isStoredAs('autocrypt', candidate) ? 5 : null
 }
 
 /** `candidates`: the public keys stored under the address, and those that its Autocrypt peers point at. */
-export function choosePgpRecipientKey(
-  address: string,
-  candidates: readonly RecipientKeyCandidate[],
-): RecipientKeyChoice {
+export function choosePgpRecipientKey(candidates: readonly RecipientKeyCandidate[]): RecipientKeyChoice {
   const [best] = candidates
     .flatMap(candidate => {
-      const rank = rankOf(address, candidate)
+      const rank = rankOf(candidate)
       return rank === null ? [] : { ...candidate, rank }
     })
     .sort(
@@ -84,31 +84,30 @@ export function choosePgpRecipientKey(
         -key.id,
       ]),
     )
-  const all = candidates.map(({ key }) => key)
   const isConfirmed = best !== undefined && best.rank <= LAST_CONFIRMED_RANK
   const confirmedKeyRevoked =
-    !isConfirmed && all.some(key => key.is_revoked && isStoredAs('trusted', address, key))
+    !isConfirmed && candidates.some(entry => entry.key.is_revoked && isStoredAs('trusted', entry))
   if (!best)
-    return { status: whyNone(address, all), chosen: null, source: null, conflicts: [], confirmedKeyRevoked }
+    return { status: whyNone(candidates), chosen: null, source: null, conflicts: [], confirmedKeyRevoked }
   const source = SOURCE_OF_RANK[best.rank]!
   return {
     status: isExpired(best.key) ? 'expired' : 'ok',
     chosen: best.key,
     source,
-    conflicts: source === 'trusted' ? arrivedSince(best.key.trusted_at ?? 0, address, candidates) : [],
+    conflicts: source === 'trusted' ? arrivedSince(best.key.trusted_at ?? 0, candidates) : [],
     confirmedKeyRevoked,
   }
 }
 
-function whyNone(address: string, keys: readonly KeyRow[]): RecipientKeyStatus {
-  if (keys.some(key => !key.is_revoked && isStoredAs('pending', address, key))) return 'unconfirmed'
-  return keys.some(key => key.is_revoked && trustOf(key) !== 'rejected') ? 'revoked' : 'missing'
+function whyNone(candidates: readonly RecipientKeyCandidate[]): RecipientKeyStatus {
+  if (candidates.some(entry => !entry.key.is_revoked && isStoredAs('pending', entry))) return 'unconfirmed'
+  return candidates.some(({ key }) => key.is_revoked && trustOf(key) !== 'rejected') ? 'revoked' : 'missing'
 }
 
-function arrivedSince(moment: number, address: string, candidates: readonly RecipientKeyCandidate[]) {
+function arrivedSince(moment: number, candidates: readonly RecipientKeyCandidate[]) {
   return candidates
     .filter(
-      ({ key }) => !key.is_revoked && trustOf(key) !== 'rejected' && !isStoredAs('trusted', address, key),
+      entry => !entry.key.is_revoked && trustOf(entry.key) !== 'rejected' && !isStoredAs('trusted', entry),
     )
     .filter(({ key }) => (key.last_seen_at ?? 0) > moment)
     .sort(ascendingBy(({ key }) => [-key.last_seen_at!, -key.id]))

@@ -1,9 +1,9 @@
-import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { listPeersByEmails } from '../autocrypt/AutocryptPeerDAO.ts'
 import { pgpKeyAddresses } from '../CryptoIdentity.ts'
 import type { AutocryptPeer, KeyConflict, RecipientKeyReport } from '../channels.ts'
 import { senderOfMail } from './keyRecords.ts'
-import { getById, listPrivateFingerprints, listPublicKeysByEmails } from './PGPKeyDAO.ts'
+import { getById, type KeyRow, listPrivateFingerprints, listPublicKeysByEmails } from './PGPKeyDAO.ts'
 import { storedKeyNamesAddress } from './PGPManager.ts'
 import {
   ascendingBy,
@@ -22,12 +22,16 @@ export function lookupPgpRecipientKeys(
   emails: readonly unknown[],
 ): Map<string, RecipientKeyChoice> {
   const addresses = [...new Set(emails.flatMap(email => normalizeAddress(email) ?? []))]
+  const own = listPrivateFingerprints()
+  const ownAddresses = getAllOwnAddresses()
+  /** An own key may also name an address that others read, such as that of an office. */
+  const serves = (key: KeyRow, address: string) =>
+    !own.has(key.fingerprint) || address === normalizeAddress(key.email) || ownAddresses.has(address)
   const served = listPublicKeysByEmails(addresses).flatMap(key =>
-    pgpKeyAddresses(key).map(address => ({ address, key })),
+    pgpKeyAddresses(key).flatMap(address => (serves(key, address) ? { address, key } : [])),
   )
   const stored = Map.groupBy(served, ({ address }) => address)
   const peers = Map.groupBy(listPeersByEmails(addresses), peer => peer.email)
-  const own = listPrivateFingerprints()
   return new Map(
     addresses.map(address => {
       const roles = bestRoles(peers.get(address) ?? [], accountId)
@@ -38,9 +42,10 @@ export function lookupPgpRecipientKeys(
       const candidates = [...keys, ...elsewhere].map(key => ({
         key,
         peer: roles.get(key.id),
-        isOwn: own.has(key.fingerprint),
+        isOwn: own.has(key.fingerprint) && ownAddresses.has(address),
+        servesAddress: keys.includes(key),
       }))
-      return [address, choosePgpRecipientKey(address, candidates)]
+      return [address, choosePgpRecipientKey(candidates)]
     }),
   )
 }

@@ -3,6 +3,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { selectSmimeSigningCert, smimeCertCoversAddress } from '#main/openpgp/CryptoIdentity.ts'
 import type { TrustStatus } from '../channels.ts'
 import { certificateRevoked } from '../revocation/SmimeRevocationStatus.ts'
@@ -243,10 +244,15 @@ export function getEncryptionCertForIdentity(accountId: number, from: string): S
   ).record
 }
 
-/** For mail to another of the user's own addresses, whichever account has it. */
+/**
+ * For mail to another of the user's own addresses, whichever account has it. A certificate may also name one that others
+ * read, such as that of an office.
+ */
 function getOwnEncryptionCertForAddress(address: string): SmimeCertificate | undefined {
+  const isOwn = getAllOwnAddresses().has(address)
   return select(`is_private = 1 ORDER BY ${FOR_ENCRYPTION}`).find(
-    row => smimeCertCoversAddress(row, address) && usableForEncryption(row),
+    row =>
+      (isOwn || row.email === address) && smimeCertCoversAddress(row, address) && usableForEncryption(row),
   )
 }
 
