@@ -172,6 +172,8 @@ test('an answer that is given while another one is on its way does not overtake 
   await until(() => account.smtp.received.length === 2)
   assert.match(readWithPython(account.smtp.received[1]!.raw).parts.at(-1)!.text, /PARTSTAT=DECLINED/)
   await account.settled()
+  await processCalDAVWriteQueue({ networkRestored: true })
+  assert.equal(await entry('twice'), '')
 })
 
 test('an invitation tells when its sender has changed or cancelled the event since', async t => {

@@ -76,18 +76,27 @@ const ANSWERS_TO_SAME = `
   WHERE mail_account_id = @accountId AND ics_payload_json ->> '$.uid' = @uid
     AND ics_payload_json ->> '$.recurrenceId.value' IS @occurrence AND ics_payload_json ->> '$.attendeeEmail' = @attendee`
 
+function answersInOutbox(
+  accountId: number,
+  { uid, recurrenceId, attendeeEmail: attendee }: CalendarReplyPayload,
+): Pick<OutboxRow, 'id' | 'status' | 'rsvp_event_id'>[] {
+  if (!uid) return []
+  return db
+    .prepare<object, Pick<OutboxRow, 'id' | 'status' | 'rsvp_event_id'>>(ANSWERS_TO_SAME)
+    .all({ accountId, uid, occurrence: recurrenceId?.value ?? null, attendee })
+}
+
+/** Whether the user has answered the same invitation again since, which then waits behind the answer `outboxId`. */
+export function hasLaterReply(accountId: number, payload: CalendarReplyPayload, outboxId: number): boolean {
+  return answersInOutbox(accountId, payload).some(({ id }) => id > outboxId)
+}
+
 /**
  * Takes back the answers to the same invitation that still wait, since the new one replaces them. False while one of
  * them is on its way: the new one must then queue behind it, or it would be overtaken.
  */
-export function withdrawWaitingReplies(
-  accountId: number,
-  { uid, recurrenceId, attendeeEmail: attendee }: CalendarReplyPayload,
-): boolean {
-  if (!uid) return true
-  const waiting = db
-    .prepare<object, Pick<OutboxRow, 'id' | 'status' | 'rsvp_event_id'>>(ANSWERS_TO_SAME)
-    .all({ accountId, uid, occurrence: recurrenceId?.value ?? null, attendee })
+export function withdrawWaitingReplies(accountId: number, payload: CalendarReplyPayload): boolean {
+  const waiting = answersInOutbox(accountId, payload)
   const isFree = (row: (typeof waiting)[0]) => row.status !== 'sending'
   waiting.filter(isFree).forEach(discardOutboxItem)
   return waiting.every(isFree)

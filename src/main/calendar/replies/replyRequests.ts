@@ -12,6 +12,7 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import {
   type CalendarReplyPayload,
   calendarReplyTexts,
+  hasLaterReply,
   queueCalendarReply,
   withdrawWaitingReplies,
 } from '#main/sending/calendarReplies.ts'
@@ -92,14 +93,15 @@ async function sendReply(answer: Answer): Promise<ReplyAnswer> {
     )
   const { attendeeEmail, response, summary, uid, messageId } = payload
   // The calendar has a queue of its own; the answer neither waits for it nor fails with it.
-  void applyInvitationReplyToCalDAV({
-    icsRaw: answer.ics.raw,
-    expectedUid: uid,
-    response,
-    attendeeEmail,
-    summary,
-    sender: calendarMailSender(mail),
-  })
+  if (!hasLaterReply(accountId, payload, row.id))
+    void applyInvitationReplyToCalDAV({
+      icsRaw: answer.ics.raw,
+      expectedUid: uid,
+      response,
+      attendeeEmail,
+      summary,
+      sender: calendarMailSender(mail),
+    })
   return isSent ? { ok: true, messageId, attendeeEmail } : { ok: true, queued: true, attendeeEmail }
 }
 
