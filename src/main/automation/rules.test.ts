@@ -344,6 +344,26 @@ test('a copy that waits for its server is made too when another device moves the
   )
 })
 
+test('a copy that a rule makes while the user moves the mail is not lost', async t => {
+  const [account, archive] = [await syncedAccount('March'), await syncedAccount()]
+  replaceAutomationRules([testRule([], [['copy_to_mailbox', archive.mailboxId('Bills')]], { id: 'beside' })])
+  const [mail] = account.rows('INBOX') as [StoredMail]
+  account.proxy.onCommand(/ UID MOVE /, { delay: 1_000 }, 1)
+  const moving = moveMessageToMailbox(mail.pid, mail.uid, mail.message_id, account.id, 'Archive', 'INBOX')
+  await until(() => account.proxy.commands.some(line => line.includes(' UID MOVE ')))
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'beside', mailPids: [mail.pid] })
+  await processDeferredAutomationQueue()
+  assert.ok(await moving)
+
+  const clock = performance.now.bind(performance)
+  t.mock.method(performance, 'now', () => clock() + 300_000)
+  await processDeferredAutomationQueue()
+  assert.deepEqual(
+    [await subjectsIn(archive, 'Bills'), await subjectsIn(account, 'Archive')],
+    [['March'], ['March']],
+  )
+})
+
 test('an action that meets a locked database holds up those behind it, and is given up after three attempts', async t => {
   const account = await syncedAccount('One')
   const { pid } = account.rows('INBOX')[0]!

@@ -53,7 +53,7 @@ interface CopyResult {
   uncertain?: boolean
   /** The copy is there without a row, which the next sync brings. */
   serverCopyExists?: boolean
-  /** A server did not answer, or the mail is still on its way. Another try makes no second copy. */
+  /** A server did not answer, or the mail is on its way elsewhere. Another try makes no second copy. */
   mayWorkLater?: boolean
 }
 
@@ -90,8 +90,9 @@ export async function copyMessageToMailbox(
     try {
       const message = await inFolder(source, mail.path, [mail], () => fetchForAppend(source, mail.uid))
       if (message) return await appendCopy(mail, message, target, options)
+      // It is being moved, here or by another device, and has a new place soon. Or it is gone, and soon its row is, too.
       console.error(`${LABEL}: Email with UID ${mail.uid} not found in its folder`)
-      return { success: false }
+      return { success: false, mayWorkLater: true }
     } finally {
       target.release()
     }
