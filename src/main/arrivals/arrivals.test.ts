@@ -407,6 +407,15 @@ test('a blocked mail whose move breaks off does not stay in the inbox', async t 
   )
 })
 
+test('without a Junk folder, blocked mail goes to Trash', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  db.prepare('UPDATE mailboxes SET special_use = NULL WHERE id = ?').run(account.mailboxId('Junk'))
+  await account.goLive()
+  await appendAll(account, 'INBOX', [testMail({ headers: { From: SPAMMER } })])
+  await until(async () => (await account.onServer('Trash')).length === 1, 10_000)
+})
+
 test('two mails under one Message-ID, and a mail to oneself, meet the rules each', async () => {
   const account = await world.addAccount()
   await account.sync()

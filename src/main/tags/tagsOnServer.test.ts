@@ -135,6 +135,28 @@ test('where the server takes no keywords the tag stays on this device, and the u
   assert.deepEqual([await keywordsOnServer(account), tagsOf(pid)], [['', ''], ['Here']])
 })
 
+test('a hidden tag comes back to mails whose server took no keyword, and not to those that lost it elsewhere', async () => {
+  const [without, taking] = [await accountWithMail(), await accountWithMail()]
+  permitOnly(without.account, '\\Flagged')
+  const pids = [await without.synced(), await taking.synced()]
+  const tagId = newTag('Away')
+  await setTag(tagId, true, ...pids)
+  await taking.synced()
+  hideTags([tagId])
+  for (const { account, synced } of [without, taking]) {
+    for (const path of ['INBOX', 'Archive']) {
+      const phone = await account.other(path)
+      await phone.messageFlagsAdd('1', ['\\Seen'])
+      await phone.messageFlagsRemove('1', ['Away'])
+    }
+    await synced()
+  }
+  assert.deepEqual(pids.map(tagsOf), [[], []])
+  await showHiddenTag(listHiddenTags(db)[0]!.group)
+  await without.synced()
+  assert.deepEqual(pids.map(tagsOf), [['Away'], []])
+})
+
 test('a tag that the server refuses stays here, also when another device reads the mail', async () => {
   const { account, synced } = await accountWithMail()
   const pid = await synced()

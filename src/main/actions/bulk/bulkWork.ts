@@ -9,6 +9,7 @@ import { deleteMessagesFromMailbox } from '../delete/deleteMails.ts'
 import { setMailsAsSeenOrUnseen } from '../flags/readState.ts'
 import {
   type BatchMoveReport,
+  moveBlockedContactMessagesToConfiguredFolder,
   moveMessagesToArchiveMailbox,
   moveMessagesToJunkMailbox,
   moveMessagesToTrashMailbox,
@@ -123,7 +124,8 @@ export function buildGroups(work: BuiltInWork, refs: ScopeMailRef[]): BulkJobGro
   const move = {
     trash: moveMessagesToTrashMailbox,
     archive: moveMessagesToArchiveMailbox,
-    junk: moveMessagesToJunkMailbox,
+    junk:
+      origin === 'blockedSender' ? moveBlockedContactMessagesToConfiguredFolder : moveMessagesToJunkMailbox,
   }[action]
   const run: ChunkWork = async chunk => {
     const { pids, uids, messageIds, paths, uidValidities } = columnsOf(chunk)

@@ -84,9 +84,11 @@ export const moveMessagesToJunkMailbox = roleMove({
   junkFlagMode: 'mark',
 })
 
-/** Into Junk or Trash, as the user chose for blocked senders. */
+/** Into Junk or Trash, as the user chose for blocked senders. Into Trash, too, from an account without Junk. */
 export const moveBlockedContactMessagesToConfiguredFolder: RoleMove = (...args) => {
-  const toTrash = readSetting(actionSettings.blockedSendersFolder) === 'trash'
+  const [, , , accountId] = args
+  const toTrash =
+    readSetting(actionSettings.blockedSendersFolder) === 'trash' || !findBySpecialUse(accountId, 'junk')
   return toTrash ? moveMessagesToTrashMailbox(...args) : moveMessagesToJunkMailbox(...args)
 }
 

@@ -1,7 +1,11 @@
 import type { Connection } from '#main/database/connection.ts'
 import { tableExists } from '#main/database/schemaProbes.ts'
+import { labelTagAccountIds } from '#main/localCopy/accounts/GmailAccount.ts'
 
-/** The messages that a hidden tag was on. Mails in Local Folders have no server to learn that from again. */
+/**
+ * The messages that a hidden tag was on. Mails in Local Folders have no server to learn that from again, and other
+ * servers may have refused the keyword. Gmail has all labels.
+ */
 
 const KEEP = `
   INSERT OR IGNORE INTO hidden_tag_assignments (hidden_group, mail_account_id, identity, identity_kind)
@@ -10,18 +14,31 @@ const KEEP = `
 const RESTORE = `
   INSERT OR IGNORE INTO mail_tag_metadata (tag_id, mail_account_id, identity, identity_kind)
   SELECT @tagId, h.mail_account_id, h.identity, h.identity_kind
-  FROM hidden_tag_assignments h JOIN mail_accounts a ON a.id = h.mail_account_id
-  WHERE h.hidden_group = @group AND a.account_type = 'local'
+  FROM hidden_tag_assignments h
+  WHERE h.hidden_group = @group AND h.mail_account_id NOT IN (SELECT value FROM json_each(@withLabels))
     AND EXISTS (SELECT 1 FROM mails m WHERE m.mail_account_id = h.mail_account_id AND m.mail_identity = h.identity)`
+
+const FORGET = `
+  DELETE FROM hidden_tag_assignments
+  WHERE (mail_account_id, identity) IN (SELECT mail_account_id, mail_identity FROM mails WHERE pid = @pid)
+    AND hidden_group IN (
+      SELECT hidden_group FROM ignored_tag_keywords
+      WHERE kind = 'keyword' AND value IN (SELECT value FROM json_each(@keywords)))`
 
 export function keepHiddenAssignments(db: Connection, tagId: number, group: string): number {
   return tableExists(db, 'hidden_tag_assignments') ? db.prepare(KEEP).run({ group, tagId }).changes : 0
 }
 
+/** Another device has taken the keywords off the mail. */
+export function forgetHiddenAssignments(db: Connection, pid: number, keywords: readonly string[]): void {
+  if (keywords.length > 0) db.prepare(FORGET).run({ pid, keywords: JSON.stringify(keywords) })
+}
+
 /** Returns how many came back; the group keeps none afterwards. */
 export function restoreHiddenAssignments(db: Connection, group: string, tagId: number): number {
   if (!tableExists(db, 'hidden_tag_assignments')) return 0
-  const restored = db.prepare(RESTORE).run({ group, tagId }).changes
+  const withLabels = JSON.stringify(labelTagAccountIds(db))
+  const restored = db.prepare(RESTORE).run({ group, tagId, withLabels }).changes
   db.prepare('DELETE FROM hidden_tag_assignments WHERE hidden_group = ?').run(group)
   return restored
 }

@@ -10,6 +10,7 @@ import {
   requestRefetch,
   settleKeywordEdges,
 } from './HeldBackTagChanges.ts'
+import { forgetHiddenAssignments } from './HiddenTagAssignments.ts'
 import { keywordsIn, serverKeywordSet, tagDropVerdict } from './KeywordTagReconcile.ts'
 import { pendingFlagPids, queueOwesMessage } from './queuedFlagWrites.ts'
 import { isTagWriteRecent, RECENT_TAG_WRITE_MS } from './RecentTagWrites.ts'
@@ -62,6 +63,11 @@ export function syncServerKeywords(
   try {
     const keywords = tagCandidatesIn(db, state.rawFlags)
     const oldKeywords = removal ? oldTagKeywords(db, pid, removal, now) : new Set<string>()
+    if (removal) {
+      const vanished = serverKeywordSet(removal.oldFlags).difference(serverKeywordSet(state.rawFlags))
+      const lost = [...vanished].filter(keyword => removal.allowsKeyword(keyword))
+      forgetHiddenAssignments(db, pid, lost)
+    }
     const [copy] = keywords.length + oldKeywords.size > 0 ? copiesOfPids(db, [pid]) : []
     if (!copy) {
       if (removal) settleKeywordEdges(pid)

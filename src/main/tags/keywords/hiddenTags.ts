@@ -82,7 +82,7 @@ export function listHiddenTags(db: Connection, namer?: TagNamer): HiddenTag[] {
 
 /**
  * Null when nothing is hidden under the group. A tag of that name made meanwhile takes the keywords and labels
- * over. Only mails in Local Folders get the tag back here; the others are found again by their keywords.
+ * over. Mails on Gmail, and those that got a keyword meanwhile, are found again by what their server says.
  */
 export function restoreHiddenTag(db: Connection, group: string, namer: TagNamer): RestoredTag | null {
   const entry = listHiddenTags(db, namer).find(candidate => candidate.group === group)
