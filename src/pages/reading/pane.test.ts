@@ -14,6 +14,7 @@ import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { PART_MARK } from '#main/mime/shared/partMark.ts'
 import { findByMailboxPaged } from '#main/search/lists/listPages.ts'
 import { readConversation, readOpenMails } from '#main/threads/conversationMails.ts'
+import { listOpenFollowUps, scheduleFollowUp } from '#main/triage/followUps/FollowUpDAO.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { eventually } from '#test/pages/hands.ts'
@@ -590,6 +591,16 @@ test('who else has read a mail of the user shows as soon as the second receipt c
     readBy: null,
   })
   await page.until(`document.querySelector('.open-message').innerText.includes('Carl')`)
+})
+
+test('a new follow-up shows in place of the one that is due', async () => {
+  const page = await openFolder(['Any news?'], { 'followup:list-pending': listOpenFollowUps })
+  for (const awaited of ['late@example.org', 'new@example.org']) {
+    db.exec(`UPDATE follow_up_reminders SET status = 'reminded', created_at = 1`)
+    scheduleFollowUp({ mailPid: 1, remind_at: Date.now() + 60_000, tracked_recipients: [awaited] })
+  }
+  await openRow(page)
+  await page.until(`document.querySelector('.open-message').innerText.includes('reply from new@example.org')`)
 })
 
 test('offline, a text and a file that never came say so, and come when the line is back', async () => {

@@ -49,10 +49,14 @@ export const snoozeNotice: NoticeSource = ({ mail }) => {
 export const followUpNotice: NoticeSource = ({ mail }) => {
   const { emailAPI } = window
   const status = computed(() => mail.value.follow_up_status)
-  const { data: open } = useQuery(async () => (status.value ? emailAPI.listPendingFollowUps() : []), {
-    initial: [],
-    staleOn: ['follow-up-state-changed'],
-  })
+  const { data: open } = useQuery(
+    async () => {
+      const followUps = status.value ? await emailAPI.listPendingFollowUps() : []
+      // One that is due stays open beside a new one of its mail.
+      return followUps.sort((a, b) => b.created_at - a.created_at)
+    },
+    { initial: [], staleOn: ['follow-up-state-changed'] },
+  )
 
   return () => {
     // Another mail of the conversation may have one of its own.
