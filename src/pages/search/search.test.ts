@@ -50,6 +50,20 @@ test('a search marks what it found, gives way to the next, and is saved into the
   await main.sees('option', 'lease -draft')
 })
 
+test('a saved search in subjects alone leaves later searches as they were', async () => {
+  const found = `emailAPI.searchMailsFirstPage({ text: 'deposit' }, 1).then(({ total }) => total === 1)`
+  await eventually(() => main.evaluate(found), 'the text')
+  const criteria = JSON.stringify({ text: 'deposit', subjectOnly: true })
+  await main.evaluate(`savedSearchAPI.create({ name: 'Subjects', criteria: ${criteria} }).then(() => {})`)
+  await main.click('treeitem', 'Subjects')
+  await shows('Nothing found')
+  await main.click('button', 'Clear the search')
+  await shows('Choir')
+  await search('deposit')
+  await main.sees('tab', 'Mail 1')
+  await main.click('button', 'Clear the search')
+})
+
 test('Escape in the list gives up first the selection, then the search', async () => {
   await search('lease')
   await main.press('Enter')

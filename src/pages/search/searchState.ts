@@ -1,5 +1,5 @@
 import { Search } from 'lucide'
-import { computed, reactive, ref, shallowReactive, shallowRef } from 'vue'
+import { computed, reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { guarded } from '#main/foundation/failures.ts'
 import type { GlobalSearchResult, SearchCriteria } from '#main/search/query/channels.ts'
 import type { SavedSearch } from '#main/search/saved/channels.ts'
@@ -37,6 +37,9 @@ export const typedSearch = ref('')
 export const searchSwitches = reactive({ subjectOnly: false, exactMatch: false, skipExclusions: false })
 export const searchHistory = useSetting(searchSettings.history)
 
+/** The user's, while those of a saved search are on. */
+let ownSwitches: typeof searchSwitches | undefined
+
 const latest = shallowRef<StartedSearch | null>(null)
 /** Where the list goes back to. */
 let viewBefore: MailView | undefined
@@ -44,6 +47,12 @@ let viewBefore: MailView | undefined
 /** The search that the list shows; null once another view is opened. */
 export const openedSearch = computed(() => (latest.value?.view === openedView.value ? latest.value : null))
 export const isSearching = computed(() => openedSearch.value !== null && shownQuery.value !== listQuery.value)
+
+watch(openedSearch, search => {
+  if (search || !ownSwitches) return
+  Object.assign(searchSwitches, ownSwitches)
+  ownSwitches = undefined
+})
 
 export const savedSearchViewId = (id: string): string => `saved-search:${id}`
 
@@ -56,6 +65,7 @@ export function runSearch(): void {
 
 export function runSavedSearch(saved: SavedSearch): void {
   typedSearch.value = formatSearchInput(saved.criteria)
+  ownSwitches ??= { ...searchSwitches }
   Object.assign(searchSwitches, {
     subjectOnly: saved.criteria.subjectOnly ?? false,
     exactMatch: false,
