@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
+import { accountKeySummary } from '#main/accounts/AccountKeyTransfer.ts'
 import { saveAccountFromSetup } from '#main/accounts/AccountSetup.ts'
 import type { DeleteAccountProgress } from '#main/accounts/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -122,10 +123,15 @@ test('an account takes no more mail from the start of its removal, and goes on w
   const accountId = addAccount('kept.example.test')
   const send = () =>
     addToOutbox({ mail_account_id: accountId, from: '', to: [], subject: 'Late', mail_body: '' })
+  const heir = addAccount('heir.example.test')
+  db.exec(`INSERT INTO pgp_keys (mail_account_id, fingerprint, is_private) VALUES (${accountId}, 'own', 1)`)
   db.exec(`CREATE TRIGGER full_disk BEFORE DELETE ON mail_accounts BEGIN SELECT raise(ABORT, 'full'); END`)
-  const removal = removeMailAccountInSteps(accountId)
-  assert.throws(send)
-  assert.equal(await removal, false)
+  for (const remove of [removeMailAccount, removeMailAccountInSteps]) {
+    const removal = remove(accountId, { transferKeysTo: heir })
+    assert.throws(send)
+    assert.equal(await removal, false)
+    assert.equal(accountKeySummary(accountId).pgpPrivate, 1, 'it has its keys')
+  }
   assert.ok(send())
   db.exec('DROP TRIGGER full_disk')
   const dropUnfinished = unfinishedWorkOf(accountId)

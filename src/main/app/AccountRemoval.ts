@@ -1,4 +1,8 @@
-import { keyTransferOption, transferKeysOnRemoval } from '#main/accounts/AccountKeyTransfer.ts'
+import {
+  accountKeySummary,
+  keyTransferOption,
+  transferKeysOnRemoval,
+} from '#main/accounts/AccountKeyTransfer.ts'
 import {
   forgetCredentialsOfRemovedAccount,
   signInOfAccountBeingRemoved,
@@ -128,7 +132,7 @@ export const accountRemovalRequests = {
 
 /** Blocks the app for as long as it takes. False when the account is still there, or never was. */
 export function removeMailAccount(accountId: number, options?: AccountRemovalOptions): Promise<boolean> {
-  return remove('delete-mailaccount', accountId, options, () => deleteMailAccountById(accountId))
+  return remove('delete-mailaccount', accountId, options, () => deleteMailAccountById(accountId, options))
 }
 
 /** Leaves the app usable and tells the windows how far it is. False when the account is still there. */
@@ -137,7 +141,7 @@ export function removeMailAccountInSteps(
   options?: AccountRemovalOptions,
 ): Promise<boolean> {
   const deleteAccount = () => {
-    commitDurably(() => deleteAccountRows(accountId, reportProgress))
+    commitDurably(() => deleteAccountRows(accountId, options, reportProgress))
     return true
   }
   return remove('delete-mailaccount-batched', accountId, options, deleteAccount, () =>
@@ -155,22 +159,17 @@ async function remove(
   try {
     const signIn = signInOfAccountBeingRemoved(accountId)
     const keyTaker = keyTransferOption(options)
-    if (keyTaker === 'invalid') throw new Error('No account to take the keys')
+    if (keyTaker && !accountKeySummary(accountId).transferTargets.some(({ id }) => id === keyTaker))
+      throw new Error('No account to take the keys')
     const givenUp: Record<string, number> = { ...options.dropUnfinished }
     if (Object.entries(unfinishedWorkOf(accountId)).some(([kind, count]) => count > (givenUp[kind] ?? 0))) {
       console.warn(`${channel}: account ${accountId} stays, it has unfinished work`)
       return false
     }
-    if (keyTaker) transferKeysOnRemoval(accountId, keyTaker)
 
     markAccountAsDeleted(accountId)
     for (const { what, run } of STOP_ACCOUNT_WORK) {
       await guarded(`${channel}: failed to ${what}:`, () => run(accountId))
-    }
-    // Mails brought keys until a moment ago.
-    if (keyTaker) {
-      const handOver = () => transferKeysOnRemoval(accountId, keyTaker)
-      await guarded(`${channel}: late keys not handed over:`, handOver)
     }
     if (options.deleteExclusiveContacts)
       await guarded(`${channel}: contact cleanup failed:`, () => deleteExclusiveContacts(accountId))
@@ -219,14 +218,14 @@ function cleanupBadgeSettings(accountId: number): void {
 }
 
 /** The account and all its mails in one transaction; false with everything left as it was. */
-function deleteMailAccountById(accountId: number): boolean {
+function deleteMailAccountById(accountId: number, options?: AccountRemovalOptions): boolean {
   if (!db.prepare('SELECT 1 FROM mail_accounts WHERE id = ?').get(accountId)) {
     console.warn(`deleteMailAccountById: Account ${accountId} does not exist`)
     return false
   }
   try {
     commitDurably(() => {
-      deleteAccountRows(accountId)
+      deleteAccountRows(accountId, options)
       for (const sql of [
         'DELETE FROM thread_events WHERE mail_pid IN (SELECT pid FROM mails WHERE mail_account_id = ?)',
         deleteMailsSql('SELECT pid FROM mails WHERE mail_account_id = ?'),
@@ -242,7 +241,14 @@ function deleteMailAccountById(accountId: number): boolean {
   }
 }
 
-function deleteAccountRows(accountId: number, report?: ReportProgress): void {
+/** Hands over the keys, too: an account that stays after all needs its own. */
+function deleteAccountRows(
+  accountId: number,
+  options?: AccountRemovalOptions,
+  report?: ReportProgress,
+): void {
+  const keyTaker = keyTransferOption(options)
+  if (typeof keyTaker === 'number') transferKeysOnRemoval(accountId, keyTaker)
   for (const { step, sql } of ACCOUNT_ROWS) {
     if (step) report?.(step, 0, 1)
     db.prepare(sql).run({ accountId })
