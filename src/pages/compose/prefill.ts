@@ -1,4 +1,9 @@
-import { normalizeAddressEntries, toAddressStrings } from '#main/bodies/shared/replyRecipients.ts'
+import {
+  normalizeAddressEntries,
+  replyAddressing,
+  toAddressStrings,
+  withoutRepeats,
+} from '#main/bodies/shared/replyRecipients.ts'
 import type {
   ComposePayload,
   DraftCryptoChoice,
@@ -35,8 +40,7 @@ import {
 } from './bodyParts.ts'
 import { type MailFields, type MailOrigin, type StoredFile, untouchedCrypto } from './composition.ts'
 import { choiceFor } from './crypto/cryptoChoice.ts'
-import { replyAddressing } from './recipients/replyAddressing.ts'
-import { typedAddresses, withoutRepeats } from './recipients/typedAddresses.ts'
+import { typedAddresses } from './recipients/typedAddresses.ts'
 import { aliases, identityOf, offeredSenders, sendingAccounts } from './senders.ts'
 import { signatureHtml } from './signature.ts'
 

@@ -1,6 +1,9 @@
-import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { type AddressEntry, isFilledIn, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
+
+type Addressed = Pick<Mail, 'mail_from' | 'mail_replyto' | 'mail_to' | 'mail_cc'>
 
 /** From any shape that an address list is held in: a JSON column, a set or list of addresses or of records. */
 export function normalizeAddressEntries(value: unknown): AddressEntry[] {
@@ -17,4 +20,42 @@ export function normalizeAddressEntries(value: unknown): AddressEntry[] {
 
 export function toAddressStrings(value: unknown): string[] {
   return normalizeAddressEntries(value).map(({ address }) => address)
+}
+
+/** The entries whose address is neither taken nor repeated. */
+export function withoutRepeats(
+  entries: readonly AddressEntry[],
+  taken: readonly string[] = [],
+): AddressEntry[] {
+  const seen = new Set(taken.map(address => address.toLowerCase()))
+  return entries.filter(({ address }) => !seen.has(address.toLowerCase()) && seen.add(address.toLowerCase()))
+}
+
+/**
+ * Whom a reply goes to. One to the user's own mail goes to those whom that mail went to; `holderAddresses`
+ * are those of the account that holds it, since the user may also write from one account to another.
+ */
+export function replyAddressing(
+  mail: Addressed,
+  toAll: boolean,
+  ownAddresses: readonly string[],
+  holderAddresses = ownAddresses,
+): { to: AddressEntry[]; cc: AddressEntry[] } {
+  const [from = [], replyTo = [], to = [], cc = []] = [
+    mail.mail_from,
+    mail.mail_replyto,
+    mail.mail_to,
+    mail.mail_cc,
+  ].map(list => normalizeAddressEntries(list).filter(({ address }) => !isFilledIn(address)))
+  const reachable = replyTo.filter(({ address }) => isValidEmail(address))
+  const author = reachable.length > 0 ? reachable : from
+  const others = (entries: AddressEntry[]) => withoutRepeats(entries, ownAddresses)
+  // A web form may send in the user's name and ask for replies elsewhere.
+  const isOwn =
+    from.length > 0 &&
+    withoutRepeats(from, holderAddresses).length === 0 &&
+    (others(author).length === 0 || others(to).length > 0)
+  const first = !isOwn ? author : others(to).length > 0 ? others(to) : to.length > 0 ? to : author
+  const taken = [...ownAddresses, ...first.map(({ address }) => address)]
+  return { to: withoutRepeats(first), cc: toAll ? withoutRepeats([...to, ...cc], taken) : [] }
 }

@@ -55,6 +55,15 @@ test('a typed reply goes to the Reply-To address, as text and in the conversatio
     assert.ok(source.includes(part), `${part} in ${source}`)
 })
 
+test("a typed reply to the user's own mail goes to those whom that mail went to", async t => {
+  const { account, notice } = await announced(t)
+  const self = [account.user]
+  const own = { fromAddress: account.user, replyToAddresses: self, ccAddresses: self }
+  await sendInlineReply({ ...notice, ...own, toAddresses: ['bob@example.org'] }, 'One more thing')
+  assert.deepEqual(account.smtp.received[0]?.to, ['bob@example.org'])
+  await account.settled()
+})
+
 test('a reply to an encrypted mail never leaves in the clear, and its text is not lost', async t => {
   const { account, notice } = await announced(t)
   db.prepare(`UPDATE mails SET pgp_status = 'encrypted' WHERE pid = ?`).run(notice.pid)

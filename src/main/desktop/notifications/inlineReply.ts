@@ -1,3 +1,4 @@
+import { replyAddressing } from '#main/bodies/shared/replyRecipients.ts'
 import type { KnownMail, SourceMailPayload } from '#main/compose/channels.ts'
 import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { composeDefaultFontOf, wrapInDefaultFont } from '#main/compose/shared/composeDefaultFont.ts'
@@ -13,6 +14,7 @@ import { settings } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { findAll, findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { getAllOwnAddresses, getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { encryptedReplyOptions } from '#main/openpgp/shared/encryptedSource.ts'
@@ -152,8 +154,11 @@ async function send(
   if (warning) reportToUser('warning', warning.title, warning.message)
 }
 
-function repliedAddresses({ replyToAddresses, fromAddress }: Notice): string[] {
-  return replyToAddresses.length > 0 ? replyToAddresses : [fromAddress].filter(Boolean)
+/** As in a window: a reply to the user's own mail goes to those whom that mail went to. */
+function repliedAddresses(notice: Notice): string[] {
+  const holders = getOwnAddressesForAccount(notice.accountId)
+  const { to } = replyAddressing(mailOf(notice), false, [...getAllOwnAddresses()], [...holders])
+  return to.map(({ address }) => address)
 }
 
 /** One paragraph in which nothing is interpreted: no links, no quote levels. */

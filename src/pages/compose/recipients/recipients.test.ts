@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { replyAddressing } from '#main/bodies/shared/replyRecipients.ts'
 import { asTyped } from '#main/compose/shared/unfinishedAddresses.ts'
-import { replyAddressing } from './replyAddressing.ts'
 import { typedAddresses } from './typedAddresses.ts'
 
 test('typed and pasted text is split into people', () => {

@@ -36,12 +36,3 @@ export function typedAddresses(text: string): AddressEntry[] {
   }
   return entries
 }
-
-/** The entries whose address is neither taken nor repeated. */
-export function withoutRepeats(
-  entries: readonly AddressEntry[],
-  taken: readonly string[] = [],
-): AddressEntry[] {
-  const seen = new Set(taken.map(address => address.toLowerCase()))
-  return entries.filter(({ address }) => !seen.has(address.toLowerCase()) && seen.add(address.toLowerCase()))
-}
