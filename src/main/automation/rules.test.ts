@@ -3,7 +3,8 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
-import { setImmediate } from 'node:timers/promises'
+import { setImmediate, setTimeout } from 'node:timers/promises'
+import { promisify } from 'node:util'
 import { cancelBulkScopeAction } from '#main/actions/bulk/bulkJob.ts'
 import { moveMessageToMailbox } from '#main/actions/move/singleMove.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
@@ -17,6 +18,7 @@ import { saveConfig } from '#main/integrations/configs.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
+import { goOffline } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
 import { type StoredMail, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { loadDeferredActions, processDeferredAutomationQueue } from './engine/deferredQueue.ts'
@@ -557,6 +559,43 @@ test('a webhook that does not answer holds up no other mail, and what follows on
   assert.deepEqual(await subjectsIn(account, 'Bills'), ['Quick', 'Slow'])
   answers[1]!()
 })
+
+for (const away of ['the network', 'the service']) {
+  test(`a mail is handed over, and only then filed, once ${away} is back`, async t => {
+    const account = await syncedAccount('Order 1', 'Order 2')
+    const server = createServer((_request, response) => response.end())
+    await once(server.listen(0, '127.0.0.1'), 'listening')
+    t.after(() => server.close())
+    const { port } = server.address() as AddressInfo
+    const url = `http://127.0.0.1:${port}/`
+    saveConfig('webhooks', true, { endpoints: [{ id: 'desk', name: 'Desk', url, enabled: true }] })
+    replaceAutomationRules([
+      testRule(
+        [],
+        [
+          ['send_webhook', 'desk'],
+          ['move_to_mailbox', account.mailboxId('Bills')],
+        ],
+        { id: 'order' },
+      ),
+    ])
+    const comeBack = away === 'the network' ? goOffline(t) : () => server.listen(port, '127.0.0.1')
+    if (away === 'the service') await promisify(server.close.bind(server))()
+    const mailPids = account.rows('INBOX').map(row => row.pid)
+    await requests['automation-rules:run-on-mails'](event, { ruleId: 'order', mailPids })
+    await setTimeout(500)
+    assert.equal(account.rows('INBOX').length, 2)
+
+    let calls = 0
+    server.on('request', () => calls++)
+    comeBack()
+    const clock = performance.now.bind(performance)
+    if (away === 'the service') t.mock.method(performance, 'now', () => clock() + 300_000)
+    await account.sync()
+    await until(() => account.rows('Bills').length === 2)
+    assert.equal(calls, 2)
+  })
+}
 
 test('a webhook is called for an arriving mail, and no more than five times in a row in vain over a folder', async t => {
   let calls = 0

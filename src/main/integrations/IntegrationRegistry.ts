@@ -1,4 +1,5 @@
 import { calDAVProvider } from '#main/calendar/caldav/CalDAVProvider.ts'
+import { fieldsOf } from '#main/connections/errorFields.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import type { IntegrationId, TaskServiceId } from './channels.ts'
 import { getConfig } from './configs.ts'
@@ -50,6 +51,6 @@ export async function executeAction(
     return await providers()[id].executeAction(value, context, options)
   } catch (error) {
     console.error(`[integrations] Action ${actionType} failed for ${id}:`, error)
-    return { success: false, error: errorMessage(error) }
+    return { success: false, error: errorMessage(error), isUnsent: fieldsOf(error).isUnsent === true }
   }
 }

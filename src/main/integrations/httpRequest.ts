@@ -34,7 +34,8 @@ export function basicAuthorization(user: string, password: string): string {
 /**
  * One request to an address that the user or the build named: no retry, and no redirect, which
  * would carry the credentials elsewhere. Any status is an answer. A time-out rejects with the code
- * ETIMEDOUT. A user name and password inside the address are not used.
+ * ETIMEDOUT, and every error tells with `isUnsent` that no connection came about. A user name and
+ * password inside the address are not used.
  */
 export function httpRequest(url: URL, options: HttpRequest): Promise<HttpAnswer> {
   const { method, body, maxBytes, idleMs, deadlineMs, timeoutMessage } = options
@@ -46,6 +47,8 @@ export function httpRequest(url: URL, options: HttpRequest): Promise<HttpAnswer>
   const target = Object.assign(new URL(url), { username: '', password: '' })
   const { promise, resolve, reject } = Promise.withResolvers<HttpAnswer>()
   const { request: send } = url.protocol === 'https:' ? https : http
+  let isUnsent = true
+  const fail = (error: Error) => reject(Object.assign(error, { isUnsent }))
 
   const request = send(target, { method, headers, timeout: idleMs, agent: false }, response => {
     const decoder = new StringDecoder()
@@ -59,11 +62,16 @@ export function httpRequest(url: URL, options: HttpRequest): Promise<HttpAnswer>
       if (room < 0) settle(true)
     })
     response.on('end', () => settle(false))
-    response.on('error', reject)
+    response.on('error', fail)
   })
-  const timeOut = () => reject(Object.assign(new Error(timeoutMessage), { code: 'ETIMEDOUT' }))
+  const timeOut = () => fail(Object.assign(new Error(timeoutMessage), { code: 'ETIMEDOUT' }))
   const deadline = deadlineMs ? setTimeout(timeOut, deadlineMs) : undefined
-  request.on('timeout', timeOut).on('error', reject).end(body)
+  request.on('socket', socket =>
+    socket.once('connect', () => {
+      isUnsent = false
+    }),
+  )
+  request.on('timeout', timeOut).on('error', fail).end(body)
   return promise.finally(() => {
     clearTimeout(deadline)
     request.destroy()

@@ -27,6 +27,8 @@ export interface IntegrationActionResult {
   error?: string
   /** "item": this one mail was turned away. "target", also when absent: the next mail would fail as well. */
   failureScope?: 'item' | 'target'
+  /** The service has not heard of the mail, since no connection came about. */
+  isUnsent?: boolean
   /** The work waits in a queue, which counts as success. */
   queued?: boolean
 }

@@ -27,6 +27,7 @@ import {
   reportLocalTransferLeftOut,
   reportMoveRefused,
   reportRoleMoveFailed,
+  reportServiceAway,
 } from './actionNotices.ts'
 import { executeIntegrationAction } from './integrationActions.ts'
 import { changeInPlace, moveToRole, wouldDouble } from './mailOperations.ts'
@@ -193,15 +194,19 @@ async function sendToFolder(
   return false
 }
 
-async function handToIntegration(action: ExecutableAction, run: RuleRun): Promise<boolean> {
+async function handToIntegration(action: ExecutableAction, run: RuleRun): Promise<Outcome> {
   const context = buildRuleContext(run.mailPid, run)
   if (!context) return false
-  const { success, error, queued } = await executeIntegrationAction(action, context)
+  const { success, error, queued, isUnsent } = await executeIntegrationAction(action, context)
   if (success) {
     if (queued) console.log(`automation: ${action.type} queued for a later attempt`)
     return true
   }
   console.error(`automation: ${action.type} failed:`, error)
+  if (isUnsent) {
+    reportServiceAway(action.type, error)
+    return 'server away'
+  }
   reportActionFailed(action.type, error || t('mainProcess.automation.automationUnknownError'))
   return false
 }

@@ -58,6 +58,12 @@ export function reportLocalTransferLeftOut(
     reportActionFailed(actionType, localTransferMessages(left, translate).join(' '), 'warning')
 }
 
+/** Its address may be wrong, and then no waiting helps. */
+export function reportServiceAway(actionType: string, error = ''): void {
+  if (isDue('away', actionType))
+    reportActionFailed(actionType, t('outboxPanel.changes.triesAgain', { error }), 'warning')
+}
+
 export function reportActionGivenUp(actionType: string): void {
   if (isDue('given up', actionType))
     reportActionFailed(actionType, t('mainProcess.automation.automationActionNotSaved'))

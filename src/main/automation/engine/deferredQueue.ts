@@ -1,4 +1,5 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncState.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -113,6 +114,9 @@ export async function runOrDeferActions(
 }
 
 const handsOver = ({ type }: RuleAction) => effectOf(type) === 'integration'
+/** Scripts run here, and the calendar has a queue of its own. */
+const needsNetwork = (action: RuleAction) =>
+  handsOver(action) && action.type !== 'run_script' && action.type !== 'add_to_calendar'
 
 /** Whether an action needs a server that a sync is using. */
 export function waitsForSync(actions: readonly RuleAction[], accountId: number): boolean {
@@ -129,7 +133,9 @@ function needsSyncingAccount(action: RuleAction, accountId: number): boolean {
   return isAccountBatchSyncing(accountId) || (target !== null && isAccountBatchSyncing(target.accountId))
 }
 
+/** What waits for the network runs after the sync that its return brings. */
 function isRunnable({ action, accountId, notBefore }: DeferredAutomationItem): boolean {
+  if (needsNetwork(action) && !networkMonitor.isOnline) return false
   return notBefore <= performance.now() && !needsSyncingAccount(action, accountId) && !isShuttingDown()
 }
 
@@ -146,7 +152,7 @@ function scheduleRetry(item: DeferredAutomationItem, isServerAway = false): bool
   const what = `[automation] ${item.action.type} for mailPid ${item.run.mailPid}`
   if (isServerAway) {
     console.warn(`${what} waits: its server is away`)
-    // The account's other mails that go there need not ask it meanwhile.
+    // The other mails that go there need not ask it meanwhile.
     const waiting = queue.values().flatMap(([first]) => (roadOf(first!) === roadOf(item) ? [first!] : []))
     runAgainIn(SERVER_AWAY_DELAY_MS, [...waiting])
     // It may be the mail itself that breaks the line: the others then get their turn before it.
@@ -186,7 +192,9 @@ const others = passes(false)
 
 const firstOf = (pid: number) => queue.get(pid)?.[0]
 const roadOf = ({ action, accountId }: DeferredAutomationItem) =>
-  `${accountId} ${parseMailboxId(action.value)?.accountId}`
+  handsOver(action)
+    ? JSON.stringify([action.type, action.value])
+    : `${accountId} ${parseMailboxId(action.value)?.accountId}`
 
 async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
   const counts = { processed: 0, failed: 0 }

@@ -37,6 +37,7 @@ interface Delivery {
   status: number
   message: string
   answer?: string
+  isUnsent?: boolean
 }
 
 export const webhookProvider: IntegrationProvider = {
@@ -52,13 +53,14 @@ export const webhookProvider: IntegrationProvider = {
     if (!endpoint.enabled) return targetFailure(t(`${RESULT}.endpointDisabled`, { name }))
 
     const body = renderTemplate(endpoint.payloadTemplate ?? '', context, textOf(ruleName))
-    const { status, message } = await executeWebhookWithRetry(endpoint, body, signal)
+    const { status, message, isUnsent } = await executeWebhookWithRetry(endpoint, body, signal)
     if (isSuccess(status)) return { success: true }
     console.warn(`[webhooks] "${name}": ${message}`)
     return {
       success: false,
       error: t(`${RESULT}.actionFailed`, { name, reason: message }),
       failureScope: ITEM_REJECTION_STATUSES.includes(status) ? 'item' : 'target',
+      isUnsent,
     }
   },
 }
@@ -111,9 +113,10 @@ async function sendWebhook(endpoint: WebhookEndpoint, body: string): Promise<Del
     })
     return { status, answer, message: t(`${RESULT}.${isSuccess(status) ? 'ok' : 'httpError'}`, { status }) }
   } catch (error) {
-    const isLate = fieldsOf(error).code === 'ETIMEDOUT'
+    const { code, isUnsent } = fieldsOf(error)
     const seconds = Math.round(limitMs / 1000)
-    return { status: 0, message: isLate ? t(`${RESULT}.timeout`, { seconds }) : networkErrorMessage(error) }
+    const message = code === 'ETIMEDOUT' ? t(`${RESULT}.timeout`, { seconds }) : networkErrorMessage(error)
+    return { status: 0, message, isUnsent: isUnsent === true }
   }
 }
 
