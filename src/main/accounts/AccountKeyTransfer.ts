@@ -7,8 +7,8 @@ import { normalizeAccountAddress } from './AccountSetupMatch.ts'
 import type { AccountKeySummary } from './channels.ts'
 
 /**
- * An account's keys and certificates go with its row. Another account of the same address can take
- * them over first, or the mails encrypted to them could never be read again.
+ * An account's keys and certificates go with its row. Another account of the same address, or of one that they name, can
+ * take them over first, or the mails encrypted to them could never be read again.
  */
 
 /** Each mark says which of an account's own keys is used; the taker's own choice stays. */
@@ -16,6 +16,11 @@ const TABLES = [
   { table: 'pgp_keys', marks: ['is_primary'] },
   { table: 'smime_certificates', marks: ['is_primary_signing', 'is_primary_encryption'] },
 ] as const
+
+const NAMED_BY_OWN_KEYS = `
+  SELECT value FROM pgp_keys, json_each(more_emails_json) WHERE mail_account_id = @accountId AND is_private = 1
+  UNION SELECT lower(value) FROM smime_certificates, json_each(iif(json_valid(emails_json), emails_json, '[]'))
+  WHERE mail_account_id = @accountId AND is_private = 1`
 
 /** All accounts with a server, but those that are being removed. */
 function liveMailAccounts(): LabelledAccount[] {
@@ -35,9 +40,14 @@ function keyTransferTargets(accountId: number): { id: number; label: string }[] 
     .get(accountId)
   const address = normalizeAccountAddress(storedAddress)
   if (address === '') return []
+  const named = db.prepare<object, string>(NAMED_BY_OWN_KEYS).pluck().all({ accountId })
   const accounts = liveMailAccounts()
-  return accounts
-    .filter(({ id, email_address }) => id !== accountId && normalizeAccountAddress(email_address) === address)
+  const having = (one: string) =>
+    accounts.filter(
+      ({ id, email_address }) => id !== accountId && normalizeAccountAddress(email_address) === one,
+    )
+  return [...new Set([address, ...named])]
+    .flatMap(having)
     .map(account => ({ id: account.id, label: accountAddressLabel(account, accounts) }))
 }
 

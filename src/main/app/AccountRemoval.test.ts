@@ -154,6 +154,17 @@ test('what the user knows of other people’s keys outlives the account that bro
     ])
 })
 
+test('the keys of a removed account can go to another one that they name', () => {
+  const [leaving, staying] = ['leaving', 'staying'].map(name => addAccount(`${name}.example.test`))
+  db.exec(`
+    UPDATE mail_accounts SET email_address = 'Other@example.test' WHERE id = ${staying};
+    INSERT INTO pgp_keys (mail_account_id, fingerprint, is_private, more_emails_json)
+    VALUES (${leaving}, 'both', 1, '["alice@example.test","other@example.test"]')`)
+  const heirsOf = (accountId: number) => accountKeySummary(accountId).transferTargets.map(({ id }) => id)
+  assert.ok(heirsOf(leaving!).includes(staying!))
+  assert.ok(!heirsOf(staying!).includes(leaving!))
+})
+
 test('the user hears when Google does not confirm that the access has ended', async () => {
   const accountId = addAccount('imap.gmail.com')
   google.refusal = { error: 'temporarily_unavailable' }

@@ -57,7 +57,7 @@ async function pgpAbility(
   { mailAccountId: mail_account_id, fromAddress: from }: SenderIdentity,
   recipient_emails: string[],
 ): Promise<Ability> {
-  const keys = await window.pgpAPI.listKeys({ mail_account_id, from })
+  const keys = await window.pgpAPI.listKeys({ mail_account_id, from, scope: 'private' })
   if (keys.length === 0) return NONE
   const [own, advice] = await Promise.all([
     window.pgpAPI.ownEncryptionKey({ mail_account_id, from }),
@@ -70,7 +70,7 @@ async function smimeAbility(
   { mailAccountId: mail_account_id, fromAddress: from }: SenderIdentity,
   recipient_emails: string[],
 ): Promise<Ability> {
-  const keys = await window.smimeAPI.listCertificates({ mail_account_id, from })
+  const keys = await window.smimeAPI.listCertificates({ mail_account_id, from, scope: 'private' })
   if (keys.length === 0) return NONE
   const advice = await window.smimeAPI.getEncryptionRecommendation({
     mail_account_id,
