@@ -158,6 +158,16 @@ test('refused recipients are named, and a refusal never waits in the outbox', as
   await account.settled()
 })
 
+test('a mail whose window has crashed waits in the outbox when it is refused, and says why', async t => {
+  const account = await addSendingAccount(world, t)
+  account.smtp.refuse('data', 554, 'No spam')
+  await sendMailOrQueue(account.mail(), { isDestroyed: () => true })
+  assert.deepEqual(
+    getOutboxItems().map(({ status, last_error }) => [status, /No spam/.test(last_error!)]),
+    [['pending', true]],
+  )
+})
+
 test('a missing file and a mail over the limit are refused before anything is sent', async t => {
   const account = await addSendingAccount(world, t)
   const missing = await sendMailOrQueue(

@@ -5,6 +5,7 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { originalAccountForSend } from '#main/identity/MailIdentityDAO.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
+import type { Page } from '#platform/types.ts'
 import type { SendOutcome } from './channels.ts'
 import { suggestFollowUp } from './followUpSuggestion.ts'
 import type { OutgoingMail } from './messageAssembly.ts'
@@ -24,13 +25,16 @@ import { sendSMTPMail, wasCutOff } from './sendSMTPMail.ts'
 /** A window waits this long for the server. */
 const PATIENCE_MS = 10_000
 
+/** That of the window which waits for the answer; it may crash. */
+type SendingPage = Pick<Page, 'isDestroyed'>
+
 /**
  * Sends a mail that the user wrote, or keeps it in the outbox. Only a network failure and a slow server queue:
  * after any other failure the mail was refused, and the user must hear of that now. The draft goes
  * with the mail.
  */
-export async function sendMailOrQueue(request: SendRequest): Promise<SendOutcome> {
-  const outcome = await sendOrQueueOnce(request)
+export async function sendMailOrQueue(request: SendRequest, page?: SendingPage): Promise<SendOutcome> {
+  const outcome = await sendOrQueueOnce(request, page)
   if (!outcome.ok) return outcome
   rememberLastUsedSender(request.mail_account_id, request.from)
   if (!outcome.queued)
@@ -62,22 +66,23 @@ export function readyForOutbox(request: SendRequest) {
   }
 }
 
-async function sendOrQueueOnce(request: SendRequest): Promise<SendOutcome> {
+async function sendOrQueueOnce(request: SendRequest, page?: SendingPage): Promise<SendOutcome> {
   const mail = readyForOutbox(request)
   const { isOnline } = networkMonitor
   try {
     // Also a mail that leaves at once: whatever ends the app meanwhile, the next start finds it there.
-    const caller = { isWaiting: true }
+    let isWaiting = true
+    const isAwaited = () => isWaiting && !page?.isDestroyed()
     const { outboxId, sending } = await addWithFiles(mail, () => {
       const outboxId = addToOutbox(mail, isOnline ? 'sending' : 'pending')
       if (!isOnline) return { outboxId }
       // In the same turn: a run of the outbox that comes next would take the attempt for an interrupted one, and send again.
-      const sending = Promise.resolve().then(() => sendFromOutbox(outboxId, mail, caller))
+      const sending = Promise.resolve().then(() => sendFromOutbox(outboxId, mail, isAwaited))
       return { outboxId, sending: holdWhileSending(outboxId, sending) }
     })
     if (!sending) return { ok: true, queued: true, outboxId }
     return await withTimeout(sending, PATIENCE_MS, () => {
-      caller.isWaiting = false
+      isWaiting = false
       return { ok: true, queued: true, outboxId, isSending: true } as const
     })
   } catch (error) {
@@ -89,17 +94,21 @@ async function sendOrQueueOnce(request: SendRequest): Promise<SendOutcome> {
 async function sendFromOutbox(
   outboxId: number,
   mail: SendRequest,
-  caller: { isWaiting: boolean },
+  isAwaited: () => boolean,
 ): Promise<SendOutcome> {
   const result = await sendSMTPMail(mail)
   if (result.ok) {
-    const row = caller.isWaiting ? undefined : getOutboxItemForEdit(outboxId)
-    if (row) settleAttempt(row, result)
-    else clearAwayDelivered(outboxId, mail.draftPid)
-    return result
+    const row = isAwaited() ? undefined : getOutboxItemForEdit(outboxId)
+    if (!row) {
+      clearAwayDelivered(outboxId, mail.draftPid)
+      return result
+    }
+    // This also tells the user, in the window's place.
+    settleAttempt(row, result)
+    return { ok: true, queued: true, outboxId }
   }
   // The window still has the mail, and tells why it did not leave. During a quit nobody would read that.
-  if (caller.isWaiting && !wasCutOff(result) && !isLeaving()) {
+  if (isAwaited() && !wasCutOff(result) && !isLeaving()) {
     removeFromOutbox(outboxId)
     const needsSignIn = result.refusal?.cause === 'reauth-required'
     return { ok: false, error: result.error, ...(needsSignIn && { reauth_required: true }) }

@@ -15,9 +15,9 @@ import { addressList, parseCryptoOptions, readSubmittedMail } from './sendReques
 export const sendRequests = {
   'smtp:preflight-crypto': (_event, mail) => checkCrypto(mail),
 
-  'send-smtp-mail': async (_event, ...values) => {
+  'send-smtp-mail': async ({ page }, ...values) => {
     const mail = await takeFromUser(submittedMail(values))
-    return 'error' in mail ? { ok: false, error: mail.error } : sendMailOrQueue(mail.request)
+    return 'error' in mail ? { ok: false, error: mail.error } : sendMailOrQueue(mail.request, page)
   },
 
   'schedule-delayed-send': async (_event, submitted) => {
