@@ -370,6 +370,25 @@ test('a very long mail is copied whole, also right after its window was resized'
   assert.equal(copied[1], copied[0])
 })
 
+test('whatever holds thousands of pieces, the browser never has to lay out all of them at once', async () => {
+  const items = many(n => `<div>Item ${n}</div>`, 3_100)
+  for (const html of [
+    `<div style="display: flex">${items}</div>`,
+    `<style>ul { display: grid }</style><ul>${items}</ul>`,
+    `<p>A paragraph</p>${'a<wbr>'.repeat(6_000)}`,
+  ]) {
+    const page = await openFolder([`${html}<p>The end</p>`])
+    await openRow(page)
+    await frameShows(page, 'The end')
+    const most = await page.evaluate<[children: number, inBox: number]>(`(elements => [
+      Math.max(...elements.map(({ childNodes }) => childNodes.length)),
+      Math.max(...elements.map(({ childNodes, shadowRoot }) =>
+        childNodes.length / (shadowRoot?.querySelectorAll('slot').length ?? 1))),
+    ])([...${FRAMES}[0].contentDocument.querySelectorAll('*')])`)
+    assert.ok(most[0] < 4_000 && most[1] < 1_000, `${html.slice(0, 40)}: ${most}`)
+  }
+})
+
 test('styles find the paragraphs of a mail by their place, however many it has', async () => {
   const page = await openFolder([
     `<html><body><div><style>body > p { margin-left: 40px }</style></div>${'<p>Line</p>'.repeat(4_000)}`,

@@ -16,6 +16,8 @@ export const VERY_LONG = 150_000
 const MAX_NODES = 2_000
 /** Where more lie in one element, it has several others that hold them: the browser goes through all that have one parent. */
 const MAX_CHILDREN = 3_000
+/** Of a box whose items share its room, which the browser measures all anew for each change. People write a few dozen. */
+const MAX_ITEMS = 400
 /** Pixels beyond what can be seen. */
 const NEAR = 300
 /** The window is still being dragged. */
@@ -206,6 +208,8 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
 
     /** To be called for the copy of a long element before anything is in it. Returns what its content must go into. */
     begin(element: HTMLElement, source: Node, itsWeight: number): HTMLElement {
+      if (source.childNodes.length > MAX_ITEMS && /flex|grid/.test(styleOf(element).display))
+        element.style.setProperty('display', 'flow-root', 'important')
       const canHost = HOSTS.test(element.nodeName)
       const canHold = itsWeight > VERY_LONG && HOLDERS.test(element.nodeName) && !isNamed(source, CHILDREN)
       if (!(canHost || canHold)) return element
@@ -311,7 +315,7 @@ function isMadeOfBlocks(source: Node): boolean {
   let child = source.firstChild
   for (let n = 0; child && n < MAX_NODES; n++, child = child.nextSibling)
     more += Number(BLOCKS.test(child.nodeName)) - Number(child.nodeName === 'BR')
-  return more > 0
+  return more > MAX_NODES / 100
 }
 
 /** Whether it is one text, or has a very long one between two blocks. */

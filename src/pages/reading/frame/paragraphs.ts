@@ -53,7 +53,7 @@ const FLOW = [
   'fontVariantCaps',
 ] as const
 type Flow = Pick<CSSStyleDeclaration, (typeof FLOW)[number]>
-const DECIDES_FLOW = ['id', 'class', 'style', 'align', 'data-history']
+const DECIDES_FLOW = ['id', 'class', 'align', 'data-history']
 
 /** Of elements that are written alike, and so are all that they are in. */
 interface Kind {
@@ -69,7 +69,9 @@ function kindOf(node: Node): Kind {
   if (node.parentNode && node.nodeName !== 'BODY') {
     const { inner } = kindOf(node.parentNode)
     const element = node as Element
-    const key = [element.nodeName, ...DECIDES_FLOW.map(name => element.getAttribute(name))].join('\n')
+    // None of what is asked for is a number.
+    const style = element.getAttribute('style')?.replace(/[\d.]+/g, '')
+    const key = [element.nodeName, style, ...DECIDES_FLOW.map(name => element.getAttribute(name))].join('\n')
     kind = inner.get(key) ?? { inner: new Map() }
     inner.set(key, kind)
   }
@@ -129,7 +131,11 @@ export function paragraphCutter(open: Node[]): ParagraphCutter {
     if (!isBlankNext && paragraphOf(end) !== paragraph) return
     if (!isEndOfLine) {
       // The rest runs the same way, whatever it begins with.
-      if (unicodeBidi === 'plaintext') paragraph.dir = 'auto'
+      if (unicodeBidi === 'plaintext' && !paragraph.dir) {
+        paragraph.dir = 'auto'
+        // Or the browser would look for the first letter again with each element that comes.
+        paragraph.dir = styleOf(paragraph).direction
+      }
       if (isEndOfWord && !keepsBlanks(open.at(-1)!)) {
         if (!isBlankNext) end.nodeValue = end.nodeValue!.trimEnd()
         open.at(-1)!.appendChild(keptBlank(paragraph.ownerDocument))
