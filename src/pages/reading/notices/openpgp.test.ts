@@ -12,9 +12,12 @@ const gpg = startGnuPG()
 after(gpg.stop)
 gpg.createKey(ALICE, { passphrase: PASSPHRASE })
 gpg.createKey(BOB)
+const BOB_AT_WORK = 'bob@work.test'
+gpg.run(['--quick-add-uid', BOB, `Bob <${BOB_AT_WORK}>`])
+gpg.run(['--quick-set-primary-uid', BOB, `Someone <${BOB}>`])
 const bobsKey = filePart('bob.asc', Buffer.from(gpg.publicKey(BOB)), 'application/pgp-keys')
 
-const { app, main, shows, openMail, close } = await startAppWithMail({
+const { app, imap, main, shows, openMail, close } = await startAppWithMail({
   displaySize: '1500x1000',
   mails: [
     mailFrom(BOB, gpg.signed(mixed(textPart('Here it is'), bobsKey), BOB), 'My key'),
@@ -44,6 +47,19 @@ test('a signature turns green only once the user has confirmed its key, and a fo
   await main.sees('button', 'Signed')
   await openMail('Forged')
   await shows('The content is not what was signed.')
+})
+
+test('a confirmed key is confirmed apart for another address of its owner', async () => {
+  const signed = gpg.signed(mixed(textPart('Same key'), bobsKey), BOB)
+  await imap.deliver(ALICE, mailFrom(BOB_AT_WORK, signed, 'From work'))
+  await openMail('From work')
+  await main.sees('button', 'Signer not confirmed')
+  await main.click('button', 'Import key')
+  await shows(`This email brought an OpenPGP key for ${BOB_AT_WORK}`)
+  await main.click('button', 'Confirm key')
+  await shows('Compare its fingerprint')
+  await main.press('Enter')
+  await main.sees('button', 'Signed')
 })
 
 test('a key imported in the settings opens a mail with its passphrase', async () => {
