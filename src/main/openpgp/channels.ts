@@ -196,7 +196,7 @@ export interface PgpRequests {
   }
   'pgp:export-to-file': (request: ById & { includePrivate?: boolean }) => Saved<{ path: string }>
   'pgp:export-all': () => Saved<{ directory: string; exported: number; unreadable: number }>
-  /** `email` is the address that the user saw beside the key, and trusts it for. A key may serve several that it names. */
+  /** `email` is the address that the user saw beside the key, and decides about. A key may serve several that it names. */
   'pgp:set-trust-status': (
     request: ById & { status: 'trusted' | 'pending' | 'rejected'; email?: string | null },
   ) => Answer<{ key: PgpKey }>

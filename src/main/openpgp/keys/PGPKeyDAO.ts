@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
-import { canLendPgpKey, pgpKeyAddresses, selectOwnPgpEncryptionKey } from '../CryptoIdentity.ts'
+import { canLendPgpKey, pgpKeyAddresses, pgpKeyServes, selectOwnPgpEncryptionKey } from '../CryptoIdentity.ts'
 import { OWN_TWIN_INSERT_SQL, OWN_TWIN_NORMALIZE_SQL } from '../PgpOwnKeyTwinSql.ts'
 import { nowSeconds, trustOf } from '../shared/keyState.ts'
 import { type KeyChange, onPgpKeyChanged } from '../signatures/staleVerdicts.ts'
@@ -166,10 +166,15 @@ export function update(id: number, changes: KeyColumns): void {
   if (before.is_private) ensureOwnPublicTwin(before)
 }
 
-/** `address` is what the user decides about, if not the key's main one: a trusted key serves it from then on as well. */
+/**
+ * `address` is what the user decides about, if not the key's main one: a trusted key serves it from then on as well, and one
+ * that is rejected for it still serves the others.
+ */
 export function setTrust(id: number, trust_status: string, address: string | null): void {
   const key = getById(id)
   if (!key || key.is_private) return update(id, { trust_status })
+  const servesOthers = address !== null && trustOf(key) === 'trusted' && !pgpKeyServes(key, address)
+  if (servesOthers && trust_status !== 'trusted') return
   const staysTrusted = trust_status === 'trusted' && trustOf(key) === 'trusted'
   const served = staysTrusted ? pgpKeyAddresses(key) : []
   const [email = key.email, ...more] = new Set([...served, ...(address ? [address] : [])])

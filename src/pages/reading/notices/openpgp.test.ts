@@ -109,3 +109,40 @@ test('whoever encrypts to a confirmed key is told that another one has arrived',
   await compose.click('button', 'Keep confirmed key')
   await compose.until(`!${isWarned}`)
 })
+
+test('what is decided about a key that comes from a second address of somebody concerns that address alone', async () => {
+  const [work, home] = ['carol@work.test', 'carol@home.test']
+  const known = gpg.createKey(home)
+  gpg.run(['--quick-add-uid', known, `Carol <${work}>`])
+  gpg.run(['--quick-set-primary-uid', known, `Carol <${work}>`])
+  const rival = gpg.createKey(home)
+  const arrives = async (subject: string, fingerprint: string) => {
+    const file = filePart('carol.asc', Buffer.from(gpg.publicKey(fingerprint)), 'application/pgp-keys')
+    await imap.deliver(ALICE, mailFrom(home, mixed(textPart('My key'), file), subject))
+    await openMail(subject)
+  }
+  const stateOf = (address: string) =>
+    main.evaluate(
+      `pgpAPI.recipientKeys({ mail_account_id: null, emails: ['${address}'] }).then(([key]) => key.status)`,
+    )
+  await main.evaluate(`pgpAPI.importKey({ armored: ${JSON.stringify(gpg.publicKey(known))} })`)
+  await arrives('From home', known)
+  await main.click('button', 'Import key')
+  await shows(`This email brought an OpenPGP key for ${home}`)
+  await main.click('button', 'Reject key')
+  await shows(`This email brought an OpenPGP key for ${home}`, false)
+  assert.deepEqual([await stateOf(work), await stateOf(home)], ['ok', 'missing'])
+
+  await main.click('button', 'Import key')
+  await main.click('button', 'Confirm key')
+  await shows('Compare its fingerprint')
+  await main.press('Enter')
+  await eventually(async () => (await stateOf(home)) === 'ok', 'the key to serve both addresses')
+  await arrives('New key', rival)
+  await shows(`another key for ${home} than the one you confirmed`)
+  await main.click('button', 'Keep confirmed key')
+  await shows('This email brought', false)
+  await arrives('A friend', gpg.createKey('dave@example.org'))
+  await main.click('button', 'Import key')
+  await shows('This email brought an OpenPGP key for dave@example.org')
+})

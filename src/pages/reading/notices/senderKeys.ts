@@ -30,7 +30,8 @@ async function decide(
 }
 
 export const keepKey = (id: number) => decide({ id, email: null }, window.pgpAPI.keepConfirmedKey(id))
-const reject = (key: Key) => decide(key, window.pgpAPI.setTrustStatus({ id: key.id, status: 'rejected' }))
+const reject = (key: Key) =>
+  decide(key, window.pgpAPI.setTrustStatus({ id: key.id, status: 'rejected', email: key.email }))
 
 /** Shows the fingerprint first: anybody can make a key with any name. */
 export async function confirmKey(key: Key): Promise<void> {
@@ -61,17 +62,24 @@ export const senderKeyNotice: NoticeSource = ({ mail }) => {
   /** Imported from an attachment just now; it may be anybody's. */
   const imported = shallowRef<KeyHint[]>([])
   useEvent('pgp-auto-imported-key', hint => {
-    if (hint.source_mail_pid === pid) imported.value = [...imported.value, hint]
+    if (hint.source_mail_pid !== pid) return
+    decided.delete(decisionOn(hint))
+    imported.value = [...imported.value, hint]
   })
   const { data: report } = useQuery(async () => {
-    const emails = keys.value.length > 1 ? [keys.value[0]!.email!] : []
-    return emails.length > 0 ? (await window.pgpAPI.recipientKeys({ mail_account_id, emails }))[0] : undefined
+    const sender = displayedSenderAddress(mail.value.mail_from)
+    if (!sender || keys.value.length + imported.value.length < 2) return undefined
+    return (await window.pgpAPI.recipientKeys({ mail_account_id, emails: [sender] }))[0]
   })
 
   return (): Notice | null => {
     const ofThisMail = keys.value.filter(key => key.source_mail_pid === pid)
-    const { chosen, conflicts = [] } = report.value ?? {}
-    const rival = ofThisMail.find(key => conflicts.some(({ id }) => id === key.id))
+    const asked = imported.value.filter(hint => !decided.has(decisionOn(hint)))
+    const { email: sender, status, chosen, conflicts = [] } = report.value ?? {}
+    const confirmedFor = status === 'ok' && chosen?.source === 'trusted' ? sender : undefined
+    const rival =
+      ofThisMail.find(key => conflicts.some(({ id }) => id === key.id)) ??
+      asked.find(({ id, email, is_revoked }) => email === confirmedFor && id !== chosen?.id && !is_revoked)
     if (rival && chosen) {
       return {
         icon: KeyRound,
@@ -83,15 +91,20 @@ export const senderKeyNotice: NoticeSource = ({ mail }) => {
           t('reading.keys.newKey', { fingerprint: readableFingerprint(rival.fingerprint) }),
         ],
         actions: [
-          { label: t('reading.keys.keep'), run: () => keepKey(chosen.id) },
+          {
+            label: t('reading.keys.keep'),
+            run: () => decide(rival, window.pgpAPI.keepConfirmedKey(chosen.id)),
+          },
           { label: t('reading.keys.useNew'), run: () => confirmKey(rival) },
           { label: t('reading.keys.reject'), run: () => reject(rival) },
         ],
       }
     }
 
-    const key = [...ofThisMail, ...imported.value.filter(hint => !decided.has(decisionOn(hint)))].find(
-      ({ trust_status, is_revoked }) => trust_status === 'pending' || is_revoked,
+    // Of the sender's others the user knows, and stays with the confirmed one.
+    const key = [...ofThisMail, ...asked].find(
+      ({ email, trust_status, is_revoked }) =>
+        is_revoked || (trust_status === 'pending' && email !== confirmedFor),
     )
     if (!key) return null
     const address = key.email ?? key.label ?? ''
