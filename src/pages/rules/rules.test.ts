@@ -33,6 +33,23 @@ test('a rule is run on the selected mail from the More menu', async () => {
   await shows('The rule matched 1 of 1.')
 })
 
+test('when the rule that was chosen goes, no other is run in its place', async () => {
+  await main.evaluate(
+    `automationRulesAPI.create({ name: 'Other', conditions: [], actions: [] }).then(() => {})`,
+  )
+  await openMail('Hello')
+  await main.click('button', 'More')
+  await main.click('menuitem', 'Run a rule…')
+  await main.sees('button', 'Run rule')
+  const shown = `document.querySelector('dialog select')`
+  const id = await main.evaluate(`${shown}.value`)
+  await main.evaluate(`automationRulesAPI.delete(${JSON.stringify(id)}).then(() => {})`)
+  await main.until(`${shown}.options.length === 1`)
+  assert.equal(await main.evaluate(`${shown}.selectedIndex`), -1)
+  await main.until(`document.querySelector('dialog .primary').disabled`)
+  await main.press('Escape')
+})
+
 test('Escape drops no half-written rule unasked, however often it is pressed', async () => {
   await main.evaluate(`windowAPI.openSettingsWindow('rules')`)
   const settings = await app.window('#/settings')
