@@ -18,9 +18,11 @@ import { saveConfig } from '#main/integrations/configs.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
+import { mergeTags } from '#main/tags/catalogue/tagDeletion.ts'
 import { goOffline } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
 import { type StoredMail, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { newTag, tagsOf } from '#test/tagging.ts'
 import { loadDeferredActions, processDeferredAutomationQueue } from './engine/deferredQueue.ts'
 import { replaceAutomationRules } from './store/AutomationRuleDAO.ts'
 import { keepDeferredActions, readDeferredActions } from './store/deferredActionRows.ts'
@@ -235,6 +237,19 @@ test('what a rule still has to do when the app ends is done after the next start
   await processDeferredAutomationQueue()
   assert.deepEqual(await subjectsIn(account, 'Bills'), ['March'])
   assert.equal(db.prepare('SELECT count(*) FROM automation_deferred_actions').pluck().get(), 0)
+})
+
+test('a tag that is merged while a rule waits to add it is added as the other one', async () => {
+  const account = await syncedAccount('March')
+  const { pid } = account.rows('INBOX')[0]!
+  const [source, target] = [newTag('Bill'), newTag('Bills')]
+  replaceAutomationRules([testRule([], [['add_tag', source]], { id: 'tag' })])
+  const sync = beginAccountBatchSync(account.id)
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'tag', mailPids: [pid] })
+  assert.ok((await mergeTags([source], target)).success)
+  endAccountBatchSync(account.id, sync)
+  await processDeferredAutomationQueue()
+  assert.deepEqual(tagsOf(pid), ['Bills'])
 })
 
 test('a mail whose copy was cut off by the end of the app is not moved away after the next start', async () => {

@@ -10,6 +10,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { ExecutableAction } from '#main/search/conditions/RuleEvaluator.ts'
 import { canRepeat, effectOf, targetsFolder } from '#main/search/shared/catalogue.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
+import { namesTag, withHeirOfTag } from '#main/search/shared/tagClauses.ts'
 import { keepDeferredActions, readDeferredActions } from '../store/deferredActionRows.ts'
 import { executeAutomationActions, type RuleRun } from './actionExecutor.ts'
 import { reportActionGivenUp } from './actionNotices.ts'
@@ -65,6 +66,20 @@ export function followRenamedFolders(idMap: ReadonlyMap<unknown, string>): void 
       item.action = { ...action, value: idMap.get(action.value) ?? action.value }
       run.mailboxId = idMap.get(run.mailboxId) ?? run.mailboxId
     }
+    keep(pid, items)
+  }
+}
+
+/** So may a tag be merged into another one. */
+export function followMergedTag(tagId: number, heirId: number): void {
+  for (const [pid, items] of queue) {
+    if (!items.some(({ action }) => namesTag(action, tagId))) continue
+    const actions = withHeirOfTag(
+      items.map(({ action }) => action),
+      tagId,
+      heirId,
+    )
+    for (const [index, item] of items.entries()) item.action = actions[index]!
     keep(pid, items)
   }
 }

@@ -1,3 +1,4 @@
+import { followMergedTag } from '#main/automation/engine/deferredQueue.ts'
 import { followTag, switchOffRulesNeedingTag } from '#main/automation/store/tagReferences.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -135,6 +136,7 @@ export function deleteTagRow(tagId: number, heirId?: number): void {
   const name = tagNameOf(db, tagId) ?? ''
   if (heirId) {
     followTag(tagId, heirId)
+    followMergedTag(tagId, heirId)
     renameInSearches('tagName', name, tagNameOf(db, heirId)!)
   } else switchOffRulesNeedingTag({ id: tagId, name })
   db.prepare('DELETE FROM tags WHERE id = ?').run(tagId)

@@ -162,6 +162,7 @@ async function writeChange(
   })
   if (error) {
     const unsaved = named.filter(write => !saved.has(write.pid))
+    for (const write of unsaved) setState(change, write, 'failed')
     if (!options.suppressToast) toastForLocalFailure(tag.name, unsaved.length)
     if (saved.size === 0) {
       const localFailure = isSqliteBusyError(error) ? 'busy' : 'error'

@@ -1,7 +1,7 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { enqueueAction, insertClaimedAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
-import { keywordsOf, labelsOf, labelToWrite } from '../keywords/TagKeywordStore.ts'
+import { keywordsOf, labelsOf, labelToWrite, tagIdForLabel } from '../keywords/TagKeywordStore.ts'
 import { normalizeLabel } from '../tagNameRules.ts'
 import type { TagTarget } from './tagTargets.ts'
 
@@ -44,8 +44,11 @@ export function wireTagFor({ id, name }: { id: number; name: string }): WireTag 
   }
 }
 
-export function wireNameFor({ label, labels, keywords }: WireTag): TagWireName {
-  return { labelName: label, keywordName: keywords[0]!, removeKeywords: keywords, removeLabels: labels }
+export function wireNameFor({ id, label, labels, keywords }: WireTag): TagWireName {
+  // A tag that was renamed may still be written under its former name, which this one has now.
+  const removeLabels = labels.filter(name => (tagIdForLabel(db, name) ?? id) === id)
+  const [keywordName] = keywords as [string]
+  return { labelName: label, keywordName, removeKeywords: keywords, removeLabels, exactRemove: true }
 }
 
 export function enqueueTagAction(

@@ -87,6 +87,20 @@ test('the label follows a renamed or deleted tag, also from offline', async () =
   assert.deepEqual([await onGmail(), tagsOf(pid), listed.includes('Third')], [['', ''], [], false])
 })
 
+test('a new tag under the former name of another one leaves that one its label', async () => {
+  const { pid, onGmail } = await deliver(['Desk'])
+  await editTag(tagIdForLabel(db, 'Desk')!, 'Sent', '000000')
+  const tagId = newTag('Desk')
+  await setTag(tagId, true, pid)
+  await setTag(tagId, false, pid)
+  assert.deepEqual([await onGmail(), tagsOf(pid)], [['Desk', ''], ['Sent']])
+  await whileOffline(() => setTag(tagId, true, pid))
+  await drainQueue()
+  await whileOffline(() => setTag(tagId, false, pid))
+  await drainQueue()
+  assert.deepEqual([await onGmail(), tagsOf(pid)], [['Desk', ''], ['Sent']])
+})
+
 test('a hidden tag that is shown again is on all mails that have its label by now', async () => {
   const hidden = await deliver(['Travel'])
   const left = await deliver(['Travel'])

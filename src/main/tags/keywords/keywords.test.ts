@@ -4,8 +4,11 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/localCopy/columns/MailTagSql.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { newTag } from '#test/tagging.ts'
+import { mergeTags } from '../catalogue/tagDeletion.ts'
 import { createTag, editTag } from '../catalogue/tagEditing.ts'
 import { hideTags, showHiddenTag } from '../catalogue/tagHiding.ts'
+import { applyTagToMailItems } from '../changes/applyTagChanges.ts'
+import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
 import { getAllTags } from '../MailTagDAO.ts'
 import { mainTagNamer } from '../MainTagNamer.ts'
 import { assignImportedTagsToPid, exportTagKeywordsOf, importedTagsOf } from '../MboxTags.ts'
@@ -158,6 +161,18 @@ test('a note is given up after ten looks', () => {
   requestRefetch(5, { accountId: 1, mailboxId: '1-INBOX' }, 0, 0)
   const looks = Array.from({ length: 12 }, (_, minute) => claimDueForMailbox('1-INBOX', minute * 60_000))
   assert.equal(looks.flat().length, 10)
+})
+
+test('mails to which a merged tag could not be saved keep the old one', async () => {
+  const pids = Array.from('abcdefgh', name => storeMail(`${name}@x`, [], '2-Kept'))
+  const [source, target] = [newTag('Source'), newTag('Target')]
+  await applyTagToMailItems(source, true, resolveTagTargetsForPids(pids))
+  db.exec(`CREATE TRIGGER full_disk BEFORE INSERT ON mail_tag_metadata WHEN NEW.identity = 'h@x'
+    BEGIN SELECT raise(ABORT, 'full'); END`)
+  const { keptCount } = await mergeTags([source], target)
+  db.exec('DROP TRIGGER full_disk')
+  assert.deepEqual(new Set([...carriers(source), ...carriers(target)]), new Set(pids))
+  assert.equal(keptCount, carriers(source).length)
 })
 
 test('a hidden tag is not adopted again, and comes back with its mails', async () => {
