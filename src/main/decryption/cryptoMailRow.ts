@@ -7,6 +7,7 @@ import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { UNAVAILABLE_MAIL_BODY } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { WAS_DECRYPTED } from '#main/localCopy/columns/decryptedSql.ts'
 import { updateMailOnWorker } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { fetchSourceForUnlock, type StoredMailRow } from '#main/localCopy/mails/storedMessage.ts'
@@ -36,9 +37,6 @@ const GATHER_MS = 150
 /** The length comes first: it is known without reading a long text. */
 const LACKS_BODY = `CASE WHEN octet_length(m.mail_body) > ${UNAVAILABLE_MAIL_BODY.length} THEN 0
   ELSE ifnull(m.mail_body, '') IN ('', '${UNAVAILABLE_MAIL_BODY}') END`
-
-/** For `m`, a row of `mails`. Its text outlasts the key that opened it, and nothing else may bring it back. */
-export const WAS_DECRYPTED = `(m.pgp_status IS 'decrypted' OR ifnull(m.smime_status, '') IN ('encrypted', 'signed+encrypted'))`
 
 /** Rows of `mails AS m`; a condition follows. */
 export const CRYPTO_MAIL_ROWS = `

@@ -1,4 +1,5 @@
 import type { SessionKey } from 'openpgp'
+import type { VERDICT_COLUMNS } from '#main/localCopy/columns/decryptedSql.ts'
 import {
   ENCRYPTED_FAILED_NOTICE_BODY,
   PGP_FAILED_NOTICE_BODY,
@@ -66,7 +67,7 @@ const NO_VERDICTS = {
   smime_signed_by: null,
   smime_signature_valid: null,
   smime_error: null,
-}
+} satisfies Record<(typeof VERDICT_COLUMNS)[number], null>
 
 const CLOSED = {
   'encrypted-locked': {

@@ -443,6 +443,36 @@ test('a mail that was opened stays readable when its folder is fetched anew with
   assert.ok((await opened(pid)).mail_body.includes(TEXT))
 })
 
+for (const road of ['whole sync', 'live']) {
+  test(`a mail that was opened stays readable when another device moves it, though its key is gone (${road})`, async () => {
+    const { account, fingerprint, key } = await accountWithKey()
+    await receive(account, mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint)))
+    await keyRequests['pgp:delete-key'](NOBODY, { id: key.id })
+    if (road === 'live') await account.goLive()
+    await (await account.other('INBOX')).messageMove('1', 'Archive')
+    if (road === 'live') await until(() => account.rows('INBOX').length === 0)
+    await account.sync()
+    const [moved] = account.rows('Archive')
+    assert.ok((await opened(moved!.pid)).mail_body.includes(TEXT))
+  })
+}
+
+test('the decrypted text of a mail goes to no other one whose answers somebody else gets', async () => {
+  const { account, fingerprint, key } = await accountWithKey()
+  const mail = `Reply-To: ${BOB}\r\n${mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint))}`
+  const now = new Date()
+  await account.append('INBOX', mail, [], now)
+  await account.sync()
+  assert.ok((await opened(account.rows('INBOX')[0]!.pid)).mail_body.includes(TEXT))
+  await keyRequests['pgp:delete-key'](NOBODY, { id: key.id })
+  await account.append('Junk', mail.replace(BOB, 'eve@example.org'), [], now)
+  await account.append('Archive', mail, [], now)
+  await account.sync()
+  const isReadable = async (path: string) =>
+    (await opened(account.rows(path)[0]!.pid)).mail_body.includes(TEXT)
+  assert.deepEqual([await isReadable('Junk'), await isReadable('Archive')], [false, true])
+})
+
 test('a mail opens in an account that has no key, with the one of another account', async () => {
   const { account: owner, fingerprint } = await accountWithKey()
   const pki = createPki()

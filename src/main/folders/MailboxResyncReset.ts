@@ -1,8 +1,8 @@
 import { IS_ONLY_HERE } from '#main/compose/upload/draftsOnlyHere.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import type { RunResult } from '#main/database/workers/tasks.ts'
-import { WAS_DECRYPTED } from '#main/decryption/cryptoMailRow.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { WAS_DECRYPTED } from '#main/localCopy/columns/decryptedSql.ts'
 
 const RESET_CURSOR = `
   UPDATE mailbox_state

@@ -100,9 +100,10 @@ async function deleteRows(watch: Watch, targets: FolderRow[]): Promise<void> {
   const { accountId: mailAccountId, path: mailboxPath } = watch
   const mailboxId = formatMailboxId(mailboxPath, mailAccountId)
   const place = { mailAccountId, mailboxId, mailboxPath }
-  const { deleted } = await deleteMissingMessagesAsync({ ...place, targets, mayHaveMoved: true })
+  const order = { ...place, targets, mayHaveMoved: true, keepsDecrypted: true }
+  const { deleted, keptDecrypted } = await deleteMissingMessagesAsync(order)
+  if (deleted.length + keptDecrypted.length > 0) lookElsewhere(mailAccountId)
   if (deleted.length === 0) return
-  lookElsewhere(mailAccountId)
   void emitMailboxCounterUpdatesForMailbox(mailboxId)
   broadcast('refresh-all-mail-data-from-db')
   broadcast('clear-selected-mail')

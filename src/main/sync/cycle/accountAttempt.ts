@@ -184,17 +184,19 @@ async function visitFolders(
 
 /** What fails here stays recorded, and the next attempt starts with it. */
 async function runDeferredDeletions(
-  { mailAccount, changedFolders, shouldStop }: Attempt,
+  { mailAccount, ask, changedFolders, shouldStop }: Attempt,
   orders: readonly DeletionOrder[],
   mayHaveMoved: boolean,
 ): Promise<void> {
   for (const order of orders) {
     if (shouldStop()) return
     await guarded('[sync] deleting the mails that left the server failed:', async () => {
-      const { deleted } = await deleteMissingMessagesAsync({ ...order, mayHaveMoved })
+      const keepsDecrypted = Boolean(ask.folders?.length)
+      const result = await deleteMissingMessagesAsync({ ...order, mayHaveMoved, keepsDecrypted })
+      const { deleted, keptDecrypted } = result
       clearPendingMailDeletions(order.targets.map(({ pid }) => pid))
+      if (mayHaveMoved && deleted.length + keptDecrypted.length > 0) lookElsewhere(mailAccount.id)
       if (deleted.length === 0) return
-      if (mayHaveMoved) lookElsewhere(mailAccount.id)
       changedFolders.add(order.mailboxId)
       await emitMailboxCounterUpdatesForMailbox(order.mailboxId)
     })

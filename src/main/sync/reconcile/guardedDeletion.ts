@@ -3,6 +3,8 @@ import { IS_ONLY_HERE, releaseDraftsOnlyHere } from '#main/compose/upload/drafts
 import { tellOfChangeElsewhere } from '#main/compose/windows/draftsElsewhere.ts'
 import { isShuttingDown } from '#main/connections/SyncState.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -11,6 +13,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
+import { WAS_DECRYPTED } from '#main/localCopy/columns/decryptedSql.ts'
 import { deleteMailsWithTracesSql } from '#main/localCopy/mails/deletions.ts'
 import {
   type DeletionTarget,
@@ -37,6 +40,8 @@ export interface DeletionOrder extends Place {
   targets: readonly DeletionTarget[]
   /** Not all other folders have been looked at: mails that another program has moved are still to turn up there. */
   mayHaveMoved?: boolean
+  /** All folders are looked at soon. A decrypted text waits for that, as its mail may turn up without the key. */
+  keepsDecrypted?: boolean
 }
 
 /** Pids; one that exists nowhere any more is in no list. */
@@ -47,6 +52,7 @@ interface DeletionResult {
   keptMoving: number[]
   /** This device still needs them: a move, a draft or a sent mail that the server lacks. */
   keptOwed: number[]
+  keptDecrypted: number[]
 }
 
 interface MigrationPair {
@@ -61,7 +67,13 @@ interface MigrationPair {
 export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<DeletionResult> {
   const { mailAccountId, mailboxId } = order
   const targets = normalizeReconcileTargets(order.targets)
-  const result: DeletionResult = { deleted: [], keptElsewhere: [], keptMoving: [], keptOwed: [] }
+  const result: DeletionResult = {
+    deleted: [],
+    keptElsewhere: [],
+    keptMoving: [],
+    keptOwed: [],
+    keptDecrypted: [],
+  }
   if (targets.length === 0) return result
   const doomed = new Set(targets.map(({ pid }) => pid))
   const threadIds = new Set<string>()
@@ -69,7 +81,7 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
   for (const chunk of chunkArray(targets, DELETE_BATCH_SIZE)) {
     const pairs = await findSurvivors({ mailAccountId, mailboxId }, chunk, doomed)
     // Asked for each chunk and right before its write: the user goes on moving mails meanwhile.
-    const free = withoutRowsInUse(chunk, result)
+    const free = withoutRowsInUse(chunk, result, order)
     if (free.length === 0) continue
     const history = order.mayHaveMoved ? 'stay' : 'go'
     const { existing, removed } = await deleteChunk({ mailAccountId, mailboxId }, free, pairs, history)
@@ -91,8 +103,20 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
   return result
 }
 
-function withoutRowsInUse(targets: DeletionTarget[], result: DeletionResult): DeletionTarget[] {
+const DECRYPTED = `
+  SELECT m.pid FROM json_each(?) AS wanted CROSS JOIN mails AS m ON m.pid = wanted.value WHERE ${WAS_DECRYPTED}`
+
+function withoutRowsInUse(
+  targets: DeletionTarget[],
+  result: DeletionResult,
+  { keepsDecrypted }: DeletionOrder,
+): DeletionTarget[] {
   const pids = targets.map(({ pid }) => pid)
+  const decrypted = keepsDecrypted
+    ? prepared<{ pid: number }>(db, DECRYPTED)
+        .all(JSON.stringify(pids))
+        .map(({ pid }) => pid)
+    : []
   const inUse = guarded(
     '[sync] could not tell which mails are still needed, none is deleted:',
     () => mailsInUse(pids),
@@ -101,6 +125,7 @@ function withoutRowsInUse(targets: DeletionTarget[], result: DeletionResult): De
   return targets.filter(({ pid }) => {
     if (inUse.has(pid)) result.keptOwed.push(pid)
     else if (activeMovePids.has(pid)) result.keptMoving.push(pid)
+    else if (decrypted.includes(pid)) result.keptDecrypted.push(pid)
     else return true
     return false
   })
@@ -176,9 +201,11 @@ function logKeptReconcileRows(mailboxPath: string, result: DeletionResult): void
   const moved = result.keptElsewhere.length
   const moving = result.keptMoving.length
   const owed = result.keptOwed.length
-  if (moved + moving + owed === 0) return
+  const decrypted = result.keptDecrypted.length
+  const kept = moved + moving + owed + decrypted
+  if (kept === 0) return
   console.info(
-    `[sync] reconcile kept ${moved + moving + owed} row(s) of ${maskName(mailboxPath)}: moved ${moved}, moving ${moving}, owed ${owed}`,
+    `[sync] reconcile kept ${kept} row(s) of ${maskName(mailboxPath)}: moved ${moved}, moving ${moving}, owed ${owed}, decrypted ${decrypted}`,
   )
 }
 
@@ -193,6 +220,7 @@ export async function replayPendingMailDeletions(accountId?: number): Promise<nu
           mailboxPath,
           targets,
           mayHaveMoved: true,
+          keepsDecrypted: true,
         }),
       shouldAbort: isShuttingDown,
     },

@@ -37,6 +37,7 @@ test('a deletion touches only the rows that are still where they were judged', a
     keptElsewhere: [renumbered, moved],
     keptMoving: [moving],
     keptOwed: [],
+    keptDecrypted: [],
   })
 })
 
