@@ -10,7 +10,7 @@ import { FILE, filePart, mailFrom, mixed, NOBODY, receive, textPart } from '#tes
 import { findSecrets } from '#test/secrets.ts'
 import { startGnuPG } from '#test/servers/gnupg.ts'
 import { startMailWorld } from '#test/syncedAccount.ts'
-import { buildAutocryptField, parseAutocryptHeader } from './autocrypt/AutocryptParser.ts'
+import { buildAutocryptField, parseAutocryptHeader, readAutocryptKey } from './autocrypt/AutocryptParser.ts'
 import { listPeersByEmails } from './autocrypt/AutocryptPeerDAO.ts'
 import type { KeyHint } from './channels.ts'
 import { extractInnerAttachment, listInnerAttachments } from './EncryptedInnerParts.ts'
@@ -192,6 +192,15 @@ test('an Autocrypt header is read strictly', () => {
     assert.equal(read(value), null, value.slice(0, 40))
 })
 
+test('a key with many names and signatures is announced in a field that readers take', async () => {
+  const address = 'popular@example.org'
+  const key = gpg.createKey(address, { algorithms: ['rsa3072', 'rsa3072'] })
+  for (let name = 0; name < 12; name++) gpg.run(['--quick-add-uid', key, `Me <name${name}@example.org>`])
+  const field = await buildAutocryptField('Autocrypt', address, gpg.publicKey(key))
+  const header = parseAutocryptHeader(field.replace('Autocrypt: ', ''))
+  assert.equal((await readAutocryptKey(header!))?.fingerprint, key)
+})
+
 test('only the sender’s own single header outside junk teaches a key, and an older one never replaces a newer', async () => {
   const address = 'peer@example.org'
   const [older, newer] = [gpg.createKey(address), gpg.createKey(address)]
@@ -308,7 +317,10 @@ test('a key server is believed in nothing', async t => {
     [wanted, true],
     [other, false],
   ])
-  assert.equal(String(fetch.mock.calls.at(-1)!.arguments[0]), `${server}vks/v1/by-email/wanted%40example.org`)
+  const asked = () => String(fetch.mock.calls.at(-1)!.arguments[0])
+  assert.equal(asked(), `${server}vks/v1/by-email/wanted%40example.org`)
+  await keyRequests['pgp:search-keyserver'](NOBODY, { query: `0x${wanted}`, server })
+  assert.equal(asked(), `${server}vks/v1/by-fingerprint/${wanted}`)
 })
 
 test('a key serves each address of its owner that the user has confirmed it for, and no other', async () => {

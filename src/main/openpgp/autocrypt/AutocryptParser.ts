@@ -1,3 +1,5 @@
+import type { PublicKey } from 'openpgp'
+import { emailOfUserId } from '#main/connections/web/KeyserverLookup.ts'
 import { LRUCache } from '#main/foundation/LRUCache.ts'
 import { inThread } from '#main/mime/parser/messageThreads.ts'
 import type { HeaderLine } from '#main/mime/parser/parsedMessage.ts'
@@ -14,6 +16,8 @@ import { loadOpenPgp } from '../library.ts'
 // The header fields Autocrypt and Autocrypt-Gossip of Autocrypt Level 1.
 
 const MAX_HEADER_SIZE = 10_240
+/** Leaves room for the attributes and the folding. */
+const MAX_KEYDATA = 9_500
 const LINE_LENGTH = 76
 const KEYDATA = 'keydata='
 
@@ -103,6 +107,17 @@ export const readPublicKey = inThread(
   },
 )
 
+/** The whole key, unless its other names and the signatures of others make it so long that readers ignore the field. */
+function keydataFor(address: string, key: PublicKey): string {
+  const encoded = () => Buffer.from(key.write()).toString('base64')
+  const whole = encoded()
+  if (whole.length < MAX_KEYDATA) return whole
+  const naming = key.users.filter(({ userID }) => emailOfUserId(userID?.userID ?? '') === address)
+  if (naming.length > 0) key.users = naming
+  for (const user of key.users) user.otherCertifications = []
+  return encoded()
+}
+
 /** The whole field, folded. Throws for a key that cannot be read. */
 export async function buildAutocryptField(
   name: 'Autocrypt' | 'Autocrypt-Gossip',
@@ -110,7 +125,7 @@ export async function buildAutocryptField(
   armoredKey: string,
   preferEncrypt: PreferEncrypt = 'nopreference',
 ): Promise<string> {
-  const keydata = Buffer.from((await readArmoredKey(armoredKey)).toPublic().write()).toString('base64')
+  const keydata = keydataFor(address, (await readArmoredKey(armoredKey)).toPublic())
   const head = `${name}: addr=${address}; ${preferEncrypt === 'mutual' ? 'prefer-encrypt=mutual; ' : ''}${KEYDATA}`
   // The key is one long word, which a general folder would leave on a line beyond the limit of SMTP.
   const room = Math.max(1, LINE_LENGTH - head.length)

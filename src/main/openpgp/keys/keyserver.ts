@@ -24,7 +24,7 @@ const protonUrl = (search: string) =>
 
 /** A key ID is no fingerprint: anybody can make a key that has it. */
 function fingerprintIn(query: string): string | null {
-  const digits = query.replace(/\s/g, '').toUpperCase()
+  const digits = query.replace(/\s|^0x/gi, '').toUpperCase()
   return /^(?:[0-9A-F]{40}|[0-9A-F]{64})$/.test(digits) ? digits : null
 }
 
