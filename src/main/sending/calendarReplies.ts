@@ -53,7 +53,7 @@ export function recordCalendarRsvpEvent(
   queued = false,
 ): number {
   if (!mail?.thread_id) return 0
-  const { response, uid, summary, attendeeEmail } = payload
+  const { response, uid, summary, attendeeEmail, original_message_id } = payload
   return createEvent({
     thread_id: mail.thread_id,
     mail_pid: mail.pid,
@@ -65,6 +65,8 @@ export function recordCalendarRsvpEvent(
       summary,
       ...('recurrenceId' in payload && { recurrenceId: payload.recurrenceId || null }),
       ...(attendeeEmail && { attendee_email: attendeeEmail }),
+      // The row goes when another device moves the mail.
+      ...(original_message_id && { message_id: original_message_id }),
       ...(queued && { queued }),
     },
   })

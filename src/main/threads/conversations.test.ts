@@ -326,6 +326,18 @@ test('a conversation that moves into another account takes its history along', (
   assert.equal(getThreadEvents('2:a@x').length, 1)
 })
 
+test('a mail that another device moves keeps its history, though a build comes in between', async () => {
+  const pid = arrive('a@x')
+  store('b@x')
+  createEvent({ thread_id: '1:a@x', mail_pid: pid, event_type: 'calendar_rsvp' })
+  const threadIds = threadsOfRows([pid])
+  db.prepare('DELETE FROM mails WHERE pid = ?').run(pid)
+  settleThreadsOf(threadIds)
+  await buildThreadsForAccount(1)
+  arrive('a@x', { mailbox_id: '1-Archive' })
+  assert.equal(getThreadEvents('1:a@x').length, 1)
+})
+
 test('a mail that has gone meanwhile costs the others none of their history', () => {
   const pid = arrive('a@x')
   const event = { thread_id: '1:a@x', event_type: 'flag_color_set' as const }

@@ -4,7 +4,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { ALICE, openMail as openMailIn, startAppWithMail } from '#test/appWithMail.ts'
 import { invitationMail, invitationText, makeCalendar } from '#test/invitations.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { findSecrets } from '#test/secrets.ts'
@@ -157,7 +157,13 @@ test('an invitation shows the local time, and its answer reaches the calendar al
   isStuck = false
   await app.start()
   await eventually(async () => (await entry('weekly')).includes('PARTSTAT=ACCEPTED'), 'the entry')
-  await app.window()
+  const window = await app.window()
+  await shows('Come along')
+  await imap.doveadm('move', '-u', ALICE, 'Archive', 'mailbox', 'INBOX', 'subject', 'Come along')
+  await shows('Come along', false)
+  await window.click('treeitem', 'Archive')
+  await openMailIn(window, 'Come along')
+  await shows(`You answered as ${ALICE}`)
   await app.kill()
   const secrets = { password: Buffer.from('calendar-secret'), token: Buffer.from('asana-secret-token') }
   assert.deepEqual(findSecrets(app.profile, secrets), [])

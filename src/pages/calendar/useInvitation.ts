@@ -54,7 +54,9 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
       const history = await window.threadhistoryAPI.getThreadEvents(conversation)
       // An update of the invitation comes in a mail of its own, and asks again.
       const last = history.findLast(
-        ({ event_type, mail_pid }) => event_type === 'calendar_rsvp' && mail_pid === mail.pid,
+        ({ event_type, mail_pid, data }) =>
+          event_type === 'calendar_rsvp' &&
+          (mail_pid === mail.pid || parseRowJsonObject(data).message_id === mail.message_id),
       )
       const { response, queued, failed } = parseRowJsonObject(last?.data)
       return isInvitationResponse(response)

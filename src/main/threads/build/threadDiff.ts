@@ -48,8 +48,11 @@ const HAND_ON_OTHER_EVENTS = `
 const DELETE_LEFT_NODES = `
   DELETE FROM thread_messages WHERE thread_id = @threadId
     AND NOT EXISTS (SELECT 1 FROM mails WHERE pid = thread_messages.mail_pid AND thread_id = @threadId)`
+/** One with history waits a while: its only mail may have been moved by another device, and turn up elsewhere. */
 const DELETE_EMPTY_THREAD = `
-  DELETE FROM threads WHERE thread_id = @threadId AND NOT EXISTS (SELECT 1 FROM mails WHERE thread_id = @threadId)`
+  DELETE FROM threads WHERE thread_id = @threadId AND NOT EXISTS (SELECT 1 FROM mails WHERE thread_id = @threadId)
+    AND (ifnull(updated_at, 0) < (unixepoch() - 3600) * 1000
+      OR NOT EXISTS (SELECT 1 FROM thread_events WHERE thread_id = @threadId))`
 
 const STATEMENTS = [
   ENSURE_THREAD,
