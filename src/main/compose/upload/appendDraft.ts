@@ -138,6 +138,8 @@ async function uploadOver(client: ImapFlow, begun: Upload): Promise<boolean> {
     dropOvertakenDraft(draft, target)
     return false
   }
+  // Whether another device has taken it up shows where it lies, and the outbox looks there before the mail leaves.
+  if (changesAccount(begun) && findOutboxItemForDraft(draft.pid)) return false
   const previous = await copyOnServer(client, begun)
   const upload = { ...begun, previous }
   if (previous.uid === 0 && begun.previous.uid > 0) {

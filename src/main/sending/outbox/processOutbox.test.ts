@@ -5,6 +5,7 @@ import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMo
 import { outboxAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { DRAFT_MARK_FIELD, draftMark } from '#main/compose/upload/draftMessage.ts'
+import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -378,6 +379,34 @@ for (const folder of ['Sent', 'Drafts']) {
     )
     await account.sync()
     assert.deepEqual([await processOutbox(), account.smtp.received.length], [0, 0])
+    assert.match(getOutboxItems()[0]!.last_error!, /another device/)
+  })
+}
+
+for (const [sender, elsewhere] of [
+  ['first', 'second'],
+  ['second', 'second'],
+] as const) {
+  test(`a mail that waited with the ${sender} account as sender asks before it leaves when its draft was sent from the ${elsewhere} one`, async t => {
+    const accounts = { first: await addSendingAccount(world, t), second: await addSendingAccount(world, t) }
+    const { first } = accounts
+    const pid = writeNewDraft({ mail_account_id: first.id, subject: 'Hello' }, null).pid!
+    await until(() => first.rows('Drafts')[0]?.uid)
+    const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+    const { id, mail } = accounts[sender]
+    writeDraftUpdate({ mail_account_id: id, subject: 'Hello', pid }, null)
+    addToOutbox(readyForOutbox(mail({ draftPid: pid })))
+    db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
+    const messageId = getOutboxItems()[0]!.message_id!.replace(/^<?..../, '<0000')
+    await (await first.other('Drafts')).messageDelete('1:*')
+    await accounts[elsewhere].append(
+      'Sent',
+      testMail({ subject: 'Corrected', headers: { 'Message-ID': messageId } }),
+    )
+    offline.mock.restore()
+    await runDraftRetryPass()
+    await first.sync()
+    assert.deepEqual([await processOutbox(), accounts[sender].smtp.received.length], [0, 0])
     assert.match(getOutboxItems()[0]!.last_error!, /another device/)
   })
 }

@@ -9,6 +9,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
+import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { OutboxRow } from './OutboxDAO.ts'
 
@@ -23,24 +24,35 @@ const PATIENCE_MS = 15_000
 const DAY_MS = 24 * 60 * 60_000
 const NEWEST_MAILS = 200
 
-/** False, too, when the server does not tell: the user has pressed "Send". */
+/** False, too, when the servers do not tell: the user has pressed "Send". */
 export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
-  if (!row.draft_pid || row.is_confirmed || wallAgeMs(row.created_at) < MIN_WAIT_MS) return false
-  const draft = revisionOfDraft(row.draft_pid)
+  const { draft_pid: pid } = row
+  if (!pid || row.is_confirmed || wallAgeMs(row.created_at) < MIN_WAIT_MS) return false
+  const draft = revisionOfDraft(pid)
   // The server never had it.
   if (draft?.uid === 0) return false
   const accountId = draft?.accountId ?? row.mail_account_id
+  const hasLeft = async (client: ImapFlow) =>
+    !draft || !((await isStillThere(client, draft)) || wasChangedHere(pid, draft))
+  if (!(await ask(accountId, hasLeft))) return false
+
   const draftId = plainMessageId(draft?.identity ?? '')
-  const look = async (client: ImapFlow) => {
-    if (draft && ((await isStillThere(client, draft)) || wasChangedHere(row.draft_pid!, draft))) return false
+  const wentOnIn = (id: number) => async (client: ImapFlow) => {
+    // The user may have chosen another sender there. In that one's account only the mark tells.
+    const cameOfIt = id === accountId ? cameOfDraft : hasSameMark
     for (const role of ['sent', 'drafts']) {
-      const folder = findBySpecialUse(accountId, role)
+      const folder = findBySpecialUse(id, role)
       const mails = folder ? await newestMails(client, folder.path, row.created_at) : []
-      if (mails.some(mail => isCopyOf(draftId, mail) || (isNewer(mail, row) && cameOfDraft(mail, row))))
+      if (mails.some(mail => isCopyOf(draftId, mail) || (isNewer(mail, row) && cameOfIt(mail, row))))
         return true
     }
     return false
   }
+  const accounts = findAll().filter(account => account.account_type !== 'local')
+  return (await Promise.all(accounts.map(({ id }) => ask(id, wentOnIn(id))))).includes(true)
+}
+
+function ask(accountId: number, look: (client: ImapFlow) => Promise<boolean>): Promise<boolean> {
   return guarded(
     '[Outbox] could not look for what has become of the draft on other devices:',
     async () => (await withTimeout(withDraftClient(accountId, look), PATIENCE_MS, () => false)) === true,
@@ -72,16 +84,21 @@ async function newestMails(client: ImapFlow, path: string, since: number): Promi
 const isNewer = ({ internalDate }: FetchMessageObject, row: OutboxRow) =>
   Number(new Date(internalDate ?? 0)) >= row.created_at
 
-function cameOfDraft(mail: FetchMessageObject, row: OutboxRow): boolean {
+const markOf = (mail: FetchMessageObject) => markInHeader(mail) || markOfSentMail(mail.envelope?.messageId)
+
+/** The user may have corrected the recipient and the subject there. */
+function hasSameMark(mail: FetchMessageObject, row: OutboxRow): boolean {
   const own = markOfSentMail(row.message_id)
+  return own !== undefined && markOf(mail) === own
+}
+
+function cameOfDraft(mail: FetchMessageObject, row: OutboxRow): boolean {
+  if (hasSameMark(mail, row)) return true
   const marked = markInHeader(mail)
-  const mark = marked || markOfSentMail(mail.envelope?.messageId)
-  // The user may have corrected the recipient and the subject there.
-  if (own && mark === own) return true
   // Where the server writes Message-IDs of its own, each device marks the same draft differently.
   const isTelling = !marked || marked === draftMark(plainMessageId(mail.envelope?.messageId ?? ''))
   // The user has written more than one like it, with this app.
-  const isAnother = own && mark && isTelling
+  const isAnother = markOfSentMail(row.message_id) && markOf(mail) && isTelling
   return !isAnother && saysTheSame(mail, row)
 }
 
