@@ -8,7 +8,7 @@ import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import { FILE, filePart, mailFrom, mixed, NOBODY, receive, textPart } from '#test/mail/cryptoMail.ts'
 import { findSecrets } from '#test/secrets.ts'
-import { startGnuPG } from '#test/servers/gnupg.ts'
+import { startGnuPG, WHILE_EXPIRED_KEYS_LASTED } from '#test/servers/gnupg.ts'
 import { startMailWorld } from '#test/syncedAccount.ts'
 import { buildAutocryptField, parseAutocryptHeader, readAutocryptKey } from './autocrypt/AutocryptParser.ts'
 import { listPeersByEmails } from './autocrypt/AutocryptPeerDAO.ts'
@@ -83,6 +83,9 @@ test('no private key or passphrase is readable in the profile or in an answer; a
 test('an own key that was renewed or revoked in another program is so here, once it is imported again', async () => {
   const address = 'renewed@example.org'
   const fingerprint = gpg.createKey(address, { expired: true, passphrase: 'pass' })
+  const expire = (how: string[], options: string[] = []) =>
+    gpg.run(['--passphrase', 'pass', ...options, '--quick-set-expire', fingerprint, ...how])
+  expire(['1d', '*'], WHILE_EXPIRED_KEYS_LASTED)
   const bring = async () => {
     const armored = gpg.privateKey(fingerprint, 'pass')
     const { merged, key } = await importKey({ armored, mail_account_id: account.id })
@@ -95,8 +98,11 @@ test('an own key that was renewed or revoked in another program is so here, once
   }
   assert.deepEqual(await bring(), [undefined, 'expired', false, false])
   await assert.rejects(bring(), /already have this key/)
-  for (const subkeys of [[], ['*']])
-    gpg.run(['--passphrase', 'pass', '--quick-set-expire', fingerprint, '0', ...subkeys])
+  // Extended without the part that takes encryption.
+  expire(['0'])
+  assert.deepEqual(await bring(), [true, 'expired', false, false])
+  const parts = gpg.run(['--with-colons', '--list-keys', fingerprint]).text.match(/(?<=^fpr:+)\w+/gm)!
+  expire(['0', parts[1]!])
   assert.deepEqual(await bring(), [true, 'ok', false, true])
   const stored = { id: getByFingerprint(fingerprint, true)!.id, passphrase: 'pass' }
   assert.ok((await keyRequests['pgp:store-passphrase'](NOBODY, stored)).ok)

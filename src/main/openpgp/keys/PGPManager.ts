@@ -118,19 +118,31 @@ export const separateKeys = inThreadIf(
   },
 )
 
+/** Of the key or, if that is earlier, of the part that takes encryption: many extend the one and forget the other. */
+async function expiryOf(key: Key): Promise<Date | null> {
+  const encryptionPart = await key
+    .getEncryptionKey()
+    .catch(() => key.getEncryptionKey(undefined, null))
+    .catch(() => key)
+  const ends = await Promise.all(
+    [key, encryptionPart].map(part => part.getExpirationTime().catch(() => null)),
+  )
+  return ends.filter(end => end instanceof Date).sort((a, b) => Number(a) - Number(b))[0] ?? null
+}
+
 /** An expiry or a revocation that cannot be read counts as none. */
 export async function validateKey(key: Key): Promise<KeyValidation> {
-  const expiry = await key.getExpirationTime().catch(() => null)
+  const expiry = await expiryOf(key)
   const isRevoked = key.revocationSignatures.length > 0 && (await key.isRevoked().catch(() => false))
   const { algorithm = 'unknown', bits, curve } = key.getAlgorithmInfo()
   const isWeak = algorithm === 'rsaEncryptSign' && (bits ?? 0) < MIN_RSA_BITS
   const warnings = [
-    expiry instanceof Date && expiry < new Date() && `Key expired on ${expiry.toISOString().slice(0, 10)}`,
+    expiry && expiry < new Date() && `Key expired on ${expiry.toISOString().slice(0, 10)}`,
     isRevoked && 'Key has been revoked',
     isWeak && `Weak RSA key: ${bits ?? '?'} bits (minimum recommended: ${MIN_RSA_BITS})`,
   ]
   return {
-    expiration_time: expiry instanceof Date ? Math.floor(expiry.getTime() / 1000) : null,
+    expiration_time: expiry && Math.floor(expiry.getTime() / 1000),
     algorithm,
     key_bits: bits ?? null,
     key_curve: curve ?? null,
