@@ -68,9 +68,10 @@ function preferring<Entry>(entries: readonly Entry[], matches: (entry: Entry) =>
   return { record: match ?? entries.at(0), matchesFrom: match !== undefined }
 }
 
-/** May choose a revoked or expired key: the send then names it in its refusal. */
+/** Without a better one it may be revoked, expired or for another address: the send then names it in its refusal. */
 export function selectPgpSigningKey<Key extends KeyFacts>(keys: readonly Key[], from: From) {
-  return preferring(keys, key => pgpKeyServes(key, from))
+  const usable = keys.filter(key => statusOf(key) === 'ok')
+  return preferring([...usable, ...keys], key => pgpKeyServes(key, from))
 }
 
 export function selectSmimeSigningCert<Cert extends CertificateFacts>(certs: readonly Cert[], from: From) {

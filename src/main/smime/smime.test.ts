@@ -496,7 +496,7 @@ function backupOf(holders: Holder[], password: string): string {
   return sequence(smallInteger(3), safe).toString('base64')
 }
 
-test('every certificate of a backup opens its mail, in the account that it names, and one for signing signs', async () => {
+test('every certificate of a backup opens its mail, in the account that it names, and one for signing signs until it is revoked', async () => {
   const erin = 'erin@example.test'
   db.prepare(`INSERT INTO mail_accounts (id, name, email_address) VALUES (2, 'Erin', ?)`).run(erin)
   const other = pki.person(ALICE, { by: root })
@@ -516,7 +516,20 @@ test('every certificate of a backup opens its mail, in the account that it names
       'encrypted',
     )
   assert.equal(getByFingerprint(fingerprintOf(other), true)!.mail_account_id, 1)
-  assert.equal(getSigningCertForIdentity(2, erin)!.fingerprint, fingerprintOf(signer))
+  const signs = () => getSigningCertForIdentity(2, erin)!.fingerprint
+  assert.equal(signs(), fingerprintOf(signer))
+
+  const next = pki.person(erin, { by: root })
+  await requests['smime:import-pkcs12'](NOBODY, { fileData: pki.pkcs12(next, 'x'), password: 'x' })
+  assert.equal(signs(), fingerprintOf(signer))
+  db.prepare('UPDATE smime_certificates SET is_revoked = 1 WHERE fingerprint = ?').run(fingerprintOf(signer))
+  assert.equal(signs(), fingerprintOf(next))
+
+  const later = pki.person(erin, { by: root })
+  await requests['smime:import-pkcs12'](NOBODY, { fileData: pki.pkcs12(later, 'x'), password: 'x' })
+  db.prepare('UPDATE smime_certificates SET updated_at = id').run()
+  requests['smime:revalidate-certificate'](NOBODY, getByFingerprint(fingerprintOf(next), true)!)
+  assert.equal(signs(), fingerprintOf(later))
 })
 
 test('an own certificate serves the senders of all accounts that it names', async () => {

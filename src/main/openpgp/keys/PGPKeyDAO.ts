@@ -30,6 +30,7 @@ export interface KeyRow {
   trust_status: string | null
   source_mail_pid: number | null
   created_at: number | null
+  /** Of the own keys, the latest comes first. */
   updated_at: number | null
   /** When a public key was last confirmed; a key that arrives later competes with it. */
   trusted_at: number | null
@@ -55,7 +56,7 @@ const VERDICT_FIELDS = [
   'expiration_time',
   'more_emails_json',
 ] as const
-const OWN_KEY_ORDER = 'ORDER BY is_primary DESC, updated_at DESC'
+const OWN_KEY_ORDER = 'ORDER BY is_primary DESC, updated_at DESC, id DESC'
 
 function select(clauses: string, params: object = {}): KeyRow[] {
   return db.prepare<object, KeyRow>(`SELECT * FROM pgp_keys ${clauses}`).all(params)
@@ -159,7 +160,8 @@ export function update(id: number, changes: KeyColumns): void {
   if (!before) return
   const after = { ...before, ...changes }
   const getsConfirmed = !before.is_private && trustOf(before) !== 'trusted' && trustOf(after) === 'trusted'
-  const columns = { ...(getsConfirmed && { trusted_at: nowSeconds() }), ...changes, updated_at: nowSeconds() }
+  const now = nowSeconds()
+  const columns = { ...(getsConfirmed && { trusted_at: now }), updated_at: now, ...changes }
   const assignments = Object.keys(columns).map(name => `${name} = @${name}`)
   db.prepare(`UPDATE pgp_keys SET ${assignments.join()} WHERE id = @id`).run({ ...columns, id })
   if (VERDICT_FIELDS.some(name => before[name] !== after[name])) onPgpKeyChanged(after)

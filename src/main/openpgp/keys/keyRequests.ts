@@ -83,6 +83,7 @@ export const keyRequests = {
       encrypted_passphrase: encryptForStorage(passphrase),
       passphrase_stored: 1,
       passphrase_hint: passphraseHint ?? key.passphrase_hint,
+      updated_at: key.updated_at,
     })
     onDecryptionKeyAdded()
     return { ok: true, key: keyForPage(id) }
@@ -158,10 +159,12 @@ async function namesAddress({ armored_key }: keys.KeyRow, address: string | null
   return (await analyzeArmoredKey(armored_key)).addresses.includes(address)
 }
 
-async function revalidate({ id, armored_key, is_private }: keys.KeyRow): Promise<void> {
+/** The key gets no later by it. */
+async function revalidate({ id, armored_key, is_private, updated_at }: keys.KeyRow): Promise<void> {
   if (!armored_key) throw new Error(t('mainProcess.pgp.noKeyMaterialForValidation'))
   const { validation, addresses } = await analyzeArmoredKey(armored_key)
-  keys.update(id, { ...validation, ...(is_private && { more_emails_json: JSON.stringify(addresses) }) })
+  const more = is_private && { more_emails_json: JSON.stringify(addresses) }
+  keys.update(id, { ...validation, ...more, updated_at })
 }
 
 /** Judges the stored keys that were never judged. */

@@ -81,7 +81,7 @@ async function resolvePgpRecipientKeys({
     choices.flatMap(([address, { chosen }]) => (chosen?.armored_key ? [] : address)),
   )
 
-  // The stored expiry is the primary key's; only the key itself tells of an expired subkey.
+  // The expiry stored by an earlier version is the primary key's; only the key itself tells of an expired subkey.
   const keys = new Map<string, Key>()
   const expired: string[] = []
   for (const [address, { chosen }] of choices) {

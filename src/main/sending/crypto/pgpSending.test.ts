@@ -136,6 +136,26 @@ test('an own key serves the senders of all accounts that it names', async t => {
   )
 })
 
+test('the user’s latest key signs, although an old one is the default or is used for reading', async t => {
+  const account = await addSendingAccount(world, t)
+  const bring = (fingerprint: string, more = {}) =>
+    importKey({ armored: gpg.privateKey(fingerprint, 'old'), mail_account_id: account.id, ...more })
+  const signer = async () => {
+    const outcome = await sendSMTPMail(account.mail({ pgpOptions: cryptoOptions({ sign: true }) }))
+    assert.ok(outcome.ok, JSON.stringify(outcome))
+    return /VALIDSIG (\w+)/.exec(gpg.verify(account.smtp.received.at(-1)!.raw))?.[1]
+  }
+  const latest = gpg.createKey(account.user)
+  await bring(gpg.createKey(account.user, { expired: true }), { makePrimary: true })
+  const { key: old } = await bring(gpg.createKey(account.user, { passphrase: 'old' }))
+  db.prepare('UPDATE pgp_keys SET updated_at = updated_at - 60 WHERE id = ?').run(old.id)
+  await bring(latest)
+  assert.equal(await signer(), latest)
+  await keyRequests['pgp:store-passphrase'](NOBODY, { id: old.id, passphrase: 'old' })
+  await keyRequests['pgp:revalidate-key'](NOBODY, old)
+  assert.equal(await signer(), latest)
+})
+
 test('an encrypted mail has its files while a full mailbox keeps its copy out', async t => {
   provideUnfiledCopies({ read: readUnfiledSource, drop: dropCopiesOfMails })
   const account = await sender(t, { passphrase: 'secret' })

@@ -83,7 +83,7 @@ function select(clauses: string, params: object = {}): SmimeCertificate[] {
 
 function bindable(columns: Columns): Record<string, unknown> {
   return Object.fromEntries(
-    Object.entries({ ...columns, updated_at: epochSeconds() })
+    Object.entries({ updated_at: epochSeconds(), ...columns })
       .filter(([, value]) => value !== undefined)
       .map(([name, value]) => [name, Array.isArray(value) ? JSON.stringify(value) : value]),
   )
@@ -178,9 +178,12 @@ export function setTrustStatusOfMany(ids: readonly number[], status: TrustStatus
   certificatesChanged()
 }
 
-/** Reads the validity, the key facts and the warnings from the certificate again. Throws when it is unreadable. */
-export function revalidate({ id, cert_pem }: SmimeCertificate): void {
-  update(id, { ...analyzeCertificate(cert_pem), fingerprint: undefined, is_revoked: 0 })
+/**
+ * Reads the validity, the key facts and the warnings from the certificate again, which gets no later by it. Throws when it is
+ * unreadable.
+ */
+export function revalidate({ id, cert_pem, updated_at }: SmimeCertificate): void {
+  update(id, { ...analyzeCertificate(cert_pem), fingerprint: undefined, is_revoked: 0, updated_at })
 }
 
 /** The account's own ones, then those of other accounts that name the sender. */
@@ -218,7 +221,8 @@ export function listPrivateCertsForAccount(accountId: number, from: string): Smi
 /** Strict readers reject the signature of a certificate for encryption only. */
 function usableForSigning(row: SmimeCertificate): boolean {
   const usages = textsOf(row.key_usage_json)
-  return !isExpired(row) && (usages.length === 0 || usages.some(usage => SIGNING_USAGES.includes(usage)))
+  if (certificateRevoked(row) || isExpired(row)) return false
+  return usages.length === 0 || usages.some(usage => SIGNING_USAGES.includes(usage))
 }
 
 /** Without a better one it may be expired, revoked or for another address: the send then says so in its refusal. */
