@@ -18,6 +18,7 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { isStructuralBounce } from '#main/intake/kinds/BounceParser.ts'
 import type { FolderContext, PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
+import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
@@ -93,7 +94,7 @@ async function act(
 ): Promise<void> {
   // The first sync of an account brings thousands of them, so it asks nothing about each row.
   if (isOfFirstReading(item)) return
-  const mail = hasArrived() ? readArrivedMail(pid) : undefined
+  const mail = hasArrived() && !isOwnAnswer(item) ? readArrivedMail(pid) : undefined
   if (!mail) return releaseArrival(pid)
   const readHeaders = () => extractHeaderString(item.message)
   if (isFromBlockedSender(mail)) return moveBlocked([mail])
@@ -117,6 +118,19 @@ async function act(
   if (!meetsRules) return releaseArrival(pid)
   // For a body that will never come, no arrival of one would start a pass.
   if ((await dealWith(mail, readHeaders, { mayWaitForBody: true })) === 'held') scheduleSettleArrivals()
+}
+
+/**
+ * Some programs keep what is sent in the folder of the mail that it answers. No server has passed such a copy on; but on
+ * Gmail, that is true of a mail to oneself, too.
+ */
+function isOwnAnswer({ message }: PreparedMailItem): boolean {
+  const { from = [], to = [], cc = [], bcc = [] } = message.envelope ?? {}
+  const own = getAllOwnAddresses()
+  const isOwn = ({ address }: { address?: string }) => own.has(normalizeAddress(address) ?? '')
+  if (!from.some(isOwn) || [...to, ...cc, ...bcc].some(isOwn)) return false
+  const headers = extractHeaderString(message)
+  return headers !== undefined && !/^received:/im.test(headers)
 }
 
 function isFromBlockedSender({ from }: ArrivedMail): boolean {

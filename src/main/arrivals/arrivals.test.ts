@@ -199,6 +199,12 @@ const APPEARING: Record<string, Road> = {
       holdRestoredQueues(db)
     },
   },
+  'is an answer that another program keeps beside what it answers': {
+    async play(account, mails) {
+      const answers = mails.map(mail => mail.replace(/^From: .*/m, `From: ${account.user.toUpperCase()}`))
+      await appendAll(account, 'INBOX', answers)
+    },
+  },
   'is moved away and back by the user': {
     before: 'INBOX',
     async play(account) {
