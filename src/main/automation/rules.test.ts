@@ -361,25 +361,28 @@ test('a copy that waits for its server is made too when another device moves the
   )
 })
 
-test('a copy that a rule makes while the user moves the mail is not lost', async t => {
-  const [account, archive] = [await syncedAccount('March'), await syncedAccount()]
-  replaceAutomationRules([testRule([], [['copy_to_mailbox', archive.mailboxId('Bills')]], { id: 'beside' })])
-  const [mail] = account.rows('INBOX') as [StoredMail]
-  account.proxy.onCommand(/ UID MOVE /, { delay: 1_000 }, 1)
-  const moving = moveMessageToMailbox(mail.pid, mail.uid, mail.message_id, account.id, 'Archive', 'INBOX')
-  await until(() => account.proxy.commands.some(line => line.includes(' UID MOVE ')))
-  await requests['automation-rules:run-on-mails'](event, { ruleId: 'beside', mailPids: [mail.pid] })
-  await processDeferredAutomationQueue()
-  assert.ok(await moving)
+for (const place of ['another account', 'Local Folders']) {
+  test(`a copy that a rule makes in ${place} while the user moves the mail is not lost`, async t => {
+    const [account, archive] = [await syncedAccount('March'), await syncedAccount()]
+    const kept = createLocalMailbox(`Beside ${place}`)
+    assert.ok(kept.ok)
+    const target = place === 'Local Folders' ? kept.mailbox.id : archive.mailboxId('Bills')
+    replaceAutomationRules([testRule([], [['copy_to_mailbox', target]], { id: 'beside' })])
+    const [mail] = account.rows('INBOX') as [StoredMail]
+    account.proxy.onAnswer(/ OK .*Move completed/, { delay: 2_000 }, 1)
+    const moving = moveMessageToMailbox(mail.pid, mail.uid, mail.message_id, account.id, 'Archive', 'INBOX')
+    await until(async () => (await account.onServer('INBOX')).length === 0)
+    await requests['automation-rules:run-on-mails'](event, { ruleId: 'beside', mailPids: [mail.pid] })
+    await processDeferredAutomationQueue()
+    assert.ok(await moving)
 
-  const clock = performance.now.bind(performance)
-  t.mock.method(performance, 'now', () => clock() + 300_000)
-  await processDeferredAutomationQueue()
-  assert.deepEqual(
-    [await subjectsIn(archive, 'Bills'), await subjectsIn(account, 'Archive')],
-    [['March'], ['March']],
-  )
-})
+    const clock = performance.now.bind(performance)
+    t.mock.method(performance, 'now', () => clock() + 300_000)
+    await processDeferredAutomationQueue()
+    const copies = db.prepare('SELECT subject FROM mails WHERE mailbox_id = ?').pluck().all(target)
+    assert.deepEqual([copies, await subjectsIn(account, 'Archive')], [['March'], ['March']])
+  })
+}
 
 test('an action that meets a locked database holds up those behind it, and is given up after three attempts', async t => {
   const account = await syncedAccount('One')
