@@ -42,6 +42,14 @@ test('a draft keeps the scan of a nearly empty page, also where the user moves i
   await page.until(isThere)
 })
 
+test('a draft of another program keeps a picture whose data fill several lines', async () => {
+  const size = { width: 40, height: 30, channels: 3, background: 'teal' } as const
+  const picture = await sharp({ create: size }).png().toBuffer()
+  const lines = picture.toString('base64').replace(/.{76}/g, '$&\r\n')
+  const page = await openDraft(`<div><img src="data:image/png;base64,${lines}"></div>`)
+  await page.until(`${TEXT}.querySelector('img')?.naturalWidth === 40`)
+})
+
 test('a long draft keeps its formatting although the process that cleans it dies each time', async () => {
   const page = await openDraft(`<div><b>Long</b></div>${'<div><i>Line</i></div>'.repeat(2_000)}`, {
     before: `setInterval(() => dispatchEvent(new Event('frame-ended')), 10)`,

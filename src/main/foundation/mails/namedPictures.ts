@@ -4,7 +4,8 @@ import { pictureData } from './picturesApart.ts'
 // the data of each, which the page hands to the main process once.
 
 const NAME = /(?<=;base64,)@named-[\w-]{36}/g
-const NAMED_PHOTO = /^data:image\/(?!svg)[\w.+-]{1,30};base64,@named-[\w-]{36}$/
+/** More data may follow where they fill several lines. */
+const NAMED_PHOTO = /^data:image\/(?!svg)[\w.+-]{1,30};base64,@named-[\w-]{36}/
 const MIN_LENGTH = 16 * 1024
 
 export function withNames(html: string, nameOf: (data: string) => string, minLength = MIN_LENGTH): string {
