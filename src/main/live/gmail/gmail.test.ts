@@ -106,6 +106,7 @@ test('an archived mail that was deleted elsewhere while nobody watched goes here
   const archive = db.prepare('UPDATE mails SET mailbox_id = ?, uid = ? WHERE pid = ?')
   archive.run(account.mailboxId(ALL_MAIL), 999, gone!.pid)
   archive.run(account.mailboxId(ALL_MAIL), 1, kept!.pid)
+  db.prepare(`UPDATE mails SET pgp_status = 'decrypted' WHERE pid = ?`).run(gone!.pid)
   await account.goLive()
   await until(() => account.rows(ALL_MAIL).length === 1)
   assert.equal(account.rows(ALL_MAIL)[0]!.pid, kept!.pid)
