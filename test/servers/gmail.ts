@@ -18,7 +18,6 @@ interface StandIn extends LabelServer {
   server: Server
   fetchHandlers: Record<string, (connection: unknown, message: Message) => unknown>
   registerCapability(name: string): void
-  appendMessage(path: string, flags: string[], date: Date, raw: string): { message: Message }
 }
 
 interface Gmail {
@@ -38,6 +37,7 @@ export async function startGmail({ labelFolders = false } = {}): Promise<Gmail> 
     Important: 'Important',
     'Sent Mail': 'Sent',
     Spam: 'Junk',
+    Starred: 'Flagged',
     Trash: 'Trash',
   }
   const system = Object.fromEntries(

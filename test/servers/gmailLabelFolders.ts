@@ -34,15 +34,28 @@ type Handler = (session: Session, command: Command, data: unknown, done: () => v
 export interface LabelServer {
   folderCache: Record<string, Folder>
   createMailbox(path: string): void
+  appendMessage(
+    folder: Folder | string,
+    flags: string[],
+    date: Date,
+    raw: string,
+    ...more: unknown[]
+  ): { message: Message }
   deleteMailbox(path: string): void
   getCommandHandler(name: string): Handler
   setCommandHandler(name: string, handler: Handler): void
 }
 
+const STARRED = '[Gmail]/Starred'
+
 export function actOnLabels(server: LabelServer, allMail: string): void {
   const folders = () => Object.values(server.folderCache)
   const messages = () => folders().flatMap(folder => folder.messages)
-  const ownLabels: Record<string, string> = { INBOX: '\\Inbox', '[Gmail]/Sent Mail': '\\Sent' }
+  const ownLabels: Record<string, string> = {
+    INBOX: '\\Inbox',
+    '[Gmail]/Sent Mail': '\\Sent',
+    [STARRED]: '\\Starred',
+  }
   const labelOf = ({ path }: Folder) => ownLabels[path] ?? path
   const isLabel = (folder: Folder) => folder.path !== 'INBOX' && !labelOf(folder).startsWith('[Gmail]')
   const labelFolder = (name: string) =>
@@ -59,8 +72,10 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
     for (const label of all.flatMap(message => message['X-GM-LABELS'])) {
       if (!label.startsWith('\\') && !labelFolder(label)) server.createMailbox(label)
     }
-    for (const folder of folders().filter(isLabel)) {
-      const carriers = all.filter(message => message['X-GM-LABELS'].includes(labelOf(folder)))
+    for (const folder of folders().filter(folder => isLabel(folder) || folder.path === STARRED)) {
+      const carriers = all.filter(({ flags, 'X-GM-LABELS': labels }) =>
+        folder.path === STARRED ? flags.includes('\\Flagged') : labels.includes(labelOf(folder)),
+      )
       folder.messages = carriers.map(message => {
         const copy = folder.messages.find(each => each['X-GM-MSGID'] === message['X-GM-MSGID'])
         return copy ?? { ...message, uid: folder.uidnext++ }
@@ -107,39 +122,68 @@ export function actOnLabels(server: LabelServer, allMail: string): void {
       const before = [...folder.messages]
       run()
       for (const { 'X-GM-MSGID': id } of before.filter(message => !folder.messages.includes(message))) {
-        for (const twin of messages().filter(message => message['X-GM-MSGID'] === id))
+        for (const twin of messages().filter(message => message['X-GM-MSGID'] === id)) {
           twin['X-GM-LABELS'] = twin['X-GM-LABELS'].filter(label => label !== labelOf(folder))
+          if (folder.path === STARRED) twin.flags = twin.flags.filter(flag => flag !== '\\Flagged')
+        }
       }
     })
   }
 
-  // A message is in All Mail once, whatever labels come and go, and in Trash alone.
+  // A message is in All Mail once and keeps its UID there, whatever labels come and go. In Trash and Spam it is alone.
   for (const name of ['UID MOVE', 'UID COPY']) {
     wrap(name, (run, session, command) => {
       const source = session.selectedMailbox
       const target = server.folderCache[command.attributes[1]!.value]
-      const known = new Set(messages())
       const before = [...source.messages]
-      run()
+      const landed = landedWhile(run)
       if (!target) return
-      const copies = target.messages.filter(message => !known.has(message))
-      for (const copy of copies) {
+      const holdsAlone = /\/(Trash|Spam)$/.test(target.path)
+      for (const copy of landed) {
         const original = before.find(message => message.raw === copy.raw)!
         const id = original['X-GM-MSGID']
         const labels = new Set(original['X-GM-LABELS'])
         if (name === 'UID MOVE') labels.delete(labelOf(source))
-        if (target.path !== allMail) labels.add(labelOf(target))
+        if (!labelOf(target).startsWith('[Gmail]')) labels.add(labelOf(target))
         copy['X-GM-MSGID'] = id
+        // The star is a flag as well as a label.
+        const flags = new Set(original.flags)
+        if (name === 'UID MOVE' && source.path === STARRED) flags.delete('\\Flagged')
+        if (target.path === STARRED) flags.add('\\Flagged')
+        const all = server.folderCache[allMail]!
+        if (!holdsAlone && !all.messages.some(message => message['X-GM-MSGID'] === id))
+          all.messages.push({ ...copy, uid: all.uidnext++ })
         for (const folder of folders()) {
-          if (folder === target || target.path.endsWith('/Trash'))
+          if (folder === target || holdsAlone)
             folder.messages = folder.messages.filter(
               message => message === copy || message['X-GM-MSGID'] !== id,
             )
           for (const twin of folder.messages.filter(message => message['X-GM-MSGID'] === id))
-            Object.assign(twin, { 'X-GM-LABELS': [...labels], MODSEQ: ++folder.HIGHESTMODSEQ })
+            Object.assign(twin, {
+              flags: [...flags],
+              'X-GM-LABELS': [...labels],
+              MODSEQ: ++folder.HIGHESTMODSEQ,
+            })
         }
       }
     })
+  }
+
+  /** The messages that a command puts into its target, or that are there already. */
+  function landedWhile(run: () => void): Message[] {
+    const { appendMessage } = server
+    const landed: Message[] = []
+    server.appendMessage = (folder, flags, date, raw, ...more) => {
+      const present = (folder as Folder).messages.find(message => message.raw === raw)
+      const result = present
+        ? { message: present }
+        : appendMessage.call(server, folder, flags, date, raw, ...more)
+      landed.push(result.message)
+      return result
+    }
+    run()
+    server.appendMessage = appendMessage
+    return landed
   }
 
   for (const name of ['RENAME', 'DELETE']) {

@@ -1,9 +1,11 @@
+import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { moveItemsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { historyFromRenderer } from '#main/threads/MoveHistory.ts'
 import type { RequestEvent } from '#platform/types.ts'
-import type { ActionRequests, RoleMoveAnswer } from './channels.ts'
+import type { ActionRequests, MovedAlong, RoleMoveAnswer } from './channels.ts'
 import { copyMailsToLocalFolder } from './copy/localTransfer.ts'
 import { clearDeletedMark } from './delete/DeletedMarkDAO.ts'
 import { deleteMessagesFromMailbox } from './delete/deleteMails.ts'
@@ -25,6 +27,7 @@ import {
   moveMessagesToTrashMailbox,
 } from './move/roleMoves.ts'
 import { moveMessagesToMailboxWithOutcome } from './move/selectionMove.ts'
+import { asWholeMessages } from './move/wholeMessages.ts'
 import { ownFolderSelection } from './ownFolderGuard.ts'
 
 // The one door through which pages change mail. A page has changed what it shows already; the answer only tells it
@@ -80,17 +83,31 @@ async function moveToRole(
     history: historyFromRenderer(history),
     announce: announceExceptSender(event),
   }
-  const isMoved = await move(mails.pids, mails.uids, messageIds, Number(accountId), mails.paths, options)
-  return reportOutcome(isMoved && mails.refusedPids.length === 0, report)
+  const { items, readMovedAlong } = asWholeMessages(mails.items)
+  const isMoved = await move(
+    items.map(item => item.mailPid),
+    items.map(item => item.mailUid),
+    messageIds,
+    Number(accountId),
+    items.map(item => item.current_mailbox_path),
+    options,
+  )
+  return reportOutcome(isMoved && mails.refusedPids.length === 0, { ...report, ...readMovedAlong() })
 }
 
 function reportOutcome(
   ok: boolean,
-  { queuedPids, failedPids, keptInPlacePids, markedSeenPids }: BatchMoveReport,
+  {
+    queuedPids,
+    failedPids,
+    keptInPlacePids,
+    markedSeenPids,
+    mergedPids,
+    fromInbox,
+  }: BatchMoveReport & MovedAlong,
 ): RoleMoveAnswer {
-  const named = Object.entries({ queuedPids, failedPids, keptInPlacePids, markedSeenPids }).filter(
-    ([, pids]) => pids?.length,
-  )
+  const lists = { queuedPids, failedPids, keptInPlacePids, markedSeenPids, mergedPids, fromInbox }
+  const named = Object.entries(lists).filter(([, mails]) => mails?.length)
   return named.length === 0 ? ok : { ok, ...Object.fromEntries(named) }
 }
 
@@ -159,11 +176,17 @@ export const mailActionRequests: Subsystem<ActionRequests>['requests'] = {
     const mails = admit('moveMessagesToMailbox', pids, uids, accountIds, paths)
     if (!mails) return false
     const options = { history: historyFromRenderer(history), announce: announceExceptSender(event) }
-    const outcome = await moveMessagesToMailboxWithOutcome(mails.items, toAccountId, toPath, options)
+    const { items, readMovedAlong } = asWholeMessages(mails.items)
+    const outcome = await moveMessagesToMailboxWithOutcome(items, toAccountId, toPath, options)
+    Object.assign(outcome, readMovedAlong())
+    // From the trash, a message comes back to all of its folders.
+    if (history?.reason === 'undo' && isGmailAccount(toAccountId)) requestAccountSync(toAccountId)
     if (mails.refusedPids.length > 0)
       outcome.failedPids = [...(outcome.failedPids ?? []), ...mails.refusedPids]
-    const { refusal, partial, failedPids, queuedPids, keptInPlacePids } = outcome
-    return refusal || partial || failedPids || queuedPids || keptInPlacePids ? outcome : outcome.ok
+    const { refusal, partial, failedPids, queuedPids, keptInPlacePids, mergedPids, fromInbox } = outcome
+    const isNamed =
+      refusal || partial || failedPids || queuedPids || keptInPlacePids || mergedPids || fromInbox
+    return isNamed ? outcome : outcome.ok
   },
   'copy-mails-to-local-folder': (_event, pids, target, deleteFromSource) =>
     copyMailsToLocalFolder(pids, target, Boolean(deleteFromSource)).catch(error => {

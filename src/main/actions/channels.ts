@@ -1,3 +1,4 @@
+import type { MailOrigin } from '#main/desktop/channels.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 
 // Pages name mails by pid. The uids, accounts and paths that they send along are claims, checked against the rows.
@@ -28,13 +29,21 @@ export interface StayedMails {
   keptInPlacePids?: number[]
 }
 
+/** What an undo must know beyond the mails that the page named. */
+export interface MovedAlong {
+  /** Gone: their Gmail message left with another row. */
+  mergedPids?: number[]
+  /** Rows of the inbox, as they were before they moved with Gmail messages that were named elsewhere. */
+  fromInbox?: MailOrigin[]
+}
+
 /** The bare boolean when no mail has to be named. */
-export type RoleMoveAnswer = boolean | ({ ok: boolean; markedSeenPids?: number[] } & StayedMails)
+export type RoleMoveAnswer = boolean | ({ ok: boolean; markedSeenPids?: number[] } & StayedMails & MovedAlong)
 
 export type MoveRefusalReason =
   'target-sign-in' | 'target-reconnect' | 'target-bridge' | 'target-missing' | 'source-local'
 
-export interface MoveOutcome extends StayedMails {
+export interface MoveOutcome extends StayedMails, MovedAlong {
   /** At least one mail moved, or none had to. */
   ok: boolean
   /** The move was refused as a whole. */

@@ -236,7 +236,7 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
     const report = joinReports(await Promise.all(moves.map(({ ended }) => ended)))
     stayedPids = report.stayedPids
     tell(report)
-    if (report.keptPids.length === mails.length) {
+    if (report.keptPids.length === mails.length && report.fromInbox.length === 0) {
       const count = formatCount(mails.length)
       const message = departure.keptText ?? t('backup.mailImport.skippedCount', { count })
       useToast().add({ type: 'info', message })

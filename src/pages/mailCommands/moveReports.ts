@@ -1,5 +1,6 @@
 import type { MoveOutcome } from '#main/actions/channels.ts'
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
+import type { MailOrigin } from '#main/desktop/channels.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import { MOVE_REFUSAL_MESSAGE_KEYS } from '#main/queue/shared/moveRefusal.ts'
@@ -16,6 +17,8 @@ export interface MoveReport {
   queuedPids: number[]
   /** The provider has nothing to archive there. */
   keptPids: number[]
+  mergedPids: number[]
+  fromInbox: MailOrigin[]
   /** Why mails failed, as sentences. */
   reasons: string[]
 }
@@ -36,13 +39,23 @@ export function joinReports(reports: readonly MoveReport[]): MoveReport {
     failedPids: reports.flatMap(report => report.failedPids),
     queuedPids: reports.flatMap(report => report.queuedPids),
     keptPids: reports.flatMap(report => report.keptPids),
+    mergedPids: reports.flatMap(report => report.mergedPids),
+    fromInbox: reports.flatMap(report => report.fromInbox),
     reasons: [...new Set(reports.flatMap(report => report.reasons))],
   }
 }
 
 function readAnswer(mails: readonly MailSummary[], answer: boolean | MoveOutcome): MoveReport {
   const outcome: MoveOutcome = typeof answer === 'boolean' ? { ok: answer } : answer
-  const { ok, refusal, partial, queuedPids = [], keptInPlacePids = [] } = outcome
+  const {
+    ok,
+    refusal,
+    partial,
+    queuedPids = [],
+    keptInPlacePids = [],
+    mergedPids = [],
+    fromInbox = [],
+  } = outcome
   const named = [...(outcome.failedPids ?? []), ...(partial?.keptPids ?? [])]
   const namesNone = named.length + queuedPids.length + keptInPlacePids.length === 0
   const failedPids = refusal || (!ok && namesNone) ? mails.map(mail => mail.pid) : [...new Set(named)]
@@ -51,6 +64,8 @@ function readAnswer(mails: readonly MailSummary[], answer: boolean | MoveOutcome
     failedPids,
     queuedPids,
     keptPids: keptInPlacePids,
+    mergedPids,
+    fromInbox,
     reasons: reasonsOf(outcome),
   }
 }

@@ -65,11 +65,12 @@ export function takeOverUndos(): void {
   })
 }
 
-function originsOf(mails: MailSummary[], { stayedPids }: MoveReport): MailOrigin[] {
-  const stayed = new Set(stayedPids)
-  return mails
-    .filter(mail => !stayed.has(mail.pid))
+function originsOf(mails: MailSummary[], { stayedPids, mergedPids, fromInbox }: MoveReport): MailOrigin[] {
+  const leftOut = new Set([...stayedPids, ...mergedPids])
+  const origins = mails
+    .filter(mail => !leftOut.has(mail.pid))
     .map(({ pid, mail_account_id, mailbox_id, isSeen }) => ({ pid, mail_account_id, mailbox_id, isSeen }))
+  return [...origins, ...fromInbox]
 }
 
 /** In a conversation, nothing else may show which mail has gone. */

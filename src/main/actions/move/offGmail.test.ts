@@ -98,7 +98,9 @@ for (const road of ['at once', 'without a connection', 'after a cut']) {
     await account.sync()
     const goOnline = road === 'without a connection' ? goOffline(t) : () => {}
     if (road === 'after a cut') other.proxy.onCommand(/ APPEND /, { cut: 'before' }, 2)
-    assert.equal(await moveTo(inBothFolders('Twice'), other.id, 'Archive'), true)
+    const mails = inBothFolders('Twice')
+    const answer = await moveTo(mails, other.id, 'Archive')
+    assert.deepEqual(answer, { ok: true, mergedPids: [mails[0][1]] })
     assert.equal(other.rows('Archive').length, 1)
 
     goOnline()

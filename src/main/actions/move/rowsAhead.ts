@@ -1,10 +1,14 @@
 import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { dropMovedGhostRows } from '#main/queue/MovedRowPlacement.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
+import { gmailCopiesInMove } from './gmailRows.ts'
 import { moveRowsAhead } from './moveSteps.ts'
 import { enqueueMove, fromLastQueuedTargets, type MoveOrder } from './queuedHalves.ts'
 
@@ -26,9 +30,12 @@ export async function moveAheadOfQueue(
   order: MoveOrder,
   alsoStayed = false,
 ): Promise<RowsAhead> {
+  const copies = gmailCopiesInMove(mails)
+  const repeated = new Set([...copies.values()].flat())
+  const going = mails.filter(mail => !repeated.has(mail))
   const begun: WorkInProgress[] = []
   try {
-    const sources = Map.groupBy(fromLastQueuedTargets(mails, order.target), mail => mail.accountId)
+    const sources = Map.groupBy(fromLastQueuedTargets(going, order.target), mail => mail.accountId)
     const groups = [...sources.values()].flatMap(source => chunkArray(source, MAILS_IN_ACTION))
     await writeInPortions(groups, portion => {
       for (const group of portion) begun.push(new WorkInProgress(() => enqueueMove(group, order)))
@@ -38,10 +45,26 @@ export async function moveAheadOfQueue(
     throw error
   }
 
-  const { moved, stayed } = await moveRowsInPortions(mails, order.target)
+  const { moved, stayed } = await moveRowsInPortions(going, order.target)
   const givenUp = new Set(alsoStayed ? [] : pidsOf(stayed))
   await betweenWorkerWrites(() => WorkInProgress.leaveToQueue(begun, givenUp))
-  return { moved, stayed }
+  const gone = await dropCopies(moved, copies, order.target.accountId)
+  return { moved, stayed: [...stayed, ...[...repeated].filter(mail => !gone.has(mail.pid))] }
+}
+
+/** The other rows of Gmail messages that go whole, as into Trash. */
+async function dropCopies(
+  moved: readonly MailPlace[],
+  copies: ReadonlyMap<number, readonly MailPlace[]>,
+  accountId: number,
+): Promise<Set<number>> {
+  const ghosts = moved.flatMap(({ pid }) =>
+    (copies.get(pid) ?? []).map(copy => ({ ...copy, holderPid: pid })),
+  )
+  const drop = db.transaction(() => dropMovedGhostRows(db, accountId, ghosts))
+  const dropped = guarded('rows of moved messages are left to the sync:', () => drop(), [])
+  await refreshMailboxCounters(dropped.map(row => row.mailboxId))
+  return new Set(pidsOf(dropped))
 }
 
 /** `moveRowsAhead` for any number of mails. Never rejects. */

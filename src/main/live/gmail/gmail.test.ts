@@ -35,7 +35,7 @@ test('labels arrive as tags, and follow what is changed on the web', async () =>
   assert.equal(await account.sync(), true)
   assert.deepEqual(
     findAllForMailAccount(account.id).map(({ path }) => path),
-    ['INBOX', ...['Sent Mail', 'Drafts', 'Spam', 'Trash'].map(name => `[Gmail]/${name}`)],
+    ['INBOX', ...['Sent Mail', 'Drafts', 'Starred', 'Spam', 'Trash'].map(name => `[Gmail]/${name}`)],
   )
   await assertSameAsServer(account, '[Gmail]/Sent Mail')
   const { message_id: messageId } = account.rows('INBOX')[0]!

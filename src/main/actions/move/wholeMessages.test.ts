@@ -1,0 +1,84 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { processQueue } from '#main/queue/run/processQueue.ts'
+import { ask, assertFolder, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
+import { ALL_MAIL } from '#test/servers/gmail.ts'
+import { startGmailWorld, testMail, until } from '#test/syncedAccount.ts'
+
+const { world, gmail, account, close } = await startGmailWorld()
+after(close)
+
+const STARRED = '[Gmail]/Starred'
+
+/** In the inbox, and so in two folders. */
+async function starredMail(subject: string) {
+  gmail.deliver(testMail({ subject }))
+  await (await account.other('INBOX')).messageFlagsAdd({ header: { subject } }, ['\\Flagged'])
+  await account.sync()
+  return { inStarred: selection(account, STARRED, subject), inInbox: selection(account, 'INBOX', subject) }
+}
+
+/** As a page does it that has the answer of the move. */
+async function undo(answer: unknown, from: string) {
+  const { fromInbox } = answer as { fromInbox: { pid: number; mailbox_id: string }[] }
+  assert.deepEqual(
+    fromInbox.map(origin => origin.mailbox_id),
+    [account.mailboxId('INBOX')],
+  )
+  const moved = selection(account, from)
+  assert.deepEqual(
+    moved[0],
+    fromInbox.map(origin => origin.pid),
+  )
+  await moveTo(moved, account.id, 'INBOX', { reason: 'undo' })
+}
+
+for (const [role, folder] of [
+  ['trash', '[Gmail]/Trash'],
+  ['junk', '[Gmail]/Spam'],
+  ['archive', ALL_MAIL],
+] as const) {
+  test(`a starred mail goes to the ${role} with its row in the inbox, and comes back there`, async () => {
+    const { inStarred } = await starredMail(role)
+    const answer = await ask(`move-messages-to-${role}-mailbox`, ...inStarred)
+    await assertFolder(account, 'INBOX', '')
+    await assertFolder(account, STARRED, role === 'archive' ? role : '')
+    await undo(answer, folder)
+    await account.sync()
+    await assertFolder(account, 'INBOX', role)
+    await assertFolder(account, STARRED, role)
+    await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX'))
+  })
+}
+
+test('of a mail whose two rows are deleted, that in the inbox goes, also without a connection', async t => {
+  for (const subject of ['Online', 'Offline']) {
+    const { inStarred, inInbox } = await starredMail(subject)
+    const both = inStarred.map((column, at) =>
+      Array.isArray(column) ? [...column, ...(inInbox[at] as never[])] : column,
+    ) as typeof inStarred
+    const goOnline = subject === 'Offline' ? goOffline(t) : () => {}
+    assert.deepEqual(await ask('move-messages-to-trash-mailbox', ...both), {
+      ok: true,
+      mergedPids: inStarred[0],
+    })
+    assert.deepEqual(selection(account, '[Gmail]/Trash', subject)[0], inInbox[0])
+    goOnline()
+    await until(async () => {
+      BackoffManager.clearAll()
+      await processQueue()
+      return queuedActions(account).length === 0
+    })
+    for (const path of ['INBOX', STARRED]) await assertFolder(account, path, '')
+  }
+})
+
+test('a starred mail that goes to another account does not stay in the inbox', async () => {
+  const other = await world.addAccount()
+  await other.sync()
+  const { inStarred } = await starredMail('Leaving')
+  await moveTo(inStarred, other.id, 'Archive')
+  await assertFolder(other, 'Archive', 'Leaving')
+  await assertFolder(account, 'INBOX', '')
+})

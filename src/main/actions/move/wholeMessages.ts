@@ -1,0 +1,60 @@
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import type { MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
+import { partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import type { MovedAlong } from '../channels.ts'
+import { repeatedGmailRows } from './gmailRows.ts'
+
+const ROWS_OF_SAME_MESSAGES = `
+  SELECT other.pid FROM mails AS named
+  JOIN mails AS other ON other.mail_account_id = named.mail_account_id AND other.server_id = named.server_id
+  WHERE named.pid IN (SELECT value FROM json_each(?))`
+
+/**
+ * Whoever archives or deletes a mail that he sees in Gmail's Starred means the message, which is in the inbox as well.
+ * Adds its row there and puts that first: an archive takes no other, and an undo can bring back only the row with which
+ * the message went.
+ */
+export function asWholeMessages(named: readonly MoveItem[]) {
+  const onGmail = named.filter(item => isGmailAccount(item.mail_account_id))
+  const pids = new Set(onGmail.map(item => item.mailPid))
+  const added = rowsInInbox(pids).filter(({ pid }) => !pids.has(pid))
+  const repeated = new Set(pidsOf([...repeatedGmailRows([...added, ...readPlaces(pids)])]))
+  const [further, first] = partition([...added.map(itemOf), ...named], item => repeated.has(item.mailPid))
+  return {
+    items: [...first, ...further],
+    /** For the time after the move. */
+    readMovedAlong(): MovedAlong {
+      const folders = new Map(
+        readPlaces([...pidsOf(added), ...repeated]).map(mail => [mail.pid, mail.mailboxId]),
+      )
+      const merged = [...repeated].filter(pid => !folders.has(pid))
+      const moved = added.filter(({ pid, mailboxId }) => (folders.get(pid) ?? mailboxId) !== mailboxId)
+      const fromInbox = moved.map(({ pid, accountId, mailboxId, unseen }) => ({
+        pid,
+        mail_account_id: accountId,
+        mailbox_id: mailboxId,
+        isSeen: !unseen,
+      }))
+      return { ...(merged.length > 0 && { mergedPids: merged }), ...(moved.length > 0 && { fromInbox }) }
+    },
+  }
+}
+
+function rowsInInbox(pids: Iterable<number>): MailPlace[] {
+  const rows = db
+    .prepare<[string], number>(ROWS_OF_SAME_MESSAGES)
+    .pluck()
+    .all(JSON.stringify([...pids]))
+  return readPlaces(rows).filter(mail => mail.path === 'INBOX')
+}
+
+function itemOf({ pid, uid, uidValidity, accountId, path }: MailPlace): MoveItem {
+  return {
+    mailPid: pid,
+    mailUid: uid,
+    mailUidValidity: uidValidity,
+    mail_account_id: accountId,
+    current_mailbox_path: path,
+  }
+}
