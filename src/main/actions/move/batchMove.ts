@@ -50,6 +50,7 @@ import {
 import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { emitDeletedFrom } from '#main/search/lists/MailBroadcastDAO.ts'
+import { keepFirstCopies } from './firstCopies.ts'
 import type { MovedMail } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
@@ -93,6 +94,7 @@ interface Batch extends BatchMoveResult {
 }
 
 const LABEL = 'batchMoveMessagesWithSingleConnection'
+const MOST_AT_ONCE = 20
 
 /**
  * Moves mails of one account into one of its folders over the pooled connection. A refusal fails the folder that it
@@ -129,6 +131,7 @@ export async function batchMoveMessagesWithSingleConnection(
         displaced: [],
       }
       for (const group of byFolder(mails)) await moveFolder(batch, group.folder, group.mails)
+      if (!serverSupportsMove(client)) await giveWayToOtherDevices(batch)
       const ghosts = batch.connectionLost ? [] : await confirmGhosts(batch)
       await placeRows(batch, whenPlaced)
       await dropGhosts(accountId, [...ghosts, ...batch.displaced])
@@ -282,6 +285,19 @@ async function locateInTarget(batch: Batch, mails: MailPlace[]): Promise<void> {
   if (mails.length > 0 && !batch.connectionLost)
     await askServer(batch, 'Message-ID search failed:', target.path, [], search)
   for (const mail of waiting) batch.unlocated.push({ mail })
+}
+
+/** A rule or a snooze, which other devices may have too, moves few mails at a time. */
+async function giveWayToOtherDevices(batch: Batch): Promise<void> {
+  const { client, moved } = batch
+  const { target } = batch.order
+  if (batch.connectionLost || moved.length === 0 || moved.length > MOST_AT_ONCE) return
+  const isOtherMail = (uid: number, { pid, newUidValidity: uidValidity }: MovedMail) => {
+    const holderPid = rowHoldingUid(db, target.accountId, mailboxIdOf(target), { uid, uidValidity }, pid)
+    return holderPid !== undefined && holderPid <= batch.newestBefore
+  }
+  const look = () => keepFirstCopies(client, target, moved, isOtherMail)
+  batch.moved = (await askServer(batch, 'could not look for other copies:', target.path, [], look)) ?? moved
 }
 
 /** For questions after the move, whose failure changes nothing about it. */

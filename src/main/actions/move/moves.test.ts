@@ -91,6 +91,26 @@ for (const options of SERVERS) {
   }
 }
 
+for (const isFirst of [true, false]) {
+  test(`without MOVE, the ${isFirst ? 'first' : 'second'} of two devices that move a mail at the same moment ${isFirst ? 'keeps' : 'gives up'} its copy`, async () => {
+    const account = await accountWithMails(world, 'a b', { withoutExtensions: true })
+    const otherDevice = await account.other('INBOX')
+    await otherDevice.messageCopy('2', 'Archive', { uid: true })
+    await account.sync()
+    const [pids] = selection(account, 'INBOX')
+    const command = isFirst ? / UID STORE / : / UID COPY /
+    account.proxy.onCommand(command, { delay: 500 }, 1)
+    const { length } = account.proxy.commands
+    const moving = ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'))
+    await until(() => account.proxy.commands.slice(length).some(line => command.test(line)))
+    await otherDevice.messageCopy('1', 'Archive', { uid: true })
+    assert.equal(await moving, true)
+    const copies = (await account.onServer('Archive')).map(({ uid, subject }) => `${uid} ${subject}`)
+    assert.deepEqual(copies, isFirst ? ['1 b', '2 a', '3 b', '4 a'] : ['1 b', '2 a', '4 b'])
+    assert.equal(account.rows('Archive').find(({ pid }) => pid === pids[0])?.uid, 2)
+  })
+}
+
 test('without COPYUID, mails are found by their ids or by what they say, and one that is not leaves no ghost', async () => {
   const account = await world.addAccount()
   for (const [subject, id] of [

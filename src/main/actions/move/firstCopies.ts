@@ -1,0 +1,46 @@
+import type { ImapFlow } from 'imapflow'
+import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { compareMails, traitsOf } from '#main/identity/compareMails.ts'
+import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
+import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import type { MovedMail } from './moveSteps.ts'
+
+/** So far below a copy lies that of a device which moved the same mails at the same moment. */
+const NEIGHBOURS = 20
+
+/**
+ * On a server without MOVE, two devices that move a mail at the same moment, as by the same rule, both copy it. Each
+ * looks once it has marked the original, so that no copy comes later unmarked, and keeps the first one: that is never
+ * deleted. Works on the selected target folder, and returns the mails with the uids that they have now.
+ */
+export async function keepFirstCopies(
+  client: ImapFlow,
+  target: Folder,
+  moved: readonly MovedMail[],
+  isOtherMail: (uid: number, mail: MovedMail) => boolean,
+): Promise<MovedMail[]> {
+  const own = new Set(moved.map(mail => mail.newUid))
+  const range = `${Math.max(1, Math.min(...own) - NEIGHBOURS)}:${Math.max(...own)}`
+  const unmarked = await client.search({ uid: range, deleted: false }, { uid: true })
+  if (!Array.isArray(unmarked) || unmarked.every(uid => own.has(uid))) return [...moved]
+
+  const items = { envelope: true, size: true, internalDate: true }
+  const found = await client.fetchAll([...own.union(new Set(unmarked))], items, { uid: true })
+  const traits = new Map(found.map(mail => [mail.uid, traitsOf(mail)]))
+  const others = unmarked.filter(uid => !own.has(uid) && traits.has(uid)).sort((a, b) => a - b)
+  const spare: number[] = []
+  const kept = moved.map(mail => {
+    const copy = traits.get(mail.newUid)
+    const isFirst = (uid: number) =>
+      uid < mail.newUid && compareMails(traits.get(uid)!, copy!) === 'same' && !isOtherMail(uid, mail)
+    const index = copy ? others.findIndex(isFirst) : -1
+    if (index < 0) return mail
+    spare.push(mail.newUid)
+    return { ...mail, newUid: others.splice(index, 1)[0]! }
+  })
+  await guarded('a second copy of a moved mail stays:', () =>
+    deleteUidsChunkedOrThrow(client, spare, deleteSource(target.accountId, target.path)),
+  )
+  return kept
+}
