@@ -16,6 +16,7 @@ import { getByFingerprint, getById } from '#main/openpgp/keys/PGPKeyDAO.ts'
 import { loadOpenPgp } from '#main/openpgp/library.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { smimeSubsystem } from '#main/smime/subsystem.ts'
+import { forgetFolderSynced } from '#main/sync/FolderSyncStamps.ts'
 import {
   ENTITY,
   FILE,
@@ -456,6 +457,15 @@ for (const road of ['whole sync', 'live']) {
     assert.ok((await opened(moved!.pid)).mail_body.includes(TEXT))
   })
 }
+
+test('an encrypted draft that another device has sent goes with the next look into its folder', async () => {
+  const { account, fingerprint } = await accountWithKey()
+  await receive(account, mailFrom(account.user, gpg.encrypted(ENTITY, fingerprint)), 'Drafts')
+  await (await account.other('Drafts')).messageDelete('1')
+  forgetFolderSynced(account.mailboxId('Drafts'))
+  await account.sync({ folders: ['Drafts'] })
+  assert.deepEqual(account.rows('Drafts'), [])
+})
 
 test('the decrypted text of a mail goes to no other one whose answers somebody else gets', async () => {
   const { account, fingerprint, key } = await accountWithKey()

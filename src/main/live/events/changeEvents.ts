@@ -13,7 +13,6 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { resolveServerId } from '#main/identity/storedId.ts'
 import { collectMailboxUids } from '#main/intake/uidCollection.ts'
-import { knownAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
 import { type FolderRow, readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
 import { selectedGenerationOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
@@ -101,9 +100,7 @@ async function deleteRows(watch: Watch, targets: FolderRow[]): Promise<void> {
   const { accountId: mailAccountId, path: mailboxPath } = watch
   const mailboxId = formatMailboxId(mailboxPath, mailAccountId)
   const place = { mailAccountId, mailboxId, mailboxPath }
-  // No sync looks at All Mail, so nothing would delete there later.
-  const keepsDecrypted = mailboxPath !== knownAllMailPath(db, mailAccountId)
-  const order = { ...place, targets, mayHaveMoved: true, keepsDecrypted }
+  const order = { ...place, targets, mayHaveMoved: true, keepsDecrypted: true }
   const { deleted, keptDecrypted } = await deleteMissingMessagesAsync(order)
   if (deleted.length + keptDecrypted.length > 0) lookElsewhere(mailAccountId)
   if (deleted.length === 0) return

@@ -103,8 +103,14 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
   return result
 }
 
+/**
+ * Not the drafts: the user must hear at once that another device has changed or sent one. And not Gmail's All Mail, which
+ * has no folder row and is in no sync.
+ */
 const DECRYPTED = `
-  SELECT m.pid FROM json_each(?) AS wanted CROSS JOIN mails AS m ON m.pid = wanted.value WHERE ${WAS_DECRYPTED}`
+  SELECT m.pid FROM json_each(?) AS wanted CROSS JOIN mails AS m ON m.pid = wanted.value
+  JOIN mailboxes AS folder ON folder.id = m.mailbox_id AND folder.special_use IS NOT 'drafts'
+  WHERE ${WAS_DECRYPTED}`
 
 function withoutRowsInUse(
   targets: DeletionTarget[],
