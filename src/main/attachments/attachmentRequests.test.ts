@@ -308,10 +308,12 @@ test('of the files with one Content-ID, a forward leaves out only the picture th
 
 test('an encrypted mail that could not be opened yet does not pass for one without files', async () => {
   const { pid } = await receive([])
-  const exported = async () => (await requests['export-mail-attachments-to-temp'](event, pid)).status
-  assert.equal(await exported(), 'none')
-  db.prepare("UPDATE mails SET crypto_content_status = 'pending' WHERE pid = ?").run(pid)
-  assert.equal(await exported(), 'failed')
+  const exported = async (status: string | null) => {
+    db.prepare('UPDATE mails SET crypto_content_status = ? WHERE pid = ?').run(status, pid)
+    return (await requests['export-mail-attachments-to-temp'](event, pid)).status
+  }
+  for (const opened of [null, 'done']) assert.equal(await exported(opened), 'none')
+  for (const closed of ['pending', 'locked', 'key-missing']) assert.equal(await exported(closed), 'failed')
 })
 
 test('a risky file opens only after a yes to its own question', async t => {

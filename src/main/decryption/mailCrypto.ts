@@ -1,11 +1,5 @@
 import type { SessionKey } from 'openpgp'
 import type { VERDICT_COLUMNS } from '#main/localCopy/columns/decryptedSql.ts'
-import {
-  ENCRYPTED_FAILED_NOTICE_BODY,
-  PGP_FAILED_NOTICE_BODY,
-  PGP_KEY_MISSING_NOTICE_BODY,
-  PGP_LOCKED_NOTICE_BODY,
-} from '#main/mime/content/encryptedNotices.ts'
 import { inThread } from '#main/mime/parser/messageThreads.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
@@ -13,6 +7,12 @@ import { isEncryptedContainerStructure } from '#main/mime/parts/cryptoStructure.
 import { topLevelContentType } from '#main/mime/raw/boundedHeader.ts'
 import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWalk.ts'
+import {
+  ENCRYPTED_FAILED_NOTICE_BODY,
+  PGP_FAILED_NOTICE_BODY,
+  PGP_KEY_MISSING_NOTICE_BODY,
+  PGP_LOCKED_NOTICE_BODY,
+} from '#main/mime/shared/encryptedNotices.ts'
 import { locatePgpMessage } from '#main/openpgp/pgpMessage.ts'
 import { pgpSignatureColumns } from '#main/openpgp/shared/verdicts.ts'
 import { verificationContextOf } from '#main/openpgp/signatures/candidateKeys.ts'

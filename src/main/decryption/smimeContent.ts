@@ -1,8 +1,8 @@
+import { isEncryptedContainerSource } from '#main/mime/parts/cryptoStructure.ts'
 import {
   SMIME_KEY_MISSING_NOTICE_BODY,
   SMIME_LOCKED_NOTICE_BODY,
-} from '#main/mime/content/encryptedNotices.ts'
-import { isEncryptedContainerSource } from '#main/mime/parts/cryptoStructure.ts'
+} from '#main/mime/shared/encryptedNotices.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { processIncomingSMIME } from '#main/smime/SMIMEMailProcessor.ts'
 import type { MailCryptoContext, MethodResult } from './mailCrypto.ts'

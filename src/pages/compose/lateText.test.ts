@@ -7,6 +7,7 @@ import {
   UNAVAILABLE_MAIL_BODY,
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
+import { PGP_LOCKED_NOTICE_BODY } from '#main/mime/shared/encryptedNotices.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
@@ -165,6 +166,13 @@ test('an encrypted mail is decrypted for the answer when nobody has opened it ye
   const { page, come } = await answerTo()
   come(UNAVAILABLE_MAIL_BODY)
   await page.until(`${TEXT}.includes('It was encrypted')`)
+})
+
+test('an answer to an encrypted mail that stays locked lacks its text, and does not quote the notice', async () => {
+  const { page, come } = await answerTo()
+  come(PGP_LOCKED_NOTICE_BODY)
+  await page.until(`document.body.innerText.includes('could not be loaded')`)
+  assert.doesNotMatch(await page.evaluate<string>(TEXT), /encrypted/)
 })
 
 test('an answer is held back when the text that it quotes turns out to be missing only after Send', async () => {

@@ -25,6 +25,7 @@ import {
 import { mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { cidKey, findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
+import { isEncryptedNoticeBody } from '#main/mime/shared/encryptedNotices.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
@@ -268,7 +269,10 @@ function cryptoChoiceOf(options: EditOutboxPayload['pgpOptions']): DraftCryptoCh
   return choiceFor(method, encrypt ? 'on' : 'off', sign, signingKeyId)
 }
 
-const hasText = (mail: Mail) => mailBodyStateOf(mail) === 'present'
+const isFetched = (mail: Mail) => mailBodyStateOf(mail) === 'present'
+
+/** What an encrypted mail shows until it opens is a notice. */
+const hasText = (mail: Mail) => isFetched(mail) && !isEncryptedNoticeBody(mail.mail_body)
 
 /** Also an encrypted mail that nobody has opened yet. */
 const isClosed = (mail: Mail) => !hasText(mail) || mail.crypto_content_status === 'pending'
@@ -297,7 +301,7 @@ const textOf = async (coming: ReturnType<typeof withText>) => {
  */
 async function withText(stored: Mail) {
   const { pid } = stored
-  const fetched = hasText(stored)
+  const fetched = isFetched(stored)
     ? stored
     : ((await window.emailAPI.fetchFullMailBody(pid).catch(() => null)) ?? stored)
   const source = isClosed(fetched) ? await decrypted(fetched) : fetched

@@ -35,7 +35,7 @@ const CIDS_MARKER = `
     SELECT mail_body, instr(mail_body, '${EMBEDDED_CIDS_META}') AS start FROM mails WHERE pid = ?) WHERE start > 0`
 
 /** An encrypted mail lists its files once it was opened. */
-const STILL_CLOSED = `SELECT 1 FROM mails WHERE pid = ? AND crypto_content_status = 'pending'`
+const STILL_CLOSED = `SELECT 1 FROM mails WHERE pid = ? AND crypto_content_status <> 'done'`
 
 interface BulkSaveOutcome {
   savedCount: number

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { PGP_FAILED_NOTICE_BODY } from '../content/encryptedNotices.ts'
+import { PGP_FAILED_NOTICE_BODY } from '../shared/encryptedNotices.ts'
 import { mailBodySearchText } from './mailSearchText.ts'
 
 const armour = (kind: string, content: string) =>

@@ -1,6 +1,6 @@
 import { decodeHTML } from 'entities'
 import { isPlaceholderBody } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { isEncryptedNoticeBody } from '../content/encryptedNotices.ts'
+import { isEncryptedNoticeBody } from '../shared/encryptedNotices.ts'
 
 // The text of a stored body, which search, rules and previews read. Bodies come from anyone, so every step takes
 // time in proportion to their length: nothing is searched for again that was once not found.

@@ -1,5 +1,5 @@
 import { type BodyState, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
-import { isEncryptedNoticeBody } from '#main/mime/content/encryptedNotices.ts'
+import { isEncryptedNoticeBody } from '#main/mime/shared/encryptedNotices.ts'
 import { mailBodyLinkTargets } from '#main/mime/text/MailBodyLinks.ts'
 import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
 
