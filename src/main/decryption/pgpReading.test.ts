@@ -252,9 +252,15 @@ test('a good signature is no forged one because its key is old, its boundary odd
   const rsa = { algorithms: ['rsa1024', 'rsa1024'] as [string, string] }
   const archived = await trustedSigner('archived@old.test', { ...rsa, expired: true })
   const dsa = await trustedSigner('dsa@old.test', { algorithms: ['dsa2048', 'elg2048'] })
+  // Extended without the part that takes encryption.
+  const extended = gpg.createKey('extended@old.test', { expired: true })
+  gpg.run([...WHILE_EXPIRED_KEYS_LASTED, '--quick-set-expire', extended, '1d', '*'])
+  gpg.run(['--quick-set-expire', extended, '0'])
+  await importKey({ armored: gpg.publicKey(extended) })
   const sha1 = ['--digest-algo', 'SHA1']
   const cases: [string, string, string][] = [
     ['dsa@old.test', gpg.signed(textPart('Hi'), dsa), 'valid'],
+    ['extended@old.test', gpg.signed(textPart('Hi'), extended), 'valid'],
     [
       'archived@old.test',
       gpg.signed(textPart('Hi'), archived, [...WHILE_EXPIRED_KEYS_LASTED, ...sha1]),

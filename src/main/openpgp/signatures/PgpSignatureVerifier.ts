@@ -2,7 +2,6 @@ import type { Key, Message, Signature, VerifyMessageResult } from 'openpgp'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { fingerprintOf, hexKeyId, keyNamesAddress, validateKey } from '../keys/PGPManager.ts'
 import { loadOpenPgp } from '../library.ts'
-import { isExpired } from '../shared/keyState.ts'
 import {
   keylessVerdict,
   type PgpSignatureVerdict,
@@ -89,9 +88,11 @@ function reasonOfFailure(text: string): SignatureReason {
 
 /** What has become of a key that was good when it signed. */
 async function notesOn(key: Key): Promise<SignatureReason[]> {
-  const validation = await validateKey(key)
-  const notes: SignatureReason[] = validation.is_revoked ? ['key-revoked'] : []
-  return isExpired(validation) ? [...notes, 'key-expired'] : notes
+  const { is_revoked } = await validateKey(key)
+  const notes: SignatureReason[] = is_revoked ? ['key-revoked'] : []
+  // Not of the part that takes encryption, which may end earlier.
+  const end = await key.getExpirationTime().catch(() => null)
+  return end !== null && Number(end) < Date.now() ? [...notes, 'key-expired'] : notes
 }
 
 const unreadable = (issuers: readonly string[]): PgpSignatureVerdict => ({
