@@ -10,11 +10,24 @@ export function useIntegration<Id extends IntegrationId>(id: Id) {
     () => window.integrationsAPI.get(id) as Promise<IntegrationView<Id> | null>,
   )
 
-  /** Returns the entries that were left out as incomplete; null when nothing was saved. */
-  async function save(
-    settings: object,
-    enabled = view.value?.enabled ?? false,
-  ): Promise<UnsavedEntry[] | null> {
+  let lastSave: Promise<unknown> = Promise.resolve()
+
+  /**
+   * Returns the entries that were left out as incomplete; null when nothing was saved. A list is stored whole, and would
+   * take back what an earlier save still changes in it, so a function makes it from what that has left.
+   */
+  function save(settings: object | (() => object), enabled?: boolean): Promise<UnsavedEntry[] | null> {
+    const saving = lastSave.then(() =>
+      saveNow(
+        typeof settings === 'function' ? settings() : settings,
+        enabled ?? view.value?.enabled ?? false,
+      ),
+    )
+    lastSave = saving.catch(() => {})
+    return saving
+  }
+
+  async function saveNow(settings: object, enabled: boolean): Promise<UnsavedEntry[] | null> {
     // The bridge takes plain records only.
     const answer = await window.integrationsAPI.save(id, enabled, JSON.parse(JSON.stringify(settings)))
     await reload()

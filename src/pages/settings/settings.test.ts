@@ -347,6 +347,40 @@ test('the certificate that the user trusts is the one that was shown', async () 
   await page.close()
 })
 
+test('of two webhooks that are switched on in quick succession, both are on', async () => {
+  const webhooks = ['Desk', 'Store'].map(name => ({
+    id: name,
+    name,
+    url: 'https://example.org',
+    enabled: false,
+  }))
+  const view = {
+    id: 'webhooks' as const,
+    name: '',
+    description: '',
+    updatedAt: 0,
+    enabled: true,
+    settings: { endpoints: webhooks },
+  }
+  const page = await pages.open({
+    route: 'settings/integrations',
+    answers: {
+      ...answers,
+      'conferencing:list': () => [],
+      'integrations:get': id => (id === 'webhooks' ? view : null),
+      'integrations:save': async (_id, _enabled, settings) => {
+        await delay(500)
+        Object.assign(view.settings, settings)
+        return { success: true }
+      },
+    },
+  })
+  await page.click('switch', 'Desk')
+  await page.click('switch', 'Store')
+  await eventually(() => view.settings.endpoints.every(({ enabled }) => enabled), 'both are on')
+  await page.close()
+})
+
 test('a meeting account is connected, named, given to a mailbox and taken away', async () => {
   const meetings: ConferencingSummary[] = []
   const page = await pages.open({
