@@ -310,7 +310,8 @@ async function hasKept(client: ImapFlow, uids: number[], existedBefore: number):
   return Array.isArray(left) && left.length > 0
 }
 
-function existsIn(client: ImapFlow): number {
+/** How many mails the selected folder has, as far as the server has told. */
+export function existsIn(client: ImapFlow): number {
   return client.mailbox ? client.mailbox.exists : 0
 }
 

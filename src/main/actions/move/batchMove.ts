@@ -7,6 +7,7 @@ import { CopyLandedError } from '#main/connections/imapStoreErrors.ts'
 import {
   clearForeignDeletedMarks,
   copyMessages,
+  existsIn,
   IMAP_UID_CHUNK_SIZE,
   moveMessages,
   moveOrThrowCreatingTarget,
@@ -85,6 +86,8 @@ interface Batch extends BatchMoveResult {
   unlocated: Unlocated[]
   /** Their source copies are still there, by design or until a queued delete has run. */
   keptInSource: Set<number>
+  /** The server found none of them where their rows said. */
+  leftBefore: Set<number>
   /** The newest row when it began. */
   newestBefore: number
   /** Rows that a sync has made for mails of this batch before those were placed. */
@@ -126,6 +129,7 @@ export async function batchMoveMessagesWithSingleConnection(
         order,
         unlocated: [],
         keptInSource: new Set(),
+        leftBefore: new Set(),
         newestBefore: newestPid(),
         earlyCopies: [],
         displaced: [],
@@ -207,7 +211,11 @@ async function sendChunk(
       await takeOffForeignDeletedMarks(client, source, mails)
       if (byLabel) return copyMessages(client, range, path)
       if (inTwoSteps) return moveViaCopy(client, range, path, detail, deleteSource(accountId, source.path))
-      return moveMessages(client, range, path)
+      const before = existsIn(client)
+      const answer = await moveMessages(client, range, path)
+      if (answer && !answer.uidMap?.size && existsIn(client) === before)
+        for (const mail of mails) batch.leftBefore.add(mail.pid)
+      return answer
     })
 
   const inProgress = inTwoSteps ? new WorkInProgress(() => enqueueMove(mails, order)) : undefined
@@ -273,7 +281,8 @@ async function locateInTarget(batch: Batch, mails: MailPlace[]): Promise<void> {
       waiting.delete(mail)
       if (newUid) {
         pidOfUid.set(newUid, mail.pid)
-        batch.moved.push({ ...mail, newUid, newUidValidity: uidValidity })
+        const wasThere = batch.leftBefore.has(mail.pid)
+        batch.moved.push({ ...mail, newUid, newUidValidity: uidValidity, wasThere })
       } else {
         batch.unlocated.push({
           mail,

@@ -29,6 +29,8 @@ export interface MoveOptions {
 export interface MovedMail extends MailPlace {
   newUid: number
   newUidValidity: number
+  /** Another device had moved it there before. */
+  wasThere?: boolean
 }
 
 export function withoutNewUid(mail: MailPlace): MovedMail {

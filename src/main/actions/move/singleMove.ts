@@ -37,6 +37,8 @@ export interface SingleMoveOutcome {
   /** "moved-not-locatable": the server moved the mail and its row did not follow; a sync puts it right. */
   failureKind?: 'transient' | 'permanent' | 'moved-not-locatable'
   queuedActionId?: number
+  /** Another device had moved the mail there before. */
+  wasThere?: boolean
 }
 
 const LABEL = 'moveMessageToMailbox'
@@ -106,7 +108,7 @@ async function takeRoads(
   const result = await batchMoveMessagesWithSingleConnection(synced, order, mail =>
     settleSnooze(options.get(mail.pid)),
   )
-  for (const { pid } of result.moved) outcomes.set(pid, { success: true })
+  for (const { pid, wasThere } of result.moved) outcomes.set(pid, { success: true, wasThere })
   await noteArrivals(result.moved, order)
   await guarded('moves could not be announced:', () =>
     announceMailMoves(result.moved.map(mail => moveEventOf(mail, target))),

@@ -153,6 +153,16 @@ test('offline both moves wait in the queue, and no mail wakes before it has move
   assert.equal(await whereabouts(account), 'Archive unread')
 })
 
+test('a mail that another device has brought back before it is due stays read, and nobody is reminded', async () => {
+  const { account, mail } = await accountWithMail()
+  await snooze(mail.pid)
+  await (await account.other('Snoozed')).messageMove('1', 'Archive')
+  notified.length = 0
+  assert.equal(await wakeWhatIsSnoozed(account), 1)
+  assert.deepEqual([await whereabouts(account), notified, snoozesOf(account)], ['Archive read', [], []])
+  await assertSameAsServer(account, 'Archive')
+})
+
 test('a mail that another device has moved before its snooze reached the server is where that device put it', async () => {
   const { account, mail } = await accountWithMail()
   await whileOffline(async () => snooze(mail.pid))

@@ -121,7 +121,7 @@ interface WakeUp {
   reason: WakeReason
 }
 
-/** "closed": the snooze is over, but there is no row here to mark or to announce. */
+/** "closed": the snooze is over, but there is nothing to mark or to announce. */
 type Outcome = 'back' | 'closed' | 'failed'
 
 interface Waking {
@@ -267,7 +267,8 @@ async function moveBack(group: Waking[]): Promise<void> {
 }
 
 function outcomeOf({ snooze, mail }: Waking, move: SingleMoveOutcome): Outcome {
-  if (move.success) return 'back'
+  // Whoever brought it back elsewhere has dealt with it.
+  if (move.success) return move.wasThere && snooze.wake_started_at === null ? 'closed' : 'back'
   if (move.failureKind === 'moved-not-locatable') {
     console.warn('[Snooze] wake-up move landed but the new UID was not locatable, snooze resolved')
     endSnooze(snooze.id)
