@@ -50,17 +50,32 @@ test('a search marks what it found, gives way to the next, and is saved into the
   await main.sees('option', 'lease -draft')
 })
 
-test('a saved search in subjects alone leaves later searches as they were', async () => {
+test('a saved search in subjects alone leaves later searches as the user had them', async () => {
+  const findsText = async () => {
+    await main.click('button', 'Clear the search')
+    await shows('Choir')
+    await search('deposit')
+    await main.press('Enter')
+    await main.sees('tab', 'Mail 1')
+  }
+  const flipSwitch = async () => {
+    await main.click('button', 'Search options')
+    await main.click('menuitemradio', 'Subject only')
+  }
   const found = `emailAPI.searchMailsFirstPage({ text: 'deposit' }, 1).then(({ total }) => total === 1)`
   await eventually(() => main.evaluate(found), 'the text')
   const criteria = JSON.stringify({ text: 'deposit', subjectOnly: true })
   await main.evaluate(`savedSearchAPI.create({ name: 'Subjects', criteria: ${criteria} }).then(() => {})`)
   await main.click('treeitem', 'Subjects')
   await shows('Nothing found')
-  await main.click('button', 'Clear the search')
-  await shows('Choir')
-  await search('deposit')
+  await findsText()
+
+  await flipSwitch()
+  await shows('Nothing found')
+  await main.click('treeitem', 'Subjects')
+  await flipSwitch()
   await main.sees('tab', 'Mail 1')
+  await findsText()
   await main.click('button', 'Clear the search')
 })
 

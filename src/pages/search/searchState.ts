@@ -63,6 +63,13 @@ export function runSearch(): void {
   else if (!typedSearch.value.trim()) endSearch()
 }
 
+/** By the user, for this search and later ones. */
+export function flipSwitch(name: keyof typeof searchSwitches): void {
+  searchSwitches[name] = !searchSwitches[name]
+  if (ownSwitches) ownSwitches[name] = searchSwitches[name]
+  runSearch()
+}
+
 export function runSavedSearch(saved: SavedSearch): void {
   typedSearch.value = formatSearchInput(saved.criteria)
   ownSwitches ??= { ...searchSwitches }
