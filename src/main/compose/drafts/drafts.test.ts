@@ -717,15 +717,20 @@ test('a restored draft that has left the server since goes up again, and one tha
 
 test('a draft that was sent after the backup does not come back with it', async t => {
   const account = await addSendingAccount(world, t)
-  const [sent, discarded] = ['Sent since', 'Discarded since'].map(
+  const another = await addSendingAccount(world, t)
+  const [sent, sentFromAnother, discarded] = ['Sent since', 'Sent from another', 'Discarded since'].map(
     subject => writeNewDraft({ mail_account_id: account.id, subject, forceAppend: true }, null).pid!,
   )
-  await Promise.all([idle(sent!), idle(discarded!)])
+  await Promise.all([idle(sent!), idle(sentFromAnother!), idle(discarded!)])
   const columns = db.prepare("SELECT name FROM pragma_table_info('mails') WHERE name <> 'pid'").pluck().all()
-  db.exec(`CREATE TEMP TABLE saved AS SELECT ${columns} FROM mails WHERE pid IN (${sent}, ${discarded})`)
+  db.exec(
+    `CREATE TEMP TABLE saved AS SELECT ${columns} FROM mails WHERE pid IN (${sent}, ${sentFromAnother}, ${discarded})`,
+  )
   await sendMailOrQueue(account.mail({ draftPid: sent }))
+  await sendMailOrQueue(another.mail({ draftPid: sentFromAnother }))
   await deleteDraftEverywhere(discarded!)
-  await account.settled()
+  await Promise.all([account.settled(), another.settled()])
+  await another.sync()
   db.exec(`INSERT INTO mails (${columns}) SELECT * FROM saved`)
   holdRestoredQueues(db)
   await retryAllDrafts()

@@ -1,4 +1,5 @@
 import type { ImapFlow } from 'imapflow'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -26,13 +27,23 @@ export function markOfSentMail(messageId: string | null | undefined): string | u
   return ID_OF_SENT_MAIL.exec(messageId ?? '')?.[1]
 }
 
+/** In the folders of all accounts, as the user may have chosen another sender. */
+const IS_AMONG_SENT_ROWS = `
+  SELECT 1 FROM mailboxes folder JOIN mails sent ON sent.mailbox_id = folder.id
+  WHERE folder.special_use = 'sent' AND sent.date >= (SELECT date FROM mails WHERE pid = @pid)
+    AND instr(sent.message_id, '-' || @mark || '@')`
+
 /** Throws when the server does not answer the search. */
 export async function wasSentSinceBackup(
   client: ImapFlow,
   { pid, accountId, messageId }: DraftUpload,
 ): Promise<boolean> {
+  if (!isUntouchedSinceRestore(pid)) return false
+  const mark = draftMark(messageId)
+  if (db.prepare(IS_AMONG_SENT_ROWS).get({ pid, mark })) return true
+  // The server may know more than the last sync.
   const sent = findBySpecialUse(accountId, 'sent')
-  if (!sent || !isUntouchedSinceRestore(pid)) return false
+  if (!sent) return false
   await selectFolder(client, sent.path)
-  return (await findByField(client, 'Message-ID', `-${draftMark(messageId)}@`)).length > 0
+  return (await findByField(client, 'Message-ID', `-${mark}@`)).length > 0
 }
