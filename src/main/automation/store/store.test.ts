@@ -6,6 +6,7 @@ import { testRule } from '#test/rules.ts'
 import { rulesNeedingAttentionNow } from './AutomationRuleAttentionDAO.ts'
 import { insertAutomationRule, listAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
 import { adaptRulesToRetiredFolders, adaptSmartFoldersToRetiredFolders } from './labelFolderRetirement.ts'
+import { switchOffRulesNeedingTag } from './tagReferences.ts'
 
 const database = openTestDatabase()
 after(() => database.close())
@@ -62,6 +63,15 @@ test('a rule on a retired label folder is rewritten, or marked until it is edite
   assert.deepEqual(rulesNeedingAttentionNow(), { any: { reason: 'gmail-label-folders', labels: ['Work'] } })
   replaceAutomationRules([{ ...any, actions: [] }])
   assert.deepEqual(rulesNeedingAttentionNow(), {})
+})
+
+test('a tag can be deleted although a rule is stored incompletely', () => {
+  replaceAutomationRules([{ conditions: [null, { field: 'tag' }] }, testRule([['tag', 'not_equals', 9]], [])])
+  switchOffRulesNeedingTag({ id: 9, name: 'Work' })
+  assert.deepEqual(
+    listAutomationRules().map(({ enabled }) => enabled),
+    [true, false],
+  )
 })
 
 test('a smart folder trades a single retired folder for its tag', () => {
