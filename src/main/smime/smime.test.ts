@@ -19,6 +19,7 @@ import {
   getByFingerprint,
   getEncryptionCertForIdentity,
   getSigningCertForIdentity,
+  upsertRecipientCert,
 } from './certificates/SMIMECertificateDAO.ts'
 import { importKeyFile } from './certificates/SmimeKeyFile.ts'
 import { analyzeCertificate } from './certificates/SmimeX509.ts'
@@ -538,6 +539,8 @@ test('an own certificate serves the senders of all accounts that it names', asyn
   addAccount.run(3, 'One', one)
   addAccount.run(4, 'Two', two)
   const both = pki.person(one, { by: root, extensions: [`subjectAltName = email:${one}, email:${two}`] })
+  // As a mail does that the user has signed on another device.
+  upsertRecipientCert({ ...analyzeCertificate(both.pem), trust_status: 'auto-collected' })
   const file = { fileData: pki.pkcs12(both, 'x'), password: 'x', mail_account_id: 3 }
   await requests['smime:import-pkcs12'](NOBODY, file)
   const servingIn = (accountId: number, from: string) => [

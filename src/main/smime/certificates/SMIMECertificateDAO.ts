@@ -262,11 +262,12 @@ function getOwnEncryptionCertForAddress(address: string): SmimeCertificate | und
 
 /**
  * The recipient rows that name one of the addresses, best first, whatever their trust and validity. Of equally trusted
- * ones it is the one issued last: an old mail that is read now may bring one that was replaced since.
+ * ones it is the one issued last: an old mail that is read now may bring one that was replaced since. Not the user's own,
+ * which came with a mail that another device signed.
  */
 function listCertificatesByEmails(addresses: readonly string[]): SmimeCertificate[] {
   return select(
-    `is_private = 0 AND EXISTS (
+    `is_private = 0 AND fingerprint NOT IN (SELECT fingerprint FROM smime_certificates WHERE is_private = 1) AND EXISTS (
       SELECT 1 FROM json_each(@addresses) AS asked
       WHERE asked.value = email
         OR asked.value IN (SELECT lower(value) FROM json_each(iif(json_valid(emails_json), emails_json, '[]')))
