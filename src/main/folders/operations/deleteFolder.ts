@@ -16,6 +16,7 @@ import { isUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { uidsWithoutRow } from '#main/sync/folder/folderPass.ts'
 import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
+import { wasRefused } from '#main/sync/reconcile/refetchMissing.ts'
 import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
 import type { FolderContext } from './folderContext.ts'
 import { depthOf, folderContext, isBelow, momentRefusal, refused, standingRefusal } from './folderContext.ts'
@@ -143,7 +144,9 @@ async function hasUnseenMails(client: ImapFlow, accountId: number, path: string)
       // A range that ends in * also yields the last mail when nothing arrived.
       const later = uids.filter(uid => uid > completeUid)
       const mailbox = { id, mail_account_id: accountId, path }
-      return (await uidsWithoutRow({ mailbox, uidValidity }, later)).length > 0
+      const missing = await uidsWithoutRow({ mailbox, uidValidity }, later)
+      // No sync may ever bring what the server refuses to hand out.
+      return missing.some(uid => wasRefused({ mailboxId: id, uidValidity }, uid)) ? null : missing.length > 0
     } finally {
       lock.release()
     }

@@ -24,11 +24,13 @@ interface RefetchFolder {
   shouldStop(): boolean
 }
 
-function missingUidKey({ mailboxId, uidValidity }: RefetchFolder, uid: number): string {
+type Generation = Pick<RefetchFolder, 'mailboxId' | 'uidValidity'>
+
+function missingUidKey({ mailboxId, uidValidity }: Generation, uid: number): string {
   return `${mailboxId}:${uidValidity}:${uid}`
 }
 
-export function wasRefused(folder: RefetchFolder, uid: number): boolean {
+export function wasRefused(folder: Generation, uid: number): boolean {
   return refusals.has(missingUidKey(folder, uid))
 }
 
