@@ -276,13 +276,17 @@ test('a typed password is not dropped unasked, wherever the user goes', async ()
   await page.click('button', `Studio ${studio.email_address}`)
   await page.click('button', 'Change')
   await page.fill('Password', 'the new one')
+  const closeWindow = () =>
+    page.evaluate(`void window.dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
   for (const leave of [
     () => page.click('button', 'Email accounts'),
     () => page.click('button', 'Appearance'),
-    () => page.evaluate(`void window.dispatchEvent(new Event('beforeunload', { cancelable: true }))`),
+    closeWindow,
   ]) {
     await leave()
     await page.sees('dialog', 'Save your changes?')
+    await closeWindow()
+    assert.equal(await page.evaluate('document.activeElement.innerText'), 'Save', 'the keyboard stays there')
     await page.press('Escape')
     await page.misses('dialog', 'Save your changes?')
   }
