@@ -185,6 +185,7 @@ test('a long mail is cleaned in a process of its own, and comes out as a short o
     }`)
     await openRow(page)
     await page.until(`${FRAMES}[0]?.contentDocument.querySelector('hr + i')`)
+    await page.until(`${FRAMES}[0].contentDocument.body.textContent.length > ${length * 1.1}`)
     assert.equal(await page.evaluate('sentAway'), length > 0 ? 1 : 0)
     shown.push(
       await page.evaluate(`(({ head, body }) => {
@@ -375,6 +376,7 @@ test('whatever holds thousands of pieces, the browser never has to lay out all o
   for (const html of [
     `<div style="display: flex">${items}</div>`,
     `<style>ul { display: grid }</style><ul>${items}</ul>`,
+    `<style>div { float: left }</style>${items}`,
     `<p>A paragraph</p>${'a<wbr>'.repeat(6_000)}`,
   ]) {
     const page = await openFolder([`${html}<p>The end</p>`])

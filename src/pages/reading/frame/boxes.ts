@@ -16,8 +16,10 @@ export const VERY_LONG = 150_000
 const MAX_NODES = 2_000
 /** Where more lie in one element, it has several others that hold them: the browser goes through all that have one parent. */
 const MAX_CHILDREN = 3_000
-/** Of a box whose items share its room, which the browser measures all anew for each change. People write a few dozen. */
+/** Of an element whose items share its room: the browser measures all of them anew for each change. People write a few dozen. */
 const MAX_ITEMS = 400
+const SHARES_ROOM = /flex|grid|ruby|math|table(?!-c)/
+const TABLE_PARTS = /^T(?:ABLE|BODY|HEAD|FOOT|R)$/
 /** Pixels beyond what can be seen. */
 const NEAR = 300
 /** The window is still being dragged. */
@@ -136,7 +138,10 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
     return (parent && hosts.get(parent)!.boxes.at(-1)?.inner) ?? boxes
   }
 
-  const isFull = (host: Host) => weight - host.start > BOX && mayEnd(host)
+  function isFull(host: Host): boolean {
+    const held = weight - host.start
+    return held > BOX && (mayEnd(host) || (held > LONG && endsWithFloat(host)))
+  }
 
   function mayEnd({ last, nodes, isLine }: Host): boolean {
     const isBlock = isCut(last!) || BLOCKS.test(last!.nodeName)
@@ -154,6 +159,8 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
     for (; next; next = next.nextSibling) {
       if (!host.last || isFull(host)) {
         assignNew()
+        // Or it would reach into the next box.
+        if (host.last && endsWithFloat(host)) host.box!.style.display = 'flow-root'
         addBox(host)
       }
       host.nodes.push(next as Element | Text)
@@ -208,7 +215,7 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
 
     /** To be called for the copy of a long element before anything is in it. Returns what its content must go into. */
     begin(element: HTMLElement, source: Node, itsWeight: number): HTMLElement {
-      if (source.childNodes.length > MAX_ITEMS && /flex|grid/.test(styleOf(element).display))
+      if (hasManyItems(source) && SHARES_ROOM.test(styleOf(element).display))
         element.style.setProperty('display', 'flow-root', 'important')
       const canHost = HOSTS.test(element.nodeName)
       const canHold = itsWeight > VERY_LONG && HOLDERS.test(element.nodeName) && !isNamed(source, CHILDREN)
@@ -264,6 +271,11 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
       weight += itsWeight
     },
 
+    /** To be called when what was put in took longer to lay out than its weight lets expect, so that each box holds less. */
+    weighMore(byWeight: number): void {
+      weight += byWeight
+    },
+
     /** Makes a change after which all of the mail has to be laid out. */
     layOutAnew(change: () => void): void {
       if (count < 2) return change()
@@ -306,6 +318,12 @@ const stylesAround = (source: Node) =>
     .map(({ textContent }) => textContent.replace(/<!--|-->/g, ''))
     .join('\n')
 
+/** A long text would be one of them, and never cut. */
+const hasManyItems = ({ nodeName, childNodes }: Node) =>
+  !TABLE_PARTS.test(nodeName) &&
+  (childNodes.length > MAX_ITEMS ||
+    [...childNodes].some(({ nodeValue }) => nodeValue && nodeValue.length > BOX))
+
 const hasOnlyBlocks = (source: Node) =>
   [...source.childNodes].every(child => BLOCKS.test(child.nodeName) || !child.textContent!.trim())
 
@@ -338,6 +356,9 @@ function canStandInLine(host: Element): boolean {
     if (styleOf(element).textDecorationLine !== 'none') return false
   return true
 }
+
+const endsWithFloat = ({ last, isLine }: Host) =>
+  !isLine && last!.nodeType === Node.ELEMENT_NODE && flowOf(last!).float !== 'none'
 
 const isCut = ({ nodeName }: Node) => nodeName === 'svg'
 

@@ -10,7 +10,9 @@ import { paragraphCutter, weightOfText } from './paragraphs.ts'
 /** What comes in one go. */
 const SHORT = 12_000
 const FIRST_PORTION = 6_000
-const LEAST_PORTION = 4_000
+const LEAST_PORTION = 2_000
+/** What follows cheap content may take long. */
+const LARGEST_PORTION = 16_000
 /** Of what is there already: the browser goes through that for each portion, so a long mail must not have too many. */
 const LEAST_SHARE = 1 / 32
 /** What lies in boxes is passed over as a whole. */
@@ -27,8 +29,10 @@ const LINES_OR_WORDS = new RegExp(
   `[^]{${LONG_TEXT / 2},${LONG_TEXT}}(?<=\\n)|[^]{1,${LONG_TEXT}}(?:(?<!\\S)|$)|[^]{1,${LONG_TEXT}}`,
   'gu',
 )
-/** What may come after a portion that took longer or less long is half or twice as much. */
+/** After a portion that took longer, less comes, and up to twice as much after one that took less than half. */
 const PORTION_MS = 16
+/** Of a portion that took that long, such as a text in a box of no width, which has a line for each word. */
+const WEIGHT_OF_MS = 500
 /** Where even the least takes long and there are no boxes, the browser works on all that is there, and portions would take minutes. */
 const SLOW_MS = 50
 const MAX_SLOW_MS = 10_000
@@ -141,12 +145,13 @@ export function fillInPortions(
     })
     layOut(isLast)
     const took = performance.now() - started
+    if (took > SLOW_MS) boxes?.weighMore(took * WEIGHT_OF_MS)
     const share = boxes?.areMany() ? LEAST_SHARE_OF_BOXES : LEAST_SHARE
     const least = Math.max(LEAST_PORTION, total * share)
     if (took > SLOW_MS && amount <= least) slow += took
     if (slow > MAX_SLOW_MS && !boxes?.areMany()) amount = Infinity
-    else if (took < PORTION_MS / 2) amount *= 2
-    else if (took > PORTION_MS) amount /= 2
+    else if (took < PORTION_MS / 2) amount = Math.min(amount * 2, LARGEST_PORTION)
+    else if (took > PORTION_MS) amount *= PORTION_MS / took
     amount = Math.max(least, amount)
     if (!isLast) timer = window.setTimeout(putPortion)
   }
