@@ -51,7 +51,7 @@ let shownBefore: TestPage | undefined
 /** Opens the main window on a folder that holds one conversation of these bodies, oldest first, in place of the last. */
 async function openFolder(bodies: string[], answers: Answers = {}, flags = '["seen"]'): Promise<TestPage> {
   await shownBefore?.close()
-  db.exec('DELETE FROM mails; DELETE FROM threads')
+  db.exec('DELETE FROM mails; DELETE FROM threads; DELETE FROM follow_up_reminders')
   db.prepare(`
     INSERT INTO mails (pid, uid, message_id, thread_id, mailbox_id, mail_account_id, subject, date, mail_from, flags, mail_body)
     SELECT key + 1, key + 1, key || '@example.org', '1:plan', '1-Work', 1, 'Plan', 1700000000000 + key * 60000,
