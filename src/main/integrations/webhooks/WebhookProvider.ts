@@ -86,8 +86,12 @@ async function executeWebhookWithRetry(
   signal?: AbortSignal,
 ): Promise<Delivery> {
   const retries = Math.min(Number(endpoint.retryCount) || 0, MAX_RETRIES)
+  let mayHaveArrived = false
   for (let attempt = 0; ; attempt++) {
     const delivery = await sendWebhook(endpoint, body)
+    // The mail itself may bring the service down, and would do so again.
+    mayHaveArrived ||= !delivery.isUnsent
+    delivery.isUnsent = !mayHaveArrived
     const isRefused = delivery.status >= 400 && delivery.status < 500
     if (isSuccess(delivery.status) || isRefused || attempt >= retries) return delivery
     const goesOn = await wait(FIRST_RETRY_MS * 2 ** attempt, true, { signal }).catch(() => false)

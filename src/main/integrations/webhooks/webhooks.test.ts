@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict'
 import { createHmac } from 'node:crypto'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { openTestDatabase } from '#test/database.ts'
@@ -60,6 +63,18 @@ test('a refused mail is told from a broken endpoint, and only the latter is trie
   service.routes['POST /hook'] = () => 503
   await send({ retryCount: 3 }, '', AbortSignal.abort())
   assert.equal(service.received.length, 1)
+})
+
+test('a mail that has reached its service does not wait when that has gone down since', async () => {
+  const fragile = createServer((_request, response) => {
+    response.writeHead(500, { Connection: 'close' }).end()
+    fragile.close()
+  })
+  await once(fragile.listen(0, '127.0.0.1'), 'listening')
+  const { port } = fragile.address() as AddressInfo
+  const url = `http://127.0.0.1:${port}`
+  assert.partialDeepStrictEqual(await send({ url, retryCount: 1 }), { success: false, isUnsent: false })
+  assert.partialDeepStrictEqual(await send({ url }), { success: false, isUnsent: true })
 })
 
 test('address, secret and headers are sealed, and gone after a restore', async () => {
