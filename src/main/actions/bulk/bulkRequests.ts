@@ -15,6 +15,7 @@ import {
   countScopeMails,
   countScopeMailsInTrash,
   leaveSentAndDrafts,
+  withRowsInInbox,
 } from './scopeCollection.ts'
 
 const MOVES_MARKING_READ = ['trash', 'archive', 'junk']
@@ -52,7 +53,8 @@ export async function runBulkScopeAction(request: BulkScopeRequest): Promise<Bul
     markAsReadFirst: MOVES_MARKING_READ.includes(action) && request.markAsReadFirst === true,
     async collect() {
       const refs = await collectScopeMailRefs(scope, filterTab, action, grouping)
-      return grouping && action !== 'seen' && action !== 'unseen' ? leaveSentAndDrafts(scope, refs) : refs
+      if (action === 'seen' || action === 'unseen') return refs
+      return withRowsInInbox(grouping ? leaveSentAndDrafts(scope, refs) : refs)
     },
   })
 }

@@ -1,4 +1,7 @@
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { inPortions } from '#main/foundation/inPortions.ts'
 import {
   GROUP_KEY_THREADS_JOIN,
   groupKeySql,
@@ -6,6 +9,7 @@ import {
 } from '#main/localCopy/columns/groupKeySql.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
+import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   buildVirtualMailboxWhere,
   tabCondition,
@@ -13,9 +17,11 @@ import {
 } from '#main/search/lists/virtualMailboxes.ts'
 import { smartFolderCondition } from '#main/search/smartFolders/smartFolderMails.ts'
 import type { BulkAction, BulkScope, BulkScopeGrouping } from '#main/triage/channels.ts'
+import { rowsInInbox } from '../move/wholeMessages.ts'
 import {
   enrichScopeMailRefs,
   REF_COLUMNS_SQL,
+  readScopeRefsByPids,
   refFolderRole,
   type ScopeMailRef,
   type ScopeMailRow,
@@ -65,6 +71,19 @@ export async function collectScopeMailRefs(
 export function leaveSentAndDrafts(scope: BulkScope, refs: ScopeMailRef[]): ScopeMailRef[] {
   const isOwn = (role: string) => role === 'sent' || role === 'drafts'
   return isOwn(scopeViewRole(scope)) ? refs : refs.filter(ref => ref.is_rep || !isOwn(refFolderRole(ref)))
+}
+
+/** As for selected rows, what leaves another folder of Gmail's leaves the inbox, too. */
+export async function withRowsInInbox(refs: ScopeMailRef[]): Promise<ScopeMailRef[]> {
+  // A row in Trash may be left of a message that another device has brought back to the inbox.
+  const elsewhere = refs.filter(
+    ref =>
+      isGmailAccount(ref.mail_account_id) && ref.mailbox_path !== 'INBOX' && refFolderRole(ref) !== 'trash',
+  )
+  const inInbox = (await inPortions(pidsOf(elsewhere), rowsInInbox)).flat()
+  const missing = new Set(pidsOf(inInbox)).difference(new Set(pidsOf(refs)))
+  const added = await inPortions([...missing], pids => [...readScopeRefsByPids(db, pids).values()])
+  return [...added.flat(), ...refs]
 }
 
 export function countScopeMails(scope: BulkScope, filterTab = 'all'): Promise<number> {

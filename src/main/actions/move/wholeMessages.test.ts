@@ -5,6 +5,7 @@ import { processQueue } from '#main/queue/run/processQueue.ts'
 import { ask, assertFolder, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
 import { startGmailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { runBulkScopeAction } from '../bulk/bulkRequests.ts'
 
 const { world, gmail, account, close } = await startGmailWorld()
 after(close)
@@ -48,6 +49,22 @@ for (const [role, folder] of [
     await account.sync()
     await assertFolder(account, 'INBOX', role)
     await assertFolder(account, STARRED, role)
+    await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX'))
+  })
+}
+
+for (const [action, folder] of [
+  ['archive', ALL_MAIL],
+  ['trash', '[Gmail]/Trash'],
+] as const) {
+  test(`everything in Starred leaves the inbox, too, with the action "${action}"`, async () => {
+    await starredMail(`All ${action}`)
+    gmail.deliver(testMail({ subject: 'Other' }))
+    await account.sync()
+    const scope = { kind: 'mailbox', mailboxId: account.mailboxId(STARRED) } as const
+    assert.partialDeepStrictEqual(await runBulkScopeAction({ jobId: action, scope, action }), { failed: 0 })
+    await assertFolder(account, 'INBOX', 'Other')
+    assert.equal(account.rows(folder).filter(row => row.subject === `All ${action}`).length, 1)
     await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX'))
   })
 }

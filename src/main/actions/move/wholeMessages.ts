@@ -41,7 +41,8 @@ export function asWholeMessages(named: readonly MoveItem[]) {
   }
 }
 
-function rowsInInbox(pids: Iterable<number>): MailPlace[] {
+/** For rows of Gmail accounts. */
+export function rowsInInbox(pids: Iterable<number>): MailPlace[] {
   const rows = db
     .prepare<[string], number>(ROWS_OF_SAME_MESSAGES)
     .pluck()
