@@ -371,6 +371,19 @@ test('a key serves each address of its owner that the user has confirmed it for,
   assert.deepEqual(await states(), ['ok', 'ok', 'ok'])
 })
 
+test('of two keys for an address, the one that the user confirmed for it last is taken', async () => {
+  const [old, current] = ['old@moved.test', 'current@moved.test']
+  const [renewed, former] = [gpg.createKey(old), gpg.createKey(current)]
+  gpg.run(['--quick-add-uid', renewed, `Me <${current}>`])
+  const { key } = await importKey({ armored: gpg.publicKey(renewed), address: old })
+  await importKey({ armored: gpg.publicKey(former) })
+  db.prepare('UPDATE pgp_keys SET trusted_at = trusted_at - iif(id = ?, 20, 10)').run(key.id)
+  const chosen = async () => (await describeRecipientKeys(null, [current]))[0]!.chosen?.fingerprint
+  assert.equal(await chosen(), former)
+  await keyRequests['pgp:set-trust-status'](NOBODY, { id: key.id, status: 'trusted', email: current })
+  assert.equal(await chosen(), renewed)
+})
+
 test('an own key that also names the address of others gives way to theirs, and stands in for none', async () => {
   const [office, former] = ['office@firm.test', 'me@former.test']
   const own = gpg.createKey('me@firm.test')

@@ -180,7 +180,13 @@ export function setTrust(id: number, trust_status: string, address: string | nul
   const staysTrusted = trust_status === 'trusted' && trustOf(key) === 'trusted'
   const served = staysTrusted ? pgpKeyAddresses(key) : []
   const [email = key.email, ...more] = new Set([...served, ...(address ? [address] : [])])
-  update(id, { trust_status, email, more_emails_json: more.length > 0 ? JSON.stringify(more) : null })
+  update(id, {
+    trust_status,
+    email,
+    more_emails_json: more.length > 0 ? JSON.stringify(more) : null,
+    // Of several keys for the address, the one confirmed last is taken.
+    ...(servesOthers && { trusted_at: nowSeconds() }),
+  })
 }
 
 /** Creates or corrects the public row of an own key, and returns its id. */
