@@ -18,6 +18,7 @@ import {
 import { contactSettings } from './settings.ts'
 import { normalizeEmail, trimOrNull } from './shared/contactInput.ts'
 import { avatarColorsOf } from './store/avatarColors.ts'
+import { KEEPS_NAME_SQL } from './store/contactSql.ts'
 
 /**
  * Fills the address book from the stored mail, each mail once. A deleted contact keeps its address and so stays away.
@@ -38,10 +39,10 @@ const ADD_CONTACT = `
 const ADD_ADDRESS = `
   INSERT INTO contact_emails (contact_id, email, is_primary) SELECT last_insert_rowid(), @email, 1 WHERE ${OWNER} IS NULL`
 const RENAME = `
-  UPDATE contacts SET name = @name, updated_at = CURRENT_TIMESTAMP
+  UPDATE contacts AS c SET name = @name, updated_at = CURRENT_TIMESTAMP
   WHERE id = ${OWNER} AND coalesce(is_deleted, 0) = 0 AND @name != '' AND trim(coalesce(name, '')) != @name
     AND (trim(coalesce(name, '')) = ''
-      OR @isCurrent AND CASE WHEN json_valid(preferences_json) THEN preferences_json ->> '$.keepsName' END IS NOT 1)`
+      OR @isCurrent AND NOT ${KEEPS_NAME_SQL})`
 
 /** What some mails say of one address. */
 interface Sighting {

@@ -248,6 +248,20 @@ test('only the contacts that no other account knows go with an account', async (
   assert.deepEqual(await listed(), ['both', 'unseen'])
 })
 
+test('whom the user has entered, sorted or blocked stays when the account goes', async () => {
+  const made = [{ name: 'Ada' }, { phone_mobile: '1' }, { contact_group: 'Choir' }, { is_blocked: true }]
+  for (const [at, form] of made.entries()) {
+    mail(at + 1, `${at}@a.org`)
+    await syncContacts()
+    await ask('contacts:update', { email: `${at}@a.org`, ...form })
+  }
+  mail(9, 'unknown@a.org')
+  await syncContacts()
+  assert.equal(await deleteContactsExclusiveToAccount(1), 1)
+  assert.equal((await listed()).length, made.length)
+  assert.ok(isEmailBlocked('3@a.org'))
+})
+
 test('a photo is sealed, and lives as long as a dialog or a contact holds it', async () => {
   const bytes = Buffer.from('89504e470d0a1a0a0000000d49484452', 'hex')
   const photo = (await ask('contacts:store-profile-image', { bytes, name: 'a.png' }))!

@@ -3,15 +3,21 @@ import { RECIPIENT_COLUMNS } from '#main/database/textMatching.ts'
 import { deleteContactsForGood } from './contactChanges.ts'
 import { getMaxMailPidAsync } from './contactSyncCursor.ts'
 import { addressesInMailsSql } from './list/listQuery.ts'
-import { IS_LIVE_SQL } from './store/contactSql.ts'
+import { PHONE_FIELDS } from './shared/contactInput.ts'
+import { IS_LIVE_SQL, KEEPS_NAME_SQL } from './store/contactSql.ts'
 
 const PID_WINDOW = 5_000
 
 const IN_WINDOW = 'm.pid > @from AND m.pid <= @to AND (m.mail_account_id IS @accountId) = @isOwn'
 
+/** No mail would bring back what the user has entered about them, or their block. */
+const IS_USERS_OWN_SQL = `(c.is_blocked IS 1 OR ${KEEPS_NAME_SQL}
+  OR concat(${[...PHONE_FIELDS, 'company', 'contact_group'].map(column => `c.${column}`)}) != ''
+  OR EXISTS (SELECT 1 FROM contact_links WHERE contact_id = c.id))`
+
 const CONTACTS_IN_MAILS = `
   SELECT DISTINCT c.id FROM contact_emails e JOIN contacts c ON c.id = e.contact_id
-  WHERE ${IS_LIVE_SQL} AND e.email IN (
+  WHERE ${IS_LIVE_SQL} AND NOT ${IS_USERS_OWN_SQL} AND e.email IN (
     SELECT sender_email FROM mails m WHERE ${IN_WINDOW}
     UNION SELECT first_recipient_email FROM mails m WHERE ${IN_WINDOW}
     UNION ${addressesInMailsSql(RECIPIENT_COLUMNS, IN_WINDOW)})`

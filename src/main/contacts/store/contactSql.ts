@@ -3,6 +3,10 @@
 /** The plus keeps the planner off the index on `is_deleted`, which selects nearly every row. */
 export const IS_LIVE_SQL = '(+c.is_deleted IS NULL OR +c.is_deleted = 0)'
 
+/** The user gave the name. */
+export const KEEPS_NAME_SQL =
+  "(CASE WHEN json_valid(c.preferences_json) THEN c.preferences_json ->> '$.keepsName' END IS 1)"
+
 export const PRIMARY_EMAIL_SQL =
   '(SELECT email FROM contact_emails WHERE contact_id = c.id AND is_primary = 1)'
 
