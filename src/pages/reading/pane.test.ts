@@ -437,6 +437,7 @@ test('a table of thousands of cells is laid out in several, and nobody sees it',
   const head = '<tr><th>Number</th><th>What</th><th>Price</th><th>A long heading</th></tr>'
   const sheet = `${head}<tbody>${rows.join('')}`
   const stories = many(n => `<tr><td><b>Story ${n}</b><br>${words(n)}</td></tr>`, 1_100)
+  const wide = many(n => `<tr>${many(column => `<td>${(n * column) % 1_009}</td>`, 150)}</tr>`, 40)
   const style =
     'tr:first-child td, tr:last-child td { font-size: 20px; padding: 9px } tr:nth-child(even) td { background: #eee }'
   for (const [start, isCut, content = sheet] of [
@@ -445,6 +446,7 @@ test('a table of thousands of cells is laid out in several, and nobody sees it',
     [`<style>${style}</style><table border="1"><thead>`, true],
     ['<table border="1"><tfoot><tr><td>Sum</td></tr></tfoot><thead>', false],
     ['<table cellpadding="9"><tbody>', true, stories],
+    ['<table border="1"><tbody>', true, wide],
   ] as const) {
     const html = `${start}${content}</tbody></table><p>The end</p>`
     const page = await openFolder([html])

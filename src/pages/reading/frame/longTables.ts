@@ -11,7 +11,7 @@ const PART = 1_500
 /** What a row counts for, if it has fewer: those of an endless newsletter hold a whole story each. */
 const LEAST_OF_ROW = 4
 /** In a wider table, the copies would take longer than its rows. */
-const MAX_COLUMNS = 100
+const MAX_COLUMNS = 300
 /** Letters. A longer text needs all the room that its column can get, and each part would lay out a copy of it. */
 const LONGEST_COPY = 2_000
 
