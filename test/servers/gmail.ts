@@ -71,6 +71,13 @@ export async function startGmail({ labelFolders = false } = {}): Promise<Gmail> 
     session.send({ tag: '*', command: 'ENABLED', attributes: names }, 'ENABLED', command)
     enable(session, command, data, done)
   })
+  // Its timer for an idling connection outlives that, and would keep the test's process alive.
+  const idle = standIn.getCommandHandler('IDLE')
+  const idling = new Set<Parameters<typeof idle>[0]>()
+  standIn.setCommandHandler('IDLE', (session, ...rest) => {
+    idling.add(session)
+    idle(session, ...rest)
+  })
   standIn.fetchHandlers['X-GM-THRID'] = (_, message) => ({ type: 'ATOM', value: message['X-GM-MSGID'] })
   if (labelFolders) actOnLabels(standIn, ALL_MAIL)
   const sockets = new Set<Socket>()
@@ -93,6 +100,7 @@ export async function startGmail({ labelFolders = false } = {}): Promise<Gmail> 
       return { setLabels }
     },
     async stop() {
+      for (const session of idling) if (session.inputHandler) session.inputHandler('DONE')
       for (const socket of sockets) socket.destroy()
       await once(standIn.server.close(), 'close')
     },

@@ -26,6 +26,8 @@ interface Command {
 
 interface Session {
   selectedMailbox: Folder
+  /** Only while it idles. */
+  inputHandler?: false | ((line: string) => void)
   send(response: object, description: string, command: Command): void
 }
 

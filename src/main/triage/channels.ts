@@ -46,6 +46,7 @@ export type SnoozeRefusal =
 export type SnoozeResult = { ok: true; queuedForSync?: true } | { ok: false; reason: SnoozeRefusal }
 
 export interface ManySnoozesResult {
+  /** Of a Gmail message that is in the inbox, always its row there. */
   snoozedPids: number[]
   /** Why the last of the others stayed. */
   refusal?: SnoozeRefusal

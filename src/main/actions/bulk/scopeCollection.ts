@@ -80,8 +80,8 @@ export async function withRowsInInbox(refs: ScopeMailRef[]): Promise<ScopeMailRe
     ref =>
       isGmailAccount(ref.mail_account_id) && ref.mailbox_path !== 'INBOX' && refFolderRole(ref) !== 'trash',
   )
-  const inInbox = (await inPortions(pidsOf(elsewhere), rowsInInbox)).flat()
-  const missing = new Set(pidsOf(inInbox)).difference(new Set(pidsOf(refs)))
+  const inInbox = await inPortions(pidsOf(elsewhere), pids => [...rowsInInbox(pids).values()])
+  const missing = new Set(inInbox.flat()).difference(new Set(pidsOf(refs)))
   const added = await inPortions([...missing], pids => [...readScopeRefsByPids(db, pids).values()])
   return [...added.flat(), ...refs]
 }

@@ -6,7 +6,7 @@ import type { MovedAlong } from '../channels.ts'
 import { repeatedGmailRows } from './gmailRows.ts'
 
 const ROWS_OF_SAME_MESSAGES = `
-  SELECT other.pid FROM mails AS named
+  SELECT named.pid, other.pid FROM mails AS named
   JOIN mails AS other ON other.mail_account_id = named.mail_account_id AND other.server_id = named.server_id
   WHERE named.pid IN (SELECT value FROM json_each(?))`
 
@@ -18,7 +18,7 @@ const ROWS_OF_SAME_MESSAGES = `
 export function asWholeMessages(named: readonly MoveItem[]) {
   const onGmail = named.filter(item => isGmailAccount(item.mail_account_id))
   const pids = new Set(onGmail.map(item => item.mailPid))
-  const added = rowsInInbox(pids).filter(({ pid }) => !pids.has(pid))
+  const added = readPlaces(new Set(rowsInInbox(pids).values()).difference(pids))
   const repeated = new Set(pidsOf([...repeatedGmailRows([...added, ...readPlaces(pids)])]))
   const [further, first] = partition([...added.map(itemOf), ...named], item => repeated.has(item.mailPid))
   return {
@@ -41,13 +41,17 @@ export function asWholeMessages(named: readonly MoveItem[]) {
   }
 }
 
-/** For rows of Gmail accounts. */
-export function rowsInInbox(pids: Iterable<number>): MailPlace[] {
+/** By pid, the row in the inbox of the same Gmail message, which may be the very row. */
+export function rowsInInbox(pids: Iterable<number>): Map<number, number> {
   const rows = db
-    .prepare<[string], number>(ROWS_OF_SAME_MESSAGES)
-    .pluck()
+    .prepare<[string], [number, number]>(ROWS_OF_SAME_MESSAGES)
+    .raw()
     .all(JSON.stringify([...pids]))
-  return readPlaces(rows).filter(mail => mail.path === 'INBOX')
+  const inInbox = readPlaces(rows.map(([, other]) => other)).filter(
+    ({ accountId, path }) => path === 'INBOX' && isGmailAccount(accountId),
+  )
+  const inInboxPids = new Set(pidsOf(inInbox))
+  return new Map(rows.filter(([, other]) => inInboxPids.has(other)))
 }
 
 function itemOf({ pid, uid, uidValidity, accountId, path }: MailPlace): MoveItem {

@@ -1,4 +1,5 @@
 import { moveEachToMailbox, type SingleMoveOutcome } from '#main/actions/move/singleMove.ts'
+import { rowsInInbox } from '#main/actions/move/wholeMessages.ts'
 import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
@@ -40,7 +41,7 @@ export async function scheduleSnoozes({
   mailPids,
   ...details
 }: ManySnoozesRequest): Promise<ManySnoozesResult> {
-  const pids = positiveIds(mailPids)
+  const pids = inInboxIfThere(positiveIds(mailPids))
   const result: ManySnoozesResult = { snoozedPids: [] }
   const withoutFolder = new Set<number>()
   const snoozeAll = async () => {
@@ -57,6 +58,14 @@ export async function scheduleSnoozes({
   const mails = pidsByFolder((await inPortions(pids, readPlaces)).flat())
   await asOneChange('snooze', { mails, ...details }, snoozeAll)
   return result
+}
+
+/** Who snoozes a mail that he sees in Gmail's Starred wants it out of the inbox, and it keeps its star. */
+function inInboxIfThere(pids: readonly number[]): number[] {
+  const inInbox = rowsInInbox(pids)
+  for (const { pid, accountId, path } of readPlaces(inInbox.keys()))
+    if (snoozedFolderPaths(accountId).includes(path)) inInbox.delete(pid)
+  return [...new Set(pids.map(pid => inInbox.get(pid) ?? pid))]
 }
 
 /** A snooze whose mail has to go into the Snoozed folder. */

@@ -226,6 +226,25 @@ test('undoing the snooze of a mail that Gmail has archived does not put it into 
   }
 })
 
+test('a starred mail on Gmail that is snoozed leaves the inbox, keeps its star, and wakes up there', async () => {
+  gmail.deliver(testMail({ subject: 'Starred' }))
+  await (await onGmail.other('INBOX')).messageFlagsAdd('1:*', ['\\Flagged'])
+  await onGmail.sync()
+  const { pid } = onGmail.rows('INBOX')[0]!
+  const mailPids = onGmail.rows('[Gmail]/Starred').map(row => row.pid)
+  const answer = await scheduleSnoozes({ mailPids, wake_at: Date.now() + HOUR_MS })
+  assert.deepEqual(answer, { snoozedPids: [pid] })
+  const holders = async () => {
+    const found: string[] = []
+    for (const path of ['INBOX', 'Snoozed', '[Gmail]/Starred'])
+      if ((await onGmail.onServer(path)).some(({ subject }) => subject === 'Starred')) found.push(path)
+    return found.join()
+  }
+  assert.equal(await holders(), 'Snoozed,[Gmail]/Starred')
+  assert.equal(await wakeWhatIsSnoozed(onGmail), 1)
+  assert.equal(await holders(), 'INBOX,[Gmail]/Starred')
+})
+
 test('a mail of Local Folders is snoozed without any server', async () => {
   const { mail } = await accountWithMail()
   const made = createLocalMailbox('Old mail')
