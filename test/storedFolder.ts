@@ -33,12 +33,13 @@ export function inFolder<T>(
 
 /**
  * Stores a server folder's mails through the write pipeline alone, without a sync and what it starts. Returns
- * their uids.
+ * their uids. One that is cut off writes the first rows and does nothing more for them.
  */
 export function storeFolder(
   account: TestAccount,
   path: string,
   content: 'metadata' | 'text parts' | 'source' = 'metadata',
+  { isCutOff = false } = {},
 ): Promise<number[]> {
   const context = {
     mailAccount: findById(account.id)!,
@@ -54,7 +55,10 @@ export function storeFolder(
   return inFolder(account, path, async client => {
     const uids = (await client.search({ all: true }, { uid: true })) || []
     const uidValidity = selectedValidityIfPath(client, path)
-    const writer = createMailBatchWriter({ ...context, workerWrites: true })
+    const onBatchWritten = () => {
+      if (isCutOff) writer.abort()
+    }
+    const writer = createMailBatchWriter({ ...context, workerWrites: true, onBatchWritten })
     const store = async (message: FetchMessageObject) => {
       const mode = content === 'metadata' ? 'metadata' : 'full'
       await writer.push((await prepareMailWrite({ ...context, message, uidValidity }, { mode }))!)

@@ -52,6 +52,9 @@ interface ArrivedMail {
   uid: number
   messageId: string
   from: unknown
+  to: unknown
+  cc: unknown
+  bcc: unknown
   accountId: number
   mailboxId: string
   path: string
@@ -60,15 +63,18 @@ interface ArrivedMail {
 }
 
 const READ_ARRIVED_MAIL = `
-  SELECT m.pid, m.uid, m.message_id AS messageId, m.mail_from AS "from", m.mail_account_id AS accountId,
-    m.mailbox_id AS mailboxId, m.is_bounce AS isBounce, folder.path, folder.special_use AS specialUse
+  SELECT m.pid, m.uid, m.message_id AS messageId, m.mail_from AS "from", m.mail_to AS "to", m.mail_cc AS cc,
+    m.mail_bcc AS bcc, m.mail_account_id AS accountId, m.mailbox_id AS mailboxId, m.is_bounce AS isBounce, folder.path, folder.special_use AS specialUse
   FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id WHERE m.pid = ?`
 
-/** None when it carries another device's deletion mark: the user has moved or deleted it there. */
-function readArrivedMail(pid: number): ArrivedMail | undefined {
-  return pidsWithDeletedMark(db, [pid]).size > 0
-    ? undefined
-    : prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid)
+/**
+ * None when nobody is to act on it: the user's own answer, or a mail with another device's deletion mark, as he has moved
+ * or deleted it there.
+ */
+function readArrivedMail(pid: number, readHeaders: () => string | undefined): ArrivedMail | undefined {
+  if (pidsWithDeletedMark(db, [pid]).size > 0) return undefined
+  const mail = prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid)
+  return mail && !isOwnAnswer(mail, readHeaders) ? mail : undefined
 }
 
 /** For each new row of a fetched mail. Never rejects; a mail that nobody could act on yet is held. */
@@ -94,9 +100,9 @@ async function act(
 ): Promise<void> {
   // The first sync of an account brings thousands of them, so it asks nothing about each row.
   if (isOfFirstReading(item)) return
-  const mail = hasArrived() && !isOwnAnswer(item) ? readArrivedMail(pid) : undefined
-  if (!mail) return releaseArrival(pid)
   const readHeaders = () => extractHeaderString(item.message)
+  const mail = hasArrived() ? readArrivedMail(pid, readHeaders) : undefined
+  if (!mail) return releaseArrival(pid)
   if (isFromBlockedSender(mail)) return moveBlocked([mail])
 
   const meetsRules = rulesRunInFolder(mail.mailboxId, folder.mailbox.specialUse)
@@ -124,18 +130,20 @@ async function act(
  * Some programs keep what is sent in the folder of the mail that it answers. No server has passed such a copy on; but on
  * Gmail, that is true of a mail to oneself, too.
  */
-function isOwnAnswer({ message }: PreparedMailItem): boolean {
-  const { from = [], to = [], cc = [], bcc = [] } = message.envelope ?? {}
+function isOwnAnswer({ from, to, cc, bcc }: ArrivedMail, readHeaders: () => string | undefined): boolean {
   const own = getAllOwnAddresses()
-  const isOwn = ({ address }: { address?: string }) => own.has(normalizeAddress(address) ?? '')
-  if (!from.some(isOwn) || [...to, ...cc, ...bcc].some(isOwn)) return false
-  const headers = extractHeaderString(message)
+  const namesOwn = (column: unknown) =>
+    addressesIn(column).some(entry => own.has(normalizeAddress(entry?.address) ?? ''))
+  if (!namesOwn(from) || [to, cc, bcc].some(namesOwn)) return false
+  const headers = readHeaders()
   return headers !== undefined && !/^received:/im.test(headers)
 }
 
 function isFromBlockedSender({ from }: ArrivedMail): boolean {
-  return parseRowJsonArray<{ address?: unknown } | null>(from).some(sender => isEmailBlocked(sender?.address))
+  return addressesIn(from).some(sender => isEmailBlocked(sender?.address))
 }
+
+const addressesIn = (column: unknown) => parseRowJsonArray<{ address?: unknown } | null>(column)
 
 /** The mails must be of one folder. While a sync has their account's connection, they wait; and after a failure, which is thrown. */
 async function moveBlocked(mails: readonly ArrivedMail[]): Promise<void> {
@@ -218,9 +226,9 @@ async function settleOnce(accountId: number): Promise<void> {
 }
 
 async function settleOne(pid: number, held: WaitingArrival, blocked: ArrivedMail[]): Promise<void> {
-  const mail = held.isInPlace ? readArrivedMail(pid) : undefined
+  const mail = held.isInPlace ? readArrivedMail(pid, () => held.headers ?? undefined) : undefined
   if (!mail) {
-    console.log('[arrivals] mailPid', pid, 'was moved or deleted while it waited; nobody acts on it')
+    console.log('[arrivals] nobody acts on mailPid', pid, 'which waited: moved, deleted or an own answer')
     releaseArrival(pid)
   } else if (isAccountBatchSyncing(mail.accountId)) return
   else if (isFromBlockedSender(mail)) blocked.push(mail)

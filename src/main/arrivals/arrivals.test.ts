@@ -78,6 +78,12 @@ const daysAgo = (days: number) => new Date(Date.now() - days * 24 * 60 * 60_000)
 const lookAwayFor = (days: number) =>
   db.prepare('UPDATE folder_readings SET complete_at = ?').run(daysAgo(days).getTime())
 
+/** In the folder of what they answer. */
+async function appendAnswers(account: TestAccount, mails: Mails): Promise<void> {
+  const answers = mails.map(mail => mail.replace(/^From: .*/m, `From: ${account.user.toUpperCase()}`))
+  await appendAll(account, 'INBOX', answers)
+}
+
 interface Road {
   /** Where the mails lie when the account is first read. */
   before?: string
@@ -199,10 +205,12 @@ const APPEARING: Record<string, Road> = {
       holdRestoredQueues(db)
     },
   },
-  'is an answer that another program keeps beside what it answers': {
+  'is an answer that another program keeps beside what it answers': { play: appendAnswers },
+  'is such an answer, behind whose row the sync is cut off': {
     async play(account, mails) {
-      const answers = mails.map(mail => mail.replace(/^From: .*/m, `From: ${account.user.toUpperCase()}`))
-      await appendAll(account, 'INBOX', answers)
+      await appendAnswers(account, mails)
+      await storeFolder(account, 'INBOX', 'source', { isCutOff: true })
+      assert.equal(heldArrivals().length, 3)
     },
   },
   'is moved away and back by the user': {
