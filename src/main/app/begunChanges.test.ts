@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { runBulkRefsJob } from '#main/actions/bulk/bulkJob.ts'
+import { readScopeRefsByPids } from '#main/actions/bulk/scopeRefs.ts'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
-import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { asOneChange, begunChange, finishBegunChanges, write } from '#main/queue/begunChanges.ts'
 import { beginTeardown } from '#main/runtime/exitState.ts'
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
@@ -89,6 +91,36 @@ test('a job over a view and a move into Local Folders outlive a start without a 
   assert.equal((await account.onServer('Archive')).length, 2)
   assert.deepEqual([readPlaces([kept!])[0]?.path, await account.onServer('INBOX')], ['Kept', []])
   assert.deepEqual(begun(), [])
+})
+
+test('blocked mail of an account without Junk reaches Trash after a crash, though a rule has some of it in hand', async t => {
+  const account = await world.addAccount()
+  for (const _ of [1, 2]) await account.append('INBOX', testMail())
+  await account.sync()
+  db.prepare('UPDATE mailboxes SET special_use = NULL WHERE id = ?').run(account.mailboxId('Junk'))
+  const refs = [...readScopeRefsByPids(db, pidsOf(account.rows('INBOX'))).values()]
+
+  // Neither a move nor the end of the job comes about.
+  db.exec('CREATE TEMP TRIGGER crash BEFORE DELETE ON begun_changes BEGIN SELECT raise(IGNORE); END')
+  let isOnline = true
+  const network = t.mock.getter(networkMonitor, 'isOnline', () => isOnline)
+  const collect = async () => {
+    isOnline = false
+    return refs
+  }
+  await runBulkRefsJob({ jobId: 'block', action: 'junk', origin: 'blockedSender', collect })
+  network.mock.restore()
+  db.exec('DROP TRIGGER crash')
+  assert.equal(begun().length, 1)
+
+  const inHand = Promise.withResolvers<boolean>()
+  const custom = { chunkSize: 1, run: () => inHand.promise }
+  void runBulkRefsJob({ jobId: 'rule', action: 'applyRule', collect: async () => refs.slice(1), custom })
+  const finished = finishChangesOfLastRun()
+  await Promise.race([finished, sleep(1_000)])
+  inHand.resolve(true)
+  await finished
+  assert.deepEqual([await account.onServer('INBOX'), (await account.onServer('Trash')).length], [[], 2])
 })
 
 test('a job that marks a view as read needs no network, and leaves what the user marks unread afterwards', async t => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { runBulkRefsJob } from '#main/actions/bulk/bulkJob.ts'
+import { runBulkRefsJob, whenMailsAreFree } from '#main/actions/bulk/bulkJob.ts'
 import { moveItemOf, readScopeRefsByPids, type ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { changeRowFlags } from '#main/actions/flags/rowFlags.ts'
@@ -46,11 +46,12 @@ export async function finishChangesOfLastRun(): Promise<void> {
       // At once: the user may say otherwise of some before there is a network.
       if (work.action === 'seen' || work.action === 'unseen')
         return writeReadState(pidsOf(await mailsStillIn(mails)), work.action === 'seen')
-      let answer: BulkJobAnswer
+      const job = { jobId: randomUUID(), ...work, collect: () => mailsStillIn(mails) }
+      let answer: BulkJobAnswer | null
       do {
         await online()
-        answer = await runBulkRefsJob({ jobId: randomUUID(), ...work, collect: () => mailsStillIn(mails) })
-      } while ('error' in answer ? answer.error === 'offline' : answer.stoppedOffline)
+        answer = await whenMailsAreFree(job.jobId, () => runBulkRefsJob(job))
+      } while (answer && ('error' in answer ? answer.error === 'offline' : answer.stoppedOffline))
     },
     async snooze({ mails, ...details }) {
       // The user may have woken some of the others by now.

@@ -7,7 +7,7 @@ import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
-import type { BulkAction, BulkTarget, ManySnoozesRequest } from '#main/triage/channels.ts'
+import type { BulkAction, BulkOrigin, BulkTarget, ManySnoozesRequest } from '#main/triage/channels.ts'
 import type { CopiedMail } from './copiedSources.ts'
 
 /**
@@ -33,6 +33,7 @@ export interface BegunChanges {
     mails: PidsByFolder
     action: BulkAction
     target?: BulkTarget | null
+    origin?: BulkOrigin
     deleteInTrash?: boolean
     markAsReadFirst?: boolean
   }

@@ -136,9 +136,10 @@ export async function runBulkRefsJob(job: BulkJob): Promise<BulkJobAnswer> {
 }
 
 /** What the next start needs, should the app end before the job does. */
-function restOf({ action, target, deleteInTrash, markAsReadFirst }: BuiltInWork, refs: ScopeMailRef[]) {
+function restOf(job: BuiltInWork, refs: ScopeMailRef[]) {
+  const { action, target, origin, deleteInTrash, markAsReadFirst } = job
   const mails = pidsByFolder(refs.map(ref => ({ pid: ref.pid, mailboxId: ref.mailbox_id })))
-  return { mails, action, target, deleteInTrash, markAsReadFirst }
+  return { mails, action, target, origin, deleteInTrash, markAsReadFirst }
 }
 
 /**
