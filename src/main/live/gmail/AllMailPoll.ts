@@ -2,7 +2,6 @@ import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { loadAllMailPollCursor, saveAllMailPollCursor } from '#main/localCopy/folders/AllMailPollCursor.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
-import { wasWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { resolveNewestUid } from '#main/sync/folder/NewestUid.ts'
 import { rowForServerUid, rowOfMessage } from '../events/changeEvents.ts'
 import { mayTrustUids } from '../events/folderGeneration.ts'
@@ -34,8 +33,7 @@ export async function runAllMailPollPass(watch: Watch, selectModseq: bigint | un
     if (message.modseq && message.modseq > highestSeen) highestSeen = message.modseq
     const pid =
       rowForServerUid(formatMailboxId(path, accountId), message.uid) ?? rowOfMessage(accountId, message)
-    // What the user has changed since, the next pass hears of.
-    if (pid && !wasWrittenSince(pid, askedAt)) await applyAllMailMessage(pid, message)
+    if (pid) await applyAllMailMessage(pid, message, askedAt)
   }
   if (isImapConnectionGone(client)) throw imapConnectionGoneError()
   // Rewound meanwhile, it stays there for the next pass.

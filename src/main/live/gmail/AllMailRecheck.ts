@@ -27,6 +27,7 @@ export async function recheckHeldBackInAllMail(client: ImapFlow, accountId: numb
       else gone.push(pid)
     }
     if (pidByUid.size > 0) {
+      const askedAt = performance.now()
       const messages = await client.fetchAll(
         [...pidByUid.keys()],
         { uid: true, flags: true, labels: true },
@@ -35,7 +36,7 @@ export async function recheckHeldBackInAllMail(client: ImapFlow, accountId: numb
       if (isImapConnectionGone(client)) throw imapConnectionGoneError()
       for (const message of messages) {
         const pid = pidByUid.get(message.uid)
-        if (pid) await applyAllMailMessage(pid, message)
+        if (pid) await applyAllMailMessage(pid, message, askedAt)
       }
     }
   } catch (error) {

@@ -9,11 +9,13 @@ import {
 } from '#main/localCopy/folders/AllMailPath.ts'
 import { loadAllMailPollCursor, rewindAllMailPoll } from '#main/localCopy/folders/AllMailPollCursor.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
+import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { ask, selection } from '#test/mailWorldActions.ts'
 import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { tagsOf as tagsOfRow } from '#test/tagging.ts'
 import { runAllMailPollPass } from './AllMailPoll.ts'
+import { recheckHeldBackInAllMail } from './AllMailRecheck.ts'
 
 const [world, gmail] = await Promise.all([startMailWorld(), startGmail()])
 after(async () => {
@@ -134,25 +136,33 @@ test('what is changed on a mail stays off another one with its Message-ID', asyn
   )
 })
 
-test('a mail that the user marks while an answer is worked off keeps its mark', async t => {
-  const account = await world.addAccount()
-  const mail = testMail()
-  for (const path of ['INBOX', 'Archive']) await account.append(path, mail)
-  await account.sync()
-  db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(account.mailboxId('Archive'))
-  const client = await account.other('Archive')
-  const fetch = client.fetch.bind(client)
-  t.mock.method(client, 'fetch', async function* (...query: Parameters<typeof fetch>) {
-    for await (const message of fetch(...query)) {
-      const [pids, uids] = selection(account, 'INBOX')
-      await ask('set-mails-as-seen-or-unseen', 'seen', uids, account.id, 'INBOX', pids)
-      yield message
+for (const look of ['first', 'second']) {
+  test(`a mail that the user marks while the answer to the ${look} look is worked off keeps its mark`, async t => {
+    const account = await world.addAccount()
+    const mail = testMail()
+    for (const path of ['INBOX', 'Archive']) await account.append(path, mail)
+    await account.sync()
+    db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(account.mailboxId('Archive'))
+    const client = await account.other('Archive')
+    const fetch = client.fetch.bind(client)
+    const marking = t.mock.method(client, 'fetch', async function* (...query: Parameters<typeof fetch>) {
+      for await (const message of fetch(...query)) {
+        const [pids, uids] = selection(account, 'INBOX')
+        await ask('set-mails-as-seen-or-unseen', 'seen', uids, account.id, 'INBOX', pids)
+        yield message
+      }
+    })
+    const watch = { client, accountId: account.id, path: 'Archive', signal: new AbortController().signal }
+    if (look === 'first') await runAllMailPollPass(watch, undefined)
+    else {
+      const copy = { accountId: account.id, mailboxId: account.mailboxId('INBOX') }
+      requestRefetch(account.rows('INBOX')[0]!.pid, copy, 0)
+      await recheckHeldBackInAllMail(client, account.id)
     }
+    assert.equal(marking.mock.callCount(), 1)
+    assert.ok(account.rows('INBOX')[0]!.flags.has('seen'))
   })
-  const watch = { client, accountId: account.id, path: 'Archive', signal: new AbortController().signal }
-  await runAllMailPollPass(watch, undefined)
-  assert.ok(account.rows('INBOX')[0]!.flags.has('seen'))
-})
+}
 
 test('with CONDSTORE the poll asks only for what changed since its cursor', async () => {
   const account = await world.addAccount()

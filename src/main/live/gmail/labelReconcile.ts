@@ -3,6 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
 import { writesGmailLabels } from '#main/localCopy/accounts/GmailAccount.ts'
+import { wasWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { applyTagChanges } from '#main/tags/changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '#main/tags/changes/tagTargets.ts'
 import { planLabelReconcile } from '#main/tags/gmail/GmailLabelReconcile.ts'
@@ -35,7 +36,13 @@ interface LabelledRow {
 const OF_MAIL = 'mail_account_id = @accountId AND identity = @identity'
 
 /** The flags go first, so that the tags among their keywords are there when the labels are compared. */
-export async function applyAllMailMessage(pid: number, { flags, labels }: FetchMessageObject): Promise<void> {
+export async function applyAllMailMessage(
+  pid: number,
+  { flags, labels }: FetchMessageObject,
+  askedAt: number,
+): Promise<void> {
+  // What the user has changed since, the next pass hears of.
+  if (wasWrittenSince(pid, askedAt)) return
   if (flags) await applyFlagsAndSyncTagsForPid(pid, normalizeFlagList(flags), { rawFlags: flags })
   // No list is not an empty one.
   if (labels) reconcileTagsForPidFromLabels(pid, labels, flags)
