@@ -131,6 +131,19 @@ test('a Thunderbird profile comes over whole, stays unchanged, and a second impo
   assert.equal(listing(), before)
 })
 
+test("an account's rule for any of several conditions rests, as it would take the next account's mail, too", () => {
+  const conditions = ['Ann', 'Bob'].map(value => ({ field: 'from', operator: 'contains', value }))
+  const origin = {
+    sourceClient: 'thunderbird',
+    id: '',
+    name: 'Family',
+    account: { address: 'alice@example.test' },
+  } as const
+  const actions = [{ type: 'move', value: 'Family' }]
+  importRule({ ...origin, enabled: true, matchMode: 'any', conditions, actions }, false, [])
+  assert.partialDeepStrictEqual(listAutomationRules().at(-1), { name: 'Family', enabled: false })
+})
+
 test("the archive of the other program and a folder of the user's own that is called so here stay two", async () => {
   const profile = writeThunderbirdProfile(newHome())
   const letter = (id: string) =>

@@ -10,7 +10,6 @@ import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import { tagIdForKeyword, tagIdForName } from '#main/tags/keywords/TagKeywordStore.ts'
 import { resolveOrAdoptKeyword } from '#main/tags/keywords/tagAdoption.ts'
@@ -138,7 +137,6 @@ function mapWithDatabase(source: ParsedRule, lacksGuard: boolean, mailFolders: r
     resolveAccount,
     resolveBoundAccount: ({ server, address }) =>
       (server && accountForServer(server.host, server.username)) ?? resolveAccount(address),
-    isOnlyAccount: accountId => findAll().every(({ id, isLocal }) => id === accountId || isLocal),
     resolveFolder: (target, context) => resolveImportedRuleFolder(target, { ...context, mailFolders }),
     lacksGuard,
     description: t('migrationImport.ruleDescription', { client: CLIENT_DISPLAY_NAMES[source.sourceClient] }),

@@ -17,23 +17,6 @@ test('a rule that forwards and deletes does not go on deleting without the forwa
   assert.equal(isEnabledWith('delete'), true)
 })
 
-test('a rule for any of several conditions goes on where no other account could be meant', () => {
-  const source = {
-    name: 'Clubs',
-    sourceClient: 'thunderbird',
-    enabled: true,
-    matchMode: 'any',
-    account: { address: 'ann@example.test' },
-    conditions: ['club', 'choir'].map(value => ({ field: 'subject', operator: 'contains', value })),
-    actions: [{ type: 'markread' }],
-  } as ParsedRule
-  const ruleWith = (isOnly: boolean) =>
-    mapRule(source, { resolveBoundAccount: () => 1, isOnlyAccount: () => isOnly }).rule
-  assert.partialDeepStrictEqual(ruleWith(true), { enabled: true, matchMode: 'ANY' })
-  assert.equal(ruleWith(true).conditions.length, 2)
-  assert.equal(ruleWith(false).enabled, false)
-})
-
 test('a condition that would compare its text otherwise here is adapted or reported', () => {
   const cases: [string, string | undefined][] = [
     ['from contains Ann Lee <ann@example.test>', 'from equals ann@example.test'],

@@ -38,8 +38,6 @@ export interface PendingFolder {
 
 interface MapOptions extends ValueResolvers {
   resolveBoundAccount?(account: RuleAccountRef): number | undefined
-  /** Whether every mail is of that account anyway. */
-  isOnlyAccount?(accountId: number): boolean
   resolveFolder?(target: string, context: { accountId?: number }): ResolvedFolder
   /** An earlier rule kept mails from this one, and does not run here. */
   lacksGuard?: boolean
@@ -59,11 +57,11 @@ export function mapRule(source: ParsedRule, options: MapOptions = {}) {
   let { conditions, matchMode } = mapped
 
   const boundAccount = source.account && options.resolveBoundAccount?.(source.account)
-  const isOneOfSeveral = boundAccount && !options.isOnlyAccount?.(boundAccount)
-  const cannotNameAccount = isOneOfSeveral && matchMode === 'any' && conditions.length > 1
+  // Also where no other account is set up yet: the next one's mail would go where only this one's went.
+  const cannotNameAccount = boundAccount && matchMode === 'any' && conditions.length > 1
   // Decided before the account is added: what is left of an "any" rule matches less than before, never more.
   const isWidened = matchMode === 'all' && unmappedConditions.length > 0
-  if (boundAccount && conditions.length > 0 && (matchMode === 'all' || conditions.length === 1)) {
+  if (boundAccount && conditions.length > 0 && !cannotNameAccount) {
     conditions.push({ id: randomUUID(), field: 'mail_account', operator: 'equals', value: boundAccount })
     matchMode = 'all'
   }
@@ -86,7 +84,7 @@ export function mapRule(source: ParsedRule, options: MapOptions = {}) {
     enabled = false
     notes.add(code, `Rule is switched off: ${reason}`)
   }
-  if (cannotNameAccount && conditions.length > 0)
+  if (cannotNameAccount)
     switchOff(
       'rule-disabled-account-any',
       'it was limited to one account, which a rule matching any of its conditions cannot say here',
