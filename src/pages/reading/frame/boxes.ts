@@ -271,11 +271,6 @@ export function mailBoxes({ inSight, layOut }: MailBoxesOptions) {
       weight += itsWeight
     },
 
-    /** To be called when what was put in took longer to lay out than its weight lets expect, so that each box holds less. */
-    weighMore(byWeight: number): void {
-      weight += byWeight
-    },
-
     /** Makes a change after which all of the mail has to be laid out. */
     layOutAnew(change: () => void): void {
       if (count < 2) return change()

@@ -31,8 +31,6 @@ const LINES_OR_WORDS = new RegExp(
 )
 /** After a portion that took longer, less comes, and up to twice as much after one that took less than half. */
 const PORTION_MS = 16
-/** Of a portion that took that long, such as a text in a box of no width, which has a line for each word. */
-const WEIGHT_OF_MS = 500
 /** Where even the least takes long and there are no boxes, the browser works on all that is there, and portions would take minutes. */
 const SLOW_MS = 50
 const MAX_SLOW_MS = 10_000
@@ -145,7 +143,6 @@ export function fillInPortions(
     })
     layOut(isLast)
     const took = performance.now() - started
-    if (took > SLOW_MS) boxes?.weighMore(took * WEIGHT_OF_MS)
     const share = boxes?.areMany() ? LEAST_SHARE_OF_BOXES : LEAST_SHARE
     const least = Math.max(LEAST_PORTION, total * share)
     if (took > SLOW_MS && amount <= least) slow += took
