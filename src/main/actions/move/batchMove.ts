@@ -409,13 +409,18 @@ function placePortion(
   )
 }
 
+const IS_SAME_MESSAGE = `
+  SELECT 1 FROM mails AS one JOIN mails AS other ON other.server_id = one.server_id
+  WHERE one.pid = ? AND other.pid = ? AND one.server_id <> ''`
+
 /**
- * The live connection hears of a mail at once, while the answer to its move may take seconds. The mail's own row stays:
- * the user's undo, its snooze and its history name that one.
+ * The live connection hears of a mail at once, while the answer to its move may take seconds. And Gmail's All Mail may
+ * still have the row with which the message was archived before. The mail's own row stays: the user's undo, its snooze
+ * and its history name that one.
  */
 function dropEarlyCopy(batch: Batch, { pid, newUid: uid }: MovedMail, copyPid: number): boolean {
   const { target } = batch.order
-  if (copyPid <= batch.newestBefore) return false
+  if (copyPid <= batch.newestBefore && !db.prepare(IS_SAME_MESSAGE).get(pid, copyPid)) return false
   const copy = { pid: copyPid, mailboxId: mailboxIdOf(target), uid, holderPid: pid }
   const drop = db.transaction(() => dropMovedGhostRows(db, target.accountId, [copy]))
   if (drop().length === 0) return false

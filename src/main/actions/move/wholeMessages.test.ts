@@ -91,6 +91,19 @@ test('of a mail whose two rows are deleted, that in the inbox goes, also without
   }
 })
 
+test('a mail that came back on the web and is archived again can be brought back', async () => {
+  gmail.deliver(testMail({ subject: 'Again' }))
+  await account.sync()
+  await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'))
+  await (await account.other(ALL_MAIL)).messageCopy({ header: { subject: 'Again' } }, 'INBOX')
+  await account.sync()
+  const mails = selection(account, 'INBOX')
+  assert.equal(await ask('move-messages-to-archive-mailbox', ...mails), true)
+  assert.deepEqual(selection(account, ALL_MAIL, 'Again')[0], mails[0])
+  await moveTo(selection(account, ALL_MAIL, 'Again'), account.id, 'INBOX', { reason: 'undo' })
+  await assertFolder(account, 'INBOX', 'Again')
+})
+
 test('a starred mail that goes to another account does not stay in the inbox', async () => {
   const other = await world.addAccount()
   await other.sync()
