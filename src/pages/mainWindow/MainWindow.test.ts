@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import sharp from 'sharp'
 import type { ListedNewsletter } from '#main/bodies/channels.ts'
+import { Contact } from '#main/foundation/records/Contact.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
@@ -331,5 +332,50 @@ test('a newsletter that the chosen account hides is not unsubscribed from', asyn
   })(document.querySelector('select[aria-label]'))`)
   await page.misses('gridcell', 'Town News')
   assert.equal(await page.evaluate(canUnsubscribe), false)
+  await page.close()
+})
+
+test('in a table the keys go on from the row that was selected, wherever it has moved', async () => {
+  const stored = { profile_image: null, created_at: '2026-01-01 00:00:00' }
+  const contact = (id: number, name: string) =>
+    new Contact({ ...stored, id, name, primary_email: `${name}@example.org` })
+  let contacts = [contact(1, 'Dora'), contact(2, 'Emil'), contact(3, 'Fritz')]
+  const page = await pages.open({
+    answers: {
+      ...answers,
+      'contacts:list-paged': request => (request?.sortDir === 'desc' ? contacts.toReversed() : contacts),
+      'contacts:count': () => contacts.length,
+      'contacts:count-active': () => 0,
+      'contacts:get-by-ids': ids => contacts.filter(({ id }) => ids.includes(id)),
+    },
+    width: 1500,
+  })
+  const selected = (names: string) =>
+    page.until(`[...document.querySelectorAll('[role=row][aria-selected=true]')]
+      .map(row => row.querySelector('bdi').innerText).join() === '${names}'`)
+  await page.click('treeitem', 'Contacts')
+  await page.sees('gridcell', 'Emil')
+  await page.evaluate(`document.querySelector('[role=grid]').focus()`)
+  await page.press('ArrowDown')
+  await page.press('ArrowDown')
+  await selected('Emil')
+
+  contacts = [contact(4, 'Anna'), contact(5, 'Bert'), ...contacts]
+  await page.push('contact:list-refresh')
+  await page.sees('gridcell', 'Anna')
+  await page.press('Enter')
+  await page.sees('dialog', 'Emil')
+  await page.press('Escape')
+  await page.misses('dialog', 'Emil')
+  await page.press('Shift+ArrowDown')
+  await selected('Emil,Fritz')
+  await page.press('ArrowUp')
+  await selected('Emil')
+
+  await page.click('button', 'Name')
+  await page.until(`document.querySelector('.placed bdi').innerText === 'Fritz'`)
+  await page.evaluate(`document.querySelector('[role=grid]').focus()`)
+  await page.press('ArrowDown')
+  await selected('Dora')
   await page.close()
 })
