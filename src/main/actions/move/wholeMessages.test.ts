@@ -102,6 +102,7 @@ test('a mail that came back on the web and is archived again can be brought back
   assert.deepEqual(selection(account, ALL_MAIL, 'Again')[0], mails[0])
   await moveTo(selection(account, ALL_MAIL, 'Again'), account.id, 'INBOX', { reason: 'undo' })
   await assertFolder(account, 'INBOX', 'Again')
+  await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX'))
 })
 
 test('a starred mail that goes to another account does not stay in the inbox', async () => {
