@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { runAllMailPollPass } from '#main/live/gmail/AllMailPoll.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { ask, assertFolder, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
@@ -103,6 +104,19 @@ test('a mail that came back on the web and is archived again can be brought back
   await moveTo(selection(account, ALL_MAIL, 'Again'), account.id, 'INBOX', { reason: 'undo' })
   await assertFolder(account, 'INBOX', 'Again')
   await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX'))
+})
+
+test('a flag that is taken off in the inbox goes from the row in Starred, too', async () => {
+  const { inInbox } = await starredMail('Done')
+  const [pids, uids, , accountId, paths] = inInbox
+  await ask('set-flag-color-for-mails', 'none', uids, pids, [accountId], paths, 'remove')
+  const isFlagged = (path: string) => account.rows(path).some(row => row.flags.has('flagged'))
+  assert.deepEqual([isFlagged('INBOX'), isFlagged(STARRED)], [false, true])
+  const client = await account.other(ALL_MAIL)
+  const signal = new AbortController().signal
+  await runAllMailPollPass({ client, accountId, path: ALL_MAIL, signal }, undefined)
+  assert.equal(isFlagged(STARRED), false)
+  await ask('move-messages-to-trash-mailbox', ...inInbox)
 })
 
 test('a starred mail that goes to another account does not stay in the inbox', async () => {

@@ -1,4 +1,6 @@
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { loadAllMailPollCursor, saveAllMailPollCursor } from '#main/localCopy/folders/AllMailPollCursor.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
@@ -33,7 +35,11 @@ export async function runAllMailPollPass(watch: Watch, selectModseq: bigint | un
     if (message.modseq && message.modseq > highestSeen) highestSeen = message.modseq
     const pid =
       rowForServerUid(formatMailboxId(path, accountId), message.uid) ?? rowOfMessage(accountId, message)
-    if (pid) await applyAllMailMessage(pid, message, askedAt)
+    if (!pid) continue
+    await applyAllMailMessage(pid, message, askedAt)
+    // A starred message has a row in Starred as well. Its tags are those of the message.
+    for (const copy of otherRowsOf(pid))
+      await applyAllMailMessage(copy, { ...message, labels: undefined }, askedAt)
   }
   if (isImapConnectionGone(client)) throw imapConnectionGoneError()
   // Rewound meanwhile, it stays there for the next pass.
@@ -42,6 +48,17 @@ export async function runAllMailPollPass(watch: Watch, selectModseq: bigint | un
   if (selectModseq)
     saveAllMailPollCursor(accountId, { uidValidity, modseq: changedSince ? highestSeen : selectModseq })
   await recheckHeldBackInAllMail(client, accountId)
+}
+
+function otherRowsOf(pid: number): number[] {
+  return prepared<{ pid: number }>(
+    db,
+    `SELECT other.pid FROM mails AS one
+      JOIN mails AS other ON other.mail_account_id = one.mail_account_id AND other.server_id = one.server_id
+      WHERE one.pid = ? AND other.pid <> one.pid`,
+  )
+    .all(pid)
+    .map(row => row.pid)
 }
 
 async function newestWindow({ client, path }: Watch): Promise<string | null> {
