@@ -14,6 +14,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { createTimeBasedYielder, type Yielder } from '#main/foundation/timeBasedYielder.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
+import { inheritBodiesOfCopies } from '#main/localCopy/mails/bodiesOfCopies.ts'
 import {
   addMailsBatchInDB,
   applyDerivedMailColumns,
@@ -25,12 +26,7 @@ import {
   updateMailsBatchByPidInDB,
 } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
-import {
-  type ExistingRow,
-  fetchedMailKey,
-  findRowsOfFetchedMails,
-  inheritBodiesOfCopies,
-} from '#main/localCopy/mails/rowLookups.ts'
+import { type ExistingRow, fetchedMailKey, findRowsOfFetchedMails } from '#main/localCopy/mails/rowLookups.ts'
 import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import type { ProfilerScope } from '../SyncProfiler.ts'
 import { type FetchedFrom, newerHere } from './newerHere.ts'

@@ -14,6 +14,7 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { compareMails, traitsOf } from '#main/identity/compareMails.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { withDupUidSuffix } from '#main/identity/storedId.ts'
+import { inheritBodiesOfCopies } from '#main/localCopy/mails/bodiesOfCopies.ts'
 import { withoutLongBody } from '#main/localCopy/mails/longBodies.ts'
 import {
   addMailInDB,
@@ -26,7 +27,6 @@ import {
   fetchedMailKey,
   findExistingMailsBatch,
   findRowsOfFetchedMails,
-  inheritBodiesOfCopies,
   rowsOnUids,
 } from '#main/localCopy/mails/rowLookups.ts'
 import { dropQueueOwnedFlagColumns } from '#main/localCopy/queue/PendingFlagActions.ts'
