@@ -70,16 +70,11 @@ export function followRenamedFolders(idMap: ReadonlyMap<unknown, string>): void 
   }
 }
 
-/** So may a tag be merged into another one. */
+/** A tag that they add or take off may be merged into another one meanwhile. */
 export function followMergedTag(tagId: number, heirId: number): void {
   for (const [pid, items] of queue) {
     if (!items.some(({ action }) => namesTag(action, tagId))) continue
-    const actions = withHeirOfTag(
-      items.map(({ action }) => action),
-      tagId,
-      heirId,
-    )
-    for (const [index, item] of items.entries()) item.action = actions[index]!
+    for (const item of items) item.action = withHeirOfTag(item.action, tagId, heirId)
     keep(pid, items)
   }
 }

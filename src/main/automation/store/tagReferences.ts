@@ -14,7 +14,8 @@ import { announceRulesChanged } from './ruleCache.ts'
 
 /** They go on with the tag that takes its place. */
 export function followTag(tagId: number, heirId: number): void {
-  const follow = <Entry extends Clause>(clauses: Entry[]) => withHeirOfTag(clauses, tagId, heirId)
+  const follow = <Entry extends Clause>(clauses: Entry[]) =>
+    clauses.map(clause => withHeirOfTag(clause, tagId, heirId))
   changeRulesThat(
     ({ conditions, actions }) => [...conditions, ...actions].some(clause => namesTag(clause, tagId)),
     rule => ({ ...rule, conditions: follow(rule.conditions), actions: follow(rule.actions) }),

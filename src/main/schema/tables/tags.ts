@@ -112,7 +112,8 @@ function followInRules(db: Connection, { id, keptId }: { id: number; keptId: num
     for (const { row, list } of stored) {
       const clauses = parseRowJsonArray<Clause>(list)
       if (!clauses.some(clause => namesTag(clause, id))) continue
-      write.run({ row, list: JSON.stringify(withHeirOfTag(clauses, id, keptId)) })
+      const followed = clauses.map(clause => withHeirOfTag(clause, id, keptId))
+      write.run({ row, list: JSON.stringify(followed) })
     }
   }
 }

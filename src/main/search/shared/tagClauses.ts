@@ -6,17 +6,11 @@ export function namesTag(clause: Clause, tagId: number): boolean {
   return isAboutTags && [clause?.value].flat().some(id => String(id) === String(tagId))
 }
 
-/** The clauses with the tag's heir in its place. */
-export function withHeirOfTag<Entry extends Clause>(
-  clauses: readonly Entry[],
-  tagId: number,
-  heirId: number,
-): Entry[] {
+/** The clause with the tag's heir in its place. */
+export function withHeirOfTag<Entry extends Clause>(clause: Entry, tagId: number, heirId: number): Entry {
+  if (!namesTag(clause, tagId)) return clause
   const renamed = (id: unknown) =>
     String(id) !== String(tagId) ? id : typeof id === 'string' ? String(heirId) : heirId
-  return clauses.map(clause => {
-    if (!namesTag(clause, tagId)) return clause
-    const { value } = clause!
-    return { ...clause, value: Array.isArray(value) ? [...new Set(value.map(renamed))] : renamed(value) }
-  })
+  const { value } = clause!
+  return { ...clause, value: Array.isArray(value) ? [...new Set(value.map(renamed))] : renamed(value) }
 }
