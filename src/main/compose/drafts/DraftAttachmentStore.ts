@@ -11,7 +11,6 @@ import {
   withFilesCopied,
 } from '#main/attachments/stores/OutgoingStores.ts'
 import { isInsideDir } from '#main/attachments/stores/storeFiles.ts'
-import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isFile } from '#main/foundation/boundedFile.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -24,7 +23,7 @@ import {
 } from '#main/sending/sentCopies/sourceHolds.ts'
 import type { DraftAdoption, DraftAttachment } from '../channels.ts'
 import { draftWindowFor } from '../windows/DraftWindowRegistry.ts'
-import { draftRowExists } from './draftRows.ts'
+import { areDraftRowsMissing, draftRowExists } from './draftRows.ts'
 
 /**
  * A draft outlives the files that were attached to it, so each save copies them into the draft's
@@ -138,8 +137,7 @@ export function cleanupDraftAttachments(pid: number): void {
 
 /** A window may still show the files of a draft whose row a sync removed. Returns how many folders went. */
 export function cleanupOrphanedDraftAttachments(): number {
-  // Drafts are missing until the rebuild of their table is finished.
-  if (tableExists(db, 'mails_old')) return 0
+  if (areDraftRowsMissing()) return 0
   const isInUse = (pid: number) => draftWindowFor(pid) !== null || draftRowExists(pid)
   const removed = guarded(
     '[DraftAttachments] Orphan cleanup failed:',

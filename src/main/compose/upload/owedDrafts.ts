@@ -1,8 +1,8 @@
-import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { areDraftRowsMissing } from '../drafts/draftRows.ts'
 import {
   bumpDraftRevision,
   dropDebtOfRemovedDraft,
@@ -37,8 +37,7 @@ export function countDraftsOwedToServer(): number {
 }
 
 export function pruneOwedDraftsWithoutRow(): void {
-  // Drafts are missing until the rebuild of their table is finished.
-  if (tableExists(db, 'mails_old')) return
+  if (areDraftRowsMissing()) return
   const present = new Set(
     pidsOf('SELECT pid FROM mails WHERE pid IN (SELECT value FROM json_each(?))', owedDraftPids()),
   )
