@@ -29,7 +29,7 @@ export const editableMail = (html: string): Promise<DocumentFragment> => editabl
 
 /** As `editableMail`, for a text of the user. Its photos are named. */
 export const ownMail = (html: string): Promise<DocumentFragment> =>
-  editable(cleanAway(allNamed(html), undefined, true))
+  editable(cleanAway(allNamed(html), { isOwn: true }))
 
 async function editable(mail: Promise<CleanMail>): Promise<DocumentFragment> {
   const { root } = await mail

@@ -150,7 +150,7 @@ function useCleanMail(pid: number, html: () => string | null) {
       if (isBeingCleaned.value) {
         const wanted = new AbortController()
         onCleanup(() => wanted.abort())
-        result = await cleanAway(drawable!, wanted.signal).catch(() => null)
+        result = await cleanAway(drawable!, { signal: wanted.signal }).catch(() => null)
         if (wanted.signal.aborted) return
         isBeingCleaned.value = false
       }

@@ -41,7 +41,10 @@ export const isLongToClean = (html: string): boolean =>
  * nobody waits for any more. What takes too long comes as text, unless it `isOwn`: the next save would put that over what
  * the user wrote.
  */
-export async function cleanAway(html: string, signal?: AbortSignal, isOwn = false): Promise<CleanMail> {
+export async function cleanAway(
+  html: string,
+  { signal, isOwn = false }: { signal?: AbortSignal; isOwn?: boolean } = {},
+): Promise<CleanMail> {
   if (!isLongToClean(html)) return cleanMail(html)
   const cleaned = last.then(async () => {
     signal?.throwIfAborted()
