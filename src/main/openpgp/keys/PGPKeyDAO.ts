@@ -30,7 +30,7 @@ export interface KeyRow {
   trust_status: string | null
   source_mail_pid: number | null
   created_at: number | null
-  /** Of the own keys, the latest comes first. */
+  /** Of the own keys, the latest is taken first: what only reads or unlocks a key must leave this as it was. */
   updated_at: number | null
   /** When a public key was last confirmed; a key that arrives later competes with it. */
   trusted_at: number | null

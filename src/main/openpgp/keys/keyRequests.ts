@@ -159,7 +159,6 @@ async function namesAddress({ armored_key }: keys.KeyRow, address: string | null
   return (await analyzeArmoredKey(armored_key)).addresses.includes(address)
 }
 
-/** The key gets no later by it. */
 async function revalidate({ id, armored_key, is_private, updated_at }: keys.KeyRow): Promise<void> {
   if (!armored_key) throw new Error(t('mainProcess.pgp.noKeyMaterialForValidation'))
   const { validation, addresses } = await analyzeArmoredKey(armored_key)

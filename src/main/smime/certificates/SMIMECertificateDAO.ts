@@ -179,8 +179,8 @@ export function setTrustStatusOfMany(ids: readonly number[], status: TrustStatus
 }
 
 /**
- * Reads the validity, the key facts and the warnings from the certificate again, which gets no later by it. Throws when it is
- * unreadable.
+ * Reads the validity, the key facts and the warnings from the certificate again. `updated_at` stays: of the own ones, the
+ * latest is taken first. Throws when it is unreadable.
  */
 export function revalidate({ id, cert_pem, updated_at }: SmimeCertificate): void {
   update(id, { ...analyzeCertificate(cert_pem), fingerprint: undefined, is_revoked: 0, updated_at })
