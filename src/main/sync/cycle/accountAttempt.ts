@@ -123,14 +123,15 @@ async function syncFolders(attempt: Attempt): Promise<boolean> {
   const again = await visitFolders(attempt, failed)
   const gone = attempt.deferredDeletions.splice(0)
   const isOfAll = listing.isFresh && !ask.folders?.length
-  const earlier = isOfAll ? visitedBefore(gone, [...listing.synced, ...failed]) : []
-  const late = await visitFolders(attempt, earlier)
+  const visitedTooEarly = isOfAll ? visitedBefore(gone, [...listing.synced, ...failed]) : []
+  const late = await visitFolders(attempt, visitedTooEarly)
   if (shouldStop()) return false
 
   // The next attempt carries out the deletions.
   if (isImapConnectionClosed(client)) throw new SwallowedSyncFailureError(mailAccount.id, 'connection-lost')
   const isEverywhere = isOfAll && again.failed.length + late.failed.length === 0
   await runDeferredDeletions(attempt, gone, !isEverywhere)
+  // What only the late visits found gone may have moved once more.
   await runDeferredDeletions(attempt, attempt.deferredDeletions, true)
   await processReactionCandidatesForAccount(mailAccount.id, client)
   const isWhole = again.failed.length === 0

@@ -28,16 +28,15 @@ export function accountsToReadFirst(): number[] {
   const signedOut = new Set(listMailAccountIdsWithoutCredentials())
   const isOut = (accountId: number) => signedOut.has(accountId) || isSignInPaused(accountId)
   const onServers = db.prepare<[], number>(ACCOUNTS_ON_SERVERS).pluck().all()
-  return due
-    .filter(({ accountId, dueSince }) =>
-      onServers.includes(accountId)
-        ? isOut(accountId) || mustLook(accountId, dueSince)
-        : // Answers to a mail in Local Folders come to the other accounts.
-          onServers.filter(id => !isOut(id) && mustLook(id, dueSince)).length > 0,
-    )
-    .map(({ accountId }) => accountId)
+  const mustWait = ({ accountId, dueSince }: (typeof due)[0]) => {
+    if (onServers.includes(accountId)) return isOut(accountId) || mustLook(accountId, dueSince)
+    // Answers to a mail in Local Folders come to the other accounts, and each of them has to look.
+    return onServers.filter(id => !isOut(id) && mustLook(id, dueSince)).length > 0
+  }
+  return due.filter(mustWait).map(({ accountId }) => accountId)
 }
 
+/** Begins the look, too. */
 function mustLook(accountId: number, dueSince: number): boolean {
   if (wallAgeMs(dueSince) < LATE_MS) return false
   const earlier = looks.get(accountId)
