@@ -56,7 +56,7 @@ function admit(
   }
 }
 
-/** For marks, which are for no mail that only its uid names. */
+/** For marks: only mails that are named by their pid get one. */
 function admitNamed(...[label, pids, uids, accounts, paths]: Parameters<typeof admit>) {
   if (!Array.isArray(pids) || !Array.isArray(uids) || pids.length !== uids.length) return null
   if (!pids.every(pid => pid > 0)) {
@@ -95,18 +95,11 @@ async function moveToRole(
   return reportOutcome(isMoved && mails.refusedPids.length === 0, { ...report, ...readMovedAlong() })
 }
 
+/** Without `movedOnServerPids`, which no page needs. */
 function reportOutcome(
   ok: boolean,
-  {
-    queuedPids,
-    failedPids,
-    keptInPlacePids,
-    markedSeenPids,
-    mergedPids,
-    fromInbox,
-  }: BatchMoveReport & MovedAlong,
+  { movedOnServerPids, ...lists }: BatchMoveReport & MovedAlong,
 ): RoleMoveAnswer {
-  const lists = { queuedPids, failedPids, keptInPlacePids, markedSeenPids, mergedPids, fromInbox }
   const named = Object.entries(lists).filter(([, mails]) => mails?.length)
   return named.length === 0 ? ok : { ok, ...Object.fromEntries(named) }
 }

@@ -64,7 +64,8 @@ interface ArrivedMail {
 
 const READ_ARRIVED_MAIL = `
   SELECT m.pid, m.uid, m.message_id AS messageId, m.mail_from AS "from", m.mail_to AS "to", m.mail_cc AS cc,
-    m.mail_bcc AS bcc, m.mail_account_id AS accountId, m.mailbox_id AS mailboxId, m.is_bounce AS isBounce, folder.path, folder.special_use AS specialUse
+    m.mail_bcc AS bcc, m.mail_account_id AS accountId, m.mailbox_id AS mailboxId, m.is_bounce AS isBounce,
+    folder.path, folder.special_use AS specialUse
   FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id WHERE m.pid = ?`
 
 /**

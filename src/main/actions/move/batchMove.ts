@@ -97,7 +97,8 @@ interface Batch extends BatchMoveResult {
 }
 
 const LABEL = 'batchMoveMessagesWithSingleConnection'
-const MOST_AT_ONCE = 20
+/** Two devices move the same mail at the same moment by a rule or a snooze, which takes few mails at a time. */
+const MAX_MOVED_TWICE = 20
 
 /**
  * Moves mails of one account into one of its folders over the pooled connection. A refusal fails the folder that it
@@ -296,11 +297,10 @@ async function locateInTarget(batch: Batch, mails: MailPlace[]): Promise<void> {
   for (const mail of waiting) batch.unlocated.push({ mail })
 }
 
-/** A rule or a snooze, which other devices may have too, moves few mails at a time. */
 async function giveWayToOtherDevices(batch: Batch): Promise<void> {
   const { client, moved } = batch
   const { target } = batch.order
-  if (batch.connectionLost || moved.length === 0 || moved.length > MOST_AT_ONCE) return
+  if (batch.connectionLost || moved.length === 0 || moved.length > MAX_MOVED_TWICE) return
   const isOtherMail = (uid: number, { pid, newUidValidity: uidValidity }: MovedMail) => {
     const holderPid = rowHoldingUid(db, target.accountId, mailboxIdOf(target), { uid, uidValidity }, pid)
     return holderPid !== undefined && holderPid <= batch.newestBefore

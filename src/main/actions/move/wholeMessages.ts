@@ -23,7 +23,7 @@ export function asWholeMessages(named: readonly MoveItem[]) {
   const [further, first] = partition([...added.map(itemOf), ...named], item => repeated.has(item.mailPid))
   return {
     items: [...first, ...further],
-    /** For the time after the move. */
+    /** To be called after the move. */
     readMovedAlong(): MovedAlong {
       const folders = new Map(
         readPlaces([...pidsOf(added), ...repeated]).map(mail => [mail.pid, mail.mailboxId]),
