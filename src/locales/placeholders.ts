@@ -149,6 +149,7 @@ export interface Placeholders {
   'settings.accounts.removal.sentCopies': 'count'
   'settings.accounts.removal.snoozed': 'count'
   'settings.accounts.removal.notes': 'count'
+  'settings.accounts.removal.copying': 'count'
   'settings.privacy.block': 'entry'
   'settings.accountState.paused': 'time'
   'settings.accountState.used': 'used' | 'limit'

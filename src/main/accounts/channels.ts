@@ -151,6 +151,8 @@ export interface UnfinishedWork {
   snoozed: number
   /** On mails. No server has them. */
   notes: number
+  /** To another server, by a run that goes on, ended early or left some out. */
+  copying: number
 }
 
 /** What a removal would take along, and who may take it over. */

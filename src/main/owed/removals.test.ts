@@ -63,7 +63,7 @@ test('an account is removed only with the user’s word for what is lost with it
     from: account.user,
     to: ['x@example.org'],
   })
-  const losses = { moving: 2, outbox: 1, drafts: 0, sentCopies: 0, snoozed: 1, notes: 1 }
+  const losses = { moving: 2, outbox: 1, drafts: 0, sentCopies: 0, snoozed: 1, notes: 1, copying: 0 }
   assert.deepEqual(unfinishedWorkOf(account.id), losses)
 
   assert.equal(await removeMailAccountInSteps(account.id), false)

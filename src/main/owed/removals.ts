@@ -1,6 +1,7 @@
 import type { UnfinishedWork } from '#main/accounts/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteFoldersSql } from '#main/localCopy/mails/deletions.ts'
+import { countMailsNotCopied } from '#main/migration/imap/deltaState.ts'
 import { type DebtKind, debtsOf, foldersOf } from './debts.ts'
 
 /**
@@ -38,7 +39,7 @@ const STOPS = {
     sentCopy: true,
     migration: true,
   },
-  /** By the user, who is told what is lost. A running migration is ended. */
+  /** By the user, who is told what is lost. A running migration is ended, and counts by what it has not copied. */
   account: {
     change: false,
     queuedMove: true,
@@ -70,6 +71,7 @@ export function unfinishedWorkOf(accountId: number): UnfinishedWork {
         SELECT 1 FROM mails WHERE mail_account_id = note.mail_account_id AND mail_identity = note.identity)`,
       accountId,
     ),
+    copying: countMailsNotCopied(accountId),
   }
 }
 

@@ -1,5 +1,6 @@
 import { defineAsyncComponent, onMounted } from 'vue'
-import { showDialog } from '#pages/composables/useDialog.ts'
+import type { ImapMigrationResult } from '#main/migration/imap/imapModel.ts'
+import { openDialog, showDialog } from '#pages/composables/useDialog.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
@@ -14,8 +15,21 @@ export const showServerMigrationWizard = () => void showDialog(ServerMigrationWi
 export function useMigrationRequests(): void {
   useEvent('open-migration-wizard', showMovingOverWizard)
   useEvent('open-imap-migration-wizard', showServerMigrationWizard)
+  useEvent('imap-migrate:complete', tellEndOfCopying)
   useEvent('migration:fda-resume-available', offerToGoOn)
   onMounted(offerToGoOn)
+}
+
+/** The wizard tells it, too, but copying goes on without it. */
+function tellEndOfCopying({ success }: ImapMigrationResult): void {
+  if (openDialog.value?.view === ServerMigrationWizard) return
+  useToast().add({
+    type: success ? 'success' : 'warning',
+    title: t('serverMigration.title'),
+    message: t(success ? 'serverMigration.done' : 'serverMigration.notDone'),
+    timeoutMs: 0,
+    action: success ? undefined : { label: t('wizard.continue'), callback: showServerMigrationWizard },
+  })
 }
 
 async function offerToGoOn(): Promise<void> {

@@ -215,7 +215,7 @@ test('after the app was killed during a server migration, the next run copies on
   }
   const start = async () => {
     const main = await app.window()
-    await main.until('window.imapMigrationAPI')
+    await shows(main, 'Waiting on the server')
     await main.evaluate(`imapMigrationAPI.start(${JSON.stringify(config)})`)
     return main
   }
@@ -227,6 +227,6 @@ test('after the app was killed during a server migration, the next run copies on
 
   app.start()
   const main = await start()
-  await until(() => main.evaluate('imapMigrationAPI.getSession().then(({ result }) => result?.success)'))
+  await shows(main, 'Everything is copied')
   assert.deepEqual((await copied()).match(/(?<=subject: ).*/g), ['Waiting on the server', 'From a file'])
 })

@@ -57,14 +57,17 @@ export class FolderCopy {
 
   /** What the next run must know, however this one ended. */
   get done(): FolderRun {
+    const { retryMails } = this.#mapping
+    const isListed = this.#isThrough || this.#uids.length > 0
     return {
       uidValidity: this.#source.uidValidity,
-      cursor: this.#mapping.retryMails ? 0 : (this.#uids[this.#next - 1] ?? 0),
+      cursor: retryMails ? 0 : (this.#uids[this.#next - 1] ?? 0),
       copiedMessageIds: this.#copiedMessageIds,
       unconfirmed: this.#unconfirmed,
       failedMails: [...this.#failed.values()],
       // Until a run has seen the whole folder, some copies of a killed one may still be unknown.
-      unrecordedFrom: this.#isThrough && !this.#mapping.retryMails ? undefined : this.#before.unrecordedFrom,
+      unrecordedFrom: this.#isThrough && !retryMails ? undefined : this.#before.unrecordedFrom,
+      notReached: isListed && !retryMails ? this.#uids.length - this.#next : this.#before.notReached,
     }
   }
 

@@ -35,6 +35,8 @@ export interface DeltaFolderState {
   failedMails?: FailedMail[]
   /** From here on the destination may hold copies that this entry does not know: their run was killed. */
   unrecordedFrom?: AppendFloor
+  /** How many mails no run has come to yet. */
+  notReached?: number
 }
 
 export interface DeltaState {
@@ -51,6 +53,7 @@ export interface FolderRun {
   unconfirmed: Unconfirmed
   failedMails: FailedMail[]
   unrecordedFrom?: AppendFloor
+  notReached?: number
 }
 
 type Pair = Pick<ImapMigrationConfig, 'source' | 'destination'>
@@ -110,12 +113,31 @@ function textOf(folder: DeltaFolderState): string {
   return text
 }
 
-export function deleteDeltaStatesForAccount(accountId: number): void {
+function filesOfAccount(accountId: number): string[] {
   const key = `account-${accountId}`
-  for (const name of namesIn(stateFolder())) {
-    if ((name.startsWith(`${key}__`) && name.endsWith('.json')) || name.endsWith(`__${key}.json`))
-      guarded('[ImapMigrationDelta] Failed to remove delta state:', () => rmSync(join(stateFolder(), name)))
+  return namesIn(stateFolder())
+    .filter(name => (name.startsWith(`${key}__`) && name.endsWith('.json')) || name.endsWith(`__${key}.json`))
+    .map(name => join(stateFolder(), name))
+}
+
+export function deleteDeltaStatesForAccount(accountId: number): void {
+  for (const file of filesOfAccount(accountId))
+    guarded('[ImapMigrationDelta] Failed to remove delta state:', () => rmSync(file))
+}
+
+/** Those that a run from or into the account has failed to copy, or has not come to. */
+export function countMailsNotCopied(accountId: number): number {
+  const leftIn = (file: string) => {
+    const folders: DeltaFolderState[] = Object.values(Object(JSON.parse(readFileSync(file, 'utf8')).folders))
+    return folders.reduce(
+      (sum, { notReached = 0, failedMails = [] }) => sum + notReached + failedMails.length,
+      0,
+    )
   }
+  return filesOfAccount(accountId).reduce(
+    (sum, file) => sum + guarded('[ImapMigrationDelta] Failed to read delta state:', () => leftIn(file), 0),
+    0,
+  )
 }
 
 const deltaKeyOf = ({ sourcePath, destinationPath }: Paths) =>
@@ -150,19 +172,26 @@ export function recordFolderRun(state: DeltaState, paths: Paths, run: FolderRun)
     ...(floors.length > 0 && { unconfirmedFloors: Object.fromEntries(floors) }),
     ...(failedMails.length > 0 && { failedMails }),
     unrecordedFrom: run.unrecordedFrom,
+    ...(run.notReached && { notReached: run.notReached }),
   }
 }
 
 /**
- * For a run that copies everything once more. What earlier ones have copied must not count as done for the run that
- * goes on behind it.
+ * Notes what lies ahead, should the run end early. When it copies everything once more, what earlier ones have copied
+ * must not count as done for the run that goes on behind it.
  */
-export function startOver(state: DeltaState, mappings: MigrationFolderMapping[]): void {
-  for (const mapping of mappings) {
+export function planRun(state: DeltaState, { deltaMode, folderMappings }: ImapMigrationConfig): void {
+  for (const mapping of folderMappings) {
+    const { destinationPath, sourceMessageCount: notReached } = mapping
     const known = folderStateOf(state, mapping)
-    state.folders[deltaKeyOf(mapping)] = { ...known, lastMigratedUid: 0, migratedMessageIds: [] }
+    if (deltaMode && (isKnown(known) || mapping.retryMails)) continue
+    const before = deltaMode ? known : { ...known, lastMigratedUid: 0, migratedMessageIds: [] }
+    state.folders[deltaKeyOf(mapping)] = { ...before, destinationPath, notReached }
   }
 }
+
+/** Whether a run has come to the folder. */
+const isKnown = ({ lastUidValidity }: DeltaFolderState) => lastUidValidity > 0
 
 /** Where earlier runs took the folders of the source. Into another folder, all their mails would be copied again. */
 export function earlierTargets({ folders }: DeltaState): [sourcePath: string, destinationPath: string][] {

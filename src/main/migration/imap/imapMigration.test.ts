@@ -2,7 +2,9 @@ import assert from 'node:assert/strict'
 import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
+import { removeMailAccountInSteps } from '#main/app/AccountRemoval.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { unfinishedWorkOf } from '#main/owed/removals.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { startGmail } from '#test/servers/gmail.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
@@ -352,6 +354,30 @@ test('a side that stays away is waited for, until the user cancels', async () =>
   requests['imap-migrate:cancel']()
   assert.partialDeepStrictEqual(await run, { success: false, totalMigrated: 1, totalFailed: 0 })
   assert.equal(world.sent('imap-migrate:progress').at(-1)!.phase, 'cancelled')
+})
+
+test('an account is not removed unasked while a copy of its mails is running, was stopped or has left some out', async () => {
+  const { from, to, config } = await pair(3)
+  const later = { sourcePath: 'Later', destinationPath: 'Later', enabled: true, sourceMessageCount: 1 }
+  await (await from.other()).mailboxCreate('Later')
+  await from.append('Later', testMail())
+  const whole = { ...config, folderMappings: [...config.folderMappings, later] }
+  const notCopied = () => unfinishedWorkOf(from.id).copying
+  const run = migrate(whole)
+  await heldAppend(to, 2)
+  assert.equal(notCopied(), 4)
+  assert.equal(await removeMailAccountInSteps(from.id), false)
+  requests['imap-migrate:cancel']()
+  await run
+  assert.equal(notCopied(), 3)
+
+  to.proxy.clear()
+  to.proxy.onCommand(/ APPEND .*\b0?3-Jan-2020/, { refuse: 'NO [OVERQUOTA] Mailbox is full' })
+  assert.partialDeepStrictEqual(await migrate(whole), { totalFailed: 1 })
+  assert.equal(notCopied(), 1)
+  to.proxy.clear()
+  assert.partialDeepStrictEqual(await migrate(whole, 'retry-failed'), { success: true })
+  assert.equal(notCopied(), 0)
 })
 
 test('offline nobody dials and no loss counts, and the copy goes on with the network', async t => {

@@ -6,9 +6,9 @@ import {
   folderStateOf,
   loadDeltaState,
   pendingFailedCount,
+  planRun,
   recordFolderRun,
   saveDeltaState,
-  startOver,
 } from './deltaState.ts'
 import { describeMigrationError } from './endpoints.ts'
 import { FolderCopy } from './FolderCopy.ts'
@@ -31,7 +31,8 @@ export async function runMigration(session: MigrationSession): Promise<ImapMigra
     state = loadDeltaState(config)
     await session.connect('source')
     await session.connect('dest')
-    if (!config.deltaMode) startOver(state, config.folderMappings)
+    planRun(state, config)
+    await saveDeltaState(config, state)
     for (const [currentFolderIndex, mapping] of config.folderMappings.entries()) {
       session.throwIfCancelled()
       const folder = {
