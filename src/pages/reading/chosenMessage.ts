@@ -20,7 +20,7 @@ function chosenOrNeighbour(
   return at < 0 ? undefined : (messages.slice(at).find(isThere) ?? messages.slice(0, at).findLast(isThere))
 }
 
-/** The message of the conversation that the user clicked or opened last. Commands act on it alone. */
+/** The message of the conversation that the user clicked, opened or went into last. Commands act on it alone. */
 export const chosenMessage = computed(() =>
   chosenOrNeighbour(messagesOf(shownConversation.value), ({ pid }) => !leavingPids.value.has(pid)),
 )

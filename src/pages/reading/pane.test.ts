@@ -747,6 +747,34 @@ test("the app's keys work while the focus is in a mail", async () => {
   await eventually(() => page.calls.some(([channel]) => channel.includes('compose')), 'a reply opens')
 })
 
+test('a key means the message that the keyboard has gone into, and the next one when it has gone on', async () => {
+  const texts = ['Oldest', 'Middle', 'Latest']
+  for (const [place, pid] of [
+    ['iframe', 2],
+    ['button', 3],
+  ] as const) {
+    const deleted: number[][] = []
+    const answers: Answers = {
+      'group-selection:members': () => ({ rows: [], truncated: false }),
+      'phishing:check-link': never,
+      'move-messages-to-trash-mailbox'(pids) {
+        deleted.push(pids)
+        return never()
+      },
+    }
+    const bodies = texts.map(text => `<a href="https://plan.example">${text}</a>`)
+    const page = await openFolder(bodies, answers, '[]')
+    await openRow(page)
+    for (const text of texts) await frameShows(page, text)
+    await page.press('F6')
+    const isThere = `document.activeElement.matches('[data-pid="${pid}"] ${place}')`
+    for (let tabs = 0; tabs < 30 && !(await page.evaluate(isThere)); tabs++) await page.press('Tab')
+    await page.press('Delete')
+    await eventually(() => deleted.length > 0, 'something is deleted')
+    assert.deepEqual(deleted, [[pid]])
+  }
+})
+
 test("a brand's logo shows, and can neither run nor request anything", async () => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9" onload="top.hasRun = true">
     <script>top.hasRun = true</script><style>@import url(https://evil.example/s);</style>
