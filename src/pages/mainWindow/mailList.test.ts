@@ -411,6 +411,46 @@ test('a copy into Local Folders goes its own way, and tells why mails were left 
   await page.until('document.body.innerText.includes("could not be copied. You are offline")')
 })
 
+test("a folder's whole name leads to it, past those that only contain the name", async t => {
+  const page = await openWith(t, mailsUpTo(9), {
+    'load-mailaccounts-from-db': () => [
+      accountRecord(1, 'Studio', {
+        INBOX: 0,
+        'Miller/Old': 0,
+        Clients: 0,
+        'Clients/Miller': 0,
+        Miller: 0,
+        Taxi: 0,
+      }),
+      accountRecord(2, 'Home', { INBOX: 0, Miller: 0, Clients: 0, Tax: 0 }),
+    ],
+    'move-messages-to-mailbox': () => true,
+  })
+  const folders: unknown[] = []
+  for (const typed of ['miller', 'clients / miller', 'tax', 'clients']) {
+    await page.press('ArrowDown')
+    await page.press('Control+Shift+m')
+    await page.sees('combobox', 'Find a folder')
+    for (const letter of typed) await page.press(letter)
+    await page.press('Enter')
+    await eventually(() => page.callsOf('move-messages-to-mailbox').length > folders.length, typed)
+    folders.push(page.callsOf('move-messages-to-mailbox').at(-1)!.slice(5, 7).join('-'))
+  }
+  assert.deepEqual(folders, ['1-Miller', '1-Clients/Miller', '2-Tax', '1-Clients'])
+
+  await page.press('ArrowDown')
+  await page.press('Control+Shift+m')
+  await page.sees('combobox', 'Find a folder')
+  await page.press('Space')
+  await page.press('Enter')
+  await page.evaluate(`document.activeElement.value = 'tax'`)
+  await page.evaluate(`document.activeElement.dispatchEvent(new Event('input'))`)
+  await page.evaluate(
+    `document.activeElement.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true }))`,
+  )
+  await page.sees('dialog', 'Move to folder')
+})
+
 test('a mail of Local Folders can be deleted, but not go to folders that exist on servers only', async t => {
   const mails = [listMail(1, { mail_account_id: 2, mailbox_id: '2-Keepsakes' }), listMail(2)]
   const page = await openWith(t, mails, {
