@@ -66,17 +66,36 @@ export class DestinationFolder {
    * Creates the folder where it is missing, and takes stock of what a killed run has stored from `unrecordedFrom` on.
    * Returns the floor above which that run's copies and all coming ones lie; null when the server names none.
    */
-  async ensure(unrecordedFrom?: AppendFloor): Promise<AppendFloor | null> {
+  ensure(unrecordedFrom?: AppendFloor): Promise<AppendFloor | null> {
+    return this.#whileOpen(async client => {
+      this.#floor = appendFloorOf(client, this.#path)
+      const earlier = unrecordedFrom?.uidValidity === this.#floor?.uidValidity ? unrecordedFrom : undefined
+      if (earlier) await this.#takeStock(client, earlier)
+      return earlier ?? this.#floor
+    })
+  }
+
+  /** All that the folder holds, by `migratedKeyOf`. */
+  listKeys(): Promise<string[]> {
+    return this.#whileOpen(async client => {
+      if (client.mailbox && client.mailbox.exists === 0) return []
+      const keys: string[] = []
+      const query = { envelope: true, size: true, internalDate: true }
+      for await (const mail of client.fetch('1:*', query)) if (mail.envelope) keys.push(migratedKeyOf(mail))
+      if (isImapConnectionGone(client)) throw connectionDropped()
+      return keys
+    })
+  }
+
+  async #whileOpen<Result>(work: (client: ImapFlow) => Promise<Result>): Promise<Result> {
     for (;;) {
       try {
         const client = await this.#session.clientFor('dest')
         await this.#openOrCreate(client)
-        this.#floor = appendFloorOf(client, this.#path)
-        const earlier = unrecordedFrom?.uidValidity === this.#floor?.uidValidity ? unrecordedFrom : undefined
-        if (earlier) await this.#takeStock(client, earlier)
+        const result = await work(client)
         // The client sends only the flags that the selected folder takes, and a read-only one takes none.
         await runImapCommandChecked(client, 'close', undefined, () => client.mailboxClose())
-        return earlier ?? this.#floor
+        return result
       } catch (error) {
         if (!isRetryableError(error)) throw error
         await this.#session.recoverConnection('dest')

@@ -8,7 +8,13 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { flagsHaveDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import type { AppendFloor } from '#main/queue/AppendLanding.ts'
 import { DestinationFolder, type MailFailure, migratedKeyOf } from './DestinationFolder.ts'
-import { type DeltaFolderState, type FolderRun, failedMailKey, type Unconfirmed } from './deltaState.ts'
+import {
+  type DeltaFolderState,
+  type FolderRun,
+  failedMailKey,
+  isKnown,
+  type Unconfirmed,
+} from './deltaState.ts'
 import { connectionDropped, describeMigrationError } from './endpoints.ts'
 import type { FailedMail, ImapMigrationFolderResult, MigrationFolderMapping } from './imapModel.ts'
 import { isRetryableError, type MigrationSession } from './MigrationSession.ts'
@@ -77,6 +83,7 @@ export class FolderCopy {
     await this.#checkEarlierCopies()
     if (this.#uids.length > 0) {
       const floor = await this.#destination.ensure(this.#before.unrecordedFrom)
+      await this.#adoptCopies()
       if (floor) await beforeFirstCopy(floor)
       await this.#copyBlocks()
     }
@@ -92,6 +99,15 @@ export class FolderCopy {
       folder: this.#mapping.sourcePath,
       error: t('imapMigration.errors.targetGone', { folder, option: t('serverMigration.deltaMode') }),
     })
+  }
+
+  /** Another computer may have copied the folder, or this one before it got a backup, which holds no state. */
+  async #adoptCopies(): Promise<void> {
+    if (!this.#session.config.deltaMode || isKnown(this.#before) || this.#before.unrecordedFrom) return
+    for (const key of await this.#destination.listKeys()) {
+      this.#copiedBefore.add(key)
+      this.#copiedMessageIds.push(key)
+    }
   }
 
   async #copyBlocks(): Promise<void> {

@@ -191,7 +191,7 @@ export function planRun(state: DeltaState, { deltaMode, folderMappings }: ImapMi
 }
 
 /** Whether a run has come to the folder. */
-const isKnown = ({ lastUidValidity }: DeltaFolderState) => lastUidValidity > 0
+export const isKnown = ({ lastUidValidity }: DeltaFolderState) => lastUidValidity > 0
 
 /** Where earlier runs took the folders of the source. Into another folder, all their mails would be copied again. */
 export function earlierTargets({ folders }: DeltaState): [sourcePath: string, destinationPath: string][] {
