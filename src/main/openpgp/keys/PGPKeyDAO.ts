@@ -135,7 +135,8 @@ export function listKeysByKeyIds(keyIds: readonly string[]): KeyRow[] {
   })
 }
 
-export function listKeysWithoutValidation(): KeyRow[] {
+/** Those of earlier versions, which did not store all that a key says. */
+export function listKeysToReadAgain(): KeyRow[] {
   return select(
     `WHERE armored_key IS NOT NULL AND (algorithm IS NULL OR is_private = 1 AND more_emails_json IS NULL)`,
   )
@@ -175,8 +176,8 @@ export function update(id: number, changes: KeyColumns): void {
 export function setTrust(id: number, trust_status: string, address: string | null): void {
   const key = getById(id)
   if (!key || key.is_private) return update(id, { trust_status })
-  const servesOthers = address !== null && trustOf(key) === 'trusted' && !pgpKeyServes(key, address)
-  if (servesOthers && trust_status !== 'trusted') return
+  const servesOnlyOthers = address !== null && trustOf(key) === 'trusted' && !pgpKeyServes(key, address)
+  if (servesOnlyOthers && trust_status !== 'trusted') return
   const staysTrusted = trust_status === 'trusted' && trustOf(key) === 'trusted'
   const served = staysTrusted ? pgpKeyAddresses(key) : []
   const [email = key.email, ...more] = new Set([...served, ...(address ? [address] : [])])
@@ -185,7 +186,7 @@ export function setTrust(id: number, trust_status: string, address: string | nul
     email,
     more_emails_json: more.length > 0 ? JSON.stringify(more) : null,
     // Of several keys for the address, the one confirmed last is taken.
-    ...(servesOthers && { trusted_at: nowSeconds() }),
+    ...(servesOnlyOthers && { trusted_at: nowSeconds() }),
   })
 }
 

@@ -166,9 +166,9 @@ async function revalidate({ id, armored_key, is_private, updated_at }: keys.KeyR
   keys.update(id, { ...validation, ...more, updated_at })
 }
 
-/** Judges the stored keys that were never judged. */
+/** Judges the stored keys that were never judged, or not in full. */
 export async function backfillKeyValidation(): Promise<void> {
-  const unjudged = keys.listKeysWithoutValidation()
+  const unjudged = keys.listKeysToReadAgain()
   if (unjudged.length === 0) return
   console.info(`[PGP] Backfilling validation for ${unjudged.length} keys...`)
   for (const key of unjudged)
