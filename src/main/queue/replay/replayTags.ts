@@ -143,7 +143,7 @@ function wireNameToRemove(payload: Payload, mail: ReplayTarget): TagWireName | s
     others.map(id => primaryLabel(db, id)),
   )
   if (keywordsLeft.length + labelsLeft.length === 0) return 'another tag on the mail is written so'
-  return { keywordName, labelName, removeKeywords: keywordsLeft, removeLabels: labelsLeft, exactRemove: true }
+  return { keywordName, labelName, removeKeywords: keywordsLeft, removeLabels: labelsLeft }
 }
 
 function distinctExcept(names: readonly string[], excepted: (string | null)[]): string[] {

@@ -50,22 +50,13 @@ export async function applyTagRemoveBatch(
 ): Promise<TagStoreOutcomes> {
   const targets = items.filter(item => item.uid > 0)
   const uids = targets.map(item => item.uid)
-  const keywords = removeKeywordsOf(tag)
-  const labels = isGmail ? removeLabelsOf(tag) : []
+  const keywords = tag.removeKeywords?.filter(Boolean) ?? []
+  const labels = (isGmail && tag.removeLabels?.filter(Boolean)) || []
   if (uids.length === 0 || keywords.length + labels.length === 0) return sameOutcome(uids, { state: 'noop' })
   if (isGmail) return removeTagOnGmail(client, targets, path, { keywords, labels }, options)
   return withCheckedUids(client, path, uids, options, async () =>
     withMissing(client, await storeTagOverRange(client, uids, keywords, false)),
   )
-}
-
-function removeKeywordsOf(tag: TagWireName): string[] {
-  const listed = (tag.removeKeywords ?? []).filter(Boolean)
-  return tag.exactRemove || listed.length > 0 ? listed : [tag.keywordName]
-}
-
-function removeLabelsOf(tag: TagWireName): string[] {
-  return [tag.exactRemove ? '' : tag.labelName, ...(tag.removeLabels ?? [])].filter(Boolean)
 }
 
 /** The keyword decides the outcome: other programs see the tag through it, and a missing label loses nothing. */

@@ -21,12 +21,10 @@ export interface WireTag {
 export interface TagWireName {
   keywordName: string
   labelName: string
-  /** What a remove clears; `keywordName` when there are none. */
+  /** What a remove clears. */
   removeKeywords?: readonly string[]
-  /** What a remove clears on Gmail besides `labelName`. */
+  /** What a remove clears on Gmail besides the keywords. */
   removeLabels?: readonly string[]
-  /** A remove clears the two lists and nothing else. */
-  exactRemove?: boolean
   /** An add on Gmail sets the label as well as the keyword. */
   writeLabel?: boolean
 }
@@ -48,7 +46,7 @@ export function wireNameFor({ id, label, labels, keywords }: WireTag): TagWireNa
   // A tag that was renamed may still be written under its former name, which this one has now.
   const removeLabels = labels.filter(name => (tagIdForLabel(db, name) ?? id) === id)
   const [keywordName] = keywords as [string]
-  return { labelName: label, keywordName, removeKeywords: keywords, removeLabels, exactRemove: true }
+  return { labelName: label, keywordName, removeKeywords: keywords, removeLabels }
 }
 
 export function enqueueTagAction(
