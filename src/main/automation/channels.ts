@@ -3,7 +3,7 @@ import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import type { BulkJobResult, BulkSkip } from '#main/triage/channels.ts'
 
 export interface RuleAttentionMark {
-  reason: 'gmail-label-folders' | 'missing-folders' | 'deleted-tags'
+  reason: 'gmail-label-folders' | 'missing-folders' | 'missing-account' | 'deleted-tags'
   labels: string[]
   /** The missing folders as the user knows them: "Invoices (Work)". */
   folders?: string[]

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { mailboxRefLabels } from '#main/folders/MailboxExistence.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
-import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
+import { type AutomationRule, type RuleCondition, valueAsList } from '#main/search/shared/ruleTypes.ts'
 import type { RuleAttentionMark } from '../channels.ts'
 import { listAutomationRules } from './AutomationRuleDAO.ts'
 import { missingMailboxRefsByRule } from './folderReferences.ts'
@@ -48,10 +48,26 @@ export function markRuleNeedsAttention(rule: AutomationRule, { reason, labels }:
   })
 }
 
+/** They match no mail any more. */
+function rulesOfRemovedAccounts(rules: AutomationRule[]): AutomationRule[] {
+  const existing = new Set(db.prepare<[], number>('SELECT id FROM mail_accounts').pluck().all())
+  const isOfNone = (condition: RuleCondition | null) => {
+    const named = valueAsList(condition?.value).map(Number)
+    return (
+      condition?.field === 'mail_account' &&
+      ['equals', 'in'].includes(condition.operator) &&
+      named.length > 0 &&
+      named.every(id => id > 0 && !existing.has(id))
+    )
+  }
+  return rules.filter(({ matchMode, conditions }) => matchMode === 'ALL' && conditions.some(isOfNone))
+}
+
 /** By rule id. Deletes the marks of rules that were edited or deleted; throws, and deletes none, on a failed read. */
 export function rulesNeedingAttentionNow(): Record<string, RuleAttentionMark> {
   const rules = listAutomationRules()
   const marks = new Map<string, RuleAttentionMark>()
+  for (const { id } of rulesOfRemovedAccounts(rules)) marks.set(id, { reason: 'missing-account', labels: [] })
   for (const [id, refs] of missingMailboxRefsByRule(rules))
     marks.set(id, { reason: 'missing-folders', labels: [], folders: mailboxRefLabels(refs) })
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { createSmartFolder, listSmartFolders } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { openTestDatabase } from '#test/database.ts'
+import { storeAccount } from '#test/mail/storedMails.ts'
 import { testRule } from '#test/rules.ts'
 import { rulesNeedingAttentionNow } from './AutomationRuleAttentionDAO.ts'
 import { insertAutomationRule, listAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
@@ -63,6 +64,16 @@ test('a rule on a retired label folder is rewritten, or marked until it is edite
   assert.deepEqual(rulesNeedingAttentionNow(), { any: { reason: 'gmail-label-folders', labels: ['Work'] } })
   replaceAutomationRules([{ ...any, actions: [] }])
   assert.deepEqual(rulesNeedingAttentionNow(), {})
+})
+
+test('a rule that is limited to a removed account says so', () => {
+  storeAccount(1)
+  const limits = { gone: ['equals', 2], both: ['in', [1, 2]], others: ['not_equals', 2] } as const
+  const tests = Object.entries(limits).map(([id, limit]) =>
+    testRule([['mail_account', ...limit]], [['mark_as_read']], { id }),
+  )
+  replaceAutomationRules(tests)
+  assert.deepEqual(rulesNeedingAttentionNow(), { gone: { reason: 'missing-account', labels: [] } })
 })
 
 test('a tag can be deleted although a rule is stored incompletely', () => {
