@@ -3,6 +3,7 @@ import { after, mock, test } from 'node:test'
 import { accountKeySummary } from '#main/accounts/AccountKeyTransfer.ts'
 import { saveAccountFromSetup } from '#main/accounts/AccountSetup.ts'
 import type { DeleteAccountProgress } from '#main/accounts/channels.ts'
+import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { unfinishedWorkOf } from '#main/owed/removals.ts'
@@ -11,6 +12,7 @@ import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { eventually } from '#test/pages/hands.ts'
+import { testRule } from '#test/rules.ts'
 import { startSignInServer } from '#test/servers/signIn.ts'
 import { removeMailAccount, removeMailAccountInSteps } from './AccountRemoval.ts'
 
@@ -88,10 +90,16 @@ for (const remove of [removeMailAccount, removeMailAccountInSteps]) {
     assert.equal(await remove(removed, { transferKeysTo: 999 }), false)
     assert.equal(tracesOf(removed).length, traces.length)
 
+    const filing = testRule([], [['move_to_mailbox', `${removed}-INBOX`]], { name: 'Bills' })
+    replaceAutomationRules([filing])
     events.length = 0
     assert.equal(
       await remove(removed, { transferKeysTo: heir, dropUnfinished: unfinishedWorkOf(removed) }),
       true,
+    )
+    assert.partialDeepStrictEqual(
+      events.find(([channel]) => channel === 'mailbox-references-orphaned')?.[1],
+      { accountName: `${remove.name}.example.test`, folders: ['INBOX'], rules: ['Bills'] },
     )
     assert.deepEqual(tracesOf(removed), [])
     assert.deepEqual(tracesOf(heir), traces)

@@ -21,12 +21,14 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInBackground } from '#main/database/writeInPortions.ts'
 import { dropCaptureConnection } from '#main/folders/local/captureConnection.ts'
+import { announceRemovedMailboxReferences } from '#main/folders/operations/MailboxReferenceReport.ts'
 import { forgetMailboxIdsInSettings } from '#main/folders/operations/MailboxSettingsRefs.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { stopBackgroundHydrationForAccount } from '#main/intake/hydration/backgroundHydration.ts'
 import { addAccountMonitor, stopAccountMonitor } from '#main/live/monitors/ImapLiveSync.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import {
@@ -156,6 +158,8 @@ async function remove(
   deleteAccount: () => boolean,
   deleteMails?: () => Promise<void>,
 ): Promise<boolean> {
+  let name: string | undefined
+  let folders: string[] = []
   try {
     const signIn = signInOfAccountBeingRemoved(accountId)
     const keyTaker = keyTransferOption(options)
@@ -167,6 +171,8 @@ async function remove(
       return false
     }
 
+    name = findById(accountId)?.name
+    folders = findAllForMailAccount(accountId).map(({ id }) => id)
     markAccountAsDeleted(accountId)
     for (const { what, run } of STOP_ACCOUNT_WORK) {
       await guarded(`${channel}: failed to ${what}:`, () => run(accountId))
@@ -184,6 +190,9 @@ async function remove(
   await cleanupOrphanedRecordsAsync()
   if (options.deleteExclusiveContacts) await updateAllContactEmailCounts()
   broadcast('refresh-all-mail-data-from-db')
+  guarded(`${channel}: rules without their folder are not told:`, () =>
+    announceRemovedMailboxReferences(accountId, folders, name),
+  )
   // What waited went with the account, and the outbox hears of each kind by itself.
   broadcastQueueStatus()
   broadcastOutboxStatus()

@@ -13,6 +13,7 @@ import { foldersNamedBy, readRules, readSmartFolders } from './storedReferences.
 export function announceRemovedMailboxReferences(
   accountId: number,
   mailboxIds: Iterable<string>,
+  accountName = findAccount(accountId)?.name ?? '',
 ): OrphanedReferences | null {
   const named = new Set(mailboxIds)
   const gone = named.difference(existingMailboxIds(named) ?? named)
@@ -36,7 +37,7 @@ export function announceRemovedMailboxReferences(
 
   const report = {
     accountId,
-    accountName: findAccount(accountId)?.name ?? '',
+    accountName,
     folders: Array.from(inUse, id => mailboxRefParts(id).path),
     rules: rules.map(rule => rule.name),
     smartFolders: smartFolders.map(folder => folder.name),
