@@ -15,6 +15,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { isFile } from '#main/foundation/boundedFile.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { areMailsMissing } from '#main/localCopy/mails/unfinishedRebuild.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import {
   isSentCopySourceHeld,
@@ -23,7 +24,7 @@ import {
 } from '#main/sending/sentCopies/sourceHolds.ts'
 import type { DraftAdoption, DraftAttachment } from '../channels.ts'
 import { draftWindowFor } from '../windows/DraftWindowRegistry.ts'
-import { areDraftRowsMissing, draftRowExists } from './draftRows.ts'
+import { draftRowExists } from './draftRows.ts'
 
 /**
  * A draft outlives the files that were attached to it, so each save copies them into the draft's
@@ -137,7 +138,7 @@ export function cleanupDraftAttachments(pid: number): void {
 
 /** A window may still show the files of a draft whose row a sync removed. Returns how many folders went. */
 export function cleanupOrphanedDraftAttachments(): number {
-  if (areDraftRowsMissing()) return 0
+  if (areMailsMissing()) return 0
   const isInUse = (pid: number) => draftWindowFor(pid) !== null || draftRowExists(pid)
   const removed = guarded(
     '[DraftAttachments] Orphan cleanup failed:',

@@ -1,4 +1,3 @@
-import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { flagBitKeywordsOf, flagColorFromFlags } from '#main/foundation/flags/flagColors.ts'
@@ -39,11 +38,6 @@ export function revisionOfDraft(pid: number): (DraftRevision & { role: string | 
 
 export function draftRowExists(pid: number): boolean {
   return revisionOfDraft(pid) !== undefined
-}
-
-/** After a start that could not finish an upgrade, `mails` is only half filled: then no missing draft is a deleted one. */
-export function areDraftRowsMissing(): boolean {
-  return tableExists(db, 'mails_old')
 }
 
 export function ensureLocalDraftsMailbox(accountId: number): (DraftFolder & { mailboxId: string }) | null {

@@ -1,8 +1,8 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import { areMailsMissing } from '#main/localCopy/mails/unfinishedRebuild.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { areDraftRowsMissing } from '../drafts/draftRows.ts'
 import {
   bumpDraftRevision,
   dropDebtOfRemovedDraft,
@@ -37,7 +37,7 @@ export function countDraftsOwedToServer(): number {
 }
 
 export function pruneOwedDraftsWithoutRow(): void {
-  if (areDraftRowsMissing()) return
+  if (areMailsMissing()) return
   const present = new Set(
     pidsOf('SELECT pid FROM mails WHERE pid IN (SELECT value FROM json_each(?))', owedDraftPids()),
   )

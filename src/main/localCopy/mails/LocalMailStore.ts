@@ -20,6 +20,7 @@ import {
   tryUnlink,
   writeRawFile,
 } from './LocalMailFiles.ts'
+import { areMailsMissing } from './unfinishedRebuild.ts'
 
 // Ties the message files to their mails. Every writer stores the file first, then writes the mail's row and the link in
 // one transaction, and discards the file when that fails. Several mails may name one file.
@@ -112,8 +113,7 @@ export async function cleanupOrphanedLocalMailFiles({ now = Date.now() } = {}) {
   const result = { removed: 0, tmpRemoved: 0, mappingsPurged: 0 }
   if (backups > 0) return result
   await guarded('[LocalMailStore] cleanup ended early, mapping not readable:', async () => {
-    // Mails are missing until the rebuild of their table is finished.
-    if (tableExists(db, 'mails_old')) return
+    if (areMailsMissing()) return
     result.mappingsPurged = db
       .prepare('DELETE FROM local_mail_sources WHERE pid NOT IN (SELECT pid FROM mails)')
       .run().changes
