@@ -775,6 +775,24 @@ test('a key means the message that the keyboard has gone into, and the next one 
   }
 })
 
+test('the keys stay in a conversation when the button that had them goes with its use', async () => {
+  const main = await openFolder(Array.from({ length: 9 }, (_, i) => `Words ${i} ${'<br>'.repeat(60)}`))
+  await openRow(main)
+  const own = await pages.open({ route: 'thread-window', height: 400, answers: FROM_DATABASE })
+  await own.push('init-thread-window-data', { mailPid: 9, subject: '', contactEmail: '' })
+  for (const page of [main, own]) {
+    await frameShows(page, 'Words 8')
+    const isThere = `document.activeElement.matches('.earlier')`
+    for (let tabs = 0; tabs < 30 && !(await page.evaluate(isThere)); tabs++) await page.press('Tab')
+    await page.press('Enter')
+    await page.until(`!document.querySelector('.earlier')`)
+    await page.evaluate(`document.querySelector('.scroller[role=group]').scrollTop = 0`)
+    await page.press('ArrowDown')
+    await page.until(`document.querySelector('.scroller[role=group]').scrollTop > 0`)
+  }
+  await own.close()
+})
+
 test("a brand's logo shows, and can neither run nor request anything", async () => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9" onload="top.hasRun = true">
     <script>top.hasRun = true</script><style>@import url(https://evil.example/s);</style>
