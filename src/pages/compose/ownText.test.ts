@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import sharp from 'sharp'
 import { Mail } from '#main/foundation/records/Mail.ts'
-import { openPages } from '#test/pages/openPages.ts'
+import { type Answers, openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
 
 const pages = await openPages()
@@ -10,7 +10,7 @@ after(() => pages.close())
 
 const TEXT = `document.querySelector('main iframe').contentDocument.getElementById('text')`
 
-async function openDraft(text: string, { before = '' } = {}) {
+async function openDraft(text: string, { before = '', answers = {} as Answers } = {}) {
   const page = await pages.open({
     route: 'compose-mail',
     answers: {
@@ -19,6 +19,7 @@ async function openDraft(text: string, { before = '' } = {}) {
         new Mail({ pid: 1, mail_account_id: 1, date: 1, mail_body: `<div data-text="">${text}</div>` }),
       'get-draft-attachments-for-prefill': () => [],
       'update-draft-mail': () => ({ ok: true, pid: 1, adopted: [] }),
+      ...answers,
     },
   })
   await page.evaluate(`void ${before || 0}`)
@@ -55,4 +56,18 @@ test('a long draft keeps its formatting although the process that cleans it dies
     before: `setInterval(() => dispatchEvent(new Event('frame-ended')), 10)`,
   })
   await page.until(`${TEXT}.querySelectorAll('i').length === 2_000 && ${TEXT}.querySelector('b')`)
+})
+
+test('in an enlarged window there is room for the text', async () => {
+  const file = { filePath: '/home/test/plan.pdf', filename: 'plan.pdf', size: 1 }
+  const page = await openDraft('Hello', { answers: { 'choose-files': () => [file] } })
+  await page.resize(720, 540)
+  await page.evaluate('document.documentElement.style.zoom = 2')
+  await page.press('Control+Shift+a')
+  await page.until(`document.querySelector('.attached-files')`)
+  await page.evaluate(`${TEXT}.focus()`)
+  await page.type('Words')
+  await page.until(`(({ top, height }) => height > 100 && top >= 0 && top + 50 < innerHeight)(
+    document.querySelector('main iframe').getBoundingClientRect())`)
+  await page.until(`document.querySelector('header').scrollWidth <= document.body.offsetWidth`)
 })

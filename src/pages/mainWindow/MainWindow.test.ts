@@ -105,6 +105,9 @@ test('an enlarged page still fits into its window', async () => {
   await page.until(
     'Math.round(document.querySelector(".frame").getBoundingClientRect().bottom) === innerHeight',
   )
+  await page.resize(800, 760)
+  await page.evaluate('document.documentElement.style.zoom = 2')
+  await page.until('document.querySelector(".pane").offsetWidth <= document.body.offsetWidth')
   await page.close()
 })
 
