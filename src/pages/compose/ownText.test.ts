@@ -58,7 +58,7 @@ test('a long draft keeps its formatting although the process that cleans it dies
   await page.until(`${TEXT}.querySelectorAll('i').length === 2_000 && ${TEXT}.querySelector('b')`)
 })
 
-test('in an enlarged window there is room for the text', async () => {
+test('in an enlarged window there is room for the text, and a save that was asked for is told', async () => {
   const file = { filePath: '/home/test/plan.pdf', filename: 'plan.pdf', size: 1 }
   const page = await openDraft('Hello', { answers: { 'choose-files': () => [file] } })
   await page.resize(720, 540)
@@ -70,4 +70,8 @@ test('in an enlarged window there is room for the text', async () => {
   await page.until(`(({ top, height }) => height > 100 && top >= 0 && top + 50 < innerHeight)(
     document.querySelector('main iframe').getBoundingClientRect())`)
   await page.until(`document.querySelector('header').scrollWidth <= document.body.offsetWidth`)
+  await page.press('Control+s')
+  await page.until(
+    `[...document.querySelectorAll('[role=status]')].some(({ innerText }) => /^Draft/.test(innerText))`,
+  )
 })

@@ -33,6 +33,7 @@ test('a search marks what it found, gives way to the next, and is saved into the
   await main.sees('tab', 'Mail 2')
   await main.type('-draft')
   await main.sees('tab', 'Mail 1')
+  await main.until(`document.querySelector('.list [role=status]').innerText === 'Mail 1'`)
   await main.until(`whileSearching.every(text => !text.includes('Nothing found'))`)
   await main.until(`document.querySelector('mark')?.innerText === 'Lease'`)
   await main.press('Enter')
