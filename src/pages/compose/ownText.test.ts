@@ -59,7 +59,7 @@ test('a long draft keeps its formatting although the process that cleans it dies
 })
 
 test('in an enlarged window there is room for the text, and a save that was asked for is told', async () => {
-  const file = { filePath: '/home/test/plan.pdf', filename: 'plan.pdf', size: 1 }
+  const file = { filePath: '/home/test/plan.pdf', filename: 'plan.pdf', size: 1, ext: 'pdf' }
   const page = await openDraft('Hello', { answers: { 'choose-files': () => [file] } })
   await page.resize(720, 540)
   await page.evaluate('document.documentElement.style.zoom = 2')

@@ -251,7 +251,8 @@ test('a request that fails is told of, and leaves a way on', async () => {
   const page = await pages.open({
     answers: {
       ...answers,
-      'followup:list-pending': unreadable,
+      'followup:list-pending': () => [],
+      'followup:schedule': unreadable,
       'imap-migrate:session': () => null,
       'imap-migrate:list-accounts': unreadable,
       'reorder-mailboxes': unreadable,
