@@ -3,6 +3,7 @@ import { after, type TestContext, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { RoleMoveAnswer } from '#main/actions/channels.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
+import { MailTag } from '#main/foundation/records/MailTag.ts'
 import type { QueueItem } from '#main/queue/channels.ts'
 import type { OutboxItem } from '#main/sending/channels.ts'
 import type { ListedSnooze, OpenFollowUp } from '#main/triage/channels.ts'
@@ -409,6 +410,40 @@ test('a copy into Local Folders goes its own way, and tells why mails were left 
   await page.press('Enter')
   assert.deepEqual(await page.call('copy-mails-to-local-folder'), [[1, 2], '2-Keepsakes', false])
   await page.until('document.body.innerText.includes("could not be copied. You are offline")')
+})
+
+test('what is typed right behind the key for tags is the name of one, however long its answers take', async t => {
+  let answers = Promise.resolve()
+  const page = await openWith(t, mailsUpTo(3), {
+    'get-all-mailtags': () =>
+      answers.then(() => [new MailTag({ id: 7, name: 'Invoice', color_hex: 'ff0000' })]),
+    'get-tags-of-conversations': pids => answers.then(() => pids.map(pid => [pid, []])),
+    'apply-tags-to-mails': () => true,
+    'create-tag': (name, color_hex) => ({ success: true, tag: { id: 8, name, color_hex } }),
+  })
+  await page.press('ArrowDown')
+  for (const [typed, tagId] of [
+    ['invoice', 7],
+    ['spring', 8],
+  ] as const) {
+    const come = Promise.withResolvers<void>()
+    answers = come.promise
+    const before = page.callsOf('apply-tags-to-mails').length
+    for (const key of ['Control+t', ...typed, 'Enter', 'Enter']) await page.press(key)
+    assert.equal(page.callsOf('apply-tags-to-mails').length, before)
+    come.resolve()
+    await eventually(() => page.callsOf('apply-tags-to-mails').length > before, typed)
+    assert.deepEqual(page.callsOf('apply-tags-to-mails').at(-1)!.slice(0, 2), [tagId, [1]])
+    await page.misses('dialog', 'Tags')
+  }
+  assert.deepEqual(
+    page.callsOf('create-tag').map(([name]) => name),
+    ['spring'],
+  )
+  await page.selects('1')
+
+  for (const key of ['Control+Shift+s', 'Enter']) await page.press(key)
+  await page.call('snooze:schedule-many')
 })
 
 test("a folder's whole name leads to it, past those that only contain the name", async t => {

@@ -1,4 +1,3 @@
-import { defineAsyncComponent } from 'vue'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { FollowUp, FollowUpRequest, ListedSnooze } from '#main/triage/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
@@ -11,29 +10,34 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { markLeaving, settleLeaving, shownUntil } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
+import { agreedTarget } from '#pages/mailCommands/moveMails.ts'
 import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/target.ts'
 import { rememberTags } from '#pages/mailCommands/undoMarks.ts'
 import { noteReturn, whenBack } from '#pages/mailCommands/undoMove.ts'
 import { addUndoStep, awaitStep } from '#pages/mailCommands/undoSteps.ts'
 import { personOf, senderOf } from '#pages/people.ts'
+import TagPicker from '#pages/tags/TagPicker.vue'
 import { shortTime } from '#pages/times.ts'
-import type { Reminder } from './ReminderDialog.vue'
-
-const ReminderDialog = defineAsyncComponent(() => import('./ReminderDialog.vue'))
-const NoteDialog = defineAsyncComponent(() => import('./NoteDialog.vue'))
-const TagPicker = defineAsyncComponent(() => import('#pages/tags/TagPicker.vue'))
+import NoteDialog from './NoteDialog.vue'
+import ReminderDialog, { type Reminder } from './ReminderDialog.vue'
 
 const FOLLOW_UP_AFTER_DAYS = 3
 const DAY_MS = 24 * 60 * 60 * 1000
 
-export async function pickTags(target: CommandTarget): Promise<void> {
-  const mails = await allMailsOf(target)
-  if (mails.length === 0) return
-  const before = await window.mailtagAPI.getTagsOfConversations(mails.map(mail => mail.pid))
-  const changedIds = await showDialog<number[]>(TagPicker, {
-    mails,
-    conversationPids: target.conversationPids ?? [],
-  })
+/** The dialog waits for no answer: what is typed right behind the key is the name of a tag. */
+export async function pickTags(selected: CommandTarget): Promise<void> {
+  const target = await agreedTarget(selected)
+  if (target.mails.length === 0) return
+  const all = allMailsOf(target)
+  const reading = all.then(mails => window.mailtagAPI.getTagsOfConversations(mails.map(mail => mail.pid)))
+  const [changedIds, before] = await Promise.all([
+    showDialog<number[]>(TagPicker, {
+      loaded: target.mails,
+      all: reading.then(() => all),
+      conversationPids: target.conversationPids ?? [],
+    }),
+    awaitStep(reading),
+  ])
   if (changedIds?.length) rememberTags(changedIds, before)
 }
 
