@@ -52,6 +52,30 @@ test('a mail that is sent right behind its last recipient leaves from the addres
   await page.close()
 })
 
+test('a faulty address is corrected where it was typed', async () => {
+  const page = await pages.open({
+    route: 'compose-mail',
+    answers: {
+      ...calmAnswers([accountRecord(1, 'Studio')]),
+      'smtp:preflight-crypto': () => ({ ok: true }),
+      'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+    },
+  })
+  await page.push('init-compose-mail-data', { type: 'new', subject: 'Hello', mailAccountId: 1 })
+  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.type('anna')
+  await page.press('Control+Enter')
+  await page.until(`document.body.innerText.includes('not a valid email address')`)
+  // To the chip, and into its text.
+  for (const key of ['ArrowLeft', 'Enter', 'End']) await page.press(key)
+  await page.type('@example.org')
+  await page.press('Control+Enter')
+  const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
+  await eventually(sent, 'the mail leaves')
+  assert.match(JSON.stringify(sent()), /anna@example\.org/)
+  await page.close()
+})
+
 test('another signature takes nothing of what was written above or below the one before', async () => {
   const signature = (id: number, name: string) => ({ id, name, content_html: `<div>${name}</div>` })
   const page = await pages.open({
