@@ -62,7 +62,8 @@ test('the group of undisclosed recipients names nobody', () => {
   const list = ['undisclosed-recipients@', 'Undisclosed Recipients', 'undisclosed-recipients@x.test'].map(
     address => ({ address }),
   )
-  assert.deepEqual(stripUndisclosedRecipients(list), list.slice(2))
+  const group = { address: '', name: 'undisclosed-recipients' }
+  assert.deepEqual(stripUndisclosedRecipients([group, ...list]), list.slice(2))
 })
 
 test('a prefix of the same kind is not repeated, in any language', () => {

@@ -138,11 +138,14 @@ export function extractEmailPriority(
 
 interface Addressed {
   address?: string | null | undefined
+  name?: string | null | undefined
 }
 
-/** Servers hand the empty group "undisclosed-recipients:;" back as an address without a domain. */
+/** The empty group "undisclosed-recipients:;" comes as a name alone, or as an address without a domain. */
 export function stripUndisclosedRecipients<A extends Addressed>(list: readonly A[] | null | undefined): A[] {
-  return (list ?? []).filter(({ address }) => !/^undisclosed[-_ ]?recipients@?$/i.test(address?.trim() ?? ''))
+  return (list ?? []).filter(
+    ({ address, name }) => !/^undisclosed[-_ ]?recipients@?$/i.test((address || name)?.trim() ?? ''),
+  )
 }
 
 export function extractEmailAddresses(list: readonly Addressed[] | null | undefined): string[] {

@@ -160,8 +160,11 @@ function attachmentEntry(message: Buffer, part: MimePart): ParsedAttachment {
 }
 
 function addressEntries(header: AddressObject | AddressObject[] | undefined): AddressEntry[] | undefined {
-  if (!header || Array.isArray(header)) return undefined
-  return header.value
+  if (!header) return undefined
+  // As a server lists them: the name of a group, then its members.
+  return [header]
+    .flat()
+    .flatMap(({ value }) => value.flatMap(entry => [entry, ...(entry.group ?? [])]))
     .slice(0, MAX_ADDRESSES)
     .map(({ address, name }) => ({ address: address ?? '', name: name ?? '' }))
 }

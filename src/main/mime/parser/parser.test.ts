@@ -39,6 +39,8 @@ for (const [where, parse] of Object.entries(parsers)) {
           'X-Raw: c',
           'Bcc: a@b.c, d@e.f',
           'Date: never',
+          'To: Friends: ann@x.org, Bob <bob@x.org>;',
+          'To: eve@x.org',
         ],
       ),
     )
@@ -58,6 +60,10 @@ for (const [where, parse] of Object.entries(parsers)) {
     )
     assert.equal(parsed.bcc?.[0]?.value?.length, 2)
     assert.equal(parsed.date, undefined)
+    assert.deepEqual(
+      parsed.to?.map(({ address, name }) => address || name),
+      ['Friends', 'ann@x.org', 'bob@x.org', 'eve@x.org'],
+    )
   })
 }
 
