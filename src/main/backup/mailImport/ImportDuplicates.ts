@@ -36,13 +36,12 @@ export class HeldMails {
     this.#byKey.get(key)!.push({ fingerprint, size })
   }
 
-  /** Mails without a Message-ID can share an envelope, so that the size must agree too. */
+  /** Mails without a Message-ID or a date can share an envelope, so that the size must agree too. */
   holds(fingerprint: EnvelopeFingerprint, sizes: readonly number[]): boolean {
     const held = this.#byKey.get(HeldMails.keyOf(fingerprint)) ?? []
+    const isUnique = fingerprint.messageId !== null && fingerprint.date !== null
     return held.some(
-      mail =>
-        sameEnvelope(mail.fingerprint, fingerprint) &&
-        (fingerprint.messageId !== null || sizes.includes(mail.size ?? -1)),
+      mail => sameEnvelope(mail.fingerprint, fingerprint) && (isUnique || sizes.includes(mail.size ?? -1)),
     )
   }
 }

@@ -1,6 +1,30 @@
-const MAX_AHEAD_MS = 86_400_000
+import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 
-/** The first of the dates under which a mail can be filed: one from the future would stay on top of every list. */
-export function importedMailDate(...dates: (Date | undefined)[]): Date | undefined {
-  return dates.find(date => date && date.getTime() > 0 && date.getTime() <= Date.now() + MAX_AHEAD_MS)
+const MAX_AHEAD_MS = 86_400_000
+/** Old programs name the zone by letters, of which the platform knows only the American ones and GMT. */
+const ZONE_NAME = /(?<=:\d\d )[a-z]+(?: dst)?$/i
+const OFFSETS: Partial<Record<string, string>> = {
+  ...{ BST: '+0100', WEST: '+0100', CET: '+0100', MET: '+0100', MEZ: '+0100' },
+  ...{ CEST: '+0200', MEST: '+0200', MESZ: '+0200', 'MET DST': '+0200', EET: '+0200' },
+  ...{ EEST: '+0300', MSK: '+0300', HKT: '+0800', SGT: '+0800', JST: '+0900', KST: '+0900' },
+}
+
+/**
+ * The first of the dates under which a mail can be filed: its own, that of its file, and when it was received. One from
+ * the future would stay on top of every list.
+ */
+export function importedMailDate(
+  { date, headers }: Pick<ParsedMessage, 'date' | 'headers'>,
+  fallbackDate?: Date,
+): Date | undefined {
+  const headerOf = (name: string) => headers.find(({ key }) => key === name)?.value ?? ''
+  const receivedAt = headerOf('received').split(';').slice(1).at(-1)
+  const dates = [date ?? dateWithNamedZone(headerOf('date')), fallbackDate, dateWithNamedZone(receivedAt)]
+  return dates.find(one => one && one.getTime() > 0 && one.getTime() <= Date.now() + MAX_AHEAD_MS)
+}
+
+function dateWithNamedZone(text = ''): Date {
+  const date = new Date(text)
+  if (!Number.isNaN(date.getTime())) return date
+  return new Date(text.trim().replace(ZONE_NAME, name => OFFSETS[name.toUpperCase()] ?? '+0000'))
 }

@@ -85,8 +85,8 @@ export async function importRawMessageToLocalFolder(
   await folderIsWhole(place.mailboxId)
   if (raw.length === 0 || !isLocalFolder(place)) return 'failed'
   const parsed = await parseMessage(raw)
-  const internalDate = importedMailDate(parsed.date, fallbackDate)
-  const messageId = await freeMessageId(raw, parsed, internalDate, place)
+  const internalDate = importedMailDate(parsed, fallbackDate)
+  const messageId = await freeMessageId(raw, parsed, place)
   if (typeof messageId !== 'string') {
     await replaceLostRaw(messageId.pid, raw)
     return 'duplicate'
@@ -133,12 +133,7 @@ function isLocalFolder({ accountId, mailboxId }: Place): boolean {
 }
 
 /** The copy when the folder holds the message already. Another message with the same id gets an id of its own. */
-async function freeMessageId(
-  raw: Buffer,
-  parsed: ParsedMessage,
-  date: Date | undefined,
-  place: Place,
-): Promise<string | HeldCopy> {
+async function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): Promise<string | HeldCopy> {
   const ownId = messageIdOf(parsed)
   const identity = ownId || (await contentImportId(raw))
   const heldUnder = (id: string) => db.prepare<object, HeldCopy>(HELD_COPIES).all({ ...place, identity: id })
@@ -153,7 +148,7 @@ async function freeMessageId(
     return identity
   }
   const ofSubject = held.filter(({ subject }) => sameSubject(subject, parsed.subject))
-  const same = ofSubject.length > 0 && (await findAmong(ofSubject, raw, date))
+  const same = ofSubject.length > 0 && (await findAmong(ofSubject, raw, parsed.date))
   if (same) return same
   const mail = {
     message_id: identity,
@@ -171,7 +166,7 @@ async function freeMessageId(
 
 /**
  * Scanners and scripts give all their mails one Message-ID and one subject. One that was moved here from a server has the
- * time of its receipt.
+ * time of its receipt. `date` is the mail's own: a file can give all its mails the same one.
  */
 async function findAmong(
   held: readonly HeldCopy[],

@@ -39,12 +39,8 @@ export async function serverTarget(accountId: number, path: string): Promise<Imp
     async store({ raw, state, fallbackDate }, tags) {
       const parsed = await parseEmailWithPostalMime(raw)
       const flags = [...(state?.flags ?? ['\\Seen']), ...tags.map(({ keyword }) => keyword)]
-      const outcome = await appender.importMessage(
-        raw,
-        flags,
-        importedMailDate(parsed.date, fallbackDate),
-        parsed,
-      )
+      const date = importedMailDate(parsed, fallbackDate)
+      const outcome = await appender.importMessage(raw, flags, date, parsed)
       if (outcome === 'imported') {
         importedCount++
         lastMessageId = parsed.messageId

@@ -97,6 +97,37 @@ test('a scanner gives all its mails one Message-ID and one subject, and all of t
   assert.equal(rows().length, 3)
 })
 
+test('mails of one Message-ID and one subject come in once each without a date too', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  const headers = { 'Message-ID': '<report@example.org>', Date: null }
+  const report = (body: string) => testMail({ subject: 'Report', body, headers })
+  const request = mboxOf(report('Done'), report('Nothing to do'))
+  for (const place of [
+    localFolder('Reports').place,
+    { mail_account_id: account.id, mailbox_path: 'Archive' },
+  ]) {
+    assert.partialDeepStrictEqual(await importMailsFromFile({ ...request, ...place }), { importedCount: 2 })
+    assert.partialDeepStrictEqual(await importMailsFromFile({ ...request, ...place }), { skippedCount: 2 })
+  }
+})
+
+test('an old mail keeps its time when its zone has a name, or only its server noted one', async () => {
+  const { place, rows } = localFolder('Nineties')
+  const written: Record<string, string | null>[] = [
+    { Date: 'Fri, 14 Mar 1997 10:15:00 MET' },
+    { Date: 'Fri, 14 Mar 1997 11:15:00 MET DST' },
+    { Date: 'Fri, 14 Mar 1997 09:15:00 XYZ' },
+    { Date: null, Received: 'from a.example by b.example; Fri, 14 Mar 1997 10:15:00 +0100 (MET)' },
+  ]
+  for (const headers of written) {
+    const fileContent = Buffer.from(testMail({ headers })).toString('base64')
+    await importMailsFromFile({ format: 'eml', fileContent, ...place })
+  }
+  const times = rows().map(({ date }) => new Date(Number(date)).toJSON())
+  assert.deepEqual(times, Array(4).fill('1997-03-14T09:15:00.000Z'))
+})
+
 test('a mail that was moved here from its server is not imported once more', async () => {
   const { place, rows } = localFolder('Moved')
   const account = await world.addAccount()
