@@ -111,9 +111,13 @@ async function processMessage(
   if (inner.encryption !== 'decrypted') return { ...inner, shown }
   // Anybody can sign the closed mail of another.
   const isSignedWithin = !note && isSigned(outer) && isSigned(inner)
-  const { columns } = isSignedWithin ? inner : outer
+  const { columns } = isSignedWithin || isOpenToChange(inner) ? inner : outer
   return { ...inner, shown, columns, sessionKeys: outer.sessionKeys ?? inner.sessionKeys }
 }
+
+/** S/MIME encryption alone does not show that a stranger has written something around the text. */
+const isOpenToChange = ({ columns }: MailCryptoResult) =>
+  String(columns.smime_status).includes('encrypted') && columns.smime_signature_valid !== 1
 
 const isSigned = ({ columns }: MailCryptoResult) =>
   (columns.pgp_signature_state ?? columns.smime_signature_valid) !== null

@@ -655,6 +655,34 @@ test('a mail that a gateway signed or encrypted once more opens, and one below t
   assert.match(String(Object.values(await filesOf(pid))), /^-----BEGIN PGP MESSAGE/)
 })
 
+test('who signs or encrypts the closed S/MIME mail of another does not vouch for its text', async t => {
+  const { account, fingerprint: me } = await accountWithKey()
+  const pki = createPki()
+  t.after(pki.remove)
+  const holder = pki.person(account.user)
+  await smimeSubsystem.requests['smime:import-pkcs12'](NOBODY, {
+    fileData: pki.pkcs12(holder, 'secret'),
+    password: 'secret',
+    mail_account_id: account.id,
+  })
+  const stranger = pki.person(BOB)
+  const closed = crlf(pki.encrypt(ENTITY, holder))
+  for (const content of [
+    pki.sign(closed, stranger),
+    pki.sign(closed, stranger, '-nodetach'),
+    pki.sign(multipart('mixed', [closed]), stranger, '-nodetach'),
+    pki.encrypt(pki.sign(closed, stranger), holder),
+    gpg.signed(closed, BOB),
+    gpg.encrypted(closed, me, ['-u', BOB, '--sign']),
+  ]) {
+    const row = await receive(account, mailFrom(BOB, crlf(content)))
+    assert.deepEqual(
+      [row.mail_body.includes(TEXT), row.smime_status, row.smime_signature_valid, row.pgp_signature_state],
+      [true, 'encrypted', null, null],
+    )
+  }
+})
+
 test('HTML around an encrypted message never meets the decrypted text', async () => {
   const { account, fingerprint } = await accountWithKey()
   const html = (text: string) => textPart(text, 'text/html')

@@ -190,8 +190,8 @@ async function verifyOpaque(signedData: Buffer, context: Context): Promise<Incom
 }
 
 /**
- * The content of a signature may itself be encrypted. Its text then counts as covered by the signature around it, unless
- * it has one of its own: a mailing list, or anybody, can sign the closed mail of another.
+ * The content of a signature may itself be encrypted. Only a signature inside vouches for its text: anybody can change the
+ * closed mail of another and sign the result.
  */
 async function readSigned(
   entity: Buffer,
@@ -200,8 +200,6 @@ async function readSigned(
 ): Promise<IncomingSmimeResult> {
   if (isEncryptedContainerSource(entity) && context.layer < MAX_ENCRYPTION_LAYERS) {
     const inner = await processLayer(entity, { ...context, layer: context.layer + 1 })
-    if (inner.status === 'signed+encrypted') return inner
-    if ('decryptedRaw' in inner) return { ...inner, ...findings, status: 'signed+encrypted' }
     if (inner.status !== 'not-smime') return inner
   }
   return { status: 'signed', ...findings, ...(await contentOf(entity)) }

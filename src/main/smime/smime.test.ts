@@ -143,7 +143,7 @@ test('what openssl encrypts opens, with a signature inside, around it or without
       'signed+encrypted',
     ],
     [pki.encrypt(pki.sign(ENTITY, bob, '-nodetach'), alice), 'signed+encrypted'],
-    [pki.sign(pki.encrypt(ENTITY, alice), bob), 'signed+encrypted'],
+    [pki.sign(pki.encrypt(ENTITY, alice), bob), 'encrypted'],
     [pki.sign(pki.encrypt(pki.sign(ENTITY, bob), alice), bob, '-nodetach'), 'signed+encrypted'],
     [pki.encrypt(pki.sign(LONG_ENTITY, bob), alice), 'signed+encrypted'],
     [pki.encrypt(ENTITY, alice).replace(/Content-Type: .*(?:\r?\n[ \t].*)*/i, UNLABELLED), 'encrypted'],
