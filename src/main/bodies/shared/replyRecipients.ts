@@ -47,7 +47,10 @@ export function replyAddressing(
     mail.mail_to,
     mail.mail_cc,
   ].map(list => normalizeAddressEntries(list).filter(({ address }) => !isFilledIn(address)))
-  const reachable = replyTo.filter(({ address }) => isValidEmail(address))
+  // Under the sender's name, an address that is not the sender's would pass for it.
+  const reachable = replyTo
+    .filter(({ address }) => isValidEmail(address))
+    .map(entry => (from.some(({ address }) => address === entry.address) ? entry : { ...entry, name: '' }))
   const author = reachable.length > 0 ? reachable : from
   const others = (entries: AddressEntry[]) => withoutRepeats(entries, ownAddresses)
   // A web form may send in the user's name and ask for replies elsewhere.

@@ -52,6 +52,13 @@ test('a reply goes to the author, and never to the user unless nobody else is th
   }
 })
 
+test('an address that replies are sent to does not hide behind the name of the sender', () => {
+  const ann = { name: 'Ann', address: 'ann@paper.org' }
+  const forger = { name: 'Ann', address: 'ann@paper-org.com' }
+  const mail = { mail_from: [ann], mail_replyto: [ann, forger], mail_to: [], mail_cc: [] }
+  assert.deepEqual(replyAddressing(mail, false, []).to, [ann, { ...forger, name: '' }])
+})
+
 test('a half typed recipient comes back from other devices and programs as it was typed', () => {
   for (const [name, address, expected] of [
     ['jane@', 'unfinished@invalid', 'jane@'],
