@@ -207,6 +207,16 @@ test('a key with many names and signatures is announced in a field that readers 
   assert.equal((await readAutocryptKey(header!))?.fingerprint, key)
 })
 
+test('a key with two addresses is announced to the readers of one without the other', async () => {
+  const key = gpg.createKey('tips@example.org')
+  gpg.run(['--quick-add-uid', key, 'Me <private@example.org>'])
+  const field = await buildAutocryptField('Autocrypt', 'tips@example.org', gpg.publicKey(key))
+  const header = parseAutocryptHeader(field.replace('Autocrypt: ', ''))!
+  assert.equal((await readAutocryptKey(header))?.fingerprint, key)
+  const names = Buffer.from(header.keydata, 'base64').toString('latin1')
+  assert.deepEqual([names.includes('tips@'), names.includes('private@')], [true, false])
+})
+
 test('only the sender’s own single header outside junk teaches a key, and an older one never replaces a newer', async () => {
   const address = 'peer@example.org'
   const [older, newer] = [gpg.createKey(address), gpg.createKey(address)]

@@ -107,13 +107,19 @@ export const readPublicKey = inThread(
   },
 )
 
-/** The whole key, unless its other names and the signatures of others make it so long that readers ignore the field. */
+/**
+ * Whoever knows the owner by one address is not told of the others in the key. The signatures of others go when they make
+ * it so long that readers ignore the field.
+ */
 function keydataFor(address: string, key: PublicKey): string {
   const encoded = () => Buffer.from(key.write()).toString('base64')
+  const naming = key.users.filter(
+    ({ userID, revocationSignatures }) =>
+      emailOfUserId(userID?.userID ?? '') === address && revocationSignatures.length === 0,
+  )
+  if (naming.length > 0) key.users = naming
   const whole = encoded()
   if (whole.length < MAX_KEYDATA) return whole
-  const naming = key.users.filter(({ userID }) => emailOfUserId(userID?.userID ?? '') === address)
-  if (naming.length > 0) key.users = naming
   for (const user of key.users) user.otherCertifications = []
   return encoded()
 }
