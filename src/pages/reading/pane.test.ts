@@ -104,6 +104,13 @@ test('of a long conversation the messages in sight are drawn, and the open ones,
   assert.deepEqual(page.errors, [])
 })
 
+test('the header line names the address that replies go to, whatever name the sender gave it', async () => {
+  const page = await openFolder(['Hello'])
+  db.exec(`UPDATE mails SET mail_replyto = '[{"name":"Bob","address":"bob@other.example"}]'`)
+  await openRow(page)
+  await page.until(`document.querySelector('article .summary')?.innerText.includes('bob@other.example')`)
+})
+
 test('a very long mail shows its beginning until the user wants it whole', async () => {
   const lines = Array.from({ length: 30_000 }, (_, n) => `<p class="line">Line ${n} of it</p>`)
   const page = await openFolder([lines.join('')])
