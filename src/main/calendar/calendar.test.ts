@@ -194,6 +194,33 @@ test('an invitation tells when its sender has changed or cancelled the event sin
   assert.deepEqual([await first.laterWord(), await second.laterWord()], ['cancelled', 'cancelled'])
 })
 
+test('a cancelled date is known again however its program names it, and a cancelled series cancels its dates', async t => {
+  const { receive } = await inbox(t)
+  // Only the latest mails of a sender are read.
+  const date = (uid: string, named: string, sequence: number, method = 'REQUEST') =>
+    receive(
+      { uid, sequence, method, times: [`RECURRENCE-ID${named}`, 'DTSTART:20260821T150000Z'] },
+      `${uid}@example.org`,
+    )
+  const inZone = (time: string) => `;TZID=Europe/Berlin:20260821T${time}`
+  for (const [uid, moved, cancelled] of [
+    ['in-utc', inZone('160000'), ':20260821T140000Z'],
+    ['at-midnight', inZone('000000'), inZone('160000')],
+  ] as const) {
+    const invitation = await date(uid, moved, 1)
+    await date(uid, ':20260828T140000Z', 2, 'CANCEL')
+    assert.equal(await invitation.laterWord(), null, uid)
+    await date(uid, cancelled, 2, 'CANCEL')
+    assert.equal(await invitation.laterWord(), 'cancelled', uid)
+  }
+  const uid = 'whole-series'
+  const invitation = await date(uid, inZone('160000'), 1)
+  await receive({ uid, sequence: 2 }, `${uid}@example.org`)
+  assert.equal(await invitation.laterWord(), null)
+  await receive({ uid, sequence: 3, method: 'CANCEL' }, `${uid}@example.org`)
+  assert.equal(await invitation.laterWord(), 'cancelled')
+})
+
 test('an answer given offline reaches the organizer and the calendar once the network is back', async t => {
   const { account, receive } = await inbox(t)
   const invitation = await receive({ uid: 'offline', summary: `Plan\\, ${'größer '.repeat(15)}denn je` })

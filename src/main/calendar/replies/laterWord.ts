@@ -3,7 +3,9 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { calendarMailSender } from '#main/foundation/addresses/calendarMailSender.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import type { LaterWord } from '../channels.ts'
+import { dateInSeries } from '../shared/eventTimes.ts'
 import { type IcsEvent, parseICS } from '../shared/IcsParser.ts'
+import { mainEventOf, parseShownCalendar, propertyOf } from '../shared/icsLines.ts'
 import { calendarCardKind } from '../shared/invitationKinds.ts'
 
 const MAX_READ = 5
@@ -42,10 +44,26 @@ export async function laterWordOnEvent(mailPid: unknown, event: IcsEvent): Promi
 
 const sequenceOf = ({ sequence = 0 }: IcsEvent) => sequence
 
-/** A changed date leaves the series as it is. */
+/** A changed date leaves the series as it is, and a changed series its dates; a cancelled one has none. */
 function supersedes(later: IcsEvent, event: IcsEvent): boolean {
-  if (later.uid !== event.uid || later.recurrenceId?.value !== event.recurrenceId?.value) return false
   const kind = calendarCardKind(later)
+  const isOfAllDates = kind === 'cancelled' && !later.recurrenceId
+  if (later.uid !== event.uid || !(isOfAllDates || isSameDate(later, event))) return false
   if (kind === 'cancelled') return sequenceOf(later) >= sequenceOf(event)
   return kind === 'invitation' && sequenceOf(later) > sequenceOf(event)
+}
+
+/** The same program may name a date now in its zone and now in UTC, or by its time and by its midnight. */
+function isSameDate(one: IcsEvent, other: IcsEvent): boolean {
+  const [a, b] = [one, other].map(({ raw }) => {
+    const calendar = parseShownCalendar(raw)
+    const event = calendar && mainEventOf(calendar)
+    const date = event && propertyOf(event, 'RECURRENCE-ID')
+    return date && { calendar, date }
+  })
+  if (!a || !b) return !a && !b
+  return (
+    dateInSeries(a.date, a.calendar, b.date, b.calendar) === b.date.value ||
+    dateInSeries(b.date, b.calendar, a.date, a.calendar) === a.date.value
+  )
 }
