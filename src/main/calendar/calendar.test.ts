@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, type TestContext, test } from 'node:test'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
@@ -72,6 +73,7 @@ async function inbox(t: TestContext) {
     const pid = Math.max(...account.rows('INBOX').map(row => row.pid))
     const context = contextOf({
       mailPid: pid,
+      mailAccountId: account.id,
       from: [{ address: from }],
       attachments: [{ filename: 'invite.ics', size: 1 }],
     })
@@ -384,6 +386,25 @@ END:VCALENDAR
     assert.equal(await entry(uid), '', program)
   }
   await account.settled()
+})
+
+test('a rule whose invitation the mail server does not hand out for now is told to try again', async t => {
+  const { account, receive } = await inbox(t)
+  const [away, cutOff] = [await receive({ uid: 'server-away' }), await receive({ uid: 'cut-for-a-moment' })]
+  account.proxy.onCommand(/ BODYSTRUCTURE/, { cut: 'after' }, 1)
+  assert.deepEqual(await cutOff.byRule(), { success: true })
+
+  account.proxy.onAnswer(/^\* OK/, { cut: 'before' })
+  account.proxy.cut()
+  assert.partialDeepStrictEqual(await away.byRule(), { success: false, isUnsent: true })
+  account.proxy.clear()
+  BackoffManager.clearBackoff(account.id)
+  assert.deepEqual(await away.byRule(), { success: true })
+  assert.match(await entry('server-away'), /SUMMARY:Planning/)
+
+  const gone = await receive({ uid: 'gone' })
+  db.prepare('UPDATE mails SET uid = 999 WHERE pid = ?').run(gone.pid)
+  assert.deepEqual(Object.keys(await gone.byRule()), ['success', 'error'])
 })
 
 test('only who has authority over an event changes it', async t => {

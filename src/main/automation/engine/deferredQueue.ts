@@ -124,9 +124,11 @@ export async function runOrDeferActions(
 }
 
 const handsOver = ({ type }: RuleAction) => effectOf(type) === 'integration'
-/** Scripts run here, and the calendar has a queue of its own. */
-const needsNetwork = (action: RuleAction) =>
-  handsOver(action) && action.type !== 'run_script' && action.type !== 'add_to_calendar'
+/** Scripts run here, and the calendar has a queue of its own for all but an invitation that could not be fetched. */
+const needsNetwork = ({ action, awayMs }: DeferredAutomationItem) =>
+  handsOver(action) &&
+  action.type !== 'run_script' &&
+  (action.type !== 'add_to_calendar' || awayMs !== undefined)
 
 /** Whether an action needs a server that a sync is using. */
 export function waitsForSync(actions: readonly RuleAction[], accountId: number): boolean {
@@ -144,8 +146,9 @@ function needsSyncingAccount(action: RuleAction, accountId: number): boolean {
 }
 
 /** What waits for the network runs after the sync that its return brings. */
-function isRunnable({ action, accountId, notBefore }: DeferredAutomationItem): boolean {
-  if (needsNetwork(action) && !networkMonitor.isOnline) return false
+function isRunnable(item: DeferredAutomationItem): boolean {
+  const { action, accountId, notBefore } = item
+  if (needsNetwork(item) && !networkMonitor.isOnline) return false
   return notBefore <= performance.now() && !needsSyncingAccount(action, accountId) && !isShuttingDown()
 }
 

@@ -8,6 +8,7 @@ import {
   type IntegrationActionResult,
   type IntegrationProvider,
 } from '#main/integrations/provider.ts'
+import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { changeOfEntry, hexDigest, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
 import { escapeParamText, escapeText, utcStamp, writeLines } from '../shared/icsLines.ts'
 import { isCalendarAttachment } from '../shared/invitationKinds.ts'
@@ -54,9 +55,19 @@ export const calDAVProvider: IntegrationProvider = {
 }
 
 /** The action's result where there is nothing to write. */
-async function invitationOf({ mailPid }: ActionContext): Promise<Content | IntegrationActionResult> {
-  const text = await readMailInvitationIcsText(mailPid)
-  if (!text) return failure(t(`${CALDAV_RESULT}.invitationUnreadable`))
+async function invitationOf({
+  mailPid,
+  mailAccountId,
+}: ActionContext): Promise<Content | IntegrationActionResult> {
+  const unreadable = failure(t(`${CALDAV_RESULT}.invitationUnreadable`))
+  let text = await readMailInvitationIcsText(mailPid)
+  if (!text) {
+    const { blocked } = await checkBatchSignIn([], [mailAccountId], { label: 'caldav' })
+    if (blocked.get(mailAccountId)?.reason === 'unreachable') return { ...unreadable, isUnsent: true }
+    // The line may have been cut only for a moment.
+    text = await readMailInvitationIcsText(mailPid)
+  }
+  if (!text) return unreadable
   const prepared = prepareInvitationForCalDAV(text)
   if ('reason' in prepared)
     return failure(t(`${CALDAV_RESULT}.invitationUnusable`, { reason: prepared.reason }))
