@@ -9,6 +9,7 @@ import {
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useEvent } from '#pages/composables/useEvent.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { t } from '#pages/i18n.ts'
 
@@ -18,9 +19,12 @@ import { t } from '#pages/i18n.ts'
  */
 export function useInvitation(mail: Mail, threadId: () => string | null) {
   const { calendarAPI, integrationsAPI } = window
-  const { data: event } = useQuery(async () =>
+  const { data: event, reload: readEvent } = useQuery(async () =>
     parseICS((await calendarAPI.getFirstIcsTextForMailPid(mail.pid))?.text ?? ''),
   )
+  useEvent('network:status-changed', ({ isOnline }) => {
+    if (isOnline && !event.value) void readEvent()
+  })
   const title = computed(() => unescapeText(event.value?.summary).trim())
   const inMail = () => ({
     mail_account_id: mail.mail_account_id,

@@ -663,6 +663,34 @@ test('offline, a text and a file that never came say so, and come when the line 
   await page.until(`document.querySelector('.stage').textContent === 'The file'`)
 })
 
+test('an invitation that never came is shown when the line is back', async () => {
+  let [isOnline, asked] = [false, 0]
+  const text = `BEGIN:VCALENDAR
+BEGIN:VEVENT
+DTSTART;TZID=Pacific/Kiritimati:20260817T003000
+RRULE:FREQ=WEEKLY;BYDAY=MO
+END:VEVENT
+END:VCALENDAR`
+  const page = await openFolder(['Please come.'], {
+    'get-attachments-for-mailpid': () => [
+      { id: 1, mail_pid: 1, filename: 'invite.ics', size: 5, mime_type: 'text/calendar' } as never,
+    ],
+    'calendar:get-first-ics-text': () => {
+      asked++
+      return isOnline ? { mime: 'text/calendar', text } : null
+    },
+    'calendar:resolve-reply-identity': never,
+    'calendar:later-word': () => null,
+    'integrations:caldav:invitation-target': never,
+    'integrations:caldav:pending-for-event': never,
+  })
+  await openRow(page)
+  await eventually(() => asked === 1, 'the first attempt')
+  isOnline = true
+  await page.push('network:status-changed', { isOnline })
+  await page.until(`document.querySelector('.invitation')?.innerText.includes('Every week')`)
+})
+
 test('a text is fetched anew when the line comes back during an attempt without one', async () => {
   const attempts: (() => void)[] = []
   const page = await openFolder([UNAVAILABLE_MAIL_BODY], {
