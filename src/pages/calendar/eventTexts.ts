@@ -27,15 +27,20 @@ export function whenText({ start, end, allDay, unknownZone }: EventTimes, withZo
   return unknownZone ? `${range} (${unknownZone})` : range
 }
 
-/** A rule that takes more than a few words to tell is only called a series. */
-export function recurrenceText(rule: string): string {
+/**
+ * A rule that takes more than a few words to tell is only called a series. It names the organizer's weekdays, which may
+ * be others where the user is: `start` is the first date as the organizer wrote it, `localStart` as the user has it.
+ */
+export function recurrenceText(rule: string, start?: string, localStart?: Date): string {
   const { FREQ, INTERVAL, BYDAY, COUNT, UNTIL } = ruleParts(rule)
+  const writtenDay = untilDate(start?.slice(0, 8))
+  const daysLater = writtenDay && localStart ? localStart.getDay() - writtenDay.getDay() : 0
   const unit = UNITS.get(FREQ as 'DAILY')
   if (!unit) return t('calendar.repeats.other')
   const weekday = new Intl.DateTimeFormat(formatLocale(), { weekday: 'long', timeZone: 'UTC' })
   const days = (unit === 'week' || unit === 'day' ? (BYDAY?.split(',') ?? []) : [])
     .filter(day => WEEKDAYS.includes(day))
-    .map(day => weekday.format(A_SUNDAY + WEEKDAYS.indexOf(day) * DAY_MS))
+    .map(day => weekday.format(A_SUNDAY + (WEEKDAYS.indexOf(day) + daysLater) * DAY_MS))
   const lastDay = untilDate(UNTIL)
   return [
     counted(`calendar.repeats.${unit}`, Number(INTERVAL) || 1),

@@ -663,8 +663,9 @@ test('offline, a text and a file that never came say so, and come when the line 
   await page.until(`document.querySelector('.stage').textContent === 'The file'`)
 })
 
-test('an invitation that never came is shown when the line is back', async () => {
+test("an invitation that never came is shown when the line is back, with the user's own weekday", async () => {
   let [isOnline, asked] = [false, 0]
+  // Where it is Monday first; nearly everywhere else it is still Sunday.
   const text = `BEGIN:VCALENDAR
 BEGIN:VEVENT
 DTSTART;TZID=Pacific/Kiritimati:20260817T003000
@@ -688,7 +689,7 @@ END:VCALENDAR`
   await eventually(() => asked === 1, 'the first attempt')
   isOnline = true
   await page.push('network:status-changed', { isOnline })
-  await page.until(`document.querySelector('.invitation')?.innerText.includes('Every week')`)
+  await page.until(`document.querySelector('.invitation')?.innerText.includes('Every week · Sunday')`)
 })
 
 test('a text is fetched anew when the line comes back during an attempt without one', async () => {
