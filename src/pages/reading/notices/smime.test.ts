@@ -28,6 +28,7 @@ const { main, shows, openMail, close } = await startAppWithMail({
     mailFrom(BOB, pki.sign(textPart('Hello'), robbed), 'Stolen'),
     mailFrom(BOB, textPart('<p>Hello</p><img src="https://shop.example/logo.png">', 'text/html'), 'Plain'),
     mailFrom(BOB, pki.encrypt(leaking, alice), 'Leaking'),
+    mailFrom(BOB, pki.sign(pki.encrypt(leaking, alice), pki.person(BOB)), 'Signed by a stranger'),
   ],
 })
 after(close)
@@ -60,12 +61,16 @@ test('no picture carries decrypted text out, not even of a sender whose pictures
   await frameAllows('img-src data: https:')
   await main.evaluate(`emailAPI.loadMailAccountsFromDB().then(([{ id }]) =>
     smimeAPI.importPKCS12({ mail_account_id: id, fileData: '${pki.pkcs12(alice, 'x')}', password: 'x' }))`)
-  await openMail('Leaking')
-  await shows('Remote images stay blocked in an encrypt')
-  await eventually(
-    async () => (await main.frameTexts()).join().includes('Sealed words'),
-    'the decrypted text',
-  )
-  assert.ok(!(await main.names('button')).includes('Show images'))
-  await frameAllows('img-src data:;')
+  for (const subject of ['Leaking', 'Signed by a stranger']) {
+    await openMail('Plain')
+    await frameAllows('img-src data: https:')
+    await openMail(subject)
+    await shows('Remote images stay blocked in an encrypt')
+    await eventually(
+      async () => (await main.frameTexts()).join().includes('Sealed words'),
+      'the decrypted text',
+    )
+    assert.ok(!(await main.names('button')).includes('Show images'))
+    await frameAllows('img-src data:;')
+  }
 })
