@@ -1,22 +1,28 @@
+import { toAddressStrings } from '#main/bodies/shared/replyRecipients.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { determineReplyIdentity } from '#main/foundation/addresses/senderIdentity.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { toWireMessageId } from '#main/mime/content/headerValues.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { aliasWrittenTo, type WrittenTo } from './aliasWrittenTo.ts'
 import type { Done } from './channels.ts'
 import { plaintextRefusal } from './protection/confidential.ts'
 import { sendSMTPMail } from './sendSMTPMail.ts'
 
-interface Parent extends WrittenTo {
+interface Parent {
+  mail_account_id: number
   message_id: string
   mail_from: unknown
+  mail_to: unknown
+  mail_cc: unknown
   subject: string | null
 }
 
@@ -72,6 +78,15 @@ export async function sendReaction(pid: number, emoji: string): Promise<Done> {
     reaction: { emoji, parentMessageId },
   })
   return result.ok ? { ok: true } : refused(result.error)
+}
+
+/** Whoever knows the user by an alias is not told of the account's own address. */
+function aliasWrittenTo({ mail_account_id: mailAccountId, mail_to, mail_cc }: Parent): string | null {
+  const account = findById(mailAccountId)
+  if (!account) return null
+  const [to, cc] = [mail_to, mail_cc].map(toAddressStrings)
+  const identity = determineReplyIdentity({ mailAccountId, to, cc }, [account], listByAccount(mailAccountId))
+  return identity?.selection.startsWith('alias:') ? identity.fromAddress : null
 }
 
 function refused(error: string): Done {

@@ -4,7 +4,6 @@ import { guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
-import { aliasWrittenTo, type WrittenTo } from '../aliasWrittenTo.ts'
 import type { ReadStatus, ReceiptRequestState } from '../channels.ts'
 import { sendingSettings } from '../settings.ts'
 import {
@@ -20,8 +19,6 @@ export interface ReceiptRequest extends ReceiptVerdict {
   mailAccountId: number
   messageId: string
   subject: string
-  /** Null when the mail was written to the account's own address. */
-  alias: string | null
   behavior: ReceiptBehavior
 }
 
@@ -32,7 +29,7 @@ interface ReceiptRow {
 
 /** From Local Folders, nobody can answer a request. */
 const REQUEST_OF_MAIL = `
-  SELECT m.mail_account_id, m.message_id, m.subject, m.mail_from AS mailFrom, m.mail_to, m.mail_cc,
+  SELECT m.mail_account_id, m.message_id, m.subject, m.mail_from AS mailFrom,
     iif(a.account_type = 'local', NULL, m.mdn_requested) AS requested,
     m.mdn_response_sent AS responseSent, m.is_bounce AS isBounce, m.is_read_receipt AS isReadReceipt,
     m.is_from_blocked_sender AS isFromBlockedSender, mb.special_use AS folderRole,
@@ -94,8 +91,7 @@ export function markMdnResponseSent(pid: number): void {
 /** Judged from what the database holds; null without such a mail. */
 export function receiptRequestOfMail(pid: unknown): ReceiptRequest | null {
   type Row = ReceiptFacts &
-    StoredAuthResults &
-    WrittenTo & { message_id: string | null; subject: string | null }
+    StoredAuthResults & { mail_account_id: number; message_id: string | null; subject: string | null }
   const row = db.prepare<[number | null], Row>(REQUEST_OF_MAIL).get(positiveInt(pid))
   if (!row) return null
   const ownAddresses = row.requested ? getOwnAddressesForAccount(row.mail_account_id) : []
@@ -104,7 +100,6 @@ export function receiptRequestOfMail(pid: unknown): ReceiptRequest | null {
     mailAccountId: row.mail_account_id,
     messageId: row.message_id ?? '',
     subject: row.subject ?? '',
-    alias: row.requested ? aliasWrittenTo(row) : null,
     behavior: normalizeReceiptBehavior(readSetting(sendingSettings.incomingMdnBehavior)),
   }
 }

@@ -81,7 +81,7 @@ async function deliverReceipt(request: ReceiptRequest, to: string, mode: Receipt
   if (fresh.status === 'missing') throw new Error('No credentials found for mail account')
   if (fresh.status !== 'ok')
     throw new SmtpRefusalError(accountId, fresh.status === 'paused' ? fresh.block.cause : 'reauth-required')
-  const from = request.alias ?? findById(accountId)?.email_address?.trim()
+  const from = findById(accountId)?.email_address?.trim()
   if (!from) throw new Error('Mail account not found')
   const raw = await buildMdnResponse({
     originalMessageId: request.messageId,

@@ -88,28 +88,6 @@ test('a receipt is sent once, and tells the one who asked that the mail was read
   )
 })
 
-test('who wrote to an alias does not learn the address of the account from the receipt', async t => {
-  const reader = await addSendingAccount(world, t)
-  const [alias, bob] = ['tips@example.org', 'bob@example.org']
-  db.prepare('INSERT INTO mail_account_aliases (mail_account_id, email_address) VALUES (?, ?)').run(
-    reader.id,
-    alias,
-  )
-  await reader.append(
-    'INBOX',
-    testMail({ headers: { From: bob, To: alias, 'Disposition-Notification-To': bob } }),
-  )
-  await reader.sync()
-  const { pid } = reader.rows('INBOX')[0]!
-  await until(() => receiptRequestState(pid).action === 'ask')
-  assert.deepEqual(await receiptRequests['send-mdn-response']({} as RequestEvent, pid, 'manual'), {
-    ok: true,
-  })
-  const { from, raw } = reader.smtp.received[0]!
-  assert.deepEqual([from, readWithPython(raw).headers.from], [alias, alias])
-  assert.ok(!raw.includes(reader.user))
-})
-
 test('a receipt that may have arrived is not sent again unasked', async t => {
   const reader = await addSendingAccount(world, t)
   const bob = 'bob@example.org'
