@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { mkdirSync, renameSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { after, test } from 'node:test'
+import { after, type TestContext, test } from 'node:test'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
@@ -589,15 +589,21 @@ test('an own key that got a new part and another passphrase elsewhere opens mail
   assert.ok(row.mail_body.includes(TEXT))
 })
 
-test('an encrypted mail that came through a mailing list opens, with the text of the list below it', async () => {
+async function accountWithKeyAndCertificate(t: TestContext) {
   const { account, fingerprint: me } = await accountWithKey()
   const pki = createPki()
+  t.after(pki.remove)
   const holder = pki.person(account.user)
   await smimeSubsystem.requests['smime:import-pkcs12'](NOBODY, {
     fileData: pki.pkcs12(holder, 'secret'),
     password: 'secret',
     mail_account_id: account.id,
   })
+  return { account, me, pki, holder }
+}
+
+test('an encrypted mail that came through a mailing list opens, with the text of the list below it', async t => {
+  const { account, me, pki, holder } = await accountWithKeyAndCertificate(t)
   const footer = textPart('<b>Leave the list</b><img src="', 'text/html')
   for (const [content, ...verdicts] of [
     [gpg.encrypted(ENTITY, me, ['-u', BOB, '--sign']), 'decrypted', null, 'valid partial'],
@@ -610,19 +616,10 @@ test('an encrypted mail that came through a mailing list opens, with the text of
   }
   const attached = mixed(textPart('Can you open this?'), pki.encrypt(ENTITY, holder))
   assert.match((await receive(account, mailFrom(BOB, attached))).mail_body, /^Can you open this/)
-  pki.remove()
 })
 
 test('a mail that a gateway signed or encrypted once more opens, and one below the words of others is a file', async t => {
-  const { account, fingerprint: me } = await accountWithKey()
-  const pki = createPki()
-  t.after(pki.remove)
-  const holder = pki.person(account.user)
-  await smimeSubsystem.requests['smime:import-pkcs12'](NOBODY, {
-    fileData: pki.pkcs12(holder, 'secret'),
-    password: 'secret',
-    mail_account_id: account.id,
-  })
+  const { account, me, pki, holder } = await accountWithKeyAndCertificate(t)
   const sealed = gpg.encrypted(ENTITY, me)
   const throughList = (content: string) => multipart('mixed', [content, textPart('Leave the list')])
   const cases: [name: string, content: string, notes?: number][] = [
@@ -656,15 +653,7 @@ test('a mail that a gateway signed or encrypted once more opens, and one below t
 })
 
 test('who signs or encrypts the closed S/MIME mail of another does not vouch for its text', async t => {
-  const { account, fingerprint: me } = await accountWithKey()
-  const pki = createPki()
-  t.after(pki.remove)
-  const holder = pki.person(account.user)
-  await smimeSubsystem.requests['smime:import-pkcs12'](NOBODY, {
-    fileData: pki.pkcs12(holder, 'secret'),
-    password: 'secret',
-    mail_account_id: account.id,
-  })
+  const { account, me, pki, holder } = await accountWithKeyAndCertificate(t)
   const stranger = pki.person(BOB)
   const closed = crlf(pki.encrypt(ENTITY, holder))
   for (const content of [

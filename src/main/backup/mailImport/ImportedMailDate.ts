@@ -3,11 +3,13 @@ import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 const MAX_AHEAD_MS = 86_400_000
 /** Old programs name the zone by letters, of which the platform knows only the American ones and GMT. */
 const ZONE_NAME = /(?<=:\d\d )[a-z]+(?: dst)?$/i
-const OFFSETS: Partial<Record<string, string>> = {
-  ...{ BST: '+0100', WEST: '+0100', CET: '+0100', MET: '+0100', MEZ: '+0100' },
-  ...{ CEST: '+0200', MEST: '+0200', MESZ: '+0200', 'MET DST': '+0200', EET: '+0200' },
-  ...{ EEST: '+0300', MSK: '+0300', HKT: '+0800', SGT: '+0800', JST: '+0900', KST: '+0900' },
-}
+const OFFSETS: [names: RegExp, offset: string][] = [
+  [/^(?:BST|WEST|CET|MET|MEZ)$/i, '+0100'],
+  [/^(?:CEST|MEST|MESZ|MET DST|EET)$/i, '+0200'],
+  [/^(?:EEST|MSK)$/i, '+0300'],
+  [/^(?:HKT|SGT)$/i, '+0800'],
+  [/^(?:JST|KST)$/i, '+0900'],
+]
 
 /**
  * The first of the dates under which a mail can be filed: its own, that of its file, and when it was received. One from
@@ -26,5 +28,6 @@ export function importedMailDate(
 function dateWithNamedZone(text = ''): Date {
   const date = new Date(text)
   if (!Number.isNaN(date.getTime())) return date
-  return new Date(text.trim().replace(ZONE_NAME, name => OFFSETS[name.toUpperCase()] ?? '+0000'))
+  const offsetOf = (zone: string) => OFFSETS.find(([names]) => names.test(zone))?.[1] ?? '+0000'
+  return new Date(text.trim().replace(ZONE_NAME, offsetOf))
 }
