@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
+import { existsSync } from 'node:fs'
 import { after, test } from 'node:test'
-import { setTimeout as delay } from 'node:timers/promises'
 import tls from 'node:tls'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { getAppTempDir } from '#main/attachments/AppTempDir.ts'
@@ -271,7 +271,10 @@ test('the files of a mail stay until it is written, although its window is gone 
   const file = await writeFileInFreshDir(getAppTempDir('compose'), 'a.txt', Buffer.from('the file'))
   const sending = trySendMailOnce(account.mail({ attachments: [{ filename: 'a.txt', path: file }] }))
   const cleaning = cleanupComposeTempFiles([file])
-  await delay(50)
+  // One that nobody needs any more is gone by the time that this one would be.
+  const spare = await writeFileInFreshDir(getAppTempDir('compose'), 'b.txt', Buffer.from('another'))
+  assert.deepEqual(await cleanupComposeTempFiles([spare]), { deleted: 1 })
+  assert.ok(existsSync(file))
   renewal.resolve({ ok: true, access_token: 'secret', expires_at: Date.now() + 3_600_000 })
   assert.partialDeepStrictEqual(await sending, { ok: true })
   assert.deepEqual(await cleaning, { deleted: 1 })
