@@ -339,6 +339,15 @@ test('a server that insists on TLS gets a second connection with STARTTLS', asyn
   await account.settled()
 })
 
+test('a mail that its server would refuse for its size is not uploaded', async t => {
+  const account = await addSendingAccount(world, t)
+  const small = await startSmtpServer({ users: { [account.user]: 'secret' }, withoutTls: true, size: 9_000 })
+  t.after(small.stop)
+  createOrUpdate({ ...getStoredCredentialsForMailAccount(account.id), outgoing_port: small.port })
+  const outcome = await sendMailOrQueue(account.mail({ mail_body: 'A long text. '.repeat(1_000) }))
+  assert.match(!outcome.ok ? outcome.error : '', /larger than allowed 9000/)
+})
+
 test('the identity that wrote last is remembered, and found by its recipient', async t => {
   const account = await addSendingAccount(world, t)
   const alias = saveAlias({ mail_account_id: account.id, email_address: 'Shop@example.test' })

@@ -31,6 +31,7 @@ import { listUnfiledFiles } from './sentCopies/unfiledFiles.ts'
 import { allRecipientsRejectedMessage, rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
 import {
   AnswerLostError,
+  CutOffError,
   deliverRawMessage,
   ensureFreshSmtpCredentials,
   type SmtpRefusal,
@@ -53,12 +54,13 @@ export interface FailedSend {
 
 /**
  * - `line`: the network failed
+ * - `cut-off`: it failed while the mail was leaving, perhaps because of that mail
  * - `answer-lost`: it failed once the whole mail had left, so nobody knows whether the server took it
  * - `quit`: the app quits
  * - `unasked`: the server was not even asked to take the mail
  * - `put-off`: the server wants it later, as when too many left within the hour
  */
-type Obstacle = 'line' | 'answer-lost' | 'quit' | 'unasked' | 'put-off'
+type Obstacle = 'line' | 'cut-off' | 'answer-lost' | 'quit' | 'unasked' | 'put-off'
 
 /** The reply by which a server asks for TLS first. */
 const TLS_REQUIRED = 530
@@ -85,7 +87,7 @@ export function sendSMTPMail(mail: OutgoingMail): Promise<SendResult> {
 
 /** The line broke or the app quits: the mail waits for another attempt, whoever asked for this one. */
 export function wasCutOff({ obstacle }: FailedSend): boolean {
-  return obstacle === 'line' || obstacle === 'answer-lost' || obstacle === 'quit'
+  return obstacle !== undefined && ['line', 'cut-off', 'answer-lost', 'quit'].includes(obstacle)
 }
 
 async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
@@ -216,18 +218,23 @@ export function failedSend(error: unknown, accountId: number): FailedSend {
   if (error instanceof SmtpRefusalError)
     return { ok: false, error: error.message, refusal: error.smtpRefusal }
   logConnectionFailure('[SMTP] send failed:', error)
-  const allRejected = allRecipientsRejectedMessage(error, t)
-  const obstacle = obstacleOf(error, allRejected !== null)
-  return { ok: false, error: allRejected ?? textOfFailure(error, accountId), ...(obstacle && { obstacle }) }
+  const obstacle = obstacleOf(error)
+  const text = allRecipientsRejectedMessage(error, t) ?? textOfFailure(error, accountId)
+  return { ok: false, error: text, ...(obstacle && { obstacle }) }
 }
 
-function obstacleOf(error: unknown, isAboutRecipients: boolean): Obstacle | undefined {
-  const { command, responseCode } = fieldsOf(error)
+function obstacleOf(error: unknown): Obstacle | undefined {
+  const { code, command, responseCode } = fieldsOf(error)
   if (wasThreadEnded(error)) return 'quit'
-  if (!isAboutRecipients && isNetworkError(error))
-    return error instanceof AnswerLostError ? 'answer-lost' : 'line'
+  if (error instanceof AnswerLostError) return 'answer-lost'
+  if (error instanceof CutOffError) return 'cut-off'
+  // What the server says is its answer, also where it speaks of time-outs.
+  if (!responseCode && isNetworkError(error)) return 'line'
+  const isPassing = Math.floor(Number(responseCode) / 100) === 4
+  // With this code it has hung up in the middle of the mail.
+  if (isPassing && code === 'ECONNECTION') return 'put-off'
   if (COMMANDS_BEFORE_MAIL.includes(textOf(command))) return 'unasked'
-  return Math.floor(Number(responseCode) / 100) === 4 ? 'put-off' : undefined
+  return isPassing ? 'put-off' : undefined
 }
 
 function textOfFailure(error: unknown, accountId: number): string {

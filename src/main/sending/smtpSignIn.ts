@@ -63,6 +63,16 @@ export class AnswerLostError extends Error {
   }
 }
 
+/** The line broke while the message was leaving, perhaps because of what it is: long, or for too many. */
+export class CutOffError extends Error {
+  override name = 'CutOffError'
+  readonly code = 'ECONNRESET'
+
+  constructor(cause: unknown) {
+    super(errorMessage(cause), { cause })
+  }
+}
+
 type FreshCredentials =
   | { status: 'ok'; credentials: MailAccountCredentials }
   | { status: 'paused'; block: SignInPause }
@@ -105,17 +115,24 @@ export async function deliverRawMessage(
   const [{ createTransport }] = await Promise.all([import('nodemailer'), mailTlsReady()])
   const options = smtpTransportOptionsFromCreds(credentials)
   const transport = createTransport(upgrade ? { ...options, requireTLS: true, ignoreTLS: false } : options)
+  let isSignedIn = false
   let isHandedOver = false
-  // The message is read only after the server has asked for it.
+  // The message is opened after the sign-in, and read only after the server has asked for it.
   transport.use('stream', (mail, done) => {
-    mail.message.processFunc(bytes => bytes.once('end', () => (isHandedOver = true)))
+    mail.message.processFunc(bytes => {
+      isSignedIn = true
+      return bytes.once('end', () => (isHandedOver = true))
+    })
     done()
   })
+  // A server that wants no mail of this size says so before the upload.
+  const envelope = { ...message.envelope, size: Buffer.byteLength(message.raw) }
   try {
-    const send = () => transport.sendMail({ raw: streamOfBytes(message.raw), envelope: message.envelope })
+    const send = () => transport.sendMail({ raw: streamOfBytes(message.raw), envelope })
     return rejectedRecipientsOf(await withSmtpSignIn(accountId, credentials, send, !upgrade))
   } catch (error) {
-    throw isHandedOver && isNetworkError(error) ? new AnswerLostError(error) : error
+    if (!isSignedIn || fieldsOf(error).responseCode || !isNetworkError(error)) throw error
+    throw isHandedOver ? new AnswerLostError(error) : new CutOffError(error)
   } finally {
     transport.close()
   }

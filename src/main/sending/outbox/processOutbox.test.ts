@@ -205,25 +205,41 @@ test('a server that is not itself for a while costs a mail nothing, and the user
   await account.settled()
 })
 
-test('a mail that the server wants later is tried again at growing distances, and holds no other back', async t => {
-  let ahead = 0
-  const { now } = Date
-  t.mock.method(Date, 'now', () => now() + ahead)
-  const account = await addSendingAccount(world, t)
-  account.smtp.refuse('recipient', 450, 'Too many mails within the hour', 'late@example.org')
-  addToOutbox(account.mail({ to: ['late@example.org'] }))
-  addToOutbox(account.mail())
-  for (let minute = 0; minute < 60; minute++) {
-    await processOutbox()
-    ahead += 60_000
-  }
-  assert.deepEqual([states(), account.smtp.received.length], [['pending 0'], 1])
-  assert.equal(account.line.commands.filter(line => line.includes('late@example.org')).length, 6)
-  account.smtp.accept()
-  outboxRequests['outbox:retry'](event, getOutboxItems()[0]!.id)
-  await until(() => states().length === 0)
-  await account.settled()
-})
+for (const [what, disturb] of [
+  [
+    'the server wants later',
+    ({ smtp }) => smtp.refuse('recipient', 450, 'Too many mails', 'late@example.org'),
+  ],
+  [
+    'the server hangs up on',
+    ({ smtp }) => smtp.refuse('recipient', 421, 'Too many mails', 'late@example.org'),
+  ],
+  ['breaks the line each time', ({ line }) => line.onCommand(/^RCPT TO:<late@/, { cut: 'before' })],
+] as [string, (account: SendingAccount) => void][]) {
+  test(`a mail that ${what} is tried again at growing distances, and holds no other back`, async t => {
+    let ahead = 0
+    const { now } = Date
+    t.mock.method(Date, 'now', () => now() + ahead)
+    const account = await addSendingAccount(world, t)
+    disturb(account)
+    const to = ['late@example.org', ...(what.includes('hangs') ? ['later@example.org'] : [])]
+    addToOutbox(account.mail({ to }))
+    addToOutbox(account.mail())
+    for (let minute = 0; minute < 60; minute++) {
+      await processOutbox()
+      ahead += 60_000
+    }
+    assert.deepEqual([states(), account.smtp.received.length], [['pending 0'], 1])
+    assert.match(getOutboxItems()[0]!.last_error!, /Too many mails|keeps breaking/)
+    const tries = account.line.commands.filter(line => line.includes('late@example.org')).length
+    assert.ok(tries >= 6 && tries < 10, String(tries))
+    account.smtp.accept()
+    account.line.clear()
+    outboxRequests['outbox:retry'](event, getOutboxItems()[0]!.id)
+    await until(() => states().length === 0)
+    await account.settled()
+  })
+}
 
 test('mails that wait for a server that is slow or down hold back no other account', async t => {
   const slow = await addSendingAccount(world, t)

@@ -13,7 +13,7 @@ import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import type { CalendarReplyPayload } from '../calendarReplies.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
 import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts'
-import { recordPostSendJob, type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
+import { type FailedSend, recordPostSendJob, type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
 import { processSentCopies } from '../sentCopies/processSentCopies.ts'
 import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
 import { hasBccApart, wasAcceptedBefore } from './acceptedBefore.ts'
@@ -56,6 +56,11 @@ const LONGEST_WAIT_MS = 30 * 60_000
 /** By their ids, the mails that the server wants later, each for itself: it may take the others. */
 const putOff = new Map<number, { since: number; waitMs: number }>()
 
+/** By their ids, how often the line broke while a mail was leaving. */
+const cutOffs = new Map<number, number>()
+/** More often, the mail is the reason: too long for the line or the server, or for too many. */
+const CUT_OFFS_BY_CHANCE = 3
+
 /** By account: a server that is slow or does not answer holds up its own mails alone. */
 const running = new Map<number, Promise<number>>()
 
@@ -75,7 +80,9 @@ export async function processOutbox(): Promise<number> {
 
 function startRun(accountId: number, rows: Pick<OutboxRow, 'id'>[]): Promise<number> | number {
   if (running.has(accountId) || isBlocked(accountId)) return 0
-  const run = sendRows(accountId, rows.slice(0, BATCH_SIZE)).finally(() => running.delete(accountId))
+  // The first that breaks the line ends the run.
+  const next = rows.toSorted((a, b) => (cutOffs.get(a.id) ?? 0) - (cutOffs.get(b.id) ?? 0))
+  const run = sendRows(accountId, next.slice(0, BATCH_SIZE)).finally(() => running.delete(accountId))
   running.set(accountId, run)
   return run
 }
@@ -170,7 +177,9 @@ function finishAccepted(row: OutboxRow, mail: OutgoingMail, messageId: string): 
 /** For a row that stands at "sending": records what came of its attempt, and tells the user. */
 export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' | 'kept' {
   if (result.ok) return finishDelivery(row, result)
-  const { error, refusal, obstacle } = result
+  const { error, refusal, obstacle }: FailedSend = breaksTheLine(row, result)
+    ? { ok: false, error: t('outboxPanel.error.breaksLine'), obstacle: 'put-off' }
+    : result
   if (refusal) {
     putBack(row, signInMarker(refusal.cause))
     if (refusal.gateWasNew && refusal.cause === 'auth-rejected') announcePause(row.mail_account_id, error)
@@ -190,6 +199,14 @@ export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' |
   }
   if (isByServer && row.last_error !== error) announceRefusal(row, error)
   return 'kept'
+}
+
+/** Answers to invitations are short, and keep their order. */
+function breaksTheLine({ id, ics_payload_json }: OutboxRow, { obstacle }: FailedSend): boolean {
+  if (obstacle !== 'cut-off' || ics_payload_json) return false
+  const count = (cutOffs.get(id) ?? 0) + 1
+  cutOffs.set(id, count)
+  return count > CUT_OFFS_BY_CHANCE
 }
 
 /** The mail leaves by itself once what kept it has passed. */
@@ -232,6 +249,7 @@ function fixMessageId({ id, from_address, draft_pid }: OutboxRow): string {
 function finishDelivery(row: OutboxRow, result: SendResult & { ok: true }): 'delivered' {
   clearAwayDelivered(row.id, row.draft_pid)
   putOff.delete(row.id)
+  cutOffs.delete(row.id)
   guarded(`[Outbox] Item ${row.id} was sent, but a later step failed:`, () => {
     BackoffManager.clearSendBackoff(row.mail_account_id)
     announceDelivery(row, result.messageId, result.rejectedRecipients)
