@@ -453,6 +453,7 @@ test('a removal names what is lost, its keys go to the heir, and a failure is to
         transferTargets: [{ id: 9, label: 'Other server' }],
       }),
       'mail-account:unfinished': () => unfinished,
+      'live-sync:get-connection-statuses': () => [{ accountId: 1, status: 'error' }],
       'delete-mailaccount-batched': (id, options) => {
         removals.push([id, options])
         return false
@@ -463,6 +464,7 @@ test('a removal names what is lost, its keys go to the heir, and a failure is to
   await page.click('button', 'Remove account…')
   assert.equal(await page.evaluate('document.activeElement.innerText'), 'Keep it')
   await page.sees('combobox', 'Its encryption keys go to')
+  await page.until(`document.body.innerText.includes('these are the last copies of its emails')`)
   await page.until(`document.body.innerText.includes('Emails waiting to be sent: 2')`)
   await page.until(`document.body.innerText.includes('not copied to the other server yet: 3')`)
   await page.click('button', 'Remove')
