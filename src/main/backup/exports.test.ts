@@ -13,7 +13,7 @@ import { linkRawToPid, localMailStoreDir, storeRawMessage } from '#main/localCop
 import { store } from '#main/runtime/Store.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
-import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
 import { diagnosticRequests } from './diagnosticReport.ts'
 import { exportMailboxAsMbox } from './mailFiles/mailboxExport.ts'
 import { settingsFileRequests } from './settingsFile.ts'
@@ -71,6 +71,38 @@ test('Python reads an exported folder, and a failed export leaves the earlier fi
   assert.deepEqual(exported(), mails)
   assert.ok(!readdirSync(world.database.folder).includes('chosen.partial'))
 })
+
+for (const [how, disturb, mailCount, errorCount] of [
+  ['a server that leaves a mail out', leaveOut('OK Fetch completed'), 2, 1],
+  ['a server that refuses a mail', leaveOut('NO Some messages could not be FETCHed (Failure)'), 2, 1],
+  ['a line that drops', ({ proxy }) => proxy.onAnswer(/^\* 2 FETCH/, { cut: 'before' }, 1), 3, 0],
+  ['a mail that always breaks the line', ({ proxy }) => proxy.onAnswer(/^\* 2 FETCH/, { cut: 'before' }), 2, 1],
+] satisfies [string, (account: TestAccount) => void, number, number][]) {
+  test(`an export brings and counts all that can be had in spite of ${how}`, async () => {
+    const account = await world.addAccount()
+    for (const subject of ['1', '2', '3']) await account.append('INBOX', testMail({ subject }))
+    disturb(account)
+    const exported = await exportMailboxAsMbox({
+      mailbox_id: account.mailboxId('INBOX'),
+      mail_account_id: account.id,
+      mailbox_path: 'INBOX',
+    })
+    assert.partialDeepStrictEqual(exported, { success: true, mailCount, errorCount })
+    const subjects = Array.from(readFileSync(chosen, 'utf8').matchAll(/^Subject: (.*)/gm), ([, name]) => name)
+    assert.deepEqual(subjects, errorCount ? ['1', '3'] : ['1', '2', '3'])
+  })
+}
+
+/** Of the second mail, and ends that answer in this way. */
+function leaveOut(ending: string) {
+  let isCut = false
+  const edit = (line: string) => {
+    const edited = line.replace('(UID 2 ', '(UID 99 ').replace(/(?:OK|NO) Fetch.*/, end => (isCut ? ending : end))
+    isCut = line.startsWith('*')
+    return edited
+  }
+  return ({ proxy }: TestAccount) => proxy.onAnswer(/^\* 2 FETCH|OK Fetch/, { edit })
+}
 
 test('an export counts the mails of Local Folders whose files it lacks', async () => {
   const place = ensureLocalMailboxPath(['Kept'])

@@ -1,5 +1,4 @@
-import { withOwnClient } from '#main/connections/useImapflow.ts'
-import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import type { FetchMessageObject } from 'imapflow'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
@@ -13,6 +12,7 @@ import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { exportTagKeywordsOf } from '#main/tags/MboxTags.ts'
 import type { ExportedFolder } from '../channels.ts'
+import { forEachServerMessage } from './serverFolder.ts'
 
 export type FolderPlace = Pick<ExportedFolder, 'mailboxId' | 'mailAccountId' | 'mailboxPath'>
 
@@ -34,8 +34,6 @@ export interface ExportedMail {
 /** Gets null for a message that cannot be read. What it throws ends the export. */
 type TakeMail = (mail: ExportedMail | null, inFolder: number) => Promise<void>
 
-export class NoConnectionError extends Error {}
-
 /** Hands over a folder's mails one by one: what the server holds now, or what Local Folders have stored. */
 export function forEachMailOf(
   folder: FolderPlace,
@@ -47,41 +45,25 @@ export function forEachMailOf(
     : forEachServerMail(folder, take)
 }
 
-async function forEachServerMail({ mailAccountId, mailboxPath }: FolderPlace, take: TakeMail): Promise<void> {
-  await withOwnClient(
-    mailAccountId,
-    client =>
-      withMailboxLock(client, mailboxPath, async () => {
-        const inFolder = client.mailbox ? client.mailbox.exists : 0
-        if (inFolder === 0) return
-        const fetched = client.fetch(
-          '1:*',
-          { source: true, envelope: true, flags: true, internalDate: true },
-          { uid: true },
-        )
-        for await (const { source, envelope, flags = [], internalDate, uid } of fetched) {
-          const tagKeywords = () =>
-            exportTagKeywordsOf(mailAccountId, { serverFlags: flags, messageId: envelope?.messageId })
-          const { date, subject, from } = envelope ?? {}
-          await take(
-            source
-              ? {
-                  source,
-                  sender: from?.[0]?.address,
-                  subject,
-                  date,
-                  receivedAt: internalDate ?? date,
-                  uid,
-                  flags,
-                  tagKeywords,
-                }
-              : null,
-            inFolder,
-          )
-        }
-      }),
-    () => Promise.reject(new NoConnectionError()),
+function forEachServerMail({ mailAccountId, mailboxPath }: FolderPlace, take: TakeMail): Promise<void> {
+  return forEachServerMessage(mailAccountId, mailboxPath, (message, inFolder) =>
+    take(message && serverMail(mailAccountId, message), inFolder),
   )
+}
+
+function serverMail(accountId: number, message: FetchMessageObject): ExportedMail {
+  const { source, envelope, flags = [], internalDate, uid } = message
+  const { date, subject, from, messageId } = envelope ?? {}
+  return {
+    source: source!,
+    sender: from?.[0]?.address,
+    subject,
+    date,
+    receivedAt: internalDate ?? date,
+    uid,
+    flags,
+    tagKeywords: () => exportTagKeywordsOf(accountId, { serverFlags: flags, messageId }),
+  }
 }
 
 async function forEachLocalMail(

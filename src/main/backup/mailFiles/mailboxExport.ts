@@ -20,9 +20,10 @@ import type {
 } from '../channels.ts'
 import { askWhereToSave, CANCELED, newStamp, refused } from '../fileChoice.ts'
 import { withHalfFile } from '../halfFile.ts'
-import { type ExportedMail, type FolderPlace, forEachMailOf, NoConnectionError } from './exportedMails.ts'
+import { type ExportedMail, type FolderPlace, forEachMailOf } from './exportedMails.ts'
 import { mboxEntry } from './MboxFormat.ts'
 import { withMboxStatus } from './MboxStatus.ts'
+import { NoConnectionError } from './serverFolder.ts'
 
 const PROGRESS_EVERY = 10
 const MAX_MBOX_NAME = 80

@@ -1,0 +1,129 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { uidsGone } from '#main/connections/FreshMailboxView.ts'
+import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { isNetworkError } from '#main/connections/networkErrors.ts'
+import { withOwnClient } from '#main/connections/useImapflow.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
+
+const BLOCK_SIZE = 50
+const FETCH_QUERY = { source: true, envelope: true, flags: true, internalDate: true }
+/** In a row, without a single mail in between. Each wait is twice as long as the one before. */
+const MAX_LOSSES = 6
+const LOSSES_OF_ONE_MAIL = 3
+const FIRST_PAUSE_MS = 1_000
+
+export class NoConnectionError extends Error {}
+
+/** Gets null for a mail that the server does not hand out. What it throws ends the reading. */
+type TakeMessage = (message: FetchMessageObject | null, inFolder: number) => Promise<void>
+
+/** Reads what the folder holds now, to the end, also over a line that breaks. */
+export async function forEachServerMessage(
+  accountId: number,
+  path: string,
+  take: TakeMessage,
+): Promise<void> {
+  const reading = new FolderReading(take)
+  const readOn = (client: ImapFlow) => withMailboxLock(client, path, () => reading.goOn(client))
+  for (let losses = 0; ; ) {
+    const before = reading.left
+    try {
+      return await withOwnClient(accountId, readOn, () => Promise.reject(new NoConnectionError()))
+    } catch (error) {
+      const isRefused = error instanceof NoConnectionError
+      if (!reading.canGoOn || !(isRefused || isNetworkError(error))) throw error
+      losses = reading.left < before ? 1 : losses + 1
+      if (losses === MAX_LOSSES) throw error
+      // One mail that breaks the connection whenever it is read must not stop all behind it.
+      if (losses === LOSSES_OF_ONE_MAIL && !isRefused) await reading.passOverFirst()
+      else await sleep(FIRST_PAUSE_MS * 2 ** (losses - 1))
+    }
+  }
+}
+
+class FolderReading {
+  readonly #take: TakeMessage
+  #uidValidity: bigint | undefined
+  #inFolder = 0
+  /** Ascending; unknown until the folder was listed. */
+  #uids: Set<number> | undefined
+  #isTaking = false
+
+  constructor(take: TakeMessage) {
+    this.#take = take
+  }
+
+  get left(): number {
+    return this.#uids?.size ?? Infinity
+  }
+
+  /** False before the first mail is asked for, and once whoever takes them has failed. */
+  get canGoOn(): boolean {
+    return this.#uids !== undefined && !this.#isTaking
+  }
+
+  async passOverFirst(): Promise<void> {
+    for (const uid of this.#uids!.values().take(1)) await this.#handOver(uid, null)
+  }
+
+  async goOn(client: ImapFlow): Promise<void> {
+    const uids = await this.#list(client)
+    while (uids.size > 0) await this.#readBlock(client, uids.values().take(BLOCK_SIZE).toArray())
+  }
+
+  async #list(client: ImapFlow): Promise<Set<number>> {
+    if (!client.mailbox) throw connectionLost()
+    const { uidValidity, exists } = client.mailbox
+    this.#uidValidity ??= uidValidity
+    if (uidValidity !== this.#uidValidity) throw new Error('The folder was reset on the server meanwhile')
+    if (this.#uids) return this.#uids
+    const found = exists === 0 ? [] : await client.search({ all: true }, { uid: true })
+    if (!found) throw new Error('The server does not list the folder')
+    this.#inFolder = found.length
+    return (this.#uids = new Set(found.sort((a, b) => a - b)))
+  }
+
+  async #readBlock(client: ImapFlow, block: readonly number[]): Promise<void> {
+    const isMissing = (uid: number) => this.#uids!.has(uid)
+    const refusal = await this.#fetch(client, block)
+    // One damaged mail can make the server refuse others with it.
+    let refused = 0
+    for (const uid of refusal ? block.filter(isMissing) : [])
+      if (await this.#fetch(client, [uid])) refused++
+    if (refused > 1 && refused === block.length) throw refusal
+
+    const missing = block.filter(isMissing)
+    const gone = await uidsGone(client, missing)
+    if (missing.length > 0 && isImapConnectionGone(client)) throw connectionLost()
+    for (const uid of missing) {
+      if (gone.has(uid)) this.#uids!.delete(uid)
+      else await this.#handOver(uid, null)
+    }
+  }
+
+  /** Returns what the server says when it refuses some of the mails. */
+  async #fetch(client: ImapFlow, uids: readonly number[]): Promise<unknown> {
+    try {
+      for await (const message of client.fetch(buildSequenceString(uids), FETCH_QUERY, { uid: true })) {
+        // A change of flags by another program comes as an answer too, with nothing but the flags.
+        if (message.source && this.#uids!.has(message.uid)) await this.#handOver(message.uid, message)
+      }
+    } catch (error) {
+      const isRefusal = ['NO', 'BAD'].includes(textOf(fieldsOf(error).responseStatus))
+      if (this.#isTaking || !isRefusal || isNetworkError(error)) throw error
+      return error
+    }
+  }
+
+  async #handOver(uid: number, message: FetchMessageObject | null): Promise<void> {
+    this.#isTaking = true
+    await this.#take(message, this.#inFolder)
+    this.#isTaking = false
+    this.#uids!.delete(uid)
+  }
+}
+
+const connectionLost = () => new Error('Connection lost')
