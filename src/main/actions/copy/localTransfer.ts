@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
@@ -15,7 +16,7 @@ import {
 } from '#main/localCopy/mails/LocalMailStore.ts'
 import { copyLongBody } from '#main/localCopy/mails/longBodies.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import { mailboxIdOf, partition, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { isIn, mailboxIdOf, partition, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { openOwnThread } from '#main/threads/QuickThreading.ts'
 import type { LocalTransferResult } from '../channels.ts'
@@ -26,6 +27,7 @@ import { moveMailsToLocalFolder } from '../move/localMove.ts'
 import { insertCopyOfRow } from './copyRows.ts'
 import {
   assertTargetExists,
+  type CapturedMail,
   captureServerMails,
   hydrateLocalBodiesInBackground,
   KeptMails,
@@ -67,8 +69,18 @@ export async function copyMailsToLocalFolder(
     mail => isLocalMailAccount(mail.accountId),
   )
   for (const mail of local) copy(mail, rawSourceForPid(mail.pid))
+  // A copy that was cut short is ordered once more as a whole.
+  const messages = await messagesIn(folder)
+  const isThere = ({ stored }: CapturedMail) => {
+    const holder = messages.get(stored.sha256)
+    return holder !== undefined && readPlaces([holder]).some(mail => isIn(mail, folder))
+  }
+  let thereCount = 0
   await captureServerMails('copy', onServer, kept, captured => {
-    for (const mail of captured) copy(mail, mail.stored)
+    const [there, missing] = partition(captured, isThere)
+    thereCount += there.length
+    for (const { stored } of there) discardUnreferencedRaw(stored.file)
+    for (const mail of missing) copy(mail, mail.stored)
   })
 
   if (copies.length > 0) {
@@ -78,7 +90,16 @@ export async function copyMailsToLocalFolder(
     await refreshMailboxCounters([mailboxIdOf(folder)])
     broadcast('refresh-all-mail-data-from-db')
   }
-  return kept.result(copies.length)
+  return kept.result(copies.length + thereCount)
+}
+
+/** The folder's mails by the hash of their bytes. */
+async function messagesIn(folder: Folder): Promise<Map<string, number>> {
+  const rows = await dbAsync.all<{ sha256: string; pid: number }>(
+    "SELECT sha256, pid FROM local_mail_sources JOIN mails USING (pid) WHERE mailbox_id = ? AND sha256 <> ''",
+    [mailboxIdOf(folder)],
+  )
+  return new Map(rows.map(({ sha256, pid }) => [sha256, pid]))
 }
 
 function firstFolderOf({ id, internal_name, name }: MailAccount): Mailbox {

@@ -256,6 +256,18 @@ test('Local Folders merge the same message, and keep different ones that share a
   assert.equal(subjectsOf(local.rows()), 'first second')
 })
 
+test('a copy into Local Folders that a dropped line cut short brings only the rest when it is made again', async () => {
+  const account = await accountWithMails(world, 'a b')
+  const [pids] = selection(account, 'INBOX')
+  const local = localFolder('Again')
+  const copy = async () => (await ask('copy-mails-to-local-folder', pids, local.id)).copiedCount
+  // Mails of an unknown size come one by one.
+  db.prepare('UPDATE mails SET size = NULL WHERE mail_account_id = ?').run(account.id)
+  account.proxy.onAnswer(/^\* 2 FETCH /, { cut: 'before' }, 1)
+  assert.deepEqual([await copy(), await copy()], [1, 2])
+  assert.equal(subjectsOf(local.rows()), 'a b')
+})
+
 test('mails that share a Message-ID are tagged, snoozed and binned one by one, on a server and in Local Folders', async () => {
   const account = await world.addAccount()
   for (const subject of ['first', 'second'])
