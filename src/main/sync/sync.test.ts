@@ -38,6 +38,8 @@ for (const withoutExtensions of [false, true]) {
       await fill(account, 'Projects/Übung', ['Nested'])
 
       assert.equal(await account.sync(), true)
+      const syncedAt = db.prepare('SELECT synced_at FROM mail_accounts WHERE id = ?').pluck().get(account.id)
+      assert.ok(syncedAt)
       assert.deepEqual(
         folderPaths(account).filter(path => path !== 'Projects'),
         ['Archive', 'Drafts', 'INBOX', 'Junk', 'Projects/Übung', 'Sent', 'Trash'],

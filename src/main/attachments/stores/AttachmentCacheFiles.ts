@@ -25,12 +25,14 @@ import {
 // versions used the attachment's name. Folder and connection are arguments, since the conversion of the database
 // works on the cache before the database is open.
 
-const TNEF_FILE_SQL = `ifnull(a.part_id, '') GLOB 'TNEF:*'`
-
-/** For a row `a` of `attachments`: no server has this file, so its cached copy must stay. */
-export const ONLY_COPY_SQL = `(${TNEF_FILE_SQL} OR EXISTS (
+/**
+ * For a row `a` of `attachments`: no server has this file, so its cached copy must stay. Nor may one whose account has
+ * not been synced for two days: the user may have left the university that it belongs to.
+ */
+export const ONLY_COPY_SQL = `(ifnull(a.part_id, '') GLOB 'TNEF:*' OR EXISTS (
   SELECT 1 FROM mails m JOIN mail_accounts ma ON ma.id = m.mail_account_id
-  WHERE m.pid = a.mail_pid AND ma.account_type = 'local'))`
+  WHERE m.pid = a.mail_pid
+    AND (ma.account_type = 'local' OR abs(unixepoch() - ma.synced_at) > 2 * 24 * 3600)))`
 
 export const FORGET_COPY_SQL =
   'UPDATE attachments SET cached_path = NULL, cached_at = NULL, cache_size = NULL WHERE id = @id'
@@ -130,7 +132,8 @@ export async function rewriteCacheEntries(
 ) {
   const result = { rewritten: 0, dropped: 0, unreadable: 0, failed: 0, replaced: [] as string[] }
   if (!hasColumn(conn, 'attachments', 'cached_path')) return result
-  const onlyCopySql = hasColumn(conn, 'mail_accounts', 'account_type') ? ONLY_COPY_SQL : TNEF_FILE_SQL
+  // The database may be one of an earlier version.
+  const onlyCopySql = hasColumn(conn, 'mail_accounts', 'synced_at') ? ONLY_COPY_SQL : '1'
   const rows = conn
     .prepare(
       `SELECT id, cached_path AS file, ${onlyCopySql} AS isOnlyCopy FROM attachments a WHERE cached_path IS NOT NULL`,

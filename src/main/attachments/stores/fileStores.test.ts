@@ -5,6 +5,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, mock, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { noteAccountSynced } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { app } from '#platform/app.ts'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
 import { storeManyMails } from '#test/mail/manyMails.ts'
@@ -112,6 +113,17 @@ test('the least recently read copies are evicted, and an only copy survives ever
   assert.deepEqual(await Promise.all([only, recent].map(getCachedBuffer)), [null, null])
   await clearCache()
   assert.deepEqual([only, recent].map(hasCachedCopy), [true, false])
+})
+
+test('the copies of an account that no longer syncs are kept, since its server may be gone', async () => {
+  const id = addAttachment({ part_id: '2' })
+  cacheAttachment(id, SECRET)
+  db.exec('UPDATE mail_accounts SET synced_at = unixepoch() - 3 * 24 * 3600')
+  assert.equal(await evictIfNeeded(0), 0)
+  await clearCache()
+  assert.equal(hasCachedCopy(id), true)
+  noteAccountSynced(1)
+  assert.equal(await evictIfNeeded(0), 1)
 })
 
 test('a row cannot make the cache read or remove a file elsewhere', async () => {

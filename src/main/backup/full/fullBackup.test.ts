@@ -117,8 +117,9 @@ before(async () => {
     INSERT INTO mail_account_credentials (mail_account_id, incoming_server) VALUES (1, 'imap.new.example');
     INSERT INTO attachments (mail_pid, filename, size, filepath, draft_local)
       VALUES (1, 'a', 1, '${PRIVATE}', 1), (1, 'b', 1, '${PROFILE}/draft_attachments/../../private', 1);
-    INSERT INTO attachments (mail_pid, filename, size, cached_path, cache_size)
-      VALUES (1, 'c', 1, '${PROFILE}/attachment_cache/3/c.bin', 1);
+    INSERT INTO attachments (mail_pid, filename, size, part_id, cached_path, cache_size)
+      VALUES (1, 'c', 1, '2', '${PROFILE}/attachment_cache/3/c.bin', 1),
+        (1, 'd', 1, 'TNEF:3:0', '${PROFILE}/attachment_cache/4/missing.bin', 1);
     INSERT INTO integration_configs (id, enabled, created_at, updated_at) VALUES ('script_runner', 1, 1, 1);
     CREATE TRIGGER "on ""again" AFTER UPDATE ON integration_configs
       BEGIN UPDATE integration_configs SET enabled = 1; END`)

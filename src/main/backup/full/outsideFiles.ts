@@ -1,5 +1,6 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { FORGET_OTHER_COPIES_SQL } from '#main/attachments/stores/AttachmentCacheFiles.ts'
+import { FORGET_COPY_SQL, FORGET_OTHER_COPIES_SQL } from '#main/attachments/stores/AttachmentCacheFiles.ts'
 import { isRemoteAttachmentPath } from '#main/attachments/stores/missingAttachment.ts'
 import { outboxAttachmentList, outgoingStoreRootsIn } from '#main/attachments/stores/OutgoingFiles.ts'
 import { isInsideDir } from '#main/attachments/stores/storeFiles.ts'
@@ -14,6 +15,7 @@ import { rebaseStorePaths } from '#main/database/upkeep/StorePathRebase.ts'
 export function disownOutsideFiles(conn: Connection, userData: string): void {
   rebaseStorePaths(conn, userData)
   conn.prepare(FORGET_OTHER_COPIES_SQL).run()
+  forgetMissingCopies(conn)
   const [drafts, outbox] = outgoingStoreRootsIn(userData)
   // Where earlier versions put the files of imported mail.
   const imported = join(userData, 'attachments')
@@ -39,6 +41,15 @@ export function disownOutsideFiles(conn: Connection, userData: string): void {
     })
     store.run(JSON.stringify(entries), id)
   }
+}
+
+/** By now, more copies may count as the only ones than when the backup was made. */
+function forgetMissingCopies(conn: Connection): void {
+  const copies = conn.prepare<[], { id: number; file: string }>(
+    "SELECT id, cached_path AS file FROM attachments WHERE cached_path <> ''",
+  )
+  const forget = conn.prepare(FORGET_COPY_SQL)
+  for (const { id, file } of copies.all()) if (!existsSync(file)) forget.run({ id })
 }
 
 /** No store has a folder of this name. */

@@ -170,6 +170,14 @@ export function setAccountNotificationsEnabled(accountId: number, enabled: unkno
   }
 }
 
+/** Seldom written, since all windows load the accounts anew when a row changes. */
+export function noteAccountSynced(accountId: number): void {
+  db.prepare(`
+    UPDATE mail_accounts SET synced_at = unixepoch()
+    WHERE id = ? AND (synced_at IS NULL OR abs(unixepoch() - synced_at) > 12 * 3600)
+  `).run(accountId)
+}
+
 /** Accounts that the list leaves out keep their place number. */
 export function reorderMailAccounts(accountIds: readonly number[]): boolean {
   try {

@@ -1,6 +1,14 @@
 import type { Connection } from '#main/database/connection.ts'
-import { addColumnsIfMissing, type ColumnSpec, columnsSql } from '#main/schema/addColumnsIfMissing.ts'
+import {
+  addColumnsIfMissing,
+  addFilledColumn,
+  type ColumnSpec,
+  columnsSql,
+} from '#main/schema/addColumnsIfMissing.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
+
+// In seconds, to half a day: when the server last let its folders be looked at.
+const SYNCED_AT: ColumnSpec = { name: 'synced_at', def: 'INTEGER' }
 
 const ACCOUNT_COLUMNS: readonly ColumnSpec[] = [
   { name: 'name', def: 'TEXT' },
@@ -21,6 +29,7 @@ const ACCOUNT_COLUMNS: readonly ColumnSpec[] = [
   { name: 'smime_ldap_base_dn', def: 'TEXT' },
   { name: 'autocrypt_prefer_encrypt', def: "TEXT DEFAULT 'nopreference'" },
   { name: 'gmail_tag_labels', def: 'INTEGER NOT NULL DEFAULT 1' }, // 1: tags are written as labels too
+  SYNCED_AT,
 ]
 
 // Passwords and tokens are no columns: they live in the sealed `mailCredentials` of the settings store.
@@ -61,6 +70,14 @@ CREATE TABLE IF NOT EXISTS mail_account_credentials (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   ${columnsSql(CREDENTIALS_COLUMNS)}
 )`)
+  addFilledColumn(
+    db,
+    'mail_accounts',
+    SYNCED_AT,
+    () => db.exec('UPDATE mail_accounts SET synced_at = unixepoch()'),
+    'Failed to date the last sync of the accounts',
+    log,
+  )
   addColumnsIfMissing(db, 'mail_accounts', ACCOUNT_COLUMNS, log)
   addColumnsIfMissing(db, 'mail_account_credentials', CREDENTIALS_COLUMNS, log)
   db.exec(`

@@ -17,6 +17,7 @@ import { noteFoldersCompared } from '#main/identity/knownMails.ts'
 import { makePendingFlagPidsGetter } from '#main/intake/flags/flagSync.ts'
 import { processReactionCandidatesForAccount } from '#main/intake/pipeline/reactions.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { noteAccountSynced } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
 import { clearPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { folderSyncedRecently, noteFolderSynced } from '../FolderSyncStamps.ts'
@@ -86,6 +87,7 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<Att
     if (!shouldStop()) isWhole = await syncFolders(attempt)
     if (isOfAll && isWhole) noteFoldersCompared(accountId)
     if (isOfAll) noteLookedEverywhere(accountId, performance.now() - startedAt)
+    if (isOfAll) noteAccountSynced(accountId)
   } catch (error) {
     if (!shouldStop()) {
       if (attempt) emitProgress({ stage: 'account-error', error: 'sync failed' })
