@@ -84,11 +84,16 @@ export async function deliverCalendarReply(
   })
 }
 
+/** Exchange may name an organizer by a path of its directory. */
+function takesMail(address: string): boolean {
+  return address.includes('@') && !PLACEHOLDER_ORGANIZER.test(address)
+}
+
 /** The organizer alone; the addresses of the mail count only where the organizer has none that takes mail. */
 function recipientsOf({ organizerEmail, organizerCN }: CalendarReplyPayload, mail: InvitationMail | null) {
   const organizer = addressEntries([{ address: organizerEmail, name: organizerCN }])
   const usable = [organizer, ...[mail?.mail_replyto, mail?.mail_from, mail?.mail_sender].map(addressEntries)]
-    .map(list => list.filter(({ address }) => !PLACEHOLDER_ORGANIZER.test(address)))
+    .map(list => list.filter(({ address }) => takesMail(address)))
     .find(list => list.length > 0)
   return [...new Map((usable ?? organizer).map(entry => [entry.address.toLowerCase(), entry])).values()]
 }
