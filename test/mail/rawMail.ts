@@ -41,7 +41,7 @@ export function word32(value: number): Buffer {
   return bytes
 }
 
-/** By property id; a key from 0x8000 up, or below 0x10, is written as a numeric name. */
+/** By property id; a key from 0x10000 up is a numeric name above that. */
 type TnefProperties = Record<number, string | Buffer | number | Date>
 
 function propertyStream(properties: TnefProperties): Buffer {
@@ -54,8 +54,8 @@ function propertyStream(properties: TnefProperties): Buffer {
   const encoded = Object.entries(properties).flatMap(([name, value]) => {
     const key = Number(name)
     const tag = (type: number) =>
-      key >= 0x8000 || key < 0x10
-        ? [word32(0x8001_0000 + type), Buffer.alloc(16), word32(0), word32(key)]
+      key >= 0x10000
+        ? [word32(0x8001_0000 + type), Buffer.alloc(16), word32(0), word32(key - 0x10000)]
         : [word32(key * 0x10000 + type)]
     if (typeof value === 'number') return [...tag(0x0003), word32(value)]
     if (typeof value === 'string') return [...tag(0x001f), ...variable(Buffer.from(`${value}\0`, 'utf16le'))]
@@ -67,7 +67,7 @@ function propertyStream(properties: TnefProperties): Buffer {
   return Buffer.concat([word32(Object.keys(properties).length), ...encoded])
 }
 
-function record(level: number, id: number, data: Buffer): Buffer {
+export function record(level: number, id: number, data: Buffer): Buffer {
   const checksum = data.reduce((sum, byte) => sum + byte, 0) & 0xffff
   return Buffer.concat([
     Buffer.of(level),

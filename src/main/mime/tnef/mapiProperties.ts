@@ -4,10 +4,13 @@ import { stripTrailingNuls } from '../text/LinearScan.ts'
 
 export type MapiValue = number | bigint | boolean | string | Buffer | null
 
-/** By property id; a property with a numeric name by that name. */
+/** By property id, or by `namedKey`. */
 export type MapiPropertyMap = Map<number, MapiValue>
 
 const FIRST_NAMED_ID = 0x8000
+/** Some names are numbers that other properties have as their id: of a meeting, 0x1a is a time, else the message's class. */
+export const namedKey = (name: number) => 0x10000 + name
+
 const MULTI_VALUED = 0x1000
 const GUID_BYTES = 16
 /** In the code page of the sender's machine. */
@@ -50,7 +53,7 @@ export function parseMapiProps(data: Buffer, readText: (bytes: Buffer) => string
   const readKey = (id: number) => {
     if (id < FIRST_NAMED_ID) return id
     take(GUID_BYTES)
-    if (word() === 0) return word()
+    if (word() === 0) return namedKey(word())
     take(word())
     return id
   }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { filePart, multipart, textPart, winmail, word32 } from '#test/mail/rawMail.ts'
+import { filePart, multipart, record, textPart, winmail, word32 } from '#test/mail/rawMail.ts'
 import { parseWithSimpleParser } from '../parser/parsedMessage.ts'
 import { decompressRtfStream } from './compressedRtf.ts'
 import { extractBodyFromRtf, type RtfBody } from './rtfBody.ts'
@@ -89,12 +89,28 @@ test('files get safe names and a type that their extension agrees with', () => {
 
 const meeting = {
   26: 'IPM.Schedule.Meeting.Request',
-  3: Buffer.concat([Buffer.alloc(36), word32(26), Buffer.from('vCal-Uid\x01\0\0\0abc\r\nATTACH:x\0')]),
+  // A time of every request, whose name is the id of the class.
+  65562: new Date(),
+  65539: Buffer.concat([Buffer.alloc(36), word32(26), Buffer.from('vCal-Uid\x01\0\0\0abc\r\nATTACH:x\0')]),
   55: `a;b ${'ä'.repeat(40)}`,
-  33293: new Date('2025-03-01T09:15:00Z'),
+  98829: new Date('2025-03-01T09:15:00Z'),
   4115: Buffer.from('<p>The real body</p>'),
 }
 const container = winmail(meeting, [{ name: 'a.txt', content: 'A' }])
+
+test('a meeting is known by the class that the container itself names', () => {
+  const { 0x1a: _, ...properties } = meeting
+  const bytes = winmail(properties)
+  for (const [name, method] of [
+    ['IPM.Microsoft Schedule.MtgReq', 'REQUEST'],
+    ['IPM.Microsoft Schedule.MtgCncl', 'CANCEL'],
+    ['IPM.Microsoft Schedule.MtgRespP', 'REPLY'],
+    ['IPM.Microsoft Mail.Note', undefined],
+  ] as const) {
+    const named = [bytes.subarray(0, 6), record(1, 0x8008, Buffer.from(`${name}\0`)), bytes.subarray(6)]
+    assert.equal(parseTNEF(Buffer.concat(named))?.meeting?.method, method)
+  }
+})
 
 test('a container that is cut or damaged anywhere gives what is left, without an error', context => {
   const logged = context.mock.method(console, 'error')

@@ -1,21 +1,24 @@
-import { type MapiPropertyMap, type MapiValue, textProperty } from './mapiProperties.ts'
+import { type MapiPropertyMap, type MapiValue, namedKey, textProperty } from './mapiProperties.ts'
 
 // An invitation inside a winmail.dat exists only as MAPI properties; the calendar features read iCalendar.
 // A series becomes its first occurrence: a wrong rule would put it at wrong times, a missing one shows it once.
 
 const PROPERTY = {
-  globalObjectId: 0x0003,
-  cleanGlobalObjectId: 0x0023,
+  globalObjectId: namedKey(0x0003),
+  cleanGlobalObjectId: namedKey(0x0023),
   subject: 0x0037,
   organizerName: 0x0042,
   startDate: 0x0060,
   endDate: 0x0061,
   organizerEmail: 0x0065,
   body: 0x1000,
-  location: 0x8208,
-  startWhole: 0x820d,
-  endWhole: 0x820e,
+  location: namedKey(0x8208),
+  startWhole: namedKey(0x820d),
+  endWhole: namedKey(0x820e),
 }
+
+/** As a property, and as an attribute of the container. */
+const MEETING_CLASS = /^ipm\.(?:schedule\.meeting|microsoft schedule\.mtg)/i
 
 /** In a GlobalObjectId (MS-OXOCAL) the data begins here, behind its length. */
 const OBJECT_ID_DATA = 40
@@ -43,20 +46,16 @@ export function extractMeetingFromProps(
   properties: MapiPropertyMap,
   messageClass: string | null,
 ): TnefMeeting | null {
-  const kind = messageClass?.toLowerCase() ?? ''
+  const kind = messageClass ?? ''
   const objectId = properties.get(PROPERTY.globalObjectId) ?? properties.get(PROPERTY.cleanGlobalObjectId)
-  if (
-    !kind.startsWith('ipm.schedule.meeting') ||
-    !(objectId instanceof Buffer) ||
-    objectId.length < OBJECT_ID_DATA
-  )
+  if (!MEETING_CLASS.test(kind) || !(objectId instanceof Buffer) || objectId.length < OBJECT_ID_DATA)
     return null
   const text = (key: number) => textProperty(properties, key)?.trim() ?? null
   const time = (key: number) => filetimeToDate(properties.get(key))
-  const answerOrRequest = kind.includes('resp.') ? 'REPLY' : 'REQUEST'
+  const answerOrRequest = /resp/i.test(kind) ? 'REPLY' : 'REQUEST'
   return {
     uid: uidFromGlobalObjectId(objectId),
-    method: /cancell?ed/.test(kind) ? 'CANCEL' : answerOrRequest,
+    method: /cancell?ed|cncl/i.test(kind) ? 'CANCEL' : answerOrRequest,
     summary: text(PROPERTY.subject),
     description: text(PROPERTY.body),
     location: text(PROPERTY.location),

@@ -23,6 +23,7 @@ const MAX_TOTAL_FILE_BYTES = 50 * 1024 * 1024
 
 const LEVEL = { message: 1, attachment: 2 }
 const ATTRIBUTE = {
+  messageClass: 0x8008,
   messageProps: 0x9003,
   codePages: 0x9007,
   attachStart: 0x9002,
@@ -140,8 +141,10 @@ function checksumOf(data: Buffer): number {
 
 function assemble(records: TnefRecord[]): TnefResult | null {
   const streams = records.filter(({ level, id }) => level === LEVEL.message && id === ATTRIBUTE.messageProps)
-  const codePages = records.find(({ level, id }) => level === LEVEL.message && id === ATTRIBUTE.codePages)
-  const codePage = codePages && codePages.data.length >= 4 ? codePages.data.readUInt32LE() : 0
+  const ofMessage = (wanted: number) =>
+    records.find(({ level, id }) => level === LEVEL.message && id === wanted)?.data
+  const codePages = ofMessage(ATTRIBUTE.codePages)
+  const codePage = codePages && codePages.length >= 4 ? codePages.readUInt32LE() : 0
   const readText = (bytes: Buffer) =>
     stripTrailingNuls(decodeWithCharset(bytes, `cp${codePage}`) ?? decodeUndeclared(bytes))
   // The values of the first stream win.
@@ -151,7 +154,10 @@ function assemble(records: TnefRecord[]): TnefResult | null {
   const rtf = properties.get(PROPERTY.rtfCompressed)
   const fromRtf = rtf instanceof Buffer ? extractBodyFromRtf(rtf) : null
   const htmlBytes = properties.get(PROPERTY.bodyHtml)
-  const messageClass = textProperty(properties, PROPERTY.messageClass)
+  // Many writers name it in only one of the two places.
+  const messageClass =
+    textProperty(properties, PROPERTY.messageClass) ??
+    (readText(ofMessage(ATTRIBUTE.messageClass) ?? Buffer.alloc(0)) || null)
   const result: TnefResult = {
     html:
       fromRtf?.html ??
