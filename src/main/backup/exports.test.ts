@@ -76,7 +76,12 @@ for (const [how, disturb, mailCount, errorCount] of [
   ['a server that leaves a mail out', leaveOut('OK Fetch completed'), 2, 1],
   ['a server that refuses a mail', leaveOut('NO Some messages could not be FETCHed (Failure)'), 2, 1],
   ['a line that drops', ({ proxy }) => proxy.onAnswer(/^\* 2 FETCH/, { cut: 'before' }, 1), 3, 0],
-  ['a mail that always breaks the line', ({ proxy }) => proxy.onAnswer(/^\* 2 FETCH/, { cut: 'before' }), 2, 1],
+  [
+    'a mail that always breaks the line',
+    ({ proxy }) => proxy.onAnswer(/^\* 2 FETCH/, { cut: 'before' }),
+    2,
+    1,
+  ],
 ] satisfies [string, (account: TestAccount) => void, number, number][]) {
   test(`an export brings and counts all that can be had in spite of ${how}`, async () => {
     const account = await world.addAccount()
@@ -97,12 +102,35 @@ for (const [how, disturb, mailCount, errorCount] of [
 function leaveOut(ending: string) {
   let isCut = false
   const edit = (line: string) => {
-    const edited = line.replace('(UID 2 ', '(UID 99 ').replace(/(?:OK|NO) Fetch.*/, end => (isCut ? ending : end))
+    const edited = line
+      .replace('(UID 2 ', '(UID 99 ')
+      .replace(/(?:OK|NO) Fetch.*/, end => (isCut ? ending : end))
     isCut = line.startsWith('*')
     return edited
   }
   return ({ proxy }: TestAccount) => proxy.onAnswer(/^\* 2 FETCH|OK Fetch/, { edit })
 }
+
+test('the mails of a closed account are exported as this computer has them, and those that lack files are counted', async () => {
+  const account = await world.addAccount()
+  await account.append('INBOX', testMail({ subject: 'Text' }))
+  const file = 'Content-Type: text/plain; name=plan.txt\r\nContent-Disposition: attachment\r\n\r\nplan'
+  const headers = { 'Content-Type': 'multipart/mixed; boundary=x' }
+  await account.append(
+    'INBOX',
+    testMail({ subject: 'File', headers, body: `--x\r\n\r\nHello\r\n--x\r\n${file}\r\n--x--` }),
+  )
+  await account.sync()
+  account.proxy.onCommand(/ (?:LOGIN|AUTHENTICATE) /, { refuse: 'NO [AUTHENTICATIONFAILED] Account closed' })
+  account.proxy.cut()
+  const exported = await exportMailboxAsMbox({
+    mailbox_id: account.mailboxId('INBOX'),
+    mail_account_id: account.id,
+    mailbox_path: 'INBOX',
+  })
+  assert.partialDeepStrictEqual(exported, { success: true, mailCount: 1, errorCount: 1 })
+  assert.match(readFileSync(chosen, 'utf8'), /The text of Text\..*^Subject: File/ms)
+})
 
 test('an export counts the mails of Local Folders whose files it lacks', async () => {
   const place = ensureLocalMailboxPath(['Kept'])

@@ -3,7 +3,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { flagBitKeywordsOf, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
-import { contentBodyOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { contentBodyOf, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { Mail, type MailAddress } from '#main/foundation/records/Mail.ts'
@@ -12,7 +12,7 @@ import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { exportTagKeywordsOf } from '#main/tags/MboxTags.ts'
 import type { ExportedFolder } from '../channels.ts'
-import { forEachServerMessage } from './serverFolder.ts'
+import { forEachServerMessage, ShutOutError } from './serverFolder.ts'
 
 export type FolderPlace = Pick<ExportedFolder, 'mailboxId' | 'mailAccountId' | 'mailboxPath'>
 
@@ -26,7 +26,7 @@ export interface ExportedMail {
   /** Only of a server mail. */
   uid?: number
   flags: Iterable<string>
-  /** Its stored message can't be read, so it lacks its files. */
+  /** There is no message of it to be read, so it lacks its files. */
   isIncomplete?: boolean
   tagKeywords(): string[]
 }
@@ -34,15 +34,20 @@ export interface ExportedMail {
 /** Gets null for a message that cannot be read. What it throws ends the export. */
 type TakeMail = (mail: ExportedMail | null, inFolder: number) => Promise<void>
 
-/** Hands over a folder's mails one by one: what the server holds now, or what Local Folders have stored. */
-export function forEachMailOf(
+/** Hands over a folder's mails one by one: what the server holds now, or what this computer has stored. */
+export async function forEachMailOf(
   folder: FolderPlace,
   localOrder: 'ASC' | 'DESC',
   take: TakeMail,
 ): Promise<void> {
-  return isLocalMailAccount(folder.mailAccountId)
-    ? forEachLocalMail(folder, localOrder, take)
-    : forEachServerMail(folder, take)
+  if (isLocalMailAccount(folder.mailAccountId)) return forEachStoredMail(folder, localOrder, take)
+  try {
+    await forEachServerMail(folder, take)
+  } catch (error) {
+    // If the account was closed, nobody else has its mails.
+    if (!(error instanceof ShutOutError)) throw error
+    await forEachStoredMail(folder, localOrder, take)
+  }
 }
 
 function forEachServerMail({ mailAccountId, mailboxPath }: FolderPlace, take: TakeMail): Promise<void> {
@@ -66,7 +71,7 @@ function serverMail(accountId: number, message: FetchMessageObject): ExportedMai
   }
 }
 
-async function forEachLocalMail(
+async function forEachStoredMail(
   { mailboxId }: FolderPlace,
   order: 'ASC' | 'DESC',
   take: TakeMail,
@@ -79,11 +84,11 @@ async function forEachLocalMail(
   const readRow = db.prepare(`SELECT *, ${wholeBodySql('mails')} AS mail_body FROM mails WHERE pid = ?`)
   for (const { pid } of pids) {
     const row = readRow.get(pid)
-    await take(row ? await localMail(new Mail(row)) : null, pids.length)
+    await take(row ? await storedMail(new Mail(row)) : null, pids.length)
   }
 }
 
-async function localMail(mail: Mail): Promise<ExportedMail> {
+async function storedMail(mail: Mail): Promise<ExportedMail> {
   const stored = await readRawForPid(mail.pid).catch(error => {
     console.warn(
       `[LocalMailExport] stored message of pid ${mail.pid} not readable, rebuilding it:`,
@@ -91,14 +96,15 @@ async function localMail(mail: Mail): Promise<ExportedMail> {
     )
     return undefined
   })
+  const hasMore = mail.amount_attachments > 0 || mailBodyStateOf(mail) !== 'present'
   return {
-    source: stored ?? rebuildLocalMessage(mail),
+    source: stored ?? rebuildMessage(mail),
     sender: mail.mail_from[0]?.address,
     subject: mail.subject,
     date: mail.date,
     receivedAt: mail.date,
     flags: exportFlagsOf(mail),
-    isIncomplete: stored === undefined,
+    isIncomplete: stored === undefined || (stored === null && hasMore),
     tagKeywords: () => exportTagKeywordsOf(mail.mail_account_id, { messageId: mail.message_id }),
   }
 }
@@ -109,8 +115,8 @@ function exportFlagsOf({ flags, flag_color }: Mail): string[] {
   return normalizeFlagColor(flag_color) ? [...others, 'flagged', ...flagBitKeywordsOf(flag_color)] : others
 }
 
-/** For a mail whose stored message is gone: what its row knows. */
-function rebuildLocalMessage(mail: Mail): Buffer {
+/** For a mail without a stored message: what its row knows. */
+function rebuildMessage(mail: Mail): Buffer {
   const addresses = (list: MailAddress[]) =>
     list
       .map(({ name, address }) => (name ? `"${name.replace(/["\\]/g, '\\$&')}" <${address}>` : address))

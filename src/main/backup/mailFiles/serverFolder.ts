@@ -3,6 +3,7 @@ import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { isPermanentLeaseFailure } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
@@ -16,6 +17,8 @@ const LOSSES_OF_ONE_MAIL = 3
 const FIRST_PAUSE_MS = 1_000
 
 export class NoConnectionError extends Error {}
+/** The server does not let the account in, and may never do so again. */
+export class ShutOutError extends NoConnectionError {}
 
 /** Gets null for a mail that the server does not hand out. What it throws ends the reading. */
 type TakeMessage = (message: FetchMessageObject | null, inFolder: number) => Promise<void>
@@ -27,11 +30,15 @@ export async function forEachServerMessage(
   take: TakeMessage,
 ): Promise<void> {
   const reading = new FolderReading(take)
+  const whenRefused = ({ cause }: { cause: string }) =>
+    Promise.reject(
+      reading.canGoOn || !isPermanentLeaseFailure(cause) ? new NoConnectionError() : new ShutOutError(),
+    )
   const readOn = (client: ImapFlow) => withMailboxLock(client, path, () => reading.goOn(client))
   for (let losses = 0; ; ) {
     const before = reading.left
     try {
-      return await withOwnClient(accountId, readOn, () => Promise.reject(new NoConnectionError()))
+      return await withOwnClient(accountId, readOn, whenRefused)
     } catch (error) {
       const isRefused = error instanceof NoConnectionError
       if (!reading.canGoOn || !(isRefused || isNetworkError(error))) throw error
@@ -83,7 +90,8 @@ class FolderReading {
     const found = exists === 0 ? [] : await client.search({ all: true }, { uid: true })
     if (!found) throw new Error('The server does not list the folder')
     this.#inFolder = found.length
-    return (this.#uids = new Set(found.sort((a, b) => a - b)))
+    this.#uids = new Set(found.sort((a, b) => a - b))
+    return this.#uids
   }
 
   async #readBlock(client: ImapFlow, block: readonly number[]): Promise<void> {
@@ -91,8 +99,7 @@ class FolderReading {
     const refusal = await this.#fetch(client, block)
     // One damaged mail can make the server refuse others with it.
     let refused = 0
-    for (const uid of refusal ? block.filter(isMissing) : [])
-      if (await this.#fetch(client, [uid])) refused++
+    for (const uid of refusal ? block.filter(isMissing) : []) if (await this.#fetch(client, [uid])) refused++
     if (refused > 1 && refused === block.length) throw refusal
 
     const missing = block.filter(isMissing)
