@@ -123,13 +123,16 @@ test('the mails of a closed account are exported as this computer has them, and 
   await account.sync()
   account.proxy.onCommand(/ (?:LOGIN|AUTHENTICATE) /, { refuse: 'NO [AUTHENTICATIONFAILED] Account closed' })
   account.proxy.cut()
-  const exported = await exportMailboxAsMbox({
-    mailbox_id: account.mailboxId('INBOX'),
-    mail_account_id: account.id,
-    mailbox_path: 'INBOX',
-  })
-  assert.partialDeepStrictEqual(exported, { success: true, mailCount: 1, errorCount: 1 })
+  const exported = () =>
+    exportMailboxAsMbox({
+      mailbox_id: account.mailboxId('INBOX'),
+      mail_account_id: account.id,
+      mailbox_path: 'INBOX',
+    })
+  assert.partialDeepStrictEqual(await exported(), { success: true, mailCount: 1, errorCount: 1 })
   assert.match(readFileSync(chosen, 'utf8'), /The text of Text\..*^Subject: File/ms)
+  account.proxy.clear()
+  assert.partialDeepStrictEqual(await exported(), { success: true, mailCount: 2, errorCount: 0 })
 })
 
 test('an export counts the mails of Local Folders whose files it lacks', async () => {

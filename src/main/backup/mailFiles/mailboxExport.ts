@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { applyQuarantineFlag, createQuarantineBatch } from '#main/attachments/FileQuarantine.ts'
+import { allowSignInRetry } from '#main/connections/AccountSignInGate.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { plainFileName, slugify } from '#main/foundation/fileNames.ts'
 import { moveFile } from '#main/foundation/moveFile.ts'
@@ -70,6 +71,7 @@ export async function exportMailboxAsMbox(
       title: '',
       message: t('mainProcess.toast.exportMboxStarted', { mailbox }),
     })
+    allowSignInRetry([mailAccountId])
     const { error, ...counts } = await exportMailboxAsMboxToPath(
       { mailboxId, mailAccountId, mailboxPath },
       filePath,
@@ -114,6 +116,7 @@ async function exportMailboxes(
       totalMailCount: mailsProcessed,
     })
   }
+  allowSignInRetry(folders.map(({ mailAccountId }) => mailAccountId))
   for (const [index, folder] of folders.entries()) {
     report(index, folder.mailboxName)
     const result = await guarded('Error exporting a mailbox:', () =>
