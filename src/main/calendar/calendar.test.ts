@@ -287,6 +287,78 @@ test('another answer leaves the reminders and categories that another program ga
   await account.settled()
 })
 
+test('an answer leaves the event to another own address that has accepted it', async t => {
+  const [anna, bob] = [await inbox(t), await inbox(t)]
+  const both = async (invitation: Omit<Parameters<typeof invitationText>[0], 'attendee'>) => {
+    const text = invitationText({ ...invitation, attendee: anna.account.user }).replace(
+      /ATTENDEE.*/,
+      line => `${line}\r\n${line.replace(anna.account.user, bob.account.user)}`,
+    )
+    return [await anna.receive(text), await bob.receive(text)] as const
+  }
+  const answers = async (uid: string, ofDate = false) => {
+    await until(() => getCalDAVQueueStatus().length === 0)
+    const events = (await entry(uid)).split('BEGIN:VEVENT').slice(1)
+    const text = events.find(event => event.includes('RECURRENCE-ID') === ofDate) ?? ''
+    return [anna, bob].map(
+      ({ account }) => new RegExp(`PARTSTAT=([A-Z-]+).*:mailto:${account.user}`).exec(text)?.[1],
+    )
+  }
+  for (const isOffline of [false, true]) {
+    const uid = `shared-${isOffline}`
+    const [toAnna, toBob] = await both({ uid })
+    const offline = isOffline && t.mock.getter(networkMonitor, 'isOnline', () => false)
+    await toAnna.answer('ACCEPTED')
+    await toBob.answer('DECLINED')
+    if (offline) {
+      offline.mock.restore()
+      await processCalDAVWriteQueue({ networkRestored: true })
+    }
+    assert.deepEqual(await answers(uid), ['ACCEPTED', 'DECLINED'])
+    await toBob.answer('TENTATIVE')
+    assert.deepEqual(await answers(uid), ['ACCEPTED', 'TENTATIVE'])
+
+    const times = ['RECURRENCE-ID:20260821T140000Z', 'DTSTART:20260821T160000Z']
+    const [dateToAnna, dateToBob] = await both({ uid, times })
+    await dateToBob.answer('DECLINED')
+    assert.deepEqual(await answers(uid, true), ['ACCEPTED', 'DECLINED'])
+    await dateToAnna.answer('DECLINED')
+    assert.deepEqual(await answers(uid), ['ACCEPTED', 'TENTATIVE'])
+    assert.match(await entry(uid), /EXDATE.*20260821T160000/)
+
+    await toAnna.answer('DECLINED')
+    assert.deepEqual(await answers(uid), ['DECLINED', 'TENTATIVE'])
+    await toBob.answer('DECLINED')
+    await until(() => getCalDAVQueueStatus().length === 0)
+    assert.equal(await entry(uid), '')
+  }
+  await processOutbox()
+  for (const { account } of [anna, bob]) await account.settled()
+})
+
+test('an event that another own address has made stays as it is, but for the answer', async t => {
+  const [anna, bob] = [await inbox(t), await inbox(t)]
+  const text = invitationText({ uid: 'dinner', attendee: bob.account.user }).replace(
+    'bob@example.org',
+    anna.account.user,
+  )
+  const body = text
+    .replace('METHOD:REQUEST\r\n', '')
+    .replace('END:VEVENT', 'DESCRIPTION:A surprise for Bob\r\nEND:VEVENT')
+  const headers = { Authorization: basicAuthorization('alice', 'calendar-secret') }
+  await fetch(new URL('alice/work/dinner.ics', radicale.url), { method: 'PUT', headers, body })
+  const invitation = await bob.receive(text, anna.account.user)
+  await invitation.byRule()
+  for (const response of ['ACCEPTED', 'DECLINED'] as const) {
+    await invitation.answer(response)
+    await until(() => getCalDAVQueueStatus().length === 0)
+    const stored = await entry('dinner')
+    assert.match(stored, new RegExp(`PARTSTAT=${response}`))
+    assert.match(stored, /DESCRIPTION:A surprise for Bob/)
+  }
+  await bob.account.settled()
+})
+
 test('who accepts one date of a series that the calendar lacks hears that it is not in there', async t => {
   const { account, receive } = await inbox(t)
   const toasts = () => world.sent('show-toast').filter(({ title }) => /Calendar/.test(title))

@@ -3,6 +3,7 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { calendarEventFacts, judgeCalendarChange } from '../ics/CalDAVEventAuthority.ts'
 import { holdsOnlySingleDates, withOtherDates } from '../ics/singleDates.ts'
 import { attemptWrite, foreignEntry, judged, signInReported, type WriteOutcome } from './attemptWrite.ts'
+import { declinedByOne, withOtherAnswers } from './otherAnswers.ts'
 import {
   announceQueueChange,
   type CalendarChange,
@@ -52,9 +53,12 @@ function displacementRefusal(change: CalendarChange): WriteOutcome | null {
 }
 
 /** One row waits for each event, so what is changed of a series joins what waits for its other dates. */
-function besideWaiting(change: CalendarChange): CalendarChange {
-  const waiting = loadRow(change)
-  if (!waiting) return change
+function besideWaiting(newest: CalendarChange): CalendarChange {
+  const waiting = loadRow(newest)
+  if (!waiting) return newest
+  const declined = waiting.action === 'put' && declinedByOne(newest, waiting.ics)
+  if (declined) return { ...waiting, ics: declined }
+  const change = withOtherAnswers(newest, waiting.ics)
   const ics = withOtherDates(change.ics, waiting.ics)
   if (holdsOnlySingleDates(change.ics)) return waiting.action === 'delete' ? waiting : { ...waiting, ics }
   const isSameSeries =

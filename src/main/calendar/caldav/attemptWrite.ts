@@ -14,6 +14,7 @@ import { cancelsOnlyDates, holdsOnlySingleDates, withOtherDates } from '../ics/s
 import { getEvent, writeEvent } from './CalDAVClient.ts'
 import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
 import { CALDAV_RESULT, CalDAVFailure, checkedAddress, isSignInRefusal } from './calDAVRequest.ts'
+import { entryLeftInPlace, withOtherAnswers } from './otherAnswers.ts'
 import { type CalendarChange, type PendingWrite, postpone, removeRow } from './pendingWrites.ts'
 
 const MINUTE = 60_000
@@ -115,12 +116,18 @@ async function deliver(row: PendingWrite, account: CalDAVAccount): Promise<Write
   if (verdict === 'refuse') return foreignEntry(facts?.organizer)
   if (verdict === 'write') {
     const isReplaced = change.confirmed && !isSingleDate
-    const ics =
-      entry?.ics && !isReplaced ? withOwnMarks(withOtherDates(row.ics, entry.ics), entry.ics) : row.ics
-    const text = row.action === 'put' ? withOriginSender(ics, facts, change) : null
-    await writeEvent(account, url, text, entry)
+    await writeEvent(account, url, textToStore(row, change, isReplaced ? null : entry?.ics), entry)
   }
   return { status: 'done' }
+}
+
+/** Null to delete the entry, whose text is `known`. */
+function textToStore(row: PendingWrite, change: JudgedChange, known: string | null | undefined) {
+  const inPlace = known && entryLeftInPlace(row, known)
+  if (inPlace || row.action === 'delete') return inPlace || null
+  if (!known) return withOriginSender(row.ics, null, change)
+  const { ics } = withOtherAnswers(row, known)
+  return withOriginSender(withOwnMarks(withOtherDates(ics, known), known), calendarEventFacts(known), change)
 }
 
 export function judged({

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { readSetting } from '#main/foundation/settings.ts'
+import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { calendarSettings } from '../settings.ts'
 import {
   childrenNamed,
@@ -56,15 +57,16 @@ export function prepareInvitationForCalDAV(
   const uid = given ?? synthesiseUid(events[0])
 
   const attendee = mailtoAddress(answer.attendeeEmail)
+  const own = attendee ? getAllOwnAddresses() : new Set<string>()
   for (const event of events) {
     const rest = event.properties
       .filter(({ name }) => name !== 'UID')
       .map(property => {
-        const isAnswering =
-          attendee && property.name === 'ATTENDEE' && mailtoAddress(property.value) === attendee
-        return isAnswering && answer.partstat
-          ? withParameter(property, 'PARTSTAT', answer.partstat)
-          : property
+        const address = property.name === 'ATTENDEE' ? mailtoAddress(property.value) : ''
+        if (!address || (address !== attendee && !own.has(address))) return property
+        // What the organizer has heard from the user's other addresses may be out of date.
+        const partstat = address === attendee ? answer.partstat : 'NEEDS-ACTION'
+        return partstat ? withParameter(property, 'PARTSTAT', partstat) : property
       })
     event.properties = [icsProperty('UID', uid), ...rest]
     addReminders(event)

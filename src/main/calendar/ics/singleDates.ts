@@ -126,7 +126,7 @@ function withDatesKept(series: string, earlier: string): string {
   return withDatesChanged(withDatesChanged(only(calendar, [now]), only(stored, changes)), only(calendar, own))
 }
 
-const seriesOf = (calendar: IcsComponent) =>
+export const seriesOf = (calendar: IcsComponent) =>
   childrenNamed(calendar, 'VEVENT').find(event => !isSingleDate(event))
 const sequenceOf = (event: IcsComponent | undefined) =>
   Number.parseInt((event && propertyOf(event, 'SEQUENCE')?.value) ?? '', 10) || 0
@@ -184,7 +184,8 @@ function keyOf(named: IcsProperty, namedIn: IcsComponent, calendar: IcsComponent
   return date === named ? momentKey(named, namedIn) : date.value
 }
 
-function datesByKey(text: IcsComponent, calendar: IcsComponent): Map<string, IcsComponent> {
+/** The single dates of a text, by a key that is the same however the calendar's series is named in it. */
+export function datesByKey(text: IcsComponent, calendar: IcsComponent): Map<string, IcsComponent> {
   const dates = childrenNamed(text, 'VEVENT').filter(isSingleDate)
   return new Map(dates.map(date => [keyOf(propertyOf(date, 'RECURRENCE-ID')!, text, calendar), date]))
 }
