@@ -287,6 +287,23 @@ test('another answer leaves the reminders and categories that another program ga
   await account.settled()
 })
 
+test('an event that the server has filed under another name is the one that changes', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'filed'
+  const headers = { Authorization: basicAuthorization('alice', 'calendar-secret') }
+  for (const [name, filed] of Object.entries({ longer: `un${uid}`, 'by-server': uid })) {
+    const body = invitationText({ uid: filed, attendee: account.user }).replace('METHOD:REQUEST\r\n', '')
+    await fetch(new URL(`alice/work/${name}.ics`, radicale.url), { method: 'PUT', headers, body })
+  }
+  await (await receive({ uid, sequence: 1, summary: 'Moved' })).answer('ACCEPTED')
+  await until(() => getCalDAVQueueStatus().length === 0)
+  assert.match(await entry('by-server'), /SUMMARY:Moved/)
+  assert.equal(await entry(uid), '')
+  await (await receive({ uid, sequence: 2, method: 'CANCEL' })).byRule()
+  assert.deepEqual([await entry('by-server'), Boolean(await entry('longer'))], ['', true])
+  await account.settled()
+})
+
 test('an answer leaves the event to another own address that has accepted it', async t => {
   const [anna, bob] = [await inbox(t), await inbox(t)]
   const both = async (invitation: Omit<Parameters<typeof invitationText>[0], 'attendee'>) => {

@@ -5,6 +5,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import type { TestResult } from '#main/integrations/channels.ts'
 import { type HttpAnswer, isSuccess } from '#main/integrations/httpRequest.ts'
 import type { CalDAVCalendar, CalDAVCredentials, CalDAVDiscovery } from '../channels.ts'
+import { mainEventOf, parseCalendar, propertyOf } from '../shared/icsLines.ts'
 import {
   CALDAV_RESULT,
   CalDAVFailure,
@@ -19,6 +20,7 @@ const MAX_PROPERTIES_BYTES = 256 * 1024
 const MAX_LIST_BYTES = 4 * 1024 * 1024
 const MAX_EVENT_BYTES = 2 * 1024 * 1024
 const MAX_WRITE_ANSWER_BYTES = 64 * 1024
+const MAX_UIDS_READ = 5
 const MAX_CALENDARS = 500
 const MAX_CALENDAR_NAME = 200
 const MAX_CALENDAR_HREF = 2048
@@ -143,11 +145,46 @@ interface StoredEntry {
 }
 
 /** Null when there is none. Throws a `CalDAVFailure`. */
-export async function getEvent(account: CalDAVCredentials, url: URL): Promise<StoredEntry | null> {
+async function getEvent(account: CalDAVCredentials, url: URL): Promise<StoredEntry | null> {
   const answer = await calDAVRequest(account, url, { method: 'GET', maxBytes: MAX_EVENT_BYTES })
   if (isGone(answer.status)) return null
   if (!isSuccess(answer.status)) throw statusFailure(answer)
   return { ics: answer.truncated ? null : answer.body, etag: answer.headers.etag?.trim() ?? '' }
+}
+
+interface PlacedEntry {
+  url: URL
+  /** Null when there is none. */
+  entry: StoredEntry | null
+}
+
+/** An event by its UID: at `url`, or where another program or the server itself has put it in the same calendar. */
+export async function findEvent(account: CalDAVCredentials, url: URL, uid: string): Promise<PlacedEntry> {
+  const entry = await getEvent(account, url)
+  if (entry) return { url, entry }
+  const calendar = new URL('.', url)
+  const wanted = uid.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+  const answer = await calDAVRequest(account, calendar, {
+    method: 'REPORT',
+    headers: { Depth: '1', 'Content-Type': 'application/xml; charset=utf-8' },
+    body: `<?xml version="1.0" encoding="utf-8"?><c:calendar-query ${NAMESPACES}><d:prop><d:getetag/></d:prop><c:filter><c:comp-filter name="VCALENDAR"><c:comp-filter name="VEVENT"><c:prop-filter name="UID"><c:text-match>${wanted}</c:text-match></c:prop-filter></c:comp-filter></c:comp-filter></c:filter></c:calendar-query>`,
+    maxBytes: MAX_PROPERTIES_BYTES,
+  }).catch(() => null) // Not every server can search, or does so in time.
+  const found = answer && isSuccess(answer.status) ? findElements(parseXml(answer.body), 'response') : []
+  const hrefs = found.map(response => findText(response, 'href')).filter(Boolean)
+  // The text may also stand inside of other UIDs.
+  for (const href of hrefs.slice(0, MAX_UIDS_READ)) {
+    const place = checkedAddress(account, href, calendar)
+    const other = await getEvent(account, place)
+    if (other?.ics && uidOf(other.ics) === uid) return { url: place, entry: other }
+  }
+  return { url, entry: null }
+}
+
+function uidOf(ics: string): string | undefined {
+  const calendar = parseCalendar(ics)
+  const event = calendar && mainEventOf(calendar)
+  return event ? propertyOf(event, 'UID')?.value.trim() : undefined
 }
 
 /**

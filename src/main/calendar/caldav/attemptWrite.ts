@@ -11,7 +11,7 @@ import {
 import { calDAVResourceName } from '../ics/CalDAVInvitation.ts'
 import { withOwnMarks } from '../ics/ownMarks.ts'
 import { cancelsOnlyDates, holdsOnlySingleDates, withOtherDates } from '../ics/singleDates.ts'
-import { getEvent, writeEvent } from './CalDAVClient.ts'
+import { findEvent, writeEvent } from './CalDAVClient.ts'
 import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
 import { CALDAV_RESULT, CalDAVFailure, checkedAddress, isSignInRefusal } from './calDAVRequest.ts'
 import { entryLeftInPlace, withOtherAnswers } from './otherAnswers.ts'
@@ -102,8 +102,8 @@ function resolveTarget(row: PendingWrite): CalDAVAccount | string {
 }
 
 async function deliver(row: PendingWrite, account: CalDAVAccount): Promise<WriteOutcome> {
-  const url = checkedAddress(account, `${row.calendarUrl.replace(/\/+$/, '')}/${calDAVResourceName(row.uid)}`)
-  const entry = await getEvent(account, url)
+  const place = `${row.calendarUrl.replace(/\/+$/, '')}/${calDAVResourceName(row.uid)}`
+  const { url, entry } = await findEvent(account, checkedAddress(account, place), row.uid)
   const facts = entry && calendarEventFacts(entry.ics)
   const isSingleDate = row.action === 'put' && holdsOnlySingleDates(row.ics)
   if (isSingleDate && !entry?.ics) {
