@@ -430,6 +430,19 @@ test('a moved or cancelled date changes the stored series, also while that still
   await account.settled()
 })
 
+test('a date whose changes are counted by themselves is not older than its series for that', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'own-count'
+  const move = async (hour: number, year: number) => {
+    const times = ['RECURRENCE-ID:20260821T140000Z', `DTSTART:20260821T${hour}0000Z`]
+    const text = invitationText({ uid, attendee: account.user, sequence: 1, times })
+    await (await receive(text.replace('DTSTAMP:2026', `DTSTAMP:${year}`))).byRule()
+    return /DTSTART:20260821T(\d\d)/.exec(await entry(uid))?.[1]
+  }
+  await (await receive({ uid, sequence: 3 })).byRule()
+  assert.deepEqual([await move(17, 2026), await move(18, 2025)], ['17', '17'])
+})
+
 /** When the dates of a stored series begin, in UTC; a changed date takes the place of the one that it names. */
 const DATES_READER = `
 import vobject, json, sys, datetime

@@ -23,6 +23,9 @@ interface EventFacts {
   sentBy: string | null
   originSender: string | null
   sequence: number
+  /** When the text was written, such as 20260302T090503Z. */
+  stamp: string
+  isSingleDate: boolean
 }
 
 export interface JudgedChange {
@@ -46,6 +49,8 @@ export function calendarEventFacts(ics: string | null): EventFacts | null {
     sentBy: mailtoAddress(params?.['SENT-BY']) || null,
     originSender: plainAddress(propertyOf(event, ORIGIN_SENDER_PROPERTY)?.value),
     sequence: Math.max(Number.parseInt(propertyOf(event, 'SEQUENCE')?.value ?? '', 10) || 0, 0),
+    stamp: propertyOf(event, 'DTSTAMP')?.value.trim() ?? '',
+    isSingleDate: propertyOf(event, 'RECURRENCE-ID') !== undefined,
   }
 }
 
@@ -60,7 +65,13 @@ export function judgeCalendarChange(
   const { facts } = stored
   if (!facts || !incoming || !sender || facts.organizer !== incoming.organizer) return 'refuse'
   if (![facts.organizer, facts.sentBy, facts.originSender].includes(sender)) return 'refuse'
-  return !ownDecision && incoming.sequence < facts.sequence ? 'nothing' : 'write'
+  return !ownDecision && isOlder(incoming, facts) ? 'nothing' : 'write'
+}
+
+/** Some programs count the changes of each date by itself, so that one of them may be newer than its series all the same. */
+function isOlder(incoming: EventFacts, stored: EventFacts): boolean {
+  const hasOwnCount = incoming.isSingleDate && !stored.isSingleDate && incoming.stamp >= stored.stamp
+  return incoming.sequence < stored.sequence && !hasOwnCount
 }
 
 /** An entry keeps the sender that it first came from, until the user confirms a replacement. */
