@@ -586,16 +586,30 @@ test('a refused sign-in keeps the change until the password is right', async () 
   assert.match(await entry(uid), /SUMMARY:A mail/)
 })
 
-test('a calendar server that is away keeps back the changes of its own account alone', async t => {
+test('a calendar that is out of reach keeps back the changes of its own account alone, and is soon asked again', async t => {
+  const signInPage = createServer((request, response) =>
+    response
+      .writeHead(request.url!.startsWith('/redirect') ? 302 : 200, { 'content-type': 'text/html' })
+      .end('<h1>Sign in</h1>'),
+  )
+  await once(signInPage.listen(0, '127.0.0.1'), 'listening')
+  const page = `http://127.0.0.1:${(signInPage.address() as AddressInfo).port}`
   const [account] = calDAVAccounts() as [CalDAVAccount]
-  const calendars = account.calendars.map(calendar => ({ ...calendar, url: 'http://127.0.0.1:1/work/' }))
-  saveConfig('caldav', true, { accounts: [{ ...account, id: 'away', calendars }, account] })
+  const away = Object.entries({ away: 'http://127.0.0.1:1', page, redirect: `${page}/redirect` }).map(
+    ([id, url]) => ({
+      ...account,
+      id,
+      calendars: account.calendars.map(calendar => ({ ...calendar, url: `${url}/work/` })),
+    }),
+  )
+  saveConfig('caldav', true, { accounts: [...away, account] })
   t.after(() => {
-    discardCalDAVQueue('away')
+    signInPage.close()
+    for (const { id } of away) discardCalDAVQueue(id)
     saveConfig('caldav', true, { accounts: [account] })
   })
   const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
-  for (const accountId of ['away', account.id])
+  for (const { id: accountId } of [...away, account])
     await executeAction(
       'caldav',
       'add_to_calendar',
@@ -603,11 +617,13 @@ test('a calendar server that is away keeps back the changes of its own account a
       contextOf({ mailPid: 8 }),
     )
   offline.mock.restore()
+  db.prepare('UPDATE caldav_pending_writes SET attempts = 9').run()
   await processCalDAVWriteQueue()
-  assert.deepEqual(
-    getCalDAVQueueStatus().map(({ accountId }) => accountId),
-    ['away'],
-  )
+  const waits = getCalDAVQueueStatus().map(({ accountId, nextAttemptAt }) => [
+    accountId,
+    Math.round((nextAttemptAt - Date.now()) / 60_000),
+  ])
+  assert.deepEqual(Object.fromEntries(waits), { away: 15, page: 15, redirect: 15 })
 })
 
 test('calendars are found below a path that only a redirect of the server tells', async t => {

@@ -144,10 +144,14 @@ interface StoredEntry {
   etag: string
 }
 
-/** Null when there is none. Throws a `CalDAVFailure`. */
+/** Null when there is none. Throws a `CalDAVFailure`, also for a page that stands in place of the calendar. */
 async function getEvent(account: CalDAVCredentials, url: URL): Promise<StoredEntry | null> {
   const answer = await calDAVRequest(account, url, { method: 'GET', maxBytes: MAX_EVENT_BYTES })
   if (isGone(answer.status)) return null
+  // The sign-in page of a hotel, or of a company outside its VPN.
+  const isHtml = /^text\/html/i.test(answer.headers['content-type'] ?? '')
+  if (answer.status < 400 && (isHtml || !isSuccess(answer.status)))
+    throw new CalDAVFailure(statusFailure(answer).message, null, true)
   if (!isSuccess(answer.status)) throw statusFailure(answer)
   return { ics: answer.truncated ? null : answer.body, etag: answer.headers.etag?.trim() ?? '' }
 }

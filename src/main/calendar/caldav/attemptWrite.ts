@@ -18,7 +18,7 @@ import { entryLeftInPlace, withOtherAnswers } from './otherAnswers.ts'
 import { type CalendarChange, type PendingWrite, postpone, removeRow } from './pendingWrites.ts'
 
 const MINUTE = 60_000
-/** The last one repeats. */
+/** The last one repeats. Of a server that is out of reach it is the third: a VPN comes back unannounced. */
 const RETRY_MINUTES = [1, 5, 15, 60, 180]
 const NO_PASSWORD_WAIT_MS = 5 * MINUTE
 const GIVE_UP_AFTER_MS = 7 * 1440 * MINUTE
@@ -86,7 +86,8 @@ export async function attemptWrite(row: PendingWrite, isAwaited: boolean): Promi
       return finish({ status: 'failed', error: failure.message })
     }
     log(`${row.action} failed (${answer}), will retry`)
-    postpone(row, RETRY_MINUTES[Math.min(row.attempts, RETRY_MINUTES.length - 1)]! * MINUTE, failure)
+    const last = status === null ? 2 : RETRY_MINUTES.length - 1
+    postpone(row, RETRY_MINUTES[Math.min(row.attempts, last)]! * MINUTE, failure)
     return { status: 'queued', unanswered: status === null }
   }
 }
