@@ -393,6 +393,39 @@ test('who accepts one date of a series that the calendar lacks hears that it is 
   await account.settled()
 })
 
+test('offline, an answer changes what waits for the calendar only where it could change the entry', async t => {
+  const { account, receive } = await inbox(t)
+  const toasts = () => world.sent('show-toast').filter(({ title }) => /Calendar/.test(title)).length
+  const times = ['RECURRENCE-ID:20260821T140000Z', 'DTSTART:20260821T160000Z']
+  const uid = 'answered-offline'
+  const invitation = await receive({ uid, sequence: 1 })
+  const refused = [
+    await receive({ uid, sequence: 9, summary: 'Forged' }, 'mallory@example.org'),
+    await receive({ uid, sequence: 9, times, summary: 'Forged' }, 'mallory@example.org'),
+  ]
+  const [older, date] = [await receive({ uid, summary: 'Older' }), await receive({ uid, sequence: 1, times })]
+  const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+  await invitation.answer('ACCEPTED')
+  const before = toasts()
+  for (const mail of refused) await mail.answer('ACCEPTED')
+  assert.equal(toasts(), before + 2)
+  await older.answer('TENTATIVE')
+  offline.mock.restore()
+  await processCalDAVWriteQueue({ networkRestored: true })
+  assert.match(await entry(uid), /PARTSTAT=ACCEPTED/)
+  assert.doesNotMatch(await entry(uid), /Forged|Older/)
+
+  t.mock.getter(networkMonitor, 'isOnline', () => false)
+  await invitation.answer('DECLINED')
+  await date.answer('ACCEPTED')
+  assert.equal(toasts(), before + 3)
+  t.mock.restoreAll()
+  await processCalDAVWriteQueue({ networkRestored: true })
+  assert.equal(await entry(uid), '')
+  await processOutbox()
+  await account.settled()
+})
+
 test('a moved or cancelled date changes the stored series, also while that still waits', async t => {
   const { account, receive } = await inbox(t)
   for (const isOffline of [false, true]) {

@@ -1,8 +1,16 @@
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { calendarEventFacts, judgeCalendarChange } from '../ics/CalDAVEventAuthority.ts'
-import { holdsOnlySingleDates, withOtherDates } from '../ics/singleDates.ts'
-import { attemptWrite, foreignEntry, judged, signInReported, type WriteOutcome } from './attemptWrite.ts'
+import { cancelsOnlyDates, holdsOnlySingleDates, withOtherDates } from '../ics/singleDates.ts'
+import {
+  attemptWrite,
+  foreignEntry,
+  judged,
+  reportFailure,
+  signInReported,
+  type WriteOutcome,
+  withoutSeries,
+} from './attemptWrite.ts'
 import { declinedByOne, withOtherAnswers } from './otherAnswers.ts'
 import {
   announceQueueChange,
@@ -27,6 +35,8 @@ let needsRerun = false
 export async function submitCalDAVWrite(change: CalendarChange): Promise<WriteOutcome> {
   try {
     const refusal = displacementRefusal(change)
+    if (refusal?.status === 'failed' && change.source === 'invitation-reply')
+      reportFailure(change, refusal.error)
     if (refusal) return refusal
     enqueue(besideWaiting(change))
   } catch (error) {
@@ -36,9 +46,9 @@ export async function submitCalDAVWrite(change: CalendarChange): Promise<WriteOu
   return networkMonitor.isOnline ? runKey(change, true) : { status: 'queued' }
 }
 
-/** A mail that a rule acts on needs the same authority over a waiting change as over a stored entry. */
+/** A mail needs the same authority over a waiting change as over a stored entry. */
 function displacementRefusal(change: CalendarChange): WriteOutcome | null {
-  const waiting = change.source === 'rule' && loadRow(change)
+  const waiting = loadRow(change)
   if (!waiting) return null
   const own = calendarEventFacts(waiting.ics)
   // What a rule took from a stranger may be forged itself, and must not keep the organizer's change out.
@@ -48,8 +58,14 @@ function displacementRefusal(change: CalendarChange): WriteOutcome | null {
     { facts: own && { ...own, originSender: waiting.sender } },
     judged(change),
   )
-  if (verdict === 'write') return null
-  return verdict === 'refuse' ? foreignEntry(own?.organizer) : { status: 'queued' }
+  const isByUser = change.source !== 'rule'
+  // The user may change his mind about a mail that nobody vouches for.
+  const isSecondThought = isByUser && change.sender === waiting.sender
+  if (verdict === 'refuse' && !isSecondThought) return foreignEntry(own?.organizer)
+  // What was declined may be accepted again, if only by an older mail.
+  if (verdict === 'nothing' && !(isByUser && waiting.action === 'delete')) return { status: 'queued' }
+  const isDateOfDeleted = waiting.action === 'delete' && holdsOnlySingleDates(change.ics)
+  return isDateOfDeleted && !cancelsOnlyDates(change.ics) ? withoutSeries() : null
 }
 
 /** One row waits for each event, so what is changed of a series joins what waits for its other dates. */

@@ -110,7 +110,7 @@ async function deliver(row: PendingWrite, account: CalDAVAccount): Promise<Write
   if (isSingleDate && !entry?.ics) {
     // Nothing is left to cancel; who accepts or adds the date hears why there is no entry.
     if (cancelsOnlyDates(row.ics)) return { status: 'done' }
-    return { status: 'failed', error: t(`${CALDAV_RESULT}.occurrenceOnly`) }
+    return withoutSeries()
   }
   const change = judged(row)
   const verdict = judgeCalendarChange(entry && { facts }, change)
@@ -158,7 +158,13 @@ export function foreignEntry(storedOrganizer: string | null = null): WriteOutcom
   }
 }
 
-function reportFailure({ summary }: PendingWrite, error: string): void {
+/** One date of a series that the calendar does not have. */
+export const withoutSeries = (): WriteOutcome => ({
+  status: 'failed',
+  error: t(`${CALDAV_RESULT}.occurrenceOnly`),
+})
+
+export function reportFailure({ summary }: CalendarChange, error: string): void {
   broadcast('show-toast', {
     type: 'error',
     title: t(`${QUEUE}.toastFailedTitle`),
