@@ -203,8 +203,10 @@ test('an invitation tells when its sender has changed or cancelled the event sin
   assert.equal(await first.laterWord(), null)
   const second = await receive({ uid, sequence: 1 })
   assert.deepEqual([await first.laterWord(), await second.laterWord()], ['changed', null])
+  const forwarded = await receive({ uid, sequence: 1 }, 'colleague@example.org')
+  assert.equal(await forwarded.laterWord(), null)
   await receive({ uid, method: 'CANCEL', sequence: 2 })
-  assert.deepEqual([await first.laterWord(), await second.laterWord()], ['cancelled', 'cancelled'])
+  for (const mail of [first, second, forwarded]) assert.equal(await mail.laterWord(), 'cancelled')
 })
 
 test('a cancelled date is known again however its program names it, and a cancelled series cancels its dates', async t => {

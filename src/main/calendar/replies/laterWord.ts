@@ -5,14 +5,15 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 import type { LaterWord } from '../channels.ts'
 import { dateInSeries } from '../shared/eventTimes.ts'
 import { type IcsEvent, parseICS } from '../shared/IcsParser.ts'
-import { mainEventOf, parseShownCalendar, propertyOf } from '../shared/icsLines.ts'
+import { mailtoAddress, mainEventOf, parseShownCalendar, propertyOf } from '../shared/icsLines.ts'
 import { calendarCardKind } from '../shared/invitationKinds.ts'
 
 const MAX_READ = 5
 /** Each of them may have to be fetched, so only those that could say something of the event are. */
 const LATER_MAILS = `
   SELECT later.pid, later.mail_from, later.auth_dmarc_result FROM mails mail
-  JOIN mails later ON later.mail_account_id = mail.mail_account_id AND later.sender_email = mail.sender_email
+  JOIN mails later ON later.mail_account_id = mail.mail_account_id
+    AND later.sender_email IN (mail.sender_email, @organizer)
   WHERE mail.pid = @pid AND later.pid != mail.pid AND later.date >= mail.date
     AND later.mail_identity IS NOT mail.mail_identity
     AND EXISTS (SELECT 1 FROM attachments file WHERE file.mail_pid = later.pid
@@ -26,12 +27,13 @@ interface LaterMail {
   auth_dmarc_result: string | null
 }
 
-/** Whether the sender of an invitation has changed or cancelled the event in a later mail. */
+/** Whether the event has been changed or cancelled in a later mail of the invitation's sender, or of the organizer of a forwarded one. */
 export async function laterWordOnEvent(mailPid: unknown, event: IcsEvent): Promise<LaterWord> {
   const pid = positiveInt(mailPid)
   if (!pid || !event.uid) return null
   const title = event.summary?.replaceAll('\\', '') ?? ''
-  const mails = await dbAsync.all<LaterMail>(LATER_MAILS, [{ pid, title }], { lane: 'ui' })
+  const organizer = mailtoAddress(event.organizer?.email) || null
+  const mails = await dbAsync.all<LaterMail>(LATER_MAILS, [{ pid, title, organizer }], { lane: 'ui' })
   const changes: IcsEvent[] = []
   for (const mail of mails.filter(calendarMailSender)) {
     const later = parseICS((await readMailInvitationIcsText(mail.pid)) ?? '')
