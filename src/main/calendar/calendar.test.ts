@@ -306,6 +306,39 @@ test('an event that the server has filed under another name is the one that chan
   await account.settled()
 })
 
+test('an invitation neither makes the calendar write to others nor answer a second time', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'quiet'
+  const reminder = (...lines: string[]) =>
+    ['BEGIN:VALARM', 'TRIGGER:-PT5M', ...lines, 'END:VALARM', ''].join('\r\n')
+  const text = invitationText({ uid, attendee: account.user }).replace(
+    'END:VEVENT',
+    reminder('ACTION:EMAIL', 'SUMMARY:Win', 'DESCRIPTION:Win', 'ATTENDEE:mailto:victim@example.org') +
+      reminder('ACTION:AUDIO', 'ATTACH:https://mallory.example/sound') +
+      `${reminder('ACTION:DISPLAY', 'DESCRIPTION:Bring a pen')}END:VEVENT`,
+  )
+  const invitation = await receive(text)
+  await invitation.answer('ACCEPTED')
+  await until(() => getCalDAVQueueStatus().length === 0)
+  const stored = await entry(uid)
+  assert.match(stored, /Bring a pen/)
+  assert.doesNotMatch(stored, /victim|mallory/)
+
+  const place = `/work/${uid}.ics`
+  const service = await startWebService({ [`GET ${place}`]: () => stored, [`DELETE ${place}`]: () => 204 })
+  const [calendars] = calDAVAccounts() as [CalDAVAccount]
+  t.after(() => {
+    service.stop()
+    saveConfig('caldav', true, { accounts: [calendars] })
+  })
+  const moved = calendars.calendars.map(calendar => ({ ...calendar, url: `${service.url}/work/` }))
+  saveConfig('caldav', true, { accounts: [{ ...calendars, calendars: moved }] })
+  await invitation.answer('DECLINED')
+  await until(() => getCalDAVQueueStatus().length === 0)
+  assert.equal(service.to(`DELETE ${place}`)[0]!.headers['schedule-reply'], 'F')
+  await account.settled()
+})
+
 test('an answer leaves the event to another own address that has accepted it', async t => {
   const [anna, bob] = [await inbox(t), await inbox(t)]
   const both = async (invitation: Omit<Parameters<typeof invitationText>[0], 'attendee'>) => {

@@ -202,9 +202,12 @@ export async function writeEvent(
   read: StoredEntry | null,
 ): Promise<void> {
   const condition = conditionFor(read)
+  // The organizer hears of a refusal by our mail, and not once more from a server that answers by itself.
+  const about: Record<string, string> =
+    ics === null ? { 'Schedule-Reply': 'F' } : { 'Content-Type': 'text/calendar; charset=utf-8' }
   const answer = await calDAVRequest(account, url, {
     method: ics === null ? 'DELETE' : 'PUT',
-    headers: { ...condition, ...(ics !== null && { 'Content-Type': 'text/calendar; charset=utf-8' }) },
+    headers: { ...condition, ...about },
     body: ics?.replace(/\r?\n/g, '\r\n'),
     maxBytes: MAX_WRITE_ANSWER_BYTES,
   })

@@ -69,6 +69,7 @@ export function prepareInvitationForCalDAV(
         return partstat ? withParameter(property, 'PARTSTAT', partstat) : property
       })
     event.properties = [icsProperty('UID', uid), ...rest]
+    event.children = event.children.filter(child => !reachesOut(child))
     addReminders(event)
   }
   nameDatesLikeSeries(calendar)
@@ -118,6 +119,10 @@ function synthesiseUid({ properties }: IcsComponent): string {
   const lasting = properties.filter(({ name }) => !CHANGING_PROPERTIES.includes(name))
   return `zv-${hexDigest(lasting.map(({ raw }) => raw).join('\n'), 40)}@pendravell`
 }
+
+/** A stranger's reminder may make the calendar's server write to others, or a program fetch its sound. */
+const reachesOut = (reminder: IcsComponent) =>
+  Boolean(propertyOf(reminder, 'ATTENDEE') ?? propertyOf(reminder, 'ATTACH'))
 
 function addReminders(event: IcsComponent): void {
   // Or the calendar would add a reminder of its own, also where the user wants none.
