@@ -53,6 +53,9 @@ test('a deleted signature is the default of no account and no alias', () => {
   assert.deepEqual(aliases.listByAccount(id), [{ ...alias, default_signature_id: null }])
   assert.ok(!findById(id)!.default_signature_id)
   assert.deepEqual([...getOwnAddressesForAccount(id)], ['ann@example.test', 'shop@example.test'])
+  // As a server names it.
+  aliases.createOrUpdate({ mail_account_id: id, email_address: 'jo@müller.example' })
+  assert.ok(getOwnAddressesForAccount(id).has('jo@xn--mller-kva.example'))
 })
 
 test('templates list favourites first, then in the order of the user', () => {

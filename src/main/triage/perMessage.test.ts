@@ -99,7 +99,7 @@ test('a follow-up set before the sent copy is stored ends with the answer of an 
   const request = {
     tracked_message_id: '<asked@x>',
     mail_account_id: account.id,
-    tracked_recipients: ['carol@example.org'],
+    tracked_recipients: ['carol@müller.example'],
   }
   assert.throws(() => scheduleFollowUp({ ...request, remind_at: Date.now() + 4_000 }))
   for (const days of [1, 2]) scheduleFollowUp({ ...request, remind_at: Date.now() + days * DAY_MS })
@@ -118,7 +118,7 @@ test('a follow-up set before the sent copy is stored ends with the answer of an 
     ],
   )
 
-  await account.append('INBOX', reply('Carol <CAROL@example.org>'))
+  await account.append('INBOX', reply('Carol <CAROL@xn--mller-kva.example>'))
   await account.sync()
   assert.equal(checkForReplies(), 1)
   assert.deepEqual(

@@ -1,4 +1,5 @@
 import { type AddressEntry, isFilledIn, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
@@ -27,8 +28,11 @@ export function withoutRepeats(
   entries: readonly AddressEntry[],
   taken: readonly string[] = [],
 ): AddressEntry[] {
-  const seen = new Set(taken.map(address => address.toLowerCase()))
-  return entries.filter(({ address }) => !seen.has(address.toLowerCase()) && seen.add(address.toLowerCase()))
+  const seen = new Set(taken.map(comparableAddress))
+  return entries.filter(({ address }) => {
+    const key = comparableAddress(address)
+    return !seen.has(key) && seen.add(key)
+  })
 }
 
 /**

@@ -1,3 +1,4 @@
+import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
@@ -34,7 +35,8 @@ export function ownAddressesOf(accountId: number): OwnAddress[] {
 }
 
 export function findOwn(own: OwnAddress[], address: string | undefined): OwnAddress | undefined {
-  return own.find(({ attendeeEmail }) => mailtoAddress(attendeeEmail) === mailtoAddress(address))
+  const key = (one: string | undefined) => comparableAddress(mailtoAddress(one))
+  return own.find(({ attendeeEmail }) => key(attendeeEmail) === key(address))
 }
 
 export function ownRecipients(

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
-import { domainToASCII } from 'node:url'
+import { domainToASCII, domainToUnicode } from 'node:url'
 import { type AddressEntry, parseFromHeader } from './addressHeaders.ts'
+import { comparableAddress } from './comparableAddress.ts'
 
 /** The bare address of a header text, as it is written there. */
 export function extractEmailAddress(text: string | null | undefined): string {
@@ -11,6 +12,15 @@ export function extractEmailAddress(text: string | null | undefined): string {
 
 export function normalizeEmailAddress(text: string | null | undefined): string {
   return extractEmailAddress(text).toLowerCase()
+}
+
+/** As mails may name the address: with the letters of its domain, or in ASCII. */
+export function spellingsOf(address: string): string[] {
+  const ascii = comparableAddress(address)
+  const at = ascii.lastIndexOf('@') + 1
+  if (!ascii.includes('xn--', at)) return [address]
+  const domain = ascii.slice(at)
+  return [...new Set([address, ascii, ascii.slice(0, at) + (domainToUnicode(domain) || domain)])]
 }
 
 /** A name that the entry has itself wins over the map's; one that only repeats the address is none. */

@@ -1,4 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { spellingsOf } from '#main/foundation/addresses/outgoingAddresses.ts'
 
 /** The user's own addresses, those of accounts and of aliases, as `own_addresses(addr)`. Local Folders have none. */
 export const OWN_ADDRESSES_CTE = `own_addresses AS (
@@ -37,5 +38,5 @@ export function getAllOwnAddresses(): Set<string> {
 
 function readAddresses(sql: string, values: object): Set<string> {
   const rows = db.prepare<object, { email_address: string | null }>(sql).all(values)
-  return new Set(rows.flatMap(row => normalizeAddress(row.email_address) ?? []))
+  return new Set(rows.flatMap(row => normalizeAddress(row.email_address) ?? []).flatMap(spellingsOf))
 }

@@ -1,4 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { spellingsOf } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { resolveMailIdentity } from '#main/identity/storedId.ts'
 import { AUTOMATIC_ANSWER } from '#main/localCopy/columns/answerKind.ts'
@@ -48,7 +49,7 @@ function findAnswer(
       messageId: identityOf(reminder.tracked_message_id) ?? reminder.tracked_message_id,
       threadId: mail?.thread_id || reminder.thread_id,
       sentAt: mail?.date ?? reminder.created_at,
-      addresses: JSON.stringify([reminder.tracked_recipients].flat()),
+      addresses: JSON.stringify([reminder.tracked_recipients].flat().flatMap(spellingsOf)),
       pid: mail?.pid ?? null,
       identity: reminder.identity ?? '',
       isDue: Number(isDue),

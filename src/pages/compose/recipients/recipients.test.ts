@@ -52,6 +52,18 @@ test('a reply goes to the author, and never to the user unless nobody else is th
   }
 })
 
+test('an own address is known by the letters of its domain and by their form in ASCII', () => {
+  const [letters, ascii, ann] = ['me@müller.example', 'me@xn--mller-kva.example', 'ann@x.org']
+  for (const [own, named] of [
+    [letters, ascii],
+    [ascii, letters],
+  ]) {
+    const mail = { mail_from: [{ address: named }], mail_replyto: [], mail_to: [{ address: ann }] }
+    const { to, cc } = replyAddressing({ ...mail, mail_cc: mail.mail_from }, true, [own!])
+    assert.deepEqual([to.map(({ address }) => address), cc], [[ann], []])
+  }
+})
+
 test('an address that replies are sent to does not hide behind the name of the sender', () => {
   const ann = { name: 'Ann', address: 'ann@paper.org' }
   const forger = { name: 'Ann', address: 'ann@paper-org.com' }
