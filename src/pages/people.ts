@@ -1,3 +1,4 @@
+import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import {
   cleanSenderName,
   displayedSender,
@@ -12,19 +13,16 @@ import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 interface Person {
   name: string
   address: string
-  /** The address of one of the user's accounts or aliases. */
-  isOwn: boolean
 }
 
 export function personOf(entry: SenderEntry | null | undefined): Person {
   const written = withoutFilledIn(entry ?? {})
   const address = visibleDisplayText(written.address)
-  const isOwn = useMailAccounts().ownAddresses.value.has(address.toLowerCase())
-  return {
-    name: cleanSenderName(written.name, address) || t('reading.unknownSender'),
-    address,
-    isOwn: isOwn && address !== '',
-  }
+  return { name: cleanSenderName(written.name, address) || t('reading.unknownSender'), address }
 }
 
 export const senderOf = (mail: Pick<MailSummary, 'mail_from'>) => personOf(displayedSender(mail.mail_from))
+
+/** Whether the address is the user's own, in a mail that the account holds. */
+export const isOwnIn = (accountId: number, address: string): boolean =>
+  useMailAccounts().ownAddressesIn(accountId).has(comparableAddress(address))

@@ -3,6 +3,7 @@ import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
 import type { CounterUpdate } from '#main/actions/channels.ts'
 import type { MailAccountAlias } from '#main/compose/channels.ts'
 import type { SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
+import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import { t } from '#pages/i18n.ts'
 import { keepUnchanged } from './unchangedRecords.ts'
 
@@ -21,11 +22,17 @@ const accounts = computed(() =>
   ),
 )
 const aliases = shallowRef<readonly MailAccountAlias[]>([])
-/** In lower case. */
-const ownAddresses = computed(
-  () =>
-    new Set([...accounts.value, ...aliases.value].map(entry => entry.email_address?.trim().toLowerCase())),
-)
+const ownByAccount = computed(() => {
+  const own = [
+    ...accounts.value
+      .filter(({ account_type }) => account_type !== 'local')
+      .map(({ id, email_address }) => ({ id, email_address })),
+    ...aliases.value.map(({ mail_account_id, email_address }) => ({ id: mail_account_id, email_address })),
+  ]
+  return new Map([...Map.groupBy(own, ({ id }) => id)].map(([id, entries]) => [id, addressesIn(entries)]))
+})
+/** As `comparableAddress` gives them. */
+const ownAddresses = computed(() => new Set([...ownByAccount.value.values()].flatMap(own => [...own])))
 const isLoaded = ref(false)
 /** Of what the records hold beside the counts; unknown after the first load. */
 let version: string | undefined
@@ -40,12 +47,24 @@ export function useMailAccounts() {
     accounts: shallowReadonly(accounts),
     aliases: shallowReadonly(aliases),
     ownAddresses,
+    ownAddressesIn,
     isLoaded,
     problems: shallowReadonly(problems),
     foldersById,
     loadAccounts,
     adoptCounters,
   }
+}
+
+const addressesIn = (entries: readonly { email_address?: string | null }[]) =>
+  new Set(entries.flatMap(({ email_address }) => comparableAddress(email_address) || []))
+
+/**
+ * Those that mean the user in a mail of the account: two people may share the app. Local Folders hold the mail of all
+ * accounts.
+ */
+function ownAddressesIn(accountId: number): ReadonlySet<string> {
+  return ownByAccount.value.get(accountId) ?? ownAddresses.value
 }
 
 async function loadAccounts(): Promise<void> {

@@ -522,6 +522,26 @@ test('a follow-up of a mail from an alias waits for those it was sent to, not fo
   assert.partialDeepStrictEqual(await page.call('followup:schedule'), [{ tracked_recipients: [kim] }])
 })
 
+test('in the mail of one account, whoever has another one in the app is not the user', async t => {
+  const accounts = [accountRecord(1, 'Studio', { INBOX: 0 }), accountRecord(2, 'Home')]
+  const [self, anna] = accounts.map(({ email_address }) => ({ name: '', address: email_address }))
+  const columns = { thread_id: '1:plan', mail_from: [{ ...anna, name: 'Anna' }], mail_to: [self, anna] }
+  const page = await openWith(t, [listMail(1, columns), listMail(2, columns)], {
+    'load-mailaccounts-from-db': () => accounts,
+    'followup:schedule': () => true,
+    'followup:list-pending': () => [],
+  })
+  await page.press('ArrowDown')
+  await page.until(`document.querySelector('article .closed .sender')?.innerText === 'Anna'`)
+  await page.until(`document.querySelector('article .summary')?.innerText === 'To you, ${anna!.address}'`)
+  await page.click('button', 'More')
+  await page.click('menuitem', 'Follow up…')
+  await page.click('button', 'Remind me')
+  assert.partialDeepStrictEqual(await page.call('followup:schedule'), [
+    { tracked_recipients: [anna!.address] },
+  ])
+})
+
 test('undoing a later time for a snooze or a follow-up brings the earlier one back', async t => {
   const mail = listMail(1, { mailbox_id: '1-Snoozed', mb_special_use: 'snoozed' })
   const kept = { id: 3, mail_pid: 1, status: 'pending', note: 'Call', notify: 0 }

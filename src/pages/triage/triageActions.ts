@@ -1,3 +1,4 @@
+import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { FollowUp, FollowUpRequest, ListedSnooze } from '#main/triage/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
@@ -15,7 +16,7 @@ import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/targ
 import { rememberTags } from '#pages/mailCommands/undoMarks.ts'
 import { noteReturn, whenBack } from '#pages/mailCommands/undoMove.ts'
 import { addUndoStep, awaitStep } from '#pages/mailCommands/undoSteps.ts'
-import { personOf, senderOf } from '#pages/people.ts'
+import { isOwnIn, personOf, senderOf } from '#pages/people.ts'
 import TagPicker from '#pages/tags/TagPicker.vue'
 import { shortTime } from '#pages/times.ts'
 import NoteDialog from './NoteDialog.vue'
@@ -135,7 +136,8 @@ async function undoSnooze(
 }
 
 export function askForFollowUp(mail: Mail): Promise<void> {
-  const awaited = senderOf(mail).isOwn ? [...mail.mail_to, ...mail.mail_cc] : mail.mail_from
+  const isOwn = isOwnIn(mail.mail_account_id, senderOf(mail).address)
+  const awaited = isOwn ? [...mail.mail_to, ...mail.mail_cc] : mail.mail_from
   return setFollowUp(
     { mailPid: mail.pid },
     awaited.map(entry => personOf(entry).address),
@@ -148,7 +150,9 @@ export async function setFollowUp(
 ): Promise<void> {
   const named = [...new Set(addresses.filter(Boolean).map(address => address.toLowerCase()))]
   // Whoever sends himself a copy does not wait for his own answer.
-  const others = named.filter(address => !useMailAccounts().ownAddresses.value.has(address))
+  const others = named.filter(
+    address => !useMailAccounts().ownAddresses.value.has(comparableAddress(address)),
+  )
   const pending = (await window.emailAPI.listPendingFollowUps()).filter(({ status }) => status === 'pending')
   const replaced = pending.find(({ mail_pid }) => mail_pid !== null && mail_pid === mail.mailPid)
   const reminder = await showDialog<Reminder>(ReminderDialog, {

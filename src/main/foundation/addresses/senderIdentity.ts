@@ -1,5 +1,6 @@
 import { readDecimal } from '../mailboxIds.ts'
 import { buildFromHeader } from './addressHeaders.ts'
+import { comparableAddress } from './comparableAddress.ts'
 
 /**
  * Which identity a mail leaves from: an account, or one of its aliases. The
@@ -67,9 +68,10 @@ export function fromSelectionForAddress(
   aliases: readonly SenderAlias[] = [],
   preferredAccountId?: number | null,
 ): string | null {
-  const wanted = comparable(address)
+  const wanted = comparableAddress(address)
   if (wanted === '') return null
-  const isWanted = (entry: { email_address?: string | null }) => comparable(entry.email_address) === wanted
+  const isWanted = (entry: { email_address?: string | null }) =>
+    comparableAddress(entry.email_address) === wanted
   const ownedBy = (account: SenderAccount | undefined): string | null => {
     if (!account) return null
     const alias = aliases.find(entry => isSameId(entry.mail_account_id, account.id) && isWanted(entry))
@@ -122,9 +124,10 @@ interface AnsweredMail {
 }
 
 /**
- * The identity a reply leaves from: the one that sent the mail, within the
- * account that holds it; else the one it was addressed to, in any account (an
- * old address that forwards here); else the account that holds it.
+ * The identity a reply leaves from: the one that sent the mail or that it was
+ * addressed to, within the account that holds it, as two people may share the
+ * app; else the one it was addressed to in another account (an old address that
+ * forwards here); else the account that holds it.
  */
 export function determineReplyIdentity(
   mail: AnsweredMail,
@@ -134,9 +137,10 @@ export function determineReplyIdentity(
   const owner = accounts.find(account => isSameId(account.id, mail.mailAccountId))
   const ownerAccounts = owner ? [owner] : accounts
   const ownerAliases = owner ? aliases.filter(alias => isSameId(alias.mail_account_id, owner.id)) : aliases
+  const recipients = [...(mail.to ?? []), ...(mail.cc ?? [])]
   const selection =
-    firstChoice(mail.from ?? [], ownerAccounts, ownerAliases, mail.mailAccountId) ??
-    firstChoice([...(mail.to ?? []), ...(mail.cc ?? [])], accounts, aliases, mail.mailAccountId) ??
+    firstChoice([...(mail.from ?? []), ...recipients], ownerAccounts, ownerAliases, mail.mailAccountId) ??
+    firstChoice(recipients, accounts, aliases, mail.mailAccountId) ??
     (owner ? fromSelectionValueForAccount(owner.id) : null)
   const identity = selection && resolveFromSelection(selection, accounts, aliases)
   return identity ? { ...identity, selection } : null
@@ -153,10 +157,6 @@ function firstChoice(
     if (choice) return choice
   }
   return null
-}
-
-function comparable(address: string | null | undefined): string {
-  return (address ?? '').trim().toLowerCase()
 }
 
 function isSameId(a: unknown, b: unknown): boolean {
