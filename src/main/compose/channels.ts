@@ -65,6 +65,8 @@ export interface SourceMailPayload extends PayloadBase {
   draftPid?: number | null
   /** What a notification knows of the mail, which may be gone by now. */
   known?: KnownMail
+  /** Added by the main process: somebody else wrote it, from an address that is also the user's. */
+  isFromSharedAlias?: boolean
 }
 
 export interface EditDraftPayload extends PayloadBase {

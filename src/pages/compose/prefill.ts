@@ -28,6 +28,7 @@ import { cidKey, findCidImageRefs, replaceCidImages } from '#main/mime/shared/ci
 import { isEncryptedNoticeBody } from '#main/mime/shared/encryptedNotices.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { loadInlinePictures } from '#pages/reading/frame/inlinePictures.ts'
 import {
@@ -111,6 +112,7 @@ async function fromSourceMail({
   prefillMessageText,
   known,
   draftPid,
+  isFromSharedAlias = false,
 }: SourceMailPayload): Promise<Prefill> {
   const stored = await storedMail(mailPid, known)
   const coming = withText(stored)
@@ -132,7 +134,7 @@ async function fromSourceMail({
 
   const html = loaded?.html ?? textOf(coming)
   const [sender, to, cc] = [source.mail_from, source.mail_to, source.mail_cc].map(toAddressStrings)
-  const answered = { mailAccountId: source.mail_account_id, from: sender, to, cc }
+  const answered = { mailAccountId: source.mail_account_id, from: isFromSharedAlias ? [] : sender, to, cc }
   const from =
     determineReplyIdentity(answered, sendingAccounts.value, aliases.value)?.selection ??
     senderOfNewMail(undefined)
@@ -147,7 +149,7 @@ async function fromSourceMail({
     }
   }
   return {
-    fields: { from, subject, ...replyRecipients(source, type === 'replyall') },
+    fields: { from, subject, ...replyRecipients(source, type === 'replyall', isFromSharedAlias) },
     // Of a mail that is gone, nothing is left to quote.
     html: source.date ? start + replyQuote(source, html) : start,
     origin: { ...origin, inReplyTo: source.message_id },
@@ -155,18 +157,10 @@ async function fromSourceMail({
   }
 }
 
-function replyRecipients(source: Mail, toAll: boolean) {
-  const own = [
-    ...sendingAccounts.value.map(({ id, email_address }) => ({ accountId: id, email_address })),
-    ...aliases.value.map(({ mail_account_id, email_address }) => ({
-      accountId: mail_account_id,
-      email_address,
-    })),
-  ]
-  const holder = own.filter(({ accountId }) => accountId === source.mail_account_id)
-  const addresses = (entries: typeof own) => entries.map(({ email_address }) => email_address ?? '')
-  // Mail in Local Folders is held by no account that sends.
-  return replyAddressing(source, toAll, addresses(own), addresses(holder.length > 0 ? holder : own))
+function replyRecipients(source: Mail, toAll: boolean, isFromAnother: boolean) {
+  const { ownAddresses, ownAddressesIn } = useMailAccounts()
+  const holders = isFromAnother ? [] : [...ownAddressesIn(source.mail_account_id)]
+  return replyAddressing(source, toAll, [...ownAddresses.value], holders)
 }
 
 async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Promise<Prefill> {

@@ -7,6 +7,7 @@ import type { AppWindow } from '#test/app.ts'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { readWithPython } from '#test/sending.ts'
+import { testMail } from '#test/syncedAccount.ts'
 
 const requests: string[] = []
 const web = createServer((request, response) => response.end(String(requests.push(request.url!)))).listen(0)
@@ -175,6 +176,18 @@ test('a line from right to left says so to the programs of its readers', async (
   assert.deepEqual(commas, [true, false])
   await answer.close()
   await closed()
+})
+
+test('what somebody writes from an address that is also an alias of the user is answered to that person', async () => {
+  const aliasId = await inMain<number>(`emailAPI.loadMailAccountsFromDB().then(async ([account]) =>
+    (await aliasAPI.upsert({ mail_account_id: account.id, email_address: 'office@example.org' })).id)`)
+  const headers = { From: 'Office <office@example.org>', To: `zoe@example.org, ${ALICE}` }
+  await imap.deliver(ALICE, testMail({ subject: 'Offer', headers }))
+  await shows('Offer')
+  const { pid } = (await mailsIn('inbox')).find(({ subject }) => subject === 'Offer')!
+  const answer = await send(await open({ type: 'reply', mailPid: pid }))
+  assert.deepEqual([answer.headers.from, answer.envelope], [`Alice <${ALICE}>`, ['office@example.org']])
+  await inMain(`aliasAPI.remove(${aliasId})`)
 })
 
 test('an answer within the quote leaves the rest of it quoted, and the keys of writing stay in the text', async () => {

@@ -1,4 +1,5 @@
 import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { isFromSharedAlias } from '#main/localCopy/mails/sharedSender.ts'
 import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
 import type { AppWindow } from '#platform/types.ts'
@@ -34,10 +35,14 @@ export async function openComposeWindowFor(payload: ComposePayload): Promise<boo
 
 /** A window that is not on a draft. One on encrypted content protects every draft that it saves. */
 export function createComposeWindowOnContent(payload: ComposePayload): AppWindow {
+  const sourcePid = payload && 'mailPid' in payload ? payload.mailPid : null
   const draftProtection =
-    (payload && 'mailPid' in payload && contentProtection({ sourcePid: payload.mailPid })) ||
-    (payload?.draftProtection ?? null)
-  const window = createComposeMailWindow(draftProtection ? { ...payload, draftProtection } : payload)
+    (sourcePid && contentProtection({ sourcePid })) || (payload?.draftProtection ?? null)
+  const added = {
+    ...(draftProtection && { draftProtection }),
+    ...(sourcePid && isFromSharedAlias(sourcePid) && { isFromSharedAlias: true }),
+  }
+  const window = createComposeMailWindow(payload && { ...payload, ...added })
   raiseWindowDraftProtection(window, draftProtection)
   return window
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, mock, type TestContext, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { createOrUpdate } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { store } from '#main/runtime/Store.ts'
 import { lockApp, unlockApp } from '#main/security/AppLockMain.ts'
 import { notifications } from '#platform/notifications.ts'
@@ -61,6 +62,31 @@ test("a typed reply to the user's own mail goes to those whom that mail went to"
   const own = { fromAddress: account.user, replyToAddresses: self, ccAddresses: self }
   await sendInlineReply({ ...notice, ...own, toAddresses: ['bob@example.org'] }, 'One more thing')
   assert.deepEqual(account.smtp.received[0]?.to, ['bob@example.org'])
+  await account.settled()
+})
+
+test('what comes from an alias that the user shares is answered to its author, unless the user has sent it', async t => {
+  const { account, notice } = await announced(t)
+  const office = `office.${account.user}`
+  createOrUpdate({ mail_account_id: account.id, email_address: office })
+  const headers = { From: office, To: `ann@example.org, ${account.user}` }
+  const source = testMail({ subject: 'Offer', headers })
+  await account.append('INBOX', source)
+  await account.sync()
+  const { pid, message_id: messageId } = account.rows('INBOX').find(({ subject }) => subject === 'Offer')!
+  const toAddresses = ['ann@example.org', account.user]
+  const shared = { ...notice, pid, messageId, fromAddress: office, toAddresses, replyToAddresses: [] }
+  await sendInlineReply(shared, 'Shall I?')
+  await account.append('Sent', source)
+  await account.sync()
+  await sendInlineReply(shared, 'One more thing')
+  assert.deepEqual(
+    account.smtp.received.map(({ from, to }) => [from, to]),
+    [
+      [account.user, [office]],
+      [office, ['ann@example.org']],
+    ],
+  )
   await account.settled()
 })
 

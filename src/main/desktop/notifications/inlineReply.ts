@@ -15,6 +15,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { findAll, findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { getAllOwnAddresses, getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { isFromSharedAlias } from '#main/localCopy/mails/sharedSender.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { encryptedReplyOptions } from '#main/openpgp/shared/encryptedSource.ts'
@@ -156,10 +157,12 @@ async function send(
 
 /** As in a window: a reply to the user's own mail goes to those whom that mail went to. */
 function repliedAddresses(notice: Notice): string[] {
-  const holders = getOwnAddressesForAccount(notice.accountId)
-  const { to } = replyAddressing(mailOf(notice), false, [...getAllOwnAddresses()], [...holders])
+  const holders = isFromAnother(notice) ? [] : [...getOwnAddressesForAccount(notice.accountId)]
+  const { to } = replyAddressing(mailOf(notice), false, [...getAllOwnAddresses()], holders)
   return to.map(({ address }) => address)
 }
+
+const isFromAnother = (notice: Notice) => isFromSharedAlias(presentPidOf(notice))
 
 /** One paragraph in which nothing is interpreted: no links, no quote levels. */
 function replyBody(text: string): string {
@@ -168,8 +171,9 @@ function replyBody(text: string): string {
 }
 
 /** The address that the mail was sent to, which may be an alias. */
-function replyFrom(account: MailAccount, { fromAddress, toAddresses: to, ccAddresses: cc }: Notice): string {
-  const answered = { mailAccountId: account.id, from: [fromAddress], to, cc }
+function replyFrom(account: MailAccount, notice: Notice): string {
+  const from = isFromAnother(notice) ? [] : [notice.fromAddress]
+  const answered = { mailAccountId: account.id, from, to: notice.toAddresses, cc: notice.ccAddresses }
   const identity = determineReplyIdentity(answered, [account], listByAccount(account.id))
   return identity?.fromHeader ?? buildFromHeader(account.name, account.email_address)
 }

@@ -1,0 +1,36 @@
+import { toAddressStrings } from '#main/bodies/shared/replyRecipients.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
+import { findById } from '../accounts/MailAccountDAO.ts'
+import { getOwnAddressesForAccount } from '../accounts/OwnAddresses.ts'
+
+interface UnsentMail {
+  accountId: number
+  sender: string | null
+  to: string | null
+  cc: string | null
+  isJudged: number
+}
+
+/** What the user has sent may lie in any folder, but no server has judged where it comes from. */
+const NOT_IN_SENT = `
+  SELECT mail.mail_account_id AS accountId, mail.sender_email AS sender, mail.mail_to AS "to", mail.mail_cc AS cc,
+    coalesce(mail.auth_spf_result, mail.auth_dkim_result, mail.auth_dmarc_result) IS NOT NULL AS isJudged
+  FROM mails mail
+  WHERE mail.pid = ? AND NOT EXISTS (
+    SELECT 1 FROM mails sent JOIN mailboxes folder ON folder.id = sent.mailbox_id
+    WHERE sent.mail_account_id = mail.mail_account_id AND sent.mail_identity = mail.mail_identity
+      AND folder.special_use = 'sent')`
+
+/** Whether the mail came from somebody with whom the user shares an alias, such as the address of an office. */
+export function isFromSharedAlias(pid: number): boolean {
+  const mail = prepared<UnsentMail>(db, NOT_IN_SENT).get(pid)
+  if (!mail?.sender) return false
+  const { accountId, sender, to, cc, isJudged } = mail
+  const own = getOwnAddressesForAccount(accountId)
+  if (!own.has(sender) || comparableAddress(sender) === comparableAddress(findById(accountId)?.email_address))
+    return false
+  const recipients = [to, cc].flatMap(toAddressStrings)
+  return isJudged === 1 || recipients.some(address => address !== sender && own.has(address))
+}
