@@ -143,6 +143,18 @@ test('a reply from another account threads, marks the answered mail and archives
   )
 })
 
+test('whose answer a reminder could wait for: nobody from the own accounts, unless the mail went to no other', async t => {
+  const [account, other] = [await addSendingAccount(world, t), await world.addAccount()]
+  for (const [to, awaited] of [
+    [['bob@example.org', other.user], ['bob@example.org']],
+    [[other.user], [other.user]],
+  ]) {
+    await sendMailOrQueue(account.mail({ to: to! }))
+    assert.deepEqual(world.sent('followup-suggest-after-send').at(-1)?.recipients, awaited)
+  }
+  await account.settled()
+})
+
 test('refused recipients are named, and a refusal never waits in the outbox', async t => {
   const account = await addSendingAccount(world, t)
   account.smtp.refuse('recipient', 550, 'No such user', 'bob@example.org')
