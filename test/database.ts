@@ -1,5 +1,5 @@
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
-import { closeDB, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
+import { closeDB, db, initDB, provideSchemaSetUp } from '#main/database/sqliteDatabase.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
 import { createTestProfile, type TestProfile } from './profile.ts'
@@ -20,6 +20,8 @@ export function openTestDatabase({ encrypted = false } = {}): TestDatabase {
   })
   provideSchemaSetUp(setUpSchema)
   initDB()
+  // As the app does once its migrations are done.
+  db.pragma('wal_autocheckpoint = 0')
   endStartupDbWindow()
   return {
     ...profile,

@@ -145,6 +145,7 @@ export async function runFolderPass(pass: FolderPass): Promise<boolean> {
   }
   if (!comparison || attempt.shouldStop()) return false
 
+  await fullTurn()
   const flagsComplete = await syncFolderFlags(pass, comparison)
   const { newestUid } = await resolveNewestUid(client, pass.selected, { mailboxPath: mailbox.path })
   const lastUid = Math.max(newestUid, comparison.highestUid)
@@ -231,6 +232,7 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   await fullTurn()
   const hadRow = new Set(withoutMoving(locals).map(({ uid }) => uid))
   const hadNone = serverUids.filter(uid => !hadRow.has(uid))
+  await fullTurn()
   const isComplete = (await uidsWithoutRow(pass, hadNone)).length === 0
   return {
     highestUid: serverUids.at(-1) ?? 0,
