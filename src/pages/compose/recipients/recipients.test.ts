@@ -18,6 +18,9 @@ test('typed and pasted text is split into people', () => {
     ['Ann <a@x.org> <b@x.org> "Doe, Jane" <j@x.org>', 'Ann|a@x.org |b@x.org Doe, Jane|j@x.org'],
     ["'Ann' <mailto:a@x.org>; 'b@x.org'; O'Hara <o'hara@x.org>", "Ann|a@x.org |b@x.org O'Hara|o'hara@x.org"],
     [String.raw`"Eve\", b@x.org, \" <c@x.org>" <e@x.org>`, 'Eve", b@x.org, " <c@x.org>|e@x.org'],
+    ['עו"ד דנה <d@x.il>, עו"ד יוסי <y@x.il>', 'עו"ד דנה|d@x.il עו"ד יוסי|y@x.il'],
+    ['כהן, ד"ר דנה <d@x.il> ד"ר יוסי <y@x.il>', 'כהן, ד"ר דנה|d@x.il ד"ר יוסי|y@x.il'],
+    ['ד"ר דנה\td@x.il\ny@x.il (ד"ר יוסי)', 'ד"ר דנה|d@x.il ד"ר יוסי|y@x.il'],
     ['\u200Ba@x\u00AD.org\u202C', '|a@x.org'],
   ] as const)
     assert.equal(

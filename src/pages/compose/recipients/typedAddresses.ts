@@ -1,18 +1,22 @@
-import { type AddressEntry, parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
+import {
+  type AddressEntry,
+  buildFromHeader,
+  parseFromHeader,
+} from '#main/foundation/addresses/addressHeaders.ts'
 import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 
-/** Up to a separator that stands outside quotes and angle brackets. */
-const PIECE = /(?:"(?:\\.|[^"\\])*"|<[^>]*>|[^,;\r\n])+/g
+/** Up to a separator that stands outside quotes and angle brackets. A quote behind a letter is a part of the word, as in עו"ד. */
+const PIECE = /(?:(?<![\p{L}\p{N}])"(?:\\.|[^"\\])*"|<[^>]*>|[^,;\r\n])+/gu
 /** An address in brackets that another one follows, as where the line breaks of a list have become spaces. */
-const FOLLOWED = /"(?:\\.|[^"\\])*"|<[^<>]*@[^<>]*>(?=[^@]*@)/g
+const FOLLOWED = /(?<![\p{L}\p{N}])"(?:\\.|[^"\\])*"|<[^<>]*@[^<>]*>(?=[^@]*@)/gu
 /** "To:" or the name of a group, as both stand in front of a copied list. */
 const LABEL = /^[^"<@:]+:\s+(?=.*@)/
 /** An old way to name somebody: "jane@example.org (Jane Doe)". */
-const NAMED_BEHIND = /^([^\s<>()"]+@[^\s<>()"]+)\s*\(([^()"]+)\)$/
+const NAMED_BEHIND = /^([^\s<>()"]+@[^\s<>()"]+)\s*\(([^()]+)\)$/
 /** Some programs copy people as "'Jane Doe' <jane@example.org>", or an address as "<mailto:jane@example.org>". */
 const QUOTED = /^'([^']+)'(?=$|\s*<)/
 /** A row of a table: a name, and the address in the next cell. */
-const ROW = /^([^\t\r\n"<@]+)\t+([^\s<>,;]+@[^\s<>,;]+)[^\S\n]*$/gm
+const ROW = /^([^\t\r\n"<@][^\t\r\n<@]*)\t+([^\s<>,;]+@[^\s<>,;]+)[^\S\n]*$/gm
 
 /**
  * What was typed or pasted into an address field. Text that is no address stays, so that the field can mark it;
@@ -21,14 +25,16 @@ const ROW = /^([^\t\r\n"<@]+)\t+([^\s<>,;]+@[^\s<>,;]+)[^\S\n]*$/gm
 export function typedAddresses(text: string): AddressEntry[] {
   const entries: AddressEntry[] = []
   const separated = text
-    .replace(ROW, '"$1" <$2>')
+    .replace(ROW, (_, name, address) => buildFromHeader(name, address))
     .replace(FOLLOWED, part => (part.startsWith('<') ? `${part},` : part))
   const pieces = (separated.match(PIECE) ?? []).map(cleanDisplayText).filter(Boolean)
   for (let at = 0; at < pieces.length; at++) {
     let piece = pieces[at]!
     // "Doe, Jane <jane@example.org>" is one person.
-    if (!piece.includes('@') && /^[^<"]+</.test(pieces[at + 1] ?? '')) piece += `, ${pieces[++at]}`
-    piece = piece.replace(LABEL, '').replace(NAMED_BEHIND, '"$2" <$1>')
+    if (!piece.includes('@') && /^[^<"][^<]*</.test(pieces[at + 1] ?? '')) piece += `, ${pieces[++at]}`
+    piece = piece
+      .replace(LABEL, '')
+      .replace(NAMED_BEHIND, (_, address, name) => buildFromHeader(name, address))
     const words = piece.split(/\s+/)
     const isList = !piece.includes('<') && words.every(word => word.includes('@'))
     for (const one of isList ? words : [piece])
