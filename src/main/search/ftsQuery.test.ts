@@ -15,6 +15,7 @@ test('what the index is asked for, and what only the text itself can answer', ()
     ['foo bar', '"foo"* "bar"*', []],
     ['Müller', '("Müller"* OR "mueller"*)', []],
     ['"Straße 5" report', '("Straße 5" OR "strasse 5") AND "report"*', []],
+    ['דו"ח מע"מ "רו"ח כהן"', '"רו""ח כהן" "דו""ח"* "מע""מ"*', []],
     ['report "annual plan" 会議 会議', '"annual plan" "report"*', ['会議']],
   ]
   for (const [input, ftsQuery, literalTerms] of cases) {

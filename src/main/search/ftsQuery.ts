@@ -1,4 +1,4 @@
-import { hasUnsegmentedScript, spellingVariants, stripFtsSyntax } from './shared/searchTerms.ts'
+import { hasUnsegmentedScript, PHRASES, spellingVariants, stripFtsSyntax } from './shared/searchTerms.ts'
 
 const WORD_CHARACTER = /[\p{L}\p{N}\p{Co}]/u
 
@@ -9,9 +9,8 @@ interface SearchTerms {
 }
 
 export function parseSearchTerms(input: string): SearchTerms {
-  const quoted = /"([^"]*)"/g
-  const phrases = [...input.matchAll(quoted)].map(([, phrase]) => stripFtsSyntax(phrase!))
-  const words = stripFtsSyntax(input.replace(quoted, ' ')).split(' ')
+  const phrases = [...input.matchAll(PHRASES)].map(([, phrase]) => stripFtsSyntax(phrase!))
+  const words = stripFtsSyntax(input.replace(PHRASES, ' ')).split(' ')
   const isText = (text: string) => text !== ''
   return { phrases: phrases.filter(isText), words: words.filter(isText) }
 }
@@ -27,7 +26,9 @@ function ftsQueryOf({ phrases, words }: SearchTerms): string {
 }
 
 function alternatives(term: string, ending: '' | '*'): string {
-  const spellings = [term, ...spellingVariants(term)].map(spelling => `"${spelling}"${ending}`)
+  const spellings = [term, ...spellingVariants(term)].map(
+    spelling => `"${spelling.replaceAll('"', '""')}"${ending}`,
+  )
   return spellings.length > 1 ? `(${spellings.join(' OR ')})` : spellings[0]!
 }
 

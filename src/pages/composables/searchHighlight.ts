@@ -1,8 +1,10 @@
 import {
   isSearchableText,
   MAX_SEARCH_TEXT_LENGTH,
+  PHRASES,
   spellingVariants,
   stripFtsSyntax,
+  withoutQuotes,
 } from '#main/search/shared/searchTerms.ts'
 
 const LEAD_IN = 20
@@ -28,7 +30,7 @@ export function buildSearchHighlightRegex(
   const { subject, subjectOnly, fromEmail, toEmail, ccEmail } = criteria
   const text = searchedPart(criteria.text)
   const people = subjectOnly ? [] : [fromEmail, toEmail, ccEmail]
-  const values = [subject, ...people, ...extraTerms].map(value => searchedPart(value).replaceAll('"', ''))
+  const values = [subject, ...people, ...extraTerms].map(value => withoutQuotes(searchedPart(value)))
   const terms = new Set([...phrasesOf(text), ...[stripFtsSyntax(text), ...values].flatMap(termsOf)])
   for (const term of [...terms]) for (const variant of spellingVariants(term)) terms.add(variant)
 
@@ -49,7 +51,7 @@ export function fromFirstMatch(text: string, pattern?: RegExp | null): string {
 }
 
 function phrasesOf(text: string): string[] {
-  return [...text.matchAll(/"([^"]*)"/g)].map(([, phrase]) => phrase!.trim()).filter(isSearchableText)
+  return [...text.matchAll(PHRASES)].map(([, phrase]) => phrase!.trim()).filter(isSearchableText)
 }
 
 /** The whole value, however short it is, and its words. */

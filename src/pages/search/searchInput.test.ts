@@ -8,6 +8,10 @@ const CASES: [string, SearchCriteria][] = [
   ['From:"Ingrid S" is:unread has:PDF to:', { fromEmail: 'Ingrid S', isUnread: true, attachmentType: 'pdf' }],
   ['after:1.2.2026 larger:1,5MB "from:x"', { text: '"from:x"', dateFrom: '2026-02-01', largerThan: '1.5mb' }],
   [
+    'דו"ח מע"מ "רו"ח כהן" subject:"דו"ח שנתי" from:עו"ד',
+    { text: 'דו"ח מע"מ "רו"ח כהן"', subject: 'דו"ח שנתי', fromEmail: 'עו"ד' },
+  ],
+  [
     '-draft -"old plan" -in:spam -has:note',
     {
       exclude: [

@@ -5,13 +5,14 @@ import {
   type ExclusionField,
   type SearchExclusion,
 } from '#main/search/shared/searchExclusions.ts'
+import { PHRASES, withoutQuotes } from '#main/search/shared/searchTerms.ts'
 import { parseSizeQuery } from '#main/search/shared/sizeQuery.ts'
 
 /** The language of the search field: words, "phrases", operators such as from:anna, and a minus before any of them. */
 
 const FIELDS = Object.keys(EXCLUDABLE_FIELDS) as ExclusionField[]
 /** A run without blanks, in which a pair of quotes may hold some. */
-const TOKEN = /(?:"[^"]*"|\S)+/g
+const TOKEN = new RegExp(`(?:${PHRASES.source}|\\S)+`, PHRASES.flags)
 
 interface ParsedInput {
   criteria: SearchCriteria
@@ -49,7 +50,7 @@ function readToken(token: string): SearchExclusion {
     const { token: operator, value: kind } = EXCLUDABLE_FIELDS[field]
     if (kind === 'flag' && lower === operator) return { field }
     if (kind === 'string' && operator && lower.startsWith(operator))
-      return { field, value: token.slice(operator.length).replaceAll('"', '') }
+      return { field, value: withoutQuotes(token.slice(operator.length)) }
   }
   return { field: 'text', value: token }
 }
@@ -62,7 +63,7 @@ function canonical(kind: 'date' | 'size', typed: string): string | null {
 
 /** A quote in the name of a tag or folder is left out, which the search overlooks. */
 export function quotedIfNeeded(value: string): string {
-  const plain = value.replaceAll('"', '')
+  const plain = withoutQuotes(value)
   return /\s/.test(plain) ? `"${plain}"` : plain
 }
 

@@ -11,6 +11,7 @@ import {
   spellingVariants,
   stripFtsSyntax,
   unicodeForms,
+  withoutQuotes,
 } from '../shared/searchTerms.ts'
 import { applyBodySnippet, bodySourceColumns } from './bodyExcerpts.ts'
 import type { FoundMail, SearchCriteria } from './channels.ts'
@@ -228,7 +229,7 @@ function indexPlan(text: string, criteria: SearchCriteria): Plan | null {
 
 function scanPlan(typed: string, criteria: SearchCriteria): Plan {
   const { params, bind } = newParams()
-  const text = typed.replaceAll('"', '')
+  const text = withoutQuotes(typed)
   const avoidsIndex = criteria.useFTS === false || criteria.exactMatch
   const parts = [
     ...buildCriteriaWhereParts(criteria, bind),

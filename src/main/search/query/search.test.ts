@@ -44,7 +44,7 @@ const MAILS: Record<string, unknown>[] = [
   },
   {
     subject: 'Lease',
-    body_search_text: 'Greetings from Mueller, near the Straße',
+    body_search_text: 'Greetings from Mueller, near the Straße: דו"ח על מע"מ',
     mail_cc: person('bo@example.org', '田辺'),
     mailbox_id: '2-Junk',
     date: null,
@@ -114,6 +114,8 @@ test('a search finds what a reader of the mails would find, and counts the same'
     [{ text: 'nnual pl', exactMatch: true }, [1]],
     [{ text: 'the annual pa', exactMatch: true }, [2]],
     [{ text: 'юрий', exactMatch: true }, [2]],
+    [{ text: 'מע"מ דו"ח' }, [4]],
+    [{ text: 'דו"ח', exactMatch: true }, [4]],
     [{ text: '%' }, [1]],
     [{ text: 'plan', ...without('text', 'party') }, [1, 3]],
     [{ text: 'plan', ...without('text', '税务') }, [1, 2]],

@@ -3,7 +3,12 @@
 /** Every word adds to the statement, and SQLite refuses one that is too deep. What lies beyond is not searched for. */
 export const MAX_SEARCH_TEXT_LENGTH = 500
 
-const QUERY_SYNTAX = /["^*()[\]{}\\\p{Cc}]/gu
+const QUERY_SYNTAX = /[\^*()[\]{}\\\p{Cc}]/gu
+/** One between Hebrew letters is a part of the word, as in דו"ח. */
+const QUOTE = String.raw`(?:(?<!\p{Script=Hebrew})"|"(?!\p{Script=Hebrew}))`
+const QUOTES = new RegExp(QUOTE, 'gu')
+/** What stands in double quotes. */
+export const PHRASES = new RegExp(`${QUOTE}((?:(?!${QUOTE}).)*)${QUOTE}`, 'gsu')
 /** Scripts that put no blanks between words, and emoji, which the index leaves out: one character may be a word. */
 const UNSEGMENTED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}\p{Emoji_Presentation}]|\p{Extended_Pictographic}\ufe0f/u
@@ -11,8 +16,10 @@ const UMLAUTS: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue' }
 const MAX_VARIED_I = 3
 
 export function stripFtsSyntax(text: string): string {
-  return text.replace(QUERY_SYNTAX, ' ').replace(/\s+/g, ' ').trim()
+  return text.replace(QUERY_SYNTAX, ' ').replace(QUOTES, ' ').replace(/\s+/g, ' ').trim()
 }
+
+export const withoutQuotes = (text: string): string => text.replace(QUOTES, '')
 
 export function hasUnsegmentedScript(text: string): boolean {
   return UNSEGMENTED.test(text)
