@@ -8,6 +8,7 @@ import {
   sealOutgoingStoresAtStart,
 } from '#main/attachments/stores/storesAtStart.ts'
 import { loadDeferredActions } from '#main/automation/engine/deferredQueue.ts'
+import { noticeCopiedProfile } from '#main/backup/copiedProfile.ts'
 import { openDatabaseAndFinishRestore } from '#main/backup/full/stagedRestore.ts'
 import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { settleProfileImagesAtStart } from '#main/contacts/photos.ts'
@@ -70,6 +71,7 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   // One that fails leaves a file that opens as before.
   { run: decryptIfChosen, ifItFails: '[startup] migrateEncryptedDatabaseToPlaintext failed:' },
   { run: openDatabase },
+  { run: noticeCopiedProfile, ifItFails: '[startup] could not tell whether the profile folder was copied:' },
   { run: loadDeferredActions, ifItFails: '[automation] actions of rules could not be taken up again:' },
   { run: settleSecrets, ifItFails: '[startup] sealing the readable secrets failed:' },
   { run: () => sealReadableKeys(requestScrub), ifItFails: '[startup] sealing the readable keys failed:' },

@@ -36,7 +36,7 @@ import { identitiesOf } from './folderMoves.ts'
 import type { HistoryOption } from './historyNotes.ts'
 import { startMoveHistory } from './historyNotes.ts'
 import { namedFor, publishMerges, publishMoves, withoutNewUid } from './moveSteps.ts'
-import { enqueueSourceDelete } from './queuedHalves.ts'
+import { enqueueSourceDelete, type MoveOrder } from './queuedHalves.ts'
 
 // A server mail is downloaded, stored and committed, with the disk flushed, before it is deleted on the server. A
 // failure before the commit leaves it where it was; none after it brings it back.
@@ -76,17 +76,43 @@ export async function moveMailsToLocalFolder(
     })
 
     const arrivals = groups.flat()
-    const [moved, merged] = partition(arrivals, mail => mail.carrierPid === mail.pid)
-    const newcomers = moved.filter(mail => mail.accountId !== target.accountId)
-    hydrateLocalBodiesInBackground(pidsOf(moved))
-    await settleAccountChanges(pidsOf(newcomers))
-    await writeInPortions(threads, settleThreadsOf)
-    if (newcomers.length > 0) requestLocalThreadBuild(target.accountId)
-    await publishMoves(moved.map(withoutNewUid), order, {})
-    await publishMerges(merged, order)
-    await order.history.write(LABEL)
+    await settleArrivals(arrivals, threads, order)
     return kept.result(arrivals.length)
   })
+}
+
+/**
+ * For mails that have left their server: what their rows hold is all that there is. Those that are no longer in their folder
+ * stay where they are. Throws when one could not be moved.
+ */
+export async function keepRowsInLocalFolder(
+  pids: readonly number[],
+  source: Folder,
+  target: Folder,
+): Promise<void> {
+  const kept = new KeptMails()
+  const threads = threadsOfRows(pids)
+  const groups = await writeInPortions(pids, portion =>
+    readPlaces(portion)
+      .filter(mail => isIn(mail, source))
+      .flatMap(mail => moveLocalRow(mail, target, kept)),
+  )
+  await settleArrivals(groups.flat(), threads, { target, history: startMoveHistory(undefined, pids) })
+  const { error } = kept.result(0)
+  if (error) throw new Error(error)
+}
+
+async function settleArrivals(arrivals: Arrival[], threads: string[], order: MoveOrder): Promise<void> {
+  const { target, history } = order
+  const [moved, merged] = partition(arrivals, mail => mail.carrierPid === mail.pid)
+  const newcomers = moved.filter(mail => mail.accountId !== target.accountId)
+  hydrateLocalBodiesInBackground(pidsOf(moved))
+  await settleAccountChanges(pidsOf(newcomers))
+  await writeInPortions(threads, settleThreadsOf)
+  if (newcomers.length > 0) requestLocalThreadBuild(target.accountId)
+  await publishMoves(moved.map(withoutNewUid), order, {})
+  await publishMerges(merged, order)
+  await history.write(LABEL)
 }
 
 function moveLocalRow(mail: MailPlace, target: Folder, kept: KeptMails): Arrival[] {

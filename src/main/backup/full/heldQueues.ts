@@ -1,6 +1,7 @@
 import { BEGIN_NEW_FIRST_READINGS } from '#main/arrivals/appearance.ts'
 import { IS_ONLY_HERE, NOTE_RESTORE } from '#main/compose/upload/draftsOnlyHere.ts'
 import type { Connection } from '#main/database/connection.ts'
+import { EXPECT_GONE_MAILS } from '#main/sync/reconcile/restoredMails.ts'
 import type { HeldWork } from '../channels.ts'
 
 const RESTORED_MARKER = 'backup:restored'
@@ -18,18 +19,25 @@ const RELEASE_DRAFTS = `
   WHERE mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'drafts')
     AND mail_account_id NOT IN (SELECT id FROM mail_accounts WHERE account_type = 'local') AND NOT ${IS_ONLY_HERE}`
 
+/** For a database that is older than what its servers have by now: nothing may be lost or done a second time for that. */
+export function expectNewerServer(conn: Connection): void {
+  const change = (sql: string, ...values: unknown[]) => conn.prepare(sql).run(...values)
+  change('UPDATE pending_sent_copies SET probe_first = 1')
+  change(RELEASE_DRAFTS)
+  change(NOTE_RESTORE, Date.now())
+  change(EXPECT_GONE_MAILS)
+  // Rules and blocks have dealt with the mail since then, too.
+  for (const sql of BEGIN_NEW_FIRST_READINGS) change(sql)
+  change('DELETE FROM begun_changes')
+}
+
 /**
  * What waited when the backup was made has most likely gone out since. So it goes out only when
  * the user sends it again, and a copy for the Sent folder first looks whether it is there.
  */
 export function holdRestoredQueues(conn: Connection): HeldWork {
   const change = (sql: string, ...values: unknown[]) => conn.prepare(sql).run(...values).changes
-  change('UPDATE pending_sent_copies SET probe_first = 1')
-  change(RELEASE_DRAFTS)
-  change(NOTE_RESTORE, Date.now())
-  // Rules and blocks have dealt with the mail since then, too.
-  for (const sql of BEGIN_NEW_FIRST_READINGS) change(sql)
-  change('DELETE FROM begun_changes')
+  expectNewerServer(conn)
   return {
     outboxHeld: change(
       `UPDATE outbox SET status = 'failed', attempts = 0, last_error = ? WHERE status IN ('pending', 'sending', 'editing')`,

@@ -17,6 +17,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { uidsWithoutRow } from '#main/sync/folder/folderPass.ts'
 import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
 import { wasRefused } from '#main/sync/reconcile/refetchMissing.ts'
+import { noteRestoredFoldersCompared } from '#main/sync/reconcile/restoredMails.ts'
 import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
 import type { FolderContext } from './folderContext.ts'
 import { depthOf, folderContext, isBelow, momentRefusal, refused, standingRefusal } from './folderContext.ts'
@@ -159,9 +160,10 @@ async function hasUnseenMails(client: ImapFlow, accountId: number, path: string)
 
 async function removeRows(accountId: number, folders: MailboxRow[]): Promise<void> {
   const removed = folders.map(folder => folder.id)
-  await guarded('[folder-ops] removing the rows of the deleted folders failed:', () =>
-    removeLocalMailboxes(accountId, folders, 'deleted by the user'),
-  )
+  await guarded('[folder-ops] removing the rows of the deleted folders failed:', () => {
+    noteRestoredFoldersCompared(accountId, folders)
+    return removeLocalMailboxes(accountId, folders, 'deleted by the user')
+  })
   guarded('[folder-ops] reporting what used the deleted folders failed:', () =>
     announceRemovedMailboxReferences(accountId, removed),
   )

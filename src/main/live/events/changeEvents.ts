@@ -100,9 +100,9 @@ async function deleteRows(watch: Watch, targets: FolderRow[]): Promise<void> {
   const { accountId: mailAccountId, path: mailboxPath } = watch
   const mailboxId = formatMailboxId(mailboxPath, mailAccountId)
   const place = { mailAccountId, mailboxId, mailboxPath }
-  const order = { ...place, targets, mayHaveMoved: true, keepsDecrypted: true }
-  const { deleted, keptDecrypted } = await deleteMissingMessagesAsync(order)
-  if (deleted.length + keptDecrypted.length > 0) lookElsewhere(mailAccountId)
+  const order = { ...place, targets, mayHaveMoved: true, awaitsWholeSync: true }
+  const { deleted, keptDecrypted, keptRestored } = await deleteMissingMessagesAsync(order)
+  if (deleted.length + keptDecrypted.length + keptRestored.length > 0) lookElsewhere(mailAccountId)
   if (deleted.length === 0) return
   void emitMailboxCounterUpdatesForMailbox(mailboxId)
   broadcast('refresh-all-mail-data-from-db')

@@ -66,6 +66,13 @@ export function setupQueueTables(db: Connection, log?: MigrationLog): void {
     );
     CREATE INDEX IF NOT EXISTS idx_pending_mail_deletions_account ON pending_mail_deletions (mail_account_id);
 
+    -- Those that have not been compared with their server since a backup was restored. Gmail's All Mail may be among them.
+    CREATE TABLE IF NOT EXISTS restored_folders (
+      mailbox_id TEXT PRIMARY KEY,
+      mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
+      newest_pid INTEGER NOT NULL -- of the mails that came with the backup
+    );
+
     CREATE TABLE IF NOT EXISTS begun_changes (
       id TEXT PRIMARY KEY,
       kind TEXT NOT NULL,

@@ -28,6 +28,11 @@ import {
   deleteMissingMessagesAsync,
   replayPendingMailDeletions,
 } from '../reconcile/guardedDeletion.ts'
+import {
+  findGoneFromAllMail,
+  isRestoreUnderWay,
+  noteRestoredFoldersCompared,
+} from '../reconcile/restoredMails.ts'
 import type { Attempt } from './Attempt.ts'
 import { listAccountFolders, pruneVanishedFolders } from './folderListing.ts'
 import { SwallowedSyncFailureError } from './syncFailures.ts'
@@ -135,6 +140,7 @@ async function syncFolders(attempt: Attempt): Promise<boolean> {
   await runDeferredDeletions(attempt, gone, !isEverywhere)
   // What only the late visits found gone may have moved once more.
   await runDeferredDeletions(attempt, attempt.deferredDeletions, true)
+  if (isOfAll) await endRestore(attempt, [...synced, ...again.synced])
   await processReactionCandidatesForAccount(mailAccount.id, client)
   const isWhole = again.failed.length === 0
   if (!isWhole && synced.length + again.synced.length === 0 && !ask.folders?.length)
@@ -185,6 +191,18 @@ async function visitFolders(
   return visited
 }
 
+/** Once a restored folder was compared, mails that leave the server do so for good. No sync visits Gmail's All Mail. */
+async function endRestore(attempt: Attempt, compared: readonly ListResponse[]): Promise<void> {
+  const accountId = attempt.mailAccount.id
+  await guarded('[sync] comparing the restored folders failed:', async () => {
+    if (!isRestoreUnderWay(accountId)) return
+    const archived = attempt.isGmail ? await findGoneFromAllMail(accountId) : []
+    await runDeferredDeletions(attempt, archived, false)
+    const allMail = archived.map(({ mailboxPath }) => ({ path: mailboxPath }))
+    noteRestoredFoldersCompared(accountId, [...compared, ...allMail])
+  })
+}
+
 /** What fails here stays recorded, and the next attempt starts with it. */
 async function runDeferredDeletions(
   { mailAccount, ask, changedFolders, shouldStop }: Attempt,
@@ -194,11 +212,12 @@ async function runDeferredDeletions(
   for (const order of orders) {
     if (shouldStop()) return
     await guarded('[sync] deleting the mails that left the server failed:', async () => {
-      const keepsDecrypted = Boolean(ask.folders?.length)
-      const result = await deleteMissingMessagesAsync({ ...order, mayHaveMoved, keepsDecrypted })
-      const { deleted, keptDecrypted } = result
+      const awaitsWholeSync = Boolean(ask.folders?.length)
+      const result = await deleteMissingMessagesAsync({ ...order, mayHaveMoved, awaitsWholeSync })
+      const { deleted, keptDecrypted, keptRestored } = result
       clearPendingMailDeletions(order.targets.map(({ pid }) => pid))
-      if (mayHaveMoved && deleted.length + keptDecrypted.length > 0) lookElsewhere(mailAccount.id)
+      const waiting = keptDecrypted.length + keptRestored.length
+      if (mayHaveMoved && deleted.length + waiting > 0) lookElsewhere(mailAccount.id)
       if (deleted.length === 0) return
       changedFolders.add(order.mailboxId)
       await emitMailboxCounterUpdatesForMailbox(order.mailboxId)

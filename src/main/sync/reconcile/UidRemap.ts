@@ -114,7 +114,8 @@ async function dropRowsForRefetch({
   if (rows.length === 0) return true
   const name = maskName(folder.mailboxPath)
   try {
-    const result = await deleteMissingMessagesAsync({ ...folder, targets: rows.map(({ pid }) => ({ pid })) })
+    const targets = rows.map(({ pid }) => ({ pid }))
+    const result = await deleteMissingMessagesAsync({ ...folder, targets, areFetchedAgain: true })
     const kept = result.keptMoving.length + result.keptOwed.length
     if (kept > 0)
       console.warn(`[uid-remap] ${kept} row(s) without a Message-ID in ${name} could not be removed`)

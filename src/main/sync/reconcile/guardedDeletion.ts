@@ -15,6 +15,7 @@ import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
 import { WAS_DECRYPTED } from '#main/localCopy/columns/decryptedSql.ts'
 import { deleteMailsWithTracesSql } from '#main/localCopy/mails/deletions.ts'
+import { partition } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   type DeletionTarget,
   eligibleRowsSql,
@@ -26,6 +27,7 @@ import { announceThreadCounts, settleThreadsAsync } from '#main/localCopy/mails/
 import { replayPendingMailDeletionsCore } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { fileLastCopies, findLastCopies } from './restoredMails.ts'
 
 /**
  * The one way in which the sync deletes rows. Tags, notes and pins hang off a mail's identity and
@@ -40,8 +42,13 @@ export interface DeletionOrder extends Place {
   targets: readonly DeletionTarget[]
   /** Not all other folders have been looked at: mails that another program has moved are still to turn up there. */
   mayHaveMoved?: boolean
-  /** All folders are looked at soon. A decrypted text waits for that, as its mail may turn up without the key. */
-  keepsDecrypted?: boolean
+  /**
+   * All folders are looked at soon. A decrypted text waits for that, as its mail may turn up without the key, and so does
+   * what a backup was restored for.
+   */
+  awaitsWholeSync?: boolean
+  /** The server has them, and they come again as new rows. */
+  areFetchedAgain?: boolean
 }
 
 /** Pids; one that exists nowhere any more is in no list. */
@@ -53,6 +60,8 @@ interface DeletionResult {
   /** This device still needs them: a move, a draft or a sent mail that the server lacks. */
   keptOwed: number[]
   keptDecrypted: number[]
+  /** Until all folders have been looked at. */
+  keptRestored: number[]
 }
 
 interface MigrationPair {
@@ -73,6 +82,7 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
     keptMoving: [],
     keptOwed: [],
     keptDecrypted: [],
+    keptRestored: [],
   }
   if (targets.length === 0) return result
   const doomed = new Set(targets.map(({ pid }) => pid))
@@ -80,8 +90,14 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
 
   for (const chunk of chunkArray(targets, DELETE_BATCH_SIZE)) {
     const pairs = await findSurvivors({ mailAccountId, mailboxId }, chunk, doomed)
+    const alone = chunk.filter(({ pid }) => !pairs.some(({ ghost }) => ghost === pid))
+    const lastCopies = order.areFetchedAgain ? new Set() : await findLastCopies(order, alone)
+    const [last, others] = partition(chunk, ({ pid }) => lastCopies.has(pid))
     // Asked for each chunk and right before its write: the user goes on moving mails meanwhile.
-    const free = withoutRowsInUse(chunk, result, order)
+    const toKeep = withoutRowsInUse(last, result, order).map(({ pid }) => pid)
+    if (order.awaitsWholeSync) result.keptRestored.push(...toKeep)
+    else if (toKeep.length > 0) result.keptElsewhere.push(...(await fileLastCopies(order, toKeep)))
+    const free = withoutRowsInUse(others, result, order)
     if (free.length === 0) continue
     const history = order.mayHaveMoved ? 'stay' : 'go'
     const { existing, removed } = await deleteChunk({ mailAccountId, mailboxId }, free, pairs, history)
@@ -115,10 +131,10 @@ const DECRYPTED = `
 function withoutRowsInUse(
   targets: DeletionTarget[],
   result: DeletionResult,
-  { keepsDecrypted }: DeletionOrder,
+  { awaitsWholeSync }: DeletionOrder,
 ): DeletionTarget[] {
   const pids = targets.map(({ pid }) => pid)
-  const decrypted = keepsDecrypted
+  const decrypted = awaitsWholeSync
     ? prepared<{ pid: number }>(db, DECRYPTED)
         .all(JSON.stringify(pids))
         .map(({ pid }) => pid)
@@ -208,10 +224,11 @@ function logKeptReconcileRows(mailboxPath: string, result: DeletionResult): void
   const moving = result.keptMoving.length
   const owed = result.keptOwed.length
   const decrypted = result.keptDecrypted.length
-  const kept = moved + moving + owed + decrypted
+  const restored = result.keptRestored.length
+  const kept = moved + moving + owed + decrypted + restored
   if (kept === 0) return
   console.info(
-    `[sync] reconcile kept ${kept} row(s) of ${maskName(mailboxPath)}: moved ${moved}, moving ${moving}, owed ${owed}, decrypted ${decrypted}`,
+    `[sync] reconcile kept ${kept} row(s) of ${maskName(mailboxPath)}: moved ${moved}, moving ${moving}, owed ${owed}, decrypted ${decrypted}, restored ${restored}`,
   )
 }
 
@@ -226,7 +243,7 @@ export async function replayPendingMailDeletions(accountId?: number): Promise<nu
           mailboxPath,
           targets,
           mayHaveMoved: true,
-          keepsDecrypted: true,
+          awaitsWholeSync: true,
         }),
       shouldAbort: isShuttingDown,
     },

@@ -1,0 +1,25 @@
+import { statSync } from 'node:fs'
+import { join } from 'node:path'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { app } from '#platform/app.ts'
+import { expectNewerServer } from './full/heldQueues.ts'
+
+const NOTED = 'profile_lock_changed_at'
+
+/**
+ * A profile folder that was copied back from a backup, or to another computer, is older than its servers. The file of the
+ * instance lock tells: nobody ever writes to it, so its time of change is that of its creation, and every copy gets a new one.
+ */
+export function noticeCopiedProfile(): void {
+  const path = join(app.getPath('userData'), 'instance.lock')
+  const lock = statSync(path, { bigint: true, throwIfNoEntry: false })
+  if (!lock) return
+  const changedAt = String(lock.ctimeNs)
+  const noted = db.prepare('SELECT value FROM tag_keyword_meta WHERE key = ?').pluck().get(NOTED)
+  if (noted === changedAt) return
+  db.transaction(() => {
+    if (noted) expectNewerServer(db)
+    db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTED, changedAt)
+  })()
+  if (noted) console.info('[startup] the profile folder was copied, and its servers may know more by now')
+}

@@ -1,0 +1,139 @@
+import type { ImapFlow, SearchObject } from 'imapflow'
+import { keepRowsInLocalFolder } from '#main/actions/move/localMove.ts'
+import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
+import { isGmailAccount } from '#main/connections/providerProfile.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { messageIdOf, plainMessageId } from '#main/identity/storedId.ts'
+import { createLocalMailbox, ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
+import { knownAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
+import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
+import type { DeletionTarget } from '#main/localCopy/mails/ReconcileDeleteGuard.ts'
+import { persistPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { DeletionOrder } from './guardedDeletion.ts'
+
+// A backup may have been restored for the very mails that its first sync finds gone. Until a folder has been compared
+// with its server, what nobody else has of them goes into Local Folders.
+
+/** For a restored database, before any sync. */
+export const EXPECT_GONE_MAILS = `
+  INSERT OR REPLACE INTO restored_folders (mailbox_id, mail_account_id, newest_pid)
+  SELECT mailbox_id, mail_account_id, max(pid) FROM mails
+  WHERE mail_account_id IN (SELECT id FROM mail_accounts WHERE account_type IS NOT 'local')
+  GROUP BY mail_account_id, mailbox_id`
+
+const RESTORED = `JOIN restored_folders AS restored ON restored.mailbox_id = m.mailbox_id AND m.pid <= restored.newest_pid`
+
+/** Another device may have moved a mail into another account, or one that has no Message-ID. */
+const LAST_COPIES = `
+  SELECT m.pid, m.server_id, m.message_id FROM json_each(?) AS wanted CROSS JOIN mails AS m ON m.pid = wanted.value ${RESTORED}
+  WHERE NOT EXISTS (
+    SELECT 1 FROM mails AS copy WHERE copy.date = m.date AND +copy.size = m.size AND +copy.subject IS m.subject
+      AND +copy.mail_from IS m.mail_from AND +copy.mailbox_id <> m.mailbox_id)`
+
+const RESTORED_IN_FOLDER = `
+  SELECT m.pid, m.server_id, m.message_id FROM mails AS m ${RESTORED} WHERE m.mailbox_id = ?`
+
+const NOTE_COMPARED = `
+  DELETE FROM restored_folders WHERE mailbox_id IN (SELECT value FROM json_each(@ids)) AND mailbox_id NOT IN (
+    SELECT mail_account_id || '-' || mailbox_path FROM pending_mail_deletions)`
+
+const SEARCHED_AT_ONCE = 50
+
+interface SearchedRow {
+  pid: number
+  server_id: string | null
+  message_id: string | null
+}
+
+/** Those of the mails that came with a backup and that neither this device nor the server has anywhere else. */
+export async function findLastCopies(
+  { mailAccountId, awaitsWholeSync }: DeletionOrder,
+  targets: readonly DeletionTarget[],
+): Promise<Set<number>> {
+  const rows = prepared<SearchedRow>(db, LAST_COPIES).all(JSON.stringify(targets.map(({ pid }) => pid)))
+  const archived = awaitsWholeSync ? new Set<number>() : await findInAllMail(mailAccountId, rows)
+  return new Set(rows.map(({ pid }) => pid)).difference(archived)
+}
+
+/** Moves the mails into Local Folders and returns them. Throws when not all could be moved. */
+export async function fileLastCopies(order: DeletionOrder, pids: number[]): Promise<number[]> {
+  const source = { accountId: order.mailAccountId, path: order.mailboxPath }
+  await keepRowsInLocalFolder(pids, source, folderFor(order))
+  broadcast('refresh-all-mail-data-from-db')
+  return pids
+}
+
+/** One folder for all, with those of the inbox in it and the others in folders below. */
+function folderFor({ mailboxId, mailboxPath }: DeletionOrder): Folder {
+  const name = t('mainProcess.localMail.restored')
+  if (createLocalMailbox(name).ok)
+    broadcast('show-toast', {
+      type: 'info',
+      title: name,
+      message: t('mainProcess.localMail.restoredWhy'),
+      timeoutMs: 0,
+    })
+  const levels = mailboxPath.split(findById(mailboxId)?.delimiter || '/')
+  if (levels[0]!.toUpperCase() === 'INBOX') levels.shift()
+  const nested = ensureLocalMailboxPath([name, ...levels])
+  const folder = nested.ok ? nested : ensureLocalMailboxPath([name])
+  if (!folder.ok) throw new Error(`No local folder for restored mails: ${folder.code}`)
+  return folder
+}
+
+/** Gmail's All Mail, which no sync visits, holds what other devices have archived. */
+async function findInAllMail(accountId: number, rows: readonly SearchedRow[]): Promise<Set<number>> {
+  const path = rows.length > 0 && isGmailAccount(accountId) && knownAllMailPath(db, accountId)
+  const found = new Set<number>()
+  if (!path) return found
+  const search = (client: ImapFlow) =>
+    withMailboxLock(client, path, async () => {
+      for (const chunk of chunkArray(rows, SEARCHED_AT_ONCE)) {
+        const uids = await client.search({ or: chunk.map(searchFor) }, { uid: true })
+        if (!uids || isImapConnectionGone(client)) throw imapConnectionGoneError()
+        const messages = uids.length > 0 ? await client.fetchAll(uids, { envelope: true }, { uid: true }) : []
+        const ids = new Set(messages.flatMap(({ emailId, envelope }) => [emailId, messageIdOf(envelope)]))
+        for (const { pid, server_id, message_id } of chunk)
+          if (ids.has(server_id || plainMessageId(message_id ?? ''))) found.add(pid)
+      }
+    })
+  await withImapClient(accountId, search, ({ cause, original }) => {
+    throw leaseFailureToError(accountId, cause, original)
+  })
+  return found
+}
+
+function searchFor({ server_id, message_id }: SearchedRow): SearchObject {
+  return server_id ? { emailId: server_id } : { header: { 'Message-ID': plainMessageId(message_id ?? '') } }
+}
+
+export function isRestoreUnderWay(accountId: number): boolean {
+  return prepared(db, 'SELECT 1 FROM restored_folders WHERE mail_account_id = ?').get(accountId) !== undefined
+}
+
+/** The same for mails that were archived here before the backup: their rows lie in All Mail. */
+export async function findGoneFromAllMail(mailAccountId: number): Promise<DeletionOrder[]> {
+  const mailboxPath = knownAllMailPath(db, mailAccountId)
+  const mailboxId = formatMailboxId(mailboxPath ?? '', mailAccountId)
+  const rows = prepared<SearchedRow>(db, RESTORED_IN_FOLDER).all(mailboxId)
+  if (!mailboxPath || rows.length === 0) return []
+  const found = await findInAllMail(mailAccountId, rows)
+  const targets = rows.filter(({ pid }) => !found.has(pid)).map(({ pid }) => ({ pid }))
+  persistPendingMailDeletions(mailAccountId, mailboxPath, targets)
+  return [{ mailAccountId, mailboxId, mailboxPath, targets }]
+}
+
+/** From now on, mails that leave these folders were deleted by the user. */
+export function noteRestoredFoldersCompared(accountId: number, folders: readonly { path: string }[]): void {
+  const ids = JSON.stringify(folders.map(({ path }) => formatMailboxId(path, accountId)))
+  prepared(db, NOTE_COMPARED).run({ ids })
+}
