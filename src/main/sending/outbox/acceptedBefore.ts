@@ -1,9 +1,11 @@
 import { guarded } from '#main/foundation/failures.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { probeSentCopy } from '../sentCopies/probeSentCopy.ts'
 import type { OutboxRow } from './OutboxDAO.ts'
 
+const MIN_WAIT_MS = 60_000
 const PATIENCE_MS = 15_000
 
 /**
@@ -11,8 +13,10 @@ const PATIENCE_MS = 15_000
  * what they send, and then it is in Sent. False, too, when the server does not tell.
  */
 export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Promise<boolean> {
-  // The answer to an invitation was tried before it came into the outbox.
-  if (row.attempts < 2 && !row.is_confirmed && !row.ics_payload_json) return false
+  // The answer to an invitation was tried before it came into the outbox. A mail that has waited may have left before the
+  // profile folder was copied back from a backup.
+  const isFirstTry = row.attempts < 2 && wallAgeMs(row.created_at) < MIN_WAIT_MS
+  if (isFirstTry && !row.is_confirmed && !row.ics_payload_json) return false
   const sent = findBySpecialUse(row.mail_account_id, 'sent')
   const look = () =>
     probeSentCopy({ ...row, message_id: messageId, resent_message_id: null }, sent?.path, false)

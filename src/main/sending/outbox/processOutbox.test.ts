@@ -135,6 +135,16 @@ test('a mail whose acceptance was not heard of leaves once where the server file
   await until(() => account.rows('Sent').length === 1)
 })
 
+test('a mail that waits in a profile folder from before it left does not leave again', async t => {
+  const account = await addSendingAccount(world, t)
+  addToOutbox(readyForOutbox(account.mail()))
+  const [waiting] = getOutboxItems()
+  await account.append('Sent', testMail({ headers: { 'Message-ID': waiting!.message_id } }))
+  db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
+  assert.equal(await processOutbox(), 1)
+  assert.deepEqual([states(), account.smtp.received], [[], []])
+})
+
 test('a run of the outbox right behind "Send" does not send the mail again', async t => {
   const account = await addSendingAccount(world, t)
   const sending = sendMailOrQueue(account.mail())
