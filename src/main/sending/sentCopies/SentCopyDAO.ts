@@ -1,4 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { fieldsOf } from '#main/connections/errorFields.ts'
+import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -66,6 +68,8 @@ const SENT_COPY_UI_GRACE_MS = 60_000
 const BACKLOG_WARN_THRESHOLD = 100
 const STORE_AGAIN_MS = 3_000
 
+type NewJob = { accountId: number; file: string | null }
+
 const INSERT = `
   INSERT INTO pending_sent_copies (
     mail_account_id, message_id, raw_file, subject, in_reply_to, forwarded_of, post_send_action, redirected_pid,
@@ -86,6 +90,8 @@ const LIST = `
 
 /** Mails on their way to their server, whose copies no job names yet. */
 let copiesAhead = 0
+/** The files of jobs for which the disk has no room yet. */
+const waitingForJob = new Set<string | null>()
 
 /**
  * Stores a mail's Sent copy before `deliver` hands the mail over: a crash right after the server took it would find the
@@ -142,10 +148,14 @@ async function storeLater(name: string, raw: Buffer): Promise<void> {
 }
 
 function dropUnlessNamed(file: string): void {
+  if (waitingForJob.has(file)) return
   if (!db.prepare('SELECT 1 FROM pending_sent_copies WHERE raw_file = ?').get(file)) deleteRawMail(file)
 }
 
-/** Returns the job's id, or null when there is nothing to do. A throw must not fail the send: the mail is out. */
+/**
+ * Returns the job's id, or null when there is nothing to do, or the disk is full: then the job follows. A throw
+ * must not fail the send: the mail is out.
+ */
 export function enqueueSentCopy(copy: NewSentCopy): number | null {
   const redirectedPid = positiveInt(copy.redirected_pid)
   if (!copy.raw_file && !copy.in_reply_to && !copy.forwarded_of && !redirectedPid) return null
@@ -163,10 +173,32 @@ export function enqueueSentCopy(copy: NewSentCopy): number | null {
     appendDone: copy.raw_file ? 0 : 1,
     now: Date.now(),
   }
+  try {
+    return insertJob(job)
+  } catch (error) {
+    if (fieldsOf(error).code !== 'SQLITE_FULL') throw error
+    void insertLater(job)
+    return null
+  }
+}
+
+function insertJob(job: NewJob): number {
   // It is the proof that the mail is out. After a power failure without it, the mail would go out again.
   const { lastInsertRowid } = commitDurably(() => db.prepare(INSERT).run(job))
   broadcastSentSyncStatus()
   return Number(lastInsertRowid)
+}
+
+async function insertLater(job: NewJob): Promise<void> {
+  waitingForJob.add(job.file)
+  const insert = () => insertJob(job)
+  do await sleep(STORE_AGAIN_MS, undefined, { ref: false })
+  while (
+    !isLeaving() &&
+    !isAccountDeleted(job.accountId) &&
+    !guarded('[SentCopy] There is still no room for a job:', insert)
+  )
+  waitingForJob.delete(job.file)
 }
 
 export function attachLocalMailPid(id: number, pid: number): void {
@@ -269,7 +301,7 @@ export function cleanupOrphanedSentCopies(): void {
   const jobs = jobsWhere('TRUE')
   if (copiesAhead === 0)
     guarded('[SentCopy] Orphaned file cleanup failed:', () =>
-      deleteRawMailsExcept(new Set(jobs.flatMap(job => job.raw_file ?? []))),
+      deleteRawMailsExcept(new Set([...waitingForJob, ...jobs.map(job => job.raw_file)])),
     )
   for (const job of jobs) {
     if (job.raw_file && !job.append_done && !rawMailExists(job.raw_file))

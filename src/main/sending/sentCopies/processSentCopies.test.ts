@@ -215,6 +215,20 @@ test('a copy that the disk has no room for is filed all the same, and stored onc
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
 })
 
+test('a copy whose job the disk has no room for is filed once it has', async t => {
+  const account = await addSendingAccount(world, t)
+  const limit = db.pragma('max_page_count', { simple: true })
+  // No lower limit than the pages that there are can be set.
+  db.pragma('max_page_count = 1')
+  await recordSend(account.id, `${'long'.repeat(1_000_000)}@example.org`)
+  cleanupOrphanedSentCopies()
+  assert.deepEqual([account.jobs(), fs.readdirSync(sentPendingRoot()).length], [[], 1])
+  db.pragma(`max_page_count = ${limit}`)
+  await until(() => account.jobs().length === 1)
+  await account.settled()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+})
+
 test('a full folder parks the copies of its account after one try; one that is too big waits for the user', async t => {
   const account = await addSendingAccount(world, t)
   const parked = () => account.jobs().map(job => `${job.status}: ${job.last_error}`)

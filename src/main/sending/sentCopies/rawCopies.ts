@@ -41,7 +41,7 @@ export function deleteRawMail(name: string | null | undefined): void {
 }
 
 /** Torn writes go with them. */
-export function deleteRawMailsExcept(kept: ReadonlySet<string>): void {
+export function deleteRawMailsExcept(kept: ReadonlySet<string | null>): void {
   if (!fs.existsSync(sentPendingRoot())) return
   for (const name of fs.readdirSync(sentPendingRoot()))
     if (!kept.has(name) || name.endsWith('.tmp')) deleteRawMail(name)
