@@ -95,23 +95,44 @@ async function readNewMails(mode: string): Promise<void> {
   if (processed > 0) broadcast('contact:list-refresh')
 }
 
+/** As in the column of a mail. */
+const entriesOf = (list: string | null) =>
+  parseRowJsonArray<{ address?: unknown; name?: unknown } | null>(list).map(entry => ({
+    email: normalizeEmail(entry?.address),
+    name: trimOrNull(entry?.name) ?? '',
+  }))
+
 function sightingsIn(mails: UnsyncedContactMail[], mode: string): Map<string, Sighting> {
   const sightings = new Map<string, Sighting>()
-  const entriesOf = (list: string | null) =>
-    parseRowJsonArray<{ address?: unknown; name?: unknown } | null>(list)
   const note = (entries: ReturnType<typeof entriesOf>, isCurrent: boolean) => {
-    for (const entry of entries) {
-      const email = normalizeEmail(entry?.address)
-      const name = trimOrNull(entry?.name) ?? ''
+    for (const { email, name } of entries) {
       if (email && !isFilledIn(email) && (!sightings.get(email)?.name || (isCurrent && name)))
         sightings.set(email, { name, isCurrent })
     }
   }
-  for (const { mail_from, mail_to, mail_cc, mail_bcc, is_latest } of mails) {
-    if (mode === 'all' || mode === 'senders') note(entriesOf(mail_from).slice(0, 1), is_latest === 1)
-    if (mode === 'all' || mode === 'recipients') note([mail_to, mail_cc, mail_bcc].flatMap(entriesOf), false)
+  for (const mail of mails) {
+    if (mode === 'all' || mode === 'senders') note(senderOf(mail), mail.is_latest === 1)
+    if (mode === 'all' || mode === 'recipients')
+      note([mail.mail_to, mail.mail_cc, mail.mail_bcc].flatMap(entriesOf), false)
   }
   return sightings
+}
+
+/**
+ * Many lists, and sites that pass on comments, send from one address in the name of whoever wrote. Under that name the
+ * user would write to all of them in place of one person.
+ */
+function senderOf(mail: UnsyncedContactMail): ReturnType<typeof entriesOf> {
+  const [sender] = entriesOf(mail.mail_from)
+  if (!sender || !mail.is_newsletter) return sender ? [sender] : []
+  const to = entriesOf(mail.mail_to).map(({ email }) => email)
+  const known = [sender.email, ...to, ...entriesOf(mail.mail_cc).map(({ email }) => email)]
+  const isInOthersName =
+    to.includes(sender.email) ||
+    entriesOf(mail.mail_replyto).some(
+      ({ email, name }) => name && name !== sender.name && !known.includes(email),
+    )
+  return [isInOthersName ? { ...sender, name: '' } : sender]
 }
 
 function statementsFor([email, { name, isCurrent }]: [string, Sighting]): Statement[] {

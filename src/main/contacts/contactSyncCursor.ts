@@ -15,6 +15,8 @@ export interface UnsyncedContactMail {
   mail_to: string | null
   mail_cc: string | null
   mail_bcc: string | null
+  mail_replyto: string | null
+  is_newsletter: 0 | 1 | null
   /** 1 unless a later mail of the same sender is stored. */
   is_latest: 0 | 1
 }
@@ -24,7 +26,7 @@ export function findUnsyncedContactMailsAfterPidAsync(
   afterPid = 0,
 ): Promise<UnsyncedContactMail[]> {
   return dbAsync.all(
-    `SELECT pid, mail_from, mail_to, mail_cc, mail_bcc, NOT EXISTS (
+    `SELECT pid, mail_from, mail_to, mail_cc, mail_bcc, mail_replyto, is_newsletter, NOT EXISTS (
         SELECT 1 FROM mails later WHERE later.sender_email = mails.sender_email AND later.date > mails.date
       ) AS is_latest FROM mails
       WHERE is_contact_synced = 0 AND pid > @afterPid AND NOT ${IS_DRAFT} ORDER BY pid LIMIT @limit`,
