@@ -104,6 +104,28 @@ test('of a long conversation the messages in sight are drawn, and the open ones,
   assert.deepEqual(page.errors, [])
 })
 
+test('of a long conversation only what was in sight counts as read', async () => {
+  const texts = Array.from({ length: 14 }, (_, n) => `Message ${n + 1}.`)
+  const page = await openFolder(texts, {}, '[]')
+  // A thumb is shown at its message alone, and one copy of a message stands for all.
+  db.exec(`
+    UPDATE mails SET is_reaction = 1, reaction_parent_message_id = '1@example.org' WHERE pid = 12;
+    UPDATE mails SET message_id = '0@example.org__dup_uid13' WHERE pid = 13`)
+  const marks = (pids: number[]) =>
+    eventually(() => {
+      const marked = page.calls.flatMap(([channel, ...args]) =>
+        channel === 'set-mails-as-seen-or-unseen' ? (args[4] as number[]) : [],
+      )
+      return marked.toSorted((a, b) => a - b).join() === pids.join()
+    }, `${pids} are read`)
+  await openRow(page)
+  await page.until(`${ARTICLES}.length === 9 && ${FRAMES}.length === 5`)
+  await page.evaluate(`document.querySelector('.conversation .subject').click()`)
+  await marks([1, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14])
+  await page.evaluate(`document.querySelector('.earlier').click()`)
+  await marks([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14])
+})
+
 test('the header line names the address that replies go to, whatever name the sender gave it', async () => {
   const page = await openFolder(['Hello'])
   db.exec(`UPDATE mails SET mail_replyto = '[{"name":"Bob","address":"bob@other.example"}]'`)

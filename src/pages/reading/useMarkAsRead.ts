@@ -10,26 +10,26 @@ const SIGHT_CHECK_MS = 1000
 /**
  * Marks the mails as read when the settings say so; the returned function tells of a click into them.
  * Each is looked at once, so a mail that the user marks as unread while it is open stays so.
- * One that joins the opened ones later waits until it is in sight.
+ * One that nobody can have seen yet waits until it is in sight.
  */
 export function useMarkAsRead(
   shown: () => ConversationMail[],
-  mailsInSight: () => (mail: ConversationMail) => boolean,
+  mailsOutOfSight: () => (mail: ConversationMail) => boolean,
 ): () => void {
   const mode = useSetting(readingSettings.markAsReadMode)
   const delaySeconds = useSetting(readingSettings.markAsReadDelaySeconds)
   const marksByItself = () => mode.value === 'delay' || mode.value === 'both'
   const known = new Set<number>()
   const waiting = new Set<number>()
-  const joined = new Set<number>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function mark(): void {
     clearTimeout(timer)
     const unread = shown().filter(mail => waiting.has(mail.pid) && !mail.isSeen)
-    const isInSight = mailsInSight()
-    const isLeft = (mail: ConversationMail) => joined.has(mail.pid) && !isInSight(mail)
-    const { later = [], now: mails = [] } = Object.groupBy(unread, mail => (isLeft(mail) ? 'later' : 'now'))
+    const isOutOfSight = mailsOutOfSight()
+    const { later = [], now: mails = [] } = Object.groupBy(unread, mail =>
+      isOutOfSight(mail) ? 'later' : 'now',
+    )
     waiting.clear()
     for (const { pid } of later) waiting.add(pid)
     if (later.length > 0 && marksByItself()) timer = setTimeout(markWhenInFront, SIGHT_CHECK_MS)
@@ -60,7 +60,6 @@ export function useMarkAsRead(
       for (const mail of added) {
         known.add(mail.pid)
         if (!mail.isSeen) waiting.add(mail.pid)
-        if (!isOpening) joined.add(mail.pid)
       }
       if (added.every(mail => mail.isSeen) || !marksByItself()) return
       clearTimeout(timer)

@@ -50,7 +50,7 @@ export function messagesNotShown<M extends Pick<ListRow, 'message_id'>>(
   })
 }
 
-/** Different mails may share a made-up id, so it names no message. */
-function messageOf({ message_id }: Pick<ListRow, 'message_id'>): string | null {
+/** The id that all copies of a message have. Different mails may share a made-up one, which names no message. */
+export function messageOf({ message_id }: Pick<ListRow, 'message_id'>): string | null {
   return message_id?.includes('@') ? message_id.replace(/__dup_uid\d+$/, '') : null
 }
