@@ -11,6 +11,7 @@ import { markForComing, markForLong } from '#pages/editor/longQuotes.ts'
 import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { isLongToClean } from '#pages/reading/frame/cleanAway.ts'
+import { isFromText } from '#pages/reading/frame/cleanMail.ts'
 import { lacksText } from './composition.ts'
 
 /** A mail's text is what the user writes, then the signature, then the quote; the last two are marked. */
@@ -62,10 +63,15 @@ export function forwardQuote(mail: Mail, html: QuotedText): string {
  * it, and gets it when it is opened again.
  */
 function quotable({ pid }: Mail, html: QuotedText): string {
-  if (typeof html === 'string' && !isLongToClean(html)) return markForLong(withoutGaps(editableHtml(html)))
+  if (typeof html === 'string' && !isLongToClean(html))
+    return markForLong(withBlanks(withoutGaps(editableHtml(html)), html))
   const gap = `<div data-quote-of="${pid}"></div>`
   const clean = Promise.resolve(html).then(text =>
-    text === null ? gap : editableMail(text).then(longHtmlOf).then(withoutGaps),
+    text === null
+      ? gap
+      : editableMail(text)
+          .then(longHtmlOf)
+          .then(quoted => withBlanks(withoutGaps(quoted), text)),
   )
   return markForComing(
     clean.catch(error => {
@@ -76,6 +82,15 @@ function quotable({ pid }: Mail, html: QuotedText): string {
     gap,
   )
 }
+
+/** HTML would join them, or drop those that a line begins with. */
+const BLANKS = /\t| {2}|(?:^|<br>|<\/?blockquote>) /
+
+/** In a plain text they are meant as they stand: it may be code. */
+const withBlanks = (clean: string, source: string): string =>
+  isFromText(source) && BLANKS.test(source)
+    ? `<div style="white-space: pre-wrap; ${LINES_STYLE}">${clean}</div>`
+    : clean
 
 /** The number of the mail that a quote waits for means nothing to others. */
 export const withoutGaps = (html: string): string => html.replace(/(<div\b[^<>]*) data-quote-of="\d+"/g, '$1')
@@ -138,7 +153,7 @@ export async function unwrappedText(
     [...childNodes].every(
       node => node === firstElementChild || (node.nodeType === Node.TEXT_NODE && !node.textContent?.trim()),
     )
-  if (!isWrapped) return markForLong(await longHtmlOf(nodes), { isOwn: true })
+  if (!isWrapped) return markForLong(withBlanks(await longHtmlOf(nodes), html), { isOwn: true })
   await markOwnText(firstElementChild!)
   for (const quoted of nodes.querySelectorAll('[data-quote] > :is(blockquote, div)'))
     quoted.innerHTML = markForLong(await longHtmlOf(quoted))

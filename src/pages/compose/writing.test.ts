@@ -190,6 +190,19 @@ test('what somebody writes from an address that is also an alias of the user is 
   await inMain(`aliasAPI.remove(${aliasId})`)
 })
 
+test('an answer to a patch quotes it as it is', async () => {
+  const patch = ['@@ -1,2 +1,2 @@', ' if (x)', '-\tgo  (1)', '+    go (2)']
+  const head = ['From: noa@example.org', 'Subject: Patch', 'Message-ID: <patch@example.org>']
+  await imap.deliver(ALICE, [...head, '', ...patch, ''].join('\r\n'))
+  await shows('Patch')
+  const { pid } = (await mailsIn('inbox')).find(({ subject }) => subject === 'Patch')!
+  const window = await open({ type: 'reply', mailPid: pid })
+  await window.until(`${TEXT}.innerText.includes(${JSON.stringify(patch.join('\n'))})`)
+  const { part } = await send(window)
+  const text = part('text/plain').replaceAll('\r', '')
+  assert.ok(text.includes(`> ${patch.join('\n> ')}`), text)
+})
+
 test('an answer within the quote leaves the rest of it quoted, and the keys of writing stay in the text', async () => {
   const window = await open({ type: 'reply', mailPid })
   await window.evaluate(`document.querySelector('iframe').contentWindow.getSelection()
@@ -201,7 +214,7 @@ test('an answer within the quote leaves the rest of it quoted, and the keys of w
     part('text/html'),
     /912<.*<\/blockquote><div><b>No<\/b><\/div><div>it.*fits.*<blockquote.* mm</s,
   )
-  assert.match(part('text/plain'), /^> .*912\s+No\s+it fits\s+> .*mm/ms)
+  assert.match(part('text/plain'), /^> .*912\s+No\s+it {4}fits\s+> .*mm/ms)
 })
 
 test('a forward carries the files, and a refused recipient is named', async () => {

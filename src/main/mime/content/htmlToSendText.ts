@@ -5,6 +5,10 @@ import { cutOut, withoutInvisibleElements, withoutWordTags } from '../text/mailS
 const QUOTE_MARK = /\0Q(\d+)\0/g
 /** Two spaces, which would be taken for the white space between tags. */
 const INDENT = '\0I'
+/** A blank that shows as it stands, and such a tab. All other white space may be joined or dropped. */
+const KEPT_BLANK = '\u00a0'
+const KEPT_TAB = '\v'
+const KEEPS_BLANKS = /white-space\s*:\s*(?:pre(?!-line)|break-spaces)/i
 /** A line ends here unless one begins anyway. */
 const LIST_END = '\0E'
 /** A line begins here unless the one before it is still empty, or holds nothing but its bullet. */
@@ -22,7 +26,7 @@ export function htmlToSendPlainText(html: string | null | undefined): string {
 
   // What was read of the body and of each quote that is still open.
   const levels = ['']
-  for (const piece of visible.split(/(<\/?blockquote\b[^<>]*>)/i)) {
+  for (const piece of withKeptBlanks(visible).split(/(<\/?blockquote\b[^<>]*>)/i)) {
     if (/^<blockquote\b/i.test(piece)) {
       levels.push(' ')
     } else if (/^<\/blockquote\b/i.test(piece) && levels.length > 1) {
@@ -34,7 +38,32 @@ export function htmlToSendPlainText(html: string | null | undefined): string {
   }
   return textOf(levels.join(''))
     .replace(/\n{3,}/g, '\n\n')
-    .trim()
+    .replace(/^\n+/, '')
+    .trimEnd()
+}
+
+/** Code and patches mean nothing, or something else, without the blanks that their lines begin with. */
+function withKeptBlanks(html: string): string {
+  let holder = ''
+  let depth = 0
+  return html.replace(
+    /<(\/?)([a-z][\w-]*)(?![\w-])([^<>]*)>|[^<]+/gi,
+    (piece, slash: string, tag: string | undefined, attributes: string) => {
+      if (tag === undefined)
+        return depth > 0 ? piece.replaceAll(' ', KEPT_BLANK).replaceAll('\t', KEPT_TAB) : piece
+      const name = tag.toLowerCase()
+      if (depth > 0) {
+        if (name === holder) depth += slash ? -1 : 1
+      } else if (
+        !slash &&
+        (name === 'pre' || (KEEPS_BLANKS.test(attributes) && !/^(?:br|hr|img)$/.test(name)))
+      ) {
+        holder = name
+        depth = 1
+      }
+      return piece
+    },
+  )
 }
 
 function quoteLine(line: string): string {
@@ -54,9 +83,15 @@ function htmlFragmentToText(html: string): string {
     .replace(/ ?(?:\0B ?)+/g, '\n')
     .replace(/\0E(?=\s*(?:\n|\0E|$))/g, '')
     .replaceAll(LIST_END, '\n')
+    .split('\n')
+    .map(line => line.trimEnd())
+    .join('\n')
     .replace(/\n{3,}/g, '\n\n')
-    .trim()
+    .replace(/^[ \n]+/, '')
+    .trimEnd()
     .replaceAll(INDENT, '  ')
+    .replaceAll(KEPT_BLANK, ' ')
+    .replaceAll(KEPT_TAB, '\t')
 }
 
 /** An item stands below that of the list around it. */
@@ -74,7 +109,7 @@ function withListMarks(html: string): string {
 function withoutTags(html: string): string {
   const end = html.lastIndexOf('>') + 1
   const tagged = withoutWordTags(html.slice(0, end)).replace(/<[^>]+>/g, ' ')
-  return (tagged + html.slice(end)).replace(/&nbsp;/gi, ' ')
+  return tagged + html.slice(end)
 }
 
 function pictureText(tag: string): string {
@@ -91,7 +126,7 @@ function withLinkTargets(html: string): string {
       if (href === undefined) return link
       if (!/^(?:https?|mailto):/i.test(href)) return content
       const target = href.replace(/^mailto:/i, '')
-      const label = oneLine(withoutTags(content))
+      const label = oneLine(withoutTags(content).replace(/&nbsp;/gi, ' '))
       if (label === '') return ` ${target} `
       return label === href || label === target ? content : `${content} (${target})`
     },

@@ -13,6 +13,7 @@ const link = (href: string, text = href) =>
 test('plain text becomes escaped HTML with quotes and links', () => {
   const cases = {
     'a\n\n\n\n<b>': 'a<br><br>&lt;b&gt;<br>',
+    'a:\n\n    b\n  >\n >c': 'a:<br><br>    b<br>  &gt;<br><blockquote>c<br></blockquote>',
     'a\n>> b\n> > c\nd': 'a<br><blockquote><blockquote>b<br></blockquote>&gt; c<br></blockquote>d<br>',
     '(https://x.test/a_(b)).': `(${link('https://x.test/a_(b)')}).<br>`,
     'www.x.test?a&b, www. no': `${link('http://www.x.test?a&amp;b', 'www.x.test?a&amp;b')}, www. no<br>`,
@@ -27,6 +28,11 @@ test('plain text becomes escaped HTML with quotes and links', () => {
 
 test('soft line breaks are joined within one quote depth, never into a signature', () => {
   assert.equal(unflowText('a \nb \n> c \n> d\n From e \n-- \nf'), 'a b \n> c d\nFrom e \n-- \nf')
+  for (const blanks of ['', ' ', '  ', '   '])
+    assert.equal(
+      plainTextToHtml(unflowText(`${blanks}> a`), { flowed: false }),
+      plainTextToHtml(`${blanks}> a`, { flowed: true }),
+    )
 })
 
 test('the text alternative keeps links, lists and quoted history', () => {
@@ -41,6 +47,11 @@ test('the text alternative keeps links, lists and quoted history', () => {
       'Yes\n> one\n>\n> two\n>\n>> old\nend',
     '&amp;lt; &#8364;&nbsp;caf&eacute;': '&lt; € café',
     '<blockquote>never closed': 'never closed',
+    '<p>&nbsp;</p><div>if (x)</div><div>&nbsp; &nbsp; go&nbsp;</div><div>&nbsp;</div><div><br></div><div>&nbsp;</div>end':
+      'if (x)\n    go\n\nend',
+    '<p>a  b</p><blockquote><div style="white-space: pre-wrap">  @@<br>-\ta  b<br> <br><div>+<i>  a</i></div></div></blockquote>a  b':
+      'a b\n\n>   @@\n> -\ta  b\n>\n> +  a\na b',
+    '<pre>  x\n\ty</pre>': '  x\n\ty',
     'Hi Wil<b>liam</b>,<div>one<ul><li><p>two</p></li></ul><div><div><i>three</i>.</div></div>four<pre>five</pre>six</div>':
       'Hi William,\none\n- two\n\nthree.\n\nfour\nfive\nsix',
   }

@@ -41,7 +41,7 @@ export function plainTextToHtml(text: string | null | undefined, options: FlowOp
     const line = parts.join('')
     html += line.trim() ? `${linkify(line)}<br>` : '<br>'
   }
-  return (html + '</blockquote>'.repeat(open)).replace(/(?:<br>\s*){2,}/g, '<br><br>')
+  return (html + '</blockquote>'.repeat(open)).replace(/(?:<br>){3,}/g, '<br><br>')
 }
 
 /** Flowed text as its reader sees it: one line for each paragraph. */
@@ -52,11 +52,12 @@ export function unflowText(text: string | null | undefined, delSp = false): stri
     .join('\n')
 }
 
+/** A ">" that is further in is the text's own, such as the end of a tag. */
 function paragraphsOf(text: string, { flowed, delSp }: FlowOptions): Paragraph[] {
   const paragraphs: Paragraph[] = []
   let continued: Paragraph | null = null
   for (const line of text.split(/\r\n?|\n/)) {
-    const quote = /^\s*(>+)\s?/.exec(line)
+    const quote = (flowed ? /^ {0,2}(>+)\s?/ : /^ ?(>+)\s?/).exec(line)
     const depth = quote?.[1]?.length ?? 0
     let content = line.slice(quote?.[0].length)
     const isBlank = content.trim() === ''
