@@ -76,7 +76,15 @@ import {
   moveToRole,
 } from './moveMails.ts'
 import { readAgain } from './readAgain.ts'
-import { allLieIn, allMailsOf, type CommandTarget, columnsOf, hasFolderFor, haveAccount } from './target.ts'
+import {
+  allLieIn,
+  allMailsOf,
+  areDrafts,
+  type CommandTarget,
+  columnsOf,
+  hasFolderFor,
+  haveAccount,
+} from './target.ts'
 import { rememberMarks } from './undoMarks.ts'
 import { awaitStep, canUndo, undoLatest } from './undoSteps.ts'
 import { runOnWholeView } from './wholeViewJob.ts'
@@ -154,7 +162,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'mailCommands.editDraft',
     icon: PencilLine,
     place: 'answer',
-    isOffered: target => allLieIn('drafts', target),
+    isOffered: areDrafts,
     isEnabled: oneRow,
     run: target => compose('editdraft', target),
   },
@@ -164,7 +172,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     icon: Reply,
     key: 'Mod+R',
     place: 'answer',
-    isOffered: target => !allLieIn('drafts', target),
+    isOffered: target => !areDrafts(target),
     isEnabled: oneRow,
     run: target => compose('reply', target),
   },
@@ -174,7 +182,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     icon: ReplyAll,
     key: 'Mod+Shift+R',
     place: 'answer',
-    isEnabled: target => oneRow(target) && !allLieIn('drafts', target),
+    isEnabled: target => oneRow(target) && !areDrafts(target),
     run: target => compose('replyall', target),
   },
   {

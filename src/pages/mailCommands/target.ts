@@ -1,6 +1,8 @@
+import { isOwnDraft } from '#main/compose/shared/isOwnDraft.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import type { ListTab } from '#main/search/channels.ts'
 import type { BulkScope, BulkScopeGrouping } from '#main/triage/channels.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { findAccount, findFolder, folderRole } from '#pages/folders/folderTree.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 
@@ -51,6 +53,11 @@ export function roleOf(mail: MailSummary): string {
 
 export const allLieIn = (role: string, { leads }: CommandTarget): boolean =>
   leads.length > 0 && leads.every(mail => roleOf(mail) === role)
+
+export const isDraft = (mail: MailSummary): boolean =>
+  roleOf(mail) === 'drafts' && isOwnDraft(mail, useMailAccounts().ownAddressesIn(mail.mail_account_id))
+
+export const areDrafts = ({ leads }: CommandTarget): boolean => leads.length > 0 && leads.every(isDraft)
 
 /** False for the mails that the app writes itself: they can only be read, marked and deleted. */
 export const haveAccount = ({ leads }: CommandTarget): boolean =>

@@ -164,6 +164,28 @@ test('rows leave before the server answers, those that stayed come back, and und
   assert.deepEqual(await page.call('set-mails-as-seen-or-unseen'), ['unseen', [77], [1], ['Archive'], [2]])
 })
 
+test('a received mail that lies in Drafts opens for reading, and only a draft for writing', async t => {
+  const inDrafts = { mailbox_id: '1-Drafts' }
+  const draft = { ...inDrafts, flags: ['seen', 'draft'] }
+  const mails = [listMail(1), listMail(2, inDrafts), listMail(3, draft)]
+  const page = await openWith(t, mails, {
+    ...calmAnswers([accountRecord(1, 'Studio', { INBOX: 0, Drafts: 0 })]),
+    ...mailAnswers(mails),
+    'open-thread-window': () => {},
+    'open-compose-mail-window': () => false,
+  })
+  await page.click('treeitem', 'Drafts')
+  await page.lists('2 3')
+  await page.click('option', 'Sender 2. Subject 2. May 14, 2025', { count: 2 })
+  assert.partialDeepStrictEqual(await page.call('open-thread-window'), [{ mailPid: 2 }])
+  await page.sees('button', 'Reply')
+  assert.deepEqual(page.callsOf('open-compose-mail-window'), [])
+  await page.click('option', 'Sender 3. Subject 3. May 14, 2025', { count: 2 })
+  assert.partialDeepStrictEqual(await page.call('open-compose-mail-window'), [
+    { type: 'editdraft', mailPid: 3 },
+  ])
+})
+
 test('undo waits for no server: other mails are back at once, and those of a slow one show, and can go again', async t => {
   const slow = Promise.withResolvers<RoleMoveAnswer>()
   const mails = [listMail(1), listMail(2, { mail_account_id: 2, mailbox_id: '2-INBOX' })]

@@ -11,7 +11,7 @@ import {
   selection,
   subjectsOf,
 } from '#test/mailWorldActions.ts'
-import { startMailWorld, type TestAccount, until } from '#test/syncedAccount.ts'
+import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { deleteDraftEverywhere } from '../drafts/deleteDraft.ts'
 import { writeDraftUpdate, writeNewDraft } from '../drafts/saveDraft.ts'
 import { prepareDraftForEditing } from '../windows/editDraftGate.ts'
@@ -103,6 +103,18 @@ test('a draft that is filed while its copy is gone keeps no number of the folder
   await processQueue()
   assert.deepEqual(queuedActions(account), [])
   await assertFolder(account, 'Trash', 'new')
+})
+
+test('a received mail that was moved to Drafts is not written on, but a draft that another program left unmarked is', async () => {
+  const account = await world.addAccount()
+  await account.append('INBOX', testMail())
+  await account.append('Drafts', testMail({ headers: { From: account.user.toUpperCase() } }))
+  await account.sync()
+  const [draft] = account.rows('Drafts')
+  const [received] = account.rows('INBOX')
+  await moveTo(selection(account, 'INBOX'), account.id, 'Drafts')
+  assert.equal(await prepareDraftForEditing(received!.pid), false)
+  assert.equal(await prepareDraftForEditing(draft!.pid), true)
 })
 
 test('a draft that was discarded while it lay in another folder keeps its text, and takes new words once it is back', async t => {

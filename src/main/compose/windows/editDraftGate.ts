@@ -1,6 +1,8 @@
 import { loadCryptoMailRow } from '#main/decryption/cryptoMailRow.ts'
 import { ensureMailCryptoContent } from '#main/decryption/MailCryptoContentDAO.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { getAllOwnAddresses, getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { recentRefusal } from '#main/security/DecryptedContentCache.ts'
@@ -8,6 +10,7 @@ import { findOutboxItemForDraft } from '#main/sending/outbox/OutboxDAO.ts'
 import { adoptExternalDraftAttachments } from '../drafts/externalDraftAttachments.ts'
 import { inlineExternalDraftImages } from '../drafts/externalDraftImages.ts'
 import { loadDraftBody } from '../drafts/externalDraftParts.ts'
+import { isOwnDraft } from '../shared/isOwnDraft.ts'
 
 const SLOW_LOAD_NOTICE_MS = 800
 
@@ -28,6 +31,10 @@ export async function prepareDraftForEditing(pid: number): Promise<boolean> {
   try {
     // A window could send it a second time.
     if (findOutboxItemForDraft(pid)) return refuse(t('compose.editDraft.queuedInOutboxMessage'), 'info')
+    if (isReceived(pid)) {
+      console.warn(`[editDraftGate] ${pid} not opened, it is a received mail`)
+      return refuse(t('compose.editDraft.preparationFailedMessage'))
+    }
     const obstacle = await loadEverything(pid)
     if (!obstacle) return true
     console.warn(`[editDraftGate] draft ${pid} not opened, its content could not be loaded`)
@@ -39,6 +46,14 @@ export async function prepareDraftForEditing(pid: number): Promise<boolean> {
     clearTimeout(notice)
     draftsBeingPrepared.delete(pid)
   }
+}
+
+function isReceived(pid: number): boolean {
+  const mail = getMailForMailPid(pid)
+  if (!mail) return false
+  const own = getOwnAddressesForAccount(mail.mail_account_id)
+  // Local Folders have no address, and hold the drafts of all accounts.
+  return !isOwnDraft(mail, own.size > 0 ? own : getAllOwnAddresses())
 }
 
 /** Returns what is missing, as a text for the user. */

@@ -230,6 +230,10 @@ export class Mail {
     return hasMailFlag(this.flags, 'seen')
   }
 
+  get hasDraftFlag(): boolean {
+    return hasMailFlag(this.flags, 'draft')
+  }
+
   get isAnswered(): boolean {
     return hasMailFlag(this.flags, 'answered')
   }

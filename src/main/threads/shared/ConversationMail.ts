@@ -1,3 +1,4 @@
+import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import { isFlagged, type Mail, type MailAddress } from '#main/foundation/records/Mail.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 
@@ -67,6 +68,10 @@ export class ConversationMail {
 
   get isSeen(): boolean {
     return this.is_seen === 1
+  }
+
+  get hasDraftFlag(): boolean {
+    return hasMailFlag(this.flags, 'draft')
   }
 
   get isFlagged(): boolean {

@@ -34,6 +34,7 @@ export class ListRow implements MailSummary {
   readonly mb_special_use: string | undefined
   readonly isSeen: boolean
   readonly isFlagged: boolean
+  readonly hasDraftFlag: boolean
   readonly isBounce: boolean
   readonly isSoftBounce: boolean
   readonly hasFollowUp: boolean
@@ -67,6 +68,7 @@ export class ListRow implements MailSummary {
     this.mb_special_use = mail.mb_special_use
     this.isSeen = mail.isSeen
     this.isFlagged = mail.isFlagged
+    this.hasDraftFlag = mail.hasDraftFlag
     this.isBounce = mail.isBounce
     this.isSoftBounce = mail.isSoftBounce
     this.hasFollowUp = mail.hasFollowUp
