@@ -12,7 +12,7 @@ import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import type { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { isDraftAheadOf } from '../upload/DraftUploadDebt.ts'
+import { draftOwesServer, draftUploadTarget, isDraftAheadOf } from '../upload/DraftUploadDebt.ts'
 import { endDraftUploads, removeLeftoversOfDiscardedDrafts } from '../upload/discardedDrafts.ts'
 import { withDraftClient } from '../upload/draftConnection.ts'
 import { asNumberedNow, beginRemoval, deleteDraftUidOnServer } from '../upload/draftRevisions.ts'
@@ -69,7 +69,7 @@ export function dropOvertakenDraft(
 
 async function deleteDraft(pid: number): Promise<DeleteOutcome> {
   const revision = revisionOfDraft(pid)
-  if (revision && !isDraftsSpecialUse(revision.role)) {
+  if (revision && !isDraftsSpecialUse(revision.role) && !isOnItsWayBack(pid)) {
     console.warn(`deleteDraftEverywhere: pid ${pid} is not in a drafts mailbox — skipping`)
     return false
   }
@@ -90,6 +90,9 @@ async function deleteDraft(pid: number): Promise<DeleteOutcome> {
   await removeLeftoversOfDiscardedDrafts(revision.accountId)
   return outcome
 }
+
+/** A window has written on in it since the user filed it: the next upload would put it into Drafts again. */
+const isOnItsWayBack = (pid: number) => draftOwesServer(pid) && draftUploadTarget(pid) > 0
 
 /** Behind a queued move, which still needs the UID, the deletion follows the mail. */
 function queueDeletion(pid: number, revision: DraftRevision): WorkInProgress | null {

@@ -117,6 +117,21 @@ test('a received mail that was moved to Drafts is not written on, but a draft th
   assert.equal(await prepareDraftForEditing(draft!.pid), true)
 })
 
+test('a draft that was written on after the user had deleted it goes for good once it is sent or discarded', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  const pid = save(account, 'first')
+  await until(() => account.rows('Drafts')[0]!.uid && !isUploadRunning(pid))
+  assert.ok(await WAYS.trash(account))
+  // Its upload waits, as the last one has just been.
+  writeDraftUpdate({ mail_account_id: account.id, subject: 'sent', to: [], pid }, null)
+  await delay(50)
+  assert.equal(await deleteDraftEverywhere(pid), true)
+  await runDraftRetryPass()
+  await account.sync()
+  for (const path of ['Drafts', 'Trash']) await assertFolder(account, path, '')
+})
+
 test('a draft that was discarded while it lay in another folder keeps its text, and takes new words once it is back', async t => {
   const account = await world.addAccount()
   await account.sync()
