@@ -1,5 +1,6 @@
 import type { FinishedMove, MailOrigin } from '#main/desktop/channels.ts'
 import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
@@ -94,10 +95,9 @@ function showUndoNotice(
   const idNow = (id: string) =>
     renames.slice(renamesBefore).reduce((current, ids) => ids.get(current) ?? current, id)
   const bringHome = async ({ mails, origins }: Departed) => {
-    const home = await shownUntil(
-      mails.map(mail => mail.pid),
-      origins,
-    )
+    const pids = mails.map(mail => mail.pid)
+    void guarded('An undo may be lost when the app ends:', () => window.emailAPI.noteUndoOfMove(pids))
+    const home = await shownUntil(pids, origins)
     if (home.length > 0) await moveBack(home.map(mail => ({ ...mail, mailbox_id: idNow(mail.mailbox_id) })))
   }
   const takeBack = (one: Departed) => noteReturn(one.mails, bringHome(one))

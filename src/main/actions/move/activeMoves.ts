@@ -7,7 +7,8 @@ import { uidsAreMatched } from '#main/localCopy/folders/UidRemapSync.ts'
 import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { beginOnlineMove } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { Debt } from '#main/owed/debts.ts'
-import { asOneChange, pidsByFolder } from '#main/queue/begunChanges.ts'
+import { pidsByFolder } from '#main/queue/begunChanges.ts'
+import { asOneMove, takeNotedUndos } from './undoneMoves.ts'
 
 /** The live sync leaves these rows alone: the EXPUNGE that a move causes must not delete the row that is to follow. */
 export const activeMovePids = new Set<number>()
@@ -99,6 +100,7 @@ export function whileMoving<T>(
   isWholeChange = pids.length > 1,
 ): Promise<T> {
   const endMove = noteRunningMove(pids, target)
+  const forgetUndos = takeNotedUndos(pids)
   const move = async () => {
     await bringDraftsUp(pids)
     const onlineMove = await beginOnlineMove(pids)
@@ -113,7 +115,10 @@ export function whileMoving<T>(
   const moveAll = async () => {
     if (!target || !isWholeChange) return move()
     const mails = pidsByFolder((await inPortions(pids, readPlaces)).flat())
-    return asOneChange('move', { mails, target }, move)
+    return asOneMove({ mails, target }, move)
   }
-  return inTurn(pids, moveAll).finally(endMove)
+  return inTurn(pids, moveAll).finally(() => {
+    endMove()
+    forgetUndos()
+  })
 }
