@@ -196,6 +196,36 @@ test('a window of its own acts on its mail alone unless the list groups conversa
   }
 })
 
+test('a window of its own that is closed while its mail moves stays until the main window has the way back', async () => {
+  await openFolder(['The question', 'The answer'])
+  const moved = Promise.withResolvers<boolean>()
+  const page = await pages.open({
+    route: 'thread-window',
+    answers: {
+      ...FROM_DATABASE,
+      'move-messages-to-trash-mailbox': () => moved.promise,
+      'offer-undo-in-main': () => {},
+    },
+  })
+  await page.push('init-thread-window-data', { mailPid: 2, subject: '', contactEmail: '' })
+  await frameShows(page, 'The answer')
+  const mayClose = () =>
+    page.evaluate<boolean>(`dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
+  const wasCalled = (name: string) => page.calls.some(([channel]) => channel === name)
+  assert.ok(await mayClose())
+  await page.evaluate(`document.querySelector('article h3 + *').click()`)
+  await page.until(`document.querySelector('article[aria-current]')`)
+  await page.press('Delete')
+  await eventually(() => wasCalled('move-messages-to-trash-mailbox'), 'the move')
+  assert.deepEqual([await mayClose(), await mayClose()], [false, true])
+
+  await page.evaluate('window.close = () => { window.isClosed = true }')
+  moved.resolve(true)
+  await page.until('window.isClosed')
+  assert.ok(wasCalled('offer-undo-in-main'))
+  await page.close()
+})
+
 test('a long mail is cleaned in a process of its own, and comes out as a short one does', async () => {
   const mail = `<html dir="ltr" lang="en"><style><!-- /* <b> */ .a > b { color: red } --></style><body class="news" style="margin: 4px" onload="top.hacked = 1">
     <p id="one" data-x="1" aria-label="A">One &amp; <b onclick="top.hacked = 1">two</b><!-- no --><script>top.hacked = 1</script></p>
