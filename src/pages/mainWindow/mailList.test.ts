@@ -164,6 +164,24 @@ test('rows leave before the server answers, those that stayed come back, and und
   assert.deepEqual(await page.call('set-mails-as-seen-or-unseen'), ['unseen', [77], [1], ['Archive'], [2]])
 })
 
+test('a double click on a button takes one mail, and who clicks on takes more', async t => {
+  const mails = mailsUpTo(6)
+  const page = await openWith(t, mails, {
+    'move-messages-to-archive-mailbox'(pids) {
+      for (const pid of pids) mails[pid - 1] = listMail(pid, { mailbox_id: '1-Archive' })
+      return true
+    },
+  })
+  await page.press('ArrowDown')
+  await page.click('button', 'Archive', { count: 2 })
+  await page.lists('2 3 4 5 6')
+  await page.selects('2')
+  await page.click('button', 'Archive')
+  await page.lists('3 4 5 6')
+  await page.click('button', 'Archive', { count: 3 })
+  await page.lists('5 6')
+})
+
 test('a received mail that lies in Drafts opens for reading, and only a draft for writing', async t => {
   const inDrafts = { mailbox_id: '1-Drafts' }
   const draft = { ...inDrafts, flags: ['seen', 'draft'] }
