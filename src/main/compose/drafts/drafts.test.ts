@@ -3,12 +3,14 @@ import { EventEmitter } from 'node:events'
 import fs from 'node:fs'
 import { after, test } from 'node:test'
 import { deleteMessagesFromMailbox } from '#main/actions/delete/deleteMails.ts'
+import { removeMailAccountInSteps } from '#main/app/AccountRemoval.ts'
 import { readAttachmentBytes } from '#main/attachments/reading/attachmentBytes.ts'
 import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
 import { draftAttachmentsRoot, readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
 import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { pruneDeletedAccounts } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { runCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { cryptoRequests } from '#main/decryption/cryptoRequests.ts'
@@ -25,6 +27,7 @@ import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
 import type { AppWindow } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
 import { mailFrom, NOBODY, opened, rowOf, textPart } from '#test/mail/cryptoMail.ts'
 import { filePart, mimeMail } from '#test/mail/mimeMail.ts'
 import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
@@ -237,6 +240,24 @@ test('what is written in a window whose account was removed becomes a draft of a
   const { pid } = writeNewDraft({ mail_account_id: 4711, subject: 'Kept' }, null)
   assert.equal(rowOf(pid!).subject, 'Kept')
   await deleteDraftEverywhere(pid!)
+})
+
+test('what is written in a window while its account is being removed does not go with the account', async t => {
+  const { account, save } = await startDraft()
+  const isGone: unknown[] = []
+  const write = () => isGone.push(save({ subject: 'Late' }).gone)
+  const send = (_channel: string, payload?: { step?: string }) => {
+    if (!payload?.step?.includes('emails')) return
+    // The account's row has gone before its mails, and a sync no longer knows of the removal then.
+    pruneDeletedAccounts([])
+    write()
+  }
+  const page = { isDestroyed: () => false, send }
+  t.mock.method(windows, 'all', () => [{ isDestroyed: () => false, page }])
+  const removal = removeMailAccountInSteps(account.id)
+  write()
+  assert.equal(await removal, true)
+  assert.deepEqual(isGone, [true, true, true])
 })
 
 test('a save that was still copying a long file when its page crashed neither doubles the draft nor undoes later words', async () => {

@@ -206,16 +206,20 @@ function createDraft(given: DraftSavePayload, window: AppWindow | null): DraftSa
   return finishSave(pid, payload, text, saved, window)
 }
 
+/** A removal takes the mails last: what is still written for the account goes with it. */
+const accountThatStays = (id: number) => (isAccountDeleted(id) ? undefined : findById(id))
+
 /** The sender's may have been removed while the window was open; in any other the text is not lost. */
 function accountForNewDraft(id: number): MailAccount | undefined {
-  const account = isAccountDeleted(id) ? undefined : findById(id)
-  return account ?? findAll().find(one => one.account_type !== 'local' && !isAccountDeleted(one.id))
+  return (
+    accountThatStays(id) ?? findAll().find(one => one.account_type !== 'local' && !isAccountDeleted(one.id))
+  )
 }
 
 function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow | null): DraftSaveResult {
   const before = revisionOfDraft(pid)
-  if (!before) return rowIsGone(pid)
-  const account = findById(Number(payload.mail_account_id))
+  if (!before || !accountThatStays(before.accountId)) return rowIsGone(pid)
+  const account = accountThatStays(Number(payload.mail_account_id))
   const sender = account && resolveDraftFrom(account, payload.from)
   const target = account && ensureLocalDraftsMailbox(account.id)
   const saved = {
