@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { afterEach, beforeEach, mock, test } from 'node:test'
-import { useToast } from './useToast.ts'
+import { holdToasts, useToast } from './useToast.ts'
 
 const { toasts, add, update, runAction, error, clear } = useToast()
 
@@ -49,4 +49,20 @@ test('an action closes its toast, unless it keeps it open', () => {
     toasts.map(({ id }) => id),
     [stays],
   )
+})
+
+test('what is told behind the lock screen stands there at the unlock, once, and for its whole time', () => {
+  error('Before')
+  mock.timers.tick(5_000)
+  holdToasts(true)
+  for (const message of ['Refused', 'Refused', 'Dropped']) error(message)
+  mock.timers.tick(100_000)
+  holdToasts(false)
+  mock.timers.tick(5_999)
+  assert.deepEqual(
+    toasts.map(({ message }) => message),
+    ['Before', 'Refused', 'Dropped'],
+  )
+  mock.timers.tick(1)
+  assert.equal(toasts.length, 0)
 })

@@ -28,6 +28,7 @@ const DEFAULT_TIMEOUT_MS = 5_000
 const toasts = reactive<Toast[]>([])
 const timers = new Map<number, ReturnType<typeof setTimeout>>()
 let nextId = 1
+let areHeld = false
 
 /** Short notices in the corner of the window, oldest first. */
 export function useToast() {
@@ -35,12 +36,17 @@ export function useToast() {
 }
 
 function add(toast: NewToast): number {
-  const same = toast.key && toasts.find(({ key }) => key === toast.key)
+  const same = toasts.find(one => isSame(one, toast))
   if (same) return same.id
   const added: Toast = { ...toast, id: nextId++, timeoutMs: toast.timeoutMs ?? DEFAULT_TIMEOUT_MS }
   toasts.push(added)
   armTimer(added)
   return added.id
+}
+
+/** What fails again and again behind the lock screen must not fill the window at the unlock. */
+function isSame(one: Toast, { key, title, message }: NewToast): boolean {
+  return key ? one.key === key : areHeld && one.title === title && one.message === message
 }
 
 /** False when the toast is gone. Another time-out counts from now. */
@@ -88,13 +94,19 @@ function clear(): void {
   toasts.length = 0
 }
 
+/** Behind the lock screen nobody reads them: their time begins anew at the unlock. */
+export function holdToasts(isLocked: boolean): void {
+  areHeld = isLocked
+  toasts.forEach(armTimer)
+}
+
 function find(id: number): Toast | undefined {
   return toasts.find(toast => toast.id === id)
 }
 
 function armTimer({ id, timeoutMs }: Toast): void {
   stopTimer(id)
-  if (timeoutMs > 0) timers.set(id, setTimeout(remove, timeoutMs, id))
+  if (timeoutMs > 0 && !areHeld) timers.set(id, setTimeout(remove, timeoutMs, id))
 }
 
 function stopTimer(id: number): void {

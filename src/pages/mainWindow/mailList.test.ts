@@ -675,7 +675,7 @@ test('deleting in the trash asks first, and a refused row comes back, but none t
   await page.lists('2')
 })
 
-test('no key reaches the mail behind the lock screen', async t => {
+test('behind the lock screen no key reaches the mail, and a notice waits for its reader', async t => {
   const page = await openWith(t, mailsUpTo(2))
   await page.press('ArrowDown')
   await page.selects('1')
@@ -685,6 +685,9 @@ test('no key reaches the mail behind the lock screen', async t => {
   await page.evaluate('document.activeElement.blur()')
   await page.press('Delete')
   assert.deepEqual(page.callsOf('group-selection:members'), [])
+  await page.push('show-toast', { type: 'error', title: '', message: 'Refused', timeoutMs: 10 })
+  await delay(200)
+  assert.equal(await page.evaluate(`document.querySelector('.toast')?.innerText`), 'Refused')
 })
 
 test('a color that is being written outlasts a reload, and goes when the write fails', async t => {
