@@ -4,6 +4,7 @@ import { Readable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import iconv from 'iconv-lite'
 import { readStart } from '#main/foundation/boundedFile.ts'
+import { app } from '#platform/app.ts'
 import type { SourceRow } from '../channels.ts'
 
 /** What a reader finds out beside the rows; complete once the last row is out. */
@@ -15,13 +16,33 @@ export interface FileFacts {
 /** Streams the file, and closes it also when the caller stops early. Throws for a file that is not of its kind. */
 export type ContactFileReader = (filePath: string, facts: FileFacts) => AsyncGenerator<SourceRow>
 
+const CARDS_SCANNED = 64 * 1024
+const CODE_PAGES = {
+  'windows-1250': 'cs hr hu pl ro sk sl sq',
+  'windows-1251': 'be bg kk mk ru sr uk',
+  'windows-1253': 'el',
+  'windows-1254': 'az tr',
+  'windows-1255': 'he',
+  'windows-1256': 'ar fa ur',
+  'windows-1257': 'et lt lv',
+  'windows-1258': 'vi',
+  'windows-874': 'th',
+  shift_jis: 'ja',
+  gbk: 'zh-Hans',
+  big5: 'zh-Hant',
+  cp949: 'ko',
+}
 const SYSTEM_GROUPS = ['mycontacts', 'starred']
 
 /** The text in pieces of any length. */
 export async function* textOf(filePath: string): AsyncGenerator<string> {
   if (await isUtf16(filePath)) yield* createReadStream(filePath, 'utf16le')
-  else if (!(await isWindows1252(filePath))) yield* utf8TextOf(filePath)
-  else for await (const bytes of createReadStream(filePath)) yield iconv.decode(bytes, 'windows-1252')
+  else if (!(await isInCodePage(filePath))) yield* utf8TextOf(filePath)
+  else {
+    const decoder = iconv.getDecoder((await namedCharset(filePath)) ?? systemCodePage())
+    for await (const bytes of createReadStream(filePath)) yield decoder.write(bytes)
+    yield decoder.end() ?? ''
+  }
 }
 
 /** Simple programs fold the lines of a card in the middle of a character. */
@@ -41,8 +62,23 @@ async function isUtf16(filePath: string): Promise<boolean> {
   return (await readStart(filePath, 2)).toString('latin1') === '\xff\xfe'
 }
 
-/** Outlook still writes it. As UTF-8 nearly all its special characters are broken; in a damaged UTF-8 file few are. */
-async function isWindows1252(filePath: string): Promise<boolean> {
+/** The one of the first value in a card that names one. */
+async function namedCharset(filePath: string): Promise<string | undefined> {
+  const start = (await readStart(filePath, CARDS_SCANNED)).toString('latin1')
+  const [, charset] = /^[^:\r\n]*;CHARSET="?(?!utf)([a-z][\w-]+)/im.exec(start) ?? []
+  return charset && iconv.encodingExists(charset) ? charset : undefined
+}
+
+/** The one that Windows has for the user's language. */
+function systemCodePage(): string {
+  const { language, script } = new Intl.Locale(app.getLocale()).maximize()
+  const isOfUser = (own: string) => own === language || own === `${language}-${script}`
+  const found = Object.entries(CODE_PAGES).find(([, languages]) => languages.split(' ').some(isOfUser))
+  return found?.[0] ?? 'windows-1252'
+}
+
+/** Outlook still writes one. As UTF-8 nearly all its special characters are broken; in a damaged UTF-8 file few are. */
+async function isInCodePage(filePath: string): Promise<boolean> {
   let special = 0
   let broken = 0
   for await (const chunk of utf8TextOf(filePath)) {
