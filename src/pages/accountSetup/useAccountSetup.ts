@@ -1,5 +1,6 @@
 import { computed, reactive, ref, watch } from 'vue'
 import type { ServerEndpoint, SubmittedCredentials } from '#main/accounts/channels.ts'
+import { visibleAddress } from '#main/foundation/addresses/addressHeaders.ts'
 import { useBuildOffers } from '#pages/composables/useBuildOffers.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
@@ -65,7 +66,8 @@ export function useAccountSetup(finished: (address: string) => void) {
   const certificate = ref<CertificateProblem | null>(null)
   const errors = reactive<SetupErrors>({ incoming: {}, outgoing: {} })
 
-  const provider = computed(() => providerOf(form.email))
+  const address = () => visibleAddress(form.email)
+  const provider = computed(() => providerOf(address()))
   const offers = useBuildOffers()
   /** Where the address's provider lets the user sign in, if this build can. */
   const signIn = computed(() =>
@@ -78,7 +80,6 @@ export function useAccountSetup(finished: (address: string) => void) {
       form.way = chosen
     },
   })
-  const address = () => form.email.trim()
 
   let running = new AbortController()
   /** The address whose servers the form was filled with; later changes of the user's own stay. */

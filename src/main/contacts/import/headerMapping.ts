@@ -1,3 +1,4 @@
+import { visibleAddress } from '#main/foundation/addresses/addressHeaders.ts'
 import type { ContactLink } from '#main/foundation/contactLinks.ts'
 import { PHONE_FIELDS, type PhoneField } from '../shared/contactInput.ts'
 import { valuesOfCell } from '../shared/importedAddress.ts'
@@ -53,7 +54,7 @@ function fuzzyMatch(key: string, layoutTargets: (string | undefined)[]): string 
   return isFalsePhone ? 'ignore' : target
 }
 
-/** Addresses come as the file has them: neither checked nor in lower case. */
+/** Addresses are neither checked nor in lower case. */
 export function applyMapping(source: SourceRow, mapping: Mapping): CanonicalRow {
   const row: CanonicalRow = { primaryEmail: '', extraEmails: [], links: [], droppedPhones: 0 }
   const nameParts: NameCell[] = []
@@ -63,8 +64,8 @@ export function applyMapping(source: SourceRow, mapping: Mapping): CanonicalRow 
     const cell = Object.hasOwn(source, column) ? source[column]!.trim() : ''
     if (target === 'contact_group' && cell) row.contact_group ??= groupOf(column, cell)
     for (const value of valuesOfCell(cell)) {
-      if (target === 'email' && !row.primaryEmail) row.primaryEmail = value
-      else if (/^email[2-5]?$/.test(target)) row.extraEmails.push(value)
+      if (target === 'email' && !row.primaryEmail) row.primaryEmail = visibleAddress(value)
+      else if (/^email[2-5]?$/.test(target)) row.extraEmails.push(visibleAddress(value))
       else if (target === 'name') nameParts.push({ column, value })
       else if (target === 'company') row.company ??= value
       else if (phone && row[phone]) row.droppedPhones++

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, beforeEach, mock, test } from 'node:test'
+import iconv from 'iconv-lite'
 import { getAppTempDir } from '#main/attachments/AppTempDir.ts'
 import type { Contact } from '#main/foundation/records/Contact.ts'
 import { basicAuthorization } from '#main/integrations/httpRequest.ts'
@@ -98,7 +99,7 @@ const LAYOUTS = [
   [
     'hubspot',
     'csv',
-    'sep=,\r\nFirst Name,Email,Company Name,Website\nAda,ada@a.org,Mill,a.org; t.me/ada_b',
+    'sep=,\r\nFirst Name,Email,Company Name,Website\nAda,\u200Fada@a.org\u200E,Mill,a.org; t.me/ada_b',
     'Ada|Mill|||||ada@a.org|website=a.org,telegram=@ada_b',
   ],
   ['pipedrive', 'csv', 'Name,Email — Work,Phone — Home\nAda,ada@a.org,3', 'Ada|||||3|ada@a.org|'],
@@ -133,6 +134,29 @@ for (const [layout, extension, text, expected] of LAYOUTS) {
     assert.deepEqual([detectedFormat, totalRows, ada()], [layout, 1, expected])
   })
 }
+
+test('a file without Unicode has the charset that its cards name, or that of the user’s Windows', async t => {
+  const locale = t.mock.method(app, 'getLocale')
+  for (const [language, charset, name, extension, text] of [
+    ['he-IL', 'windows-1255', 'דנה כהן', 'csv', 'Name,Email\nדנה כהן,ada@a.org'],
+    ['ja-JP', 'shift_jis', '田中 表', 'csv', `Name,Email\n田中 表,ada@a.org\n${'表,\n'.repeat(40_000)}`],
+    ['pl', 'windows-1250', 'Łukasz', 'txt', 'Name\tEmail\nŁukasz\tada@a.org'],
+    [
+      'de-DE',
+      'windows-1255',
+      'דנה',
+      'vcf',
+      'BEGIN:VCARD\nN;CHARSET=windows-1255:;דנה\nEMAIL:ada@a.org\nEND:VCARD',
+    ],
+  ] as const) {
+    clearContacts()
+    locale.mock.mockImplementation(() => language)
+    const file = fileOf(`old.${extension}`, '')
+    writeFileSync(file, iconv.encode(text, charset))
+    await importFile(file)
+    assert.equal(getContactByEmail('ada@a.org')?.name, name)
+  }
+})
 
 test('a card that was folded inside a character keeps its text', async () => {
   const folded = `BEGIN:VCARD\r\nFN:${'B\xc3\r\n \xbcron '.repeat(9_000)}\r\nEMAIL:ada@a.org\r\nEND:VCARD\r\n`

@@ -81,6 +81,10 @@ export function isValidEmail(value: unknown): boolean {
   return MAIL_ADDRESS.test(address) && MAIL_ADDRESS.test(address.normalize('NFKC'))
 }
 
+/** A typed address without the invisible characters that copying brings along, most of all from text that runs from right to left. */
+export const visibleAddress = (typed: string): string =>
+  typed.replace(/\p{Default_Ignorable_Code_Point}/gu, '').trim()
+
 const FILLED_IN = /@(?:missing_domain|syntax_error|unspecified-domain|\.missing-host-name\.)$/i
 
 /** True for what servers name where the header has no whole address, as in "To: Friends of Bob". */

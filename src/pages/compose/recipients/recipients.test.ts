@@ -21,6 +21,7 @@ test('typed and pasted text is split into people', () => {
     ['עו"ד דנה <d@x.il>, עו"ד יוסי <y@x.il>', 'עו"ד דנה|d@x.il עו"ד יוסי|y@x.il'],
     ['כהן, ד"ר דנה <d@x.il> ד"ר יוסי <y@x.il>', 'כהן, ד"ר דנה|d@x.il ד"ר יוסי|y@x.il'],
     ['ד"ר דנה\td@x.il\ny@x.il (ד"ר יוסי)', 'ד"ר דנה|d@x.il ד"ר יוסי|y@x.il'],
+    ['\u200Fדנה <\u200Ed@x.il>\u200F, \u061Cy@x.il\u200E', 'דנה|d@x.il |y@x.il'],
     ['\u200Ba@x\u00AD.org\u202C', '|a@x.org'],
   ] as const)
     assert.equal(

@@ -15,6 +15,8 @@ const LABEL = /^[^"<@:]+:\s+(?=.*@)/
 const NAMED_BEHIND = /^([^\s<>()"]+@[^\s<>()"]+)\s*\(([^()]+)\)$/
 /** Some programs copy people as "'Jane Doe' <jane@example.org>", or an address as "<mailto:jane@example.org>". */
 const QUOTED = /^'([^']+)'(?=$|\s*<)/
+/** They stand beside whatever is copied from text that runs from right to left. */
+const DIRECTION_MARKS = /[\u061C\u200E\u200F]/g
 /** A row of a table: a name, and the address in the next cell. */
 const ROW = /^([^\t\r\n"<@][^\t\r\n<@]*)\t+([^\s<>,;]+@[^\s<>,;]+)[^\S\n]*$/gm
 
@@ -25,6 +27,7 @@ const ROW = /^([^\t\r\n"<@][^\t\r\n<@]*)\t+([^\s<>,;]+@[^\s<>,;]+)[^\S\n]*$/gm
 export function typedAddresses(text: string): AddressEntry[] {
   const entries: AddressEntry[] = []
   const separated = text
+    .replace(DIRECTION_MARKS, '')
     .replace(ROW, (_, name, address) => buildFromHeader(name, address))
     .replace(FOLLOWED, part => (part.startsWith('<') ? `${part},` : part))
   const pieces = (separated.match(PIECE) ?? []).map(cleanDisplayText).filter(Boolean)

@@ -1,6 +1,6 @@
 import type { TypedEmail } from '#main/contacts/channels.ts'
 import { normalizeEmail } from '#main/contacts/shared/contactInput.ts'
-import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { isValidEmail, visibleAddress } from '#main/foundation/addresses/addressHeaders.ts'
 import type { Contact } from '#main/foundation/records/Contact.ts'
 import { t } from '#pages/i18n.ts'
 import { nameOf } from '../contactActions.ts'
@@ -40,7 +40,7 @@ export async function saveDraft(
   const { contactAPI } = window
   const { emails: typed, groupBySender, links, ...fields } = draft
   const emails = typed.flatMap(({ email, type }) =>
-    email.trim() ? { email: normalizeEmail(email)!, type } : [],
+    visibleAddress(email) ? { email: normalizeEmail(visibleAddress(email))!, type } : [],
   )
   const addresses = emails.map(({ email }) => email)
   let contact = stored
