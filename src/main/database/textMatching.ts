@@ -28,9 +28,9 @@ export function textContainsSql(column: string, valueRef: string): string {
   return containsFolded(textColumn(column), checkedRef(valueRef))
 }
 
-/** As above, for a text of several lines: where one ends, the value has a blank. */
-export function linesContainSql(column: string, valueRef: string): string {
-  const inOneLine = `replace(replace(${textColumn(column)}, char(10, 10), ' '), char(10), ' ')`
+/** As above, for a text of several lines: where one ends, the value has a blank, or nothing between Japanese characters. */
+export function linesContainSql(column: string, valueRef: string, joint: ' ' | '' = ' '): string {
+  const inOneLine = `replace(replace(${textColumn(column)}, char(10, 10), '${joint}'), char(10), '${joint}')`
   return containsFolded(inOneLine, checkedRef(valueRef), textColumn(column))
 }
 
@@ -46,8 +46,8 @@ interface LiteralMatcher {
 }
 
 /**
- * For search terms, which are tested against every candidate row. `zv_lower` copies
- * each text out of SQLite and back, so it folds only for a term that needs it.
+ * For search terms of scripts without blanks, which break lines inside of words. They are tested against every
+ * candidate row, and `zv_lower` copies each text out of SQLite and back, so it folds only for a term that needs it.
  */
 export function literalTermMatcher(term: string, valueRef: string): LiteralMatcher {
   checkedRef(valueRef)
@@ -55,7 +55,7 @@ export function literalTermMatcher(term: string, valueRef: string): LiteralMatch
   if (fold === 'unicode') {
     return {
       value: term,
-      text: column => textContainsSql(column, valueRef),
+      text: column => linesContainSql(column, valueRef, ''),
       addressList: column => addressListContainsSql(column, valueRef),
     }
   }
@@ -63,7 +63,7 @@ export function literalTermMatcher(term: string, valueRef: string): LiteralMatch
     fold === 'ascii' ? `${expression} LIKE ${valueRef} ESCAPE '\\'` : `instr(${expression}, ${valueRef}) > 0`
   return {
     value: fold === 'ascii' ? `%${term.replace(/[\\%_]/g, '\\$&')}%` : term,
-    text: column => contains(textColumn(column)),
+    text: column => contains(`replace(${textColumn(column)}, char(10), '')`),
     addressList: column => someEntry(column, valueRef, contains, ['name', 'address']),
   }
 }

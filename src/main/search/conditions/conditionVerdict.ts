@@ -5,7 +5,7 @@ import type { MailAddress } from '#main/foundation/records/Mail.ts'
 import { notePlainText } from '#main/triage/noteText.ts'
 import { type ConditionField, DURATION_UNIT_MS, SIZE_UNIT_BYTES } from '../shared/catalogue.ts'
 import { type RuleCondition, valueAsText } from '../shared/ruleTypes.ts'
-import { unicodeForms } from '../shared/searchTerms.ts'
+import { hasUnsegmentedScript, unicodeForms } from '../shared/searchTerms.ts'
 import type { ConditionFacts, Verdict } from './contextTypes.ts'
 import { pgpStatesOf, smimeStatesOf } from './cryptoStates.ts'
 import { regexTimeoutCount, timedRegexTest } from './timedRegex.ts'
@@ -175,13 +175,15 @@ function textHolds({ operator, value }: RuleCondition, haystack: readonly string
   return anyHolds(operator, needle, haystack)
 }
 
-/** Where a sender's program broke the lines, the reader sees a blank. */
+/** Where a sender's program broke the lines, the reader sees a blank; Japanese and its like are broken inside of words. */
 function linesHold(condition: RuleCondition, haystack: readonly string[]): boolean {
   const value = valueAsText(condition.value)
-  if (condition.operator === 'matches' || !/\s/.test(value)) return textHolds(condition, haystack)
+  const hasBlank = /\s/.test(value)
+  if (condition.operator === 'matches' || !(hasBlank || hasUnsegmentedScript(value)))
+    return textHolds(condition, haystack)
   return textHolds(
     { ...condition, value: value.replace(/\s+/g, ' ') },
-    haystack.map(text => text.replace(/\n+/g, ' ')),
+    haystack.map(text => text.replace(/\n+/g, hasBlank ? ' ' : '')),
   )
 }
 

@@ -88,12 +88,13 @@ test('a text holds what its reader sees, wherever its lines end and however macO
   const seen = {
     ...facts,
     bodyKnown: true,
-    bodyText: 'About your\norder',
+    bodyText: '会議\n室: About your\norder',
     attachments: [{ filename, size: 1 }],
   }
   const cases: [Verdict, string, string, string][] = [
     [false, 'body', 'not_contains', 'your  order'],
     [true, 'body', 'ends_with', 'your order'],
+    [true, 'body', 'starts_with', '会議室'],
     [true, 'body', 'matches', 'your\\norder'],
     [true, 'attachment_name', 'starts_with', 'kündigung'],
     [false, 'attachment_name', 'not_equals', 'Kündigung.pdf'],

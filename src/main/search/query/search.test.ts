@@ -37,7 +37,7 @@ const MAILS: Record<string, unknown>[] = [
   },
   {
     subject: '来週の会議について',
-    body_search_text: 'plan 税务报告🎉',
+    body_search_text: 'plan 税务\n报告🎉',
     mail_bcc: person('anna@example.org'),
     size: 2_000_000,
     date: day(2),
@@ -107,6 +107,8 @@ test('a search finds what a reader of the mails would find, and counts the same'
     [{ text: '会議' }, [3]],
     [{ text: '辺' }, [4]],
     [{ text: 'plan 报告' }, [3]],
+    [{ text: '税务报告' }, [3]],
+    [{ text: '税务报告', exactMatch: true }, [3]],
     [{ text: '🎉' }, [3]],
     [{ text: 'annual 🎉' }, []],
     [{ text: 'plan', subjectOnly: true }, []],

@@ -1,7 +1,12 @@
 import { linesContainSql, literalTermMatcher, textContainsSql } from '#main/database/textMatching.ts'
 import { splitFtsQuery } from '../ftsQuery.ts'
 import { sanitizeExclusions } from '../shared/searchExclusions.ts'
-import { MAX_SEARCH_TEXT_LENGTH, stripFtsSyntax, unicodeForms } from '../shared/searchTerms.ts'
+import {
+  hasUnsegmentedScript,
+  MAX_SEARCH_TEXT_LENGTH,
+  stripFtsSyntax,
+  unicodeForms,
+} from '../shared/searchTerms.ts'
 import type { SearchCriteria } from './channels.ts'
 import { type Bind, inAnyForm, negated } from './criteriaSql.ts'
 
@@ -14,7 +19,12 @@ const FTS_ADDRESS_COLUMNS = ['m.mail_from', 'm.mail_to', 'm.mail_cc', 'm.mail_bc
 type ExclusionMode = 'literal' | 'index' | 'inMatch'
 
 export function literalTextClause(text: string, { subjectOnly }: SearchCriteria, bind: Bind): string {
-  const contains = text.includes(' ') ? linesContainSql : textContainsSql
+  const contains = (column: string, reference: string) => {
+    if (text.includes(' ')) return linesContainSql(column, reference)
+    return hasUnsegmentedScript(text)
+      ? linesContainSql(column, reference, '')
+      : textContainsSql(column, reference)
+  }
   const columns = subjectOnly ? ['m.subject'] : TEXT_COLUMNS
   return inAnyForm(text, bind, reference => columns.map(column => contains(column, reference)).join(' OR '))
 }
