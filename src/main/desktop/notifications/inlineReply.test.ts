@@ -105,6 +105,15 @@ test('a reply to an encrypted mail never leaves in the clear, and its text is no
   settings().delete('unsentAtQuit')
 })
 
+test('a typed reply that has nobody to go to lies in Drafts, and its text stays in sight', async t => {
+  const { account, notice } = await announced(t)
+  await sendInlineReply({ ...notice, fromAddress: '', replyToAddresses: [] }, 'Who are you?')
+  assert.match(account.rows('Drafts')[0]!.mail_body, /Who are you\?/)
+  const toast = world.sent('show-toast').at(-1)!
+  assert.deepEqual([toast.timeoutMs, /\n\nWho are you\?$/.test(toast.message)], [0, true])
+  settings().delete('unsentAtQuit')
+})
+
 test('a reply typed while the app is locked lies in Drafts until its window has it', async t => {
   const { account, notice } = await announced(t)
   store.set('masterPasswordHash', 'set')

@@ -117,7 +117,7 @@ export async function sendInlineReply(notice: Notice, typed: string): Promise<vo
         : reportFailure(t('compose.send_.noCredentials'), text)
     }
     const to = repliedAddresses(notice)
-    if (to.length === 0) return reportFailure(t('conversation.chatReply.noRecipients'), text)
+    if (to.length === 0) throw new Error(t('conversation.chatReply.noRecipients'))
 
     const parties = { mail_account_id: account.id, from: replyFrom(account, notice), to }
     const protection = protectionOf(notice)
@@ -208,5 +208,5 @@ function reportFailure(error: string, unsavedText: string | null): void {
     unsavedText === null
       ? t('notifications.actions.replyFailedRecoveredMessage', { error })
       : `${t('notifications.actions.replyFailedMessage', { error })}\n\n${unsavedText}`
-  reportToUser('error', t('notifications.actions.replyFailedTitle'), message)
+  reportToUser('error', t('notifications.actions.replyFailedTitle'), message, unsavedText !== null)
 }
