@@ -32,6 +32,8 @@ export interface SmtpPeer {
   readonly received: ReceivedMail[]
   /** Refuses everything that reaches the stage until `accept` is called; `only` narrows it to one address. */
   refuse(stage: SmtpStage, code: number, text: string, only?: string): void
+  /** Refuses all recipients of a mail beyond so many, as if it wanted the mail once more for them. */
+  takeAtOnce(recipients: number): void
   accept(): void
   stop(): Promise<void>
 }
@@ -41,6 +43,7 @@ export async function startSmtpServer(options: SmtpOptions = {}): Promise<SmtpPe
   const { users = { 'alice@example.test': 'secret' }, secure = false, withoutTls = false, size } = options
   const { cert, key, ca } = serverCertificate(options.certificate)
   const received: ReceivedMail[] = []
+  let mostRecipients = Infinity
   const refusals = new Map<SmtpStage, { code: number; text: string; only?: string }>()
 
   const check = (stage: SmtpStage, subject?: string): Error | null => {
@@ -68,7 +71,12 @@ export async function startSmtpServer(options: SmtpOptions = {}): Promise<SmtpPe
       done(Object.assign(new Error('Wrong user name or secret'), { responseCode: 535 }))
     },
     onMailFrom: (address, _session, done) => done(check('sender', address.address)),
-    onRcptTo: (address, _session, done) => done(check('recipient', address.address)),
+    onRcptTo: (address, { envelope }, done) =>
+      done(
+        envelope.rcptTo.length < mostRecipients
+          ? check('recipient', address.address)
+          : Object.assign(new Error('Too many recipients'), { responseCode: 452 }),
+      ),
     onData: (stream, session, done) => {
       const chunks: Buffer[] = []
       stream.on('data', chunk => chunks.push(chunk))
@@ -101,6 +109,9 @@ export async function startSmtpServer(options: SmtpOptions = {}): Promise<SmtpPe
     received,
     refuse: (stage, code, text, only) => {
       refusals.set(stage, { code, text, only })
+    },
+    takeAtOnce: recipients => {
+      mostRecipients = recipients
     },
     accept: () => refusals.clear(),
     stop: () => new Promise(resolve => server.close(() => resolve())),

@@ -168,7 +168,7 @@ export interface OutboxItem {
   created_at: number
   attempts: number
   max_attempts: number
-  /** A text for the user, or a marker: "smtp:auth-rejected", "smtp:reauth-required", "backup:restored". */
+  /** A text for the user, or a marker: "smtp:auth-rejected", "smtp:reauth-required", "backup:restored", "refused:…". */
   last_error: string | null
   delay_until: number | null
   post_send_action: PostSendAction | null

@@ -19,6 +19,8 @@ export interface OutgoingMail extends SendRequest {
   messageId?: string
   /** An earlier attempt has reached the others; for an encrypted mail, whose Bcc recipients get it apart. */
   isOwedToBccAlone?: boolean
+  /** Hears whom the mail has not reached, as soon as the server has taken it for others. */
+  noteUnreached?: (addresses: readonly string[]) => void
   /** Further bodies, after the text and the HTML. */
   alternatives?: { contentType: string; content: string; contentDisposition?: string }[]
   reaction?: { emoji: string; parentMessageId: string }

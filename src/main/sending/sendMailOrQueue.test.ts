@@ -19,7 +19,7 @@ import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile }
 import { startSmtpServer } from '#test/servers/smtp.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import type { SendExtras } from './channels.ts'
-import { getOutboxItems } from './outbox/OutboxDAO.ts'
+import { getOutboxItems, removeFromOutbox } from './outbox/OutboxDAO.ts'
 import { processOutbox } from './outbox/processOutbox.ts'
 import { sendMailOrQueue, trySendMailOnce } from './sendMailOrQueue.ts'
 import { sendRequests } from './sendRequests.ts'
@@ -155,13 +155,20 @@ test('whose answer a reminder could wait for: nobody from the own accounts, unle
   await account.settled()
 })
 
-test('refused recipients are named, and a refusal never waits in the outbox', async t => {
+test('refused recipients are named, and only they keep the mail in the outbox', async t => {
   const account = await addSendingAccount(world, t)
   account.smtp.refuse('recipient', 550, 'No such user', 'bob@example.org')
   const partly = await sendMailOrQueue(account.mail({ cc: ['carol@example.org'] }))
   assert.deepEqual(partly.ok && !partly.queued && partly.rejectedRecipients, [
     { address: 'bob@example.org', response: '550 No such user' },
   ])
+  const [kept] = getOutboxItems()
+  assert.partialDeepStrictEqual(kept, {
+    status: 'failed',
+    to_addresses: ['bob@example.org'],
+    cc_addresses: [],
+  })
+  removeFromOutbox(kept!.id)
   assert.deepEqual(await sendMailOrQueue(account.mail()), {
     ok: false,
     error: 'The email was not sent. The server refused all recipients: bob@example.org (550 No such user)',

@@ -19,6 +19,7 @@ import {
   removeFromOutbox,
 } from './outbox/OutboxDAO.ts'
 import { settleAttempt } from './outbox/processOutbox.ts'
+import { narrowToRest } from './outbox/restOfMail.ts'
 import type { SendRequest } from './sendRequest.ts'
 import { sendSMTPMail, wasCutOff } from './sendSMTPMail.ts'
 
@@ -96,11 +97,14 @@ async function sendFromOutbox(
   mail: SendRequest,
   isAwaited: () => boolean,
 ): Promise<SendOutcome> {
-  const result = await sendSMTPMail(mail)
+  const result = await sendSMTPMail({
+    ...mail,
+    noteUnreached: addresses => narrowToRest(outboxId, addresses),
+  })
   if (result.ok) {
     const row = isAwaited() ? undefined : getOutboxItemForEdit(outboxId)
     if (!row) {
-      clearAwayDelivered(outboxId, mail.draftPid)
+      clearAwayDelivered(outboxId, mail.draftPid, result.rejectedRecipients)
       return result
     }
     // This also tells the user, in the window's place.

@@ -1,5 +1,6 @@
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { isNetworkError, logConnectionFailure } from '#main/connections/networkErrors.ts'
+import { commitDurably } from '#main/database/commitDurably.ts'
 import { playSendSound } from '#main/desktop/sounds.ts'
 import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { generateStableMessageId, namedRecipient } from '#main/foundation/addresses/outgoingAddresses.ts'
@@ -129,10 +130,15 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
   }
 
   return withStoredCopy(withBccHeaderForSentCopy(message.raw, message.bccBlock), async copyFile => {
-    const rejected = await deliverAll(accountId, fresh.credentials, deliveries, mail.isOwedToBccAlone)
-    guarded('Post-send bookkeeping failed after the mail was already delivered; reporting success:', () =>
-      recordAcceptedMail(mail, message, copyFile),
-    )
+    let isRecorded = false
+    const record = (unreached: readonly string[] = []) =>
+      guarded('Post-send bookkeeping failed after the mail was already delivered; reporting success:', () => {
+        if (isRecorded) return mail.noteUnreached?.(unreached)
+        isRecorded = true
+        recordAcceptedMail(mail, message, copyFile, unreached)
+      })
+    const rejected = await deliverAll(accountId, fresh.credentials, deliveries, record, mail.isOwedToBccAlone)
+    if (!isRecorded) record()
     if (rejected.length === 0) return { ok: true, messageId: message.messageId }
     const codes = rejected.map(({ response }) => /^\d{3}(?: \d\.\d+\.\d+)?/.exec(response)?.[0] ?? '?')
     console.warn(
@@ -158,29 +164,37 @@ async function compileWireMessage(mail: OutgoingMail, willBeSigned: boolean): Pr
   }
 }
 
-/** Once one delivery is out, the failure of another is reported, and no reason to send the whole mail again. */
+/**
+ * Once one delivery is out, the failure of another is reported, and no reason to send the whole mail again. `record` hears
+ * after each whom the mail has not reached yet.
+ */
 async function deliverAll(
   accountId: number,
   credentials: MailAccountCredentials,
-  [first, ...others]: readonly Delivery[],
+  deliveries: readonly Delivery[],
+  record: (unreached: string[]) => void,
   isPartlyOut = false,
 ): Promise<RejectedRecipient[]> {
-  const run = async ({ envelope, bytes }: Delivery) =>
-    deliver(accountId, credentials, { raw: await bytes(), envelope })
-  const refusedOf = (error: unknown) => {
-    const named = isPartlyOut ? rejectedRecipientsOf(error) : []
-    if (named.length === 0) throw error
-    return named
-  }
-  const rejected = first ? await run(first).catch(refusedOf) : []
-  for (const delivery of others) {
-    const failures = await run(delivery).catch(error => {
-      const named = rejectedRecipientsOf(error)
-      return named.length > 0
-        ? named
-        : delivery.envelope.to.map(address => ({ address, response: errorMessage(error) }))
+  const rejected: RejectedRecipient[] = []
+  const waiting = [...deliveries]
+  let isOut = false
+  while (waiting.length > 0) {
+    const { envelope, bytes } = waiting.shift()!
+    const send = async () => deliver(accountId, credentials, { raw: await bytes(), envelope })
+    const refused = await send().catch(error => {
+      const named = isOut || isPartlyOut ? rejectedRecipientsOf(error) : []
+      if (named.length > 0) return named
+      if (!isOut) throw error
+      return envelope.to.map(address => ({ address, response: errorMessage(error) }))
     })
-    rejected.push(...failures)
+    isOut = true
+    // Many servers take a hundred recipients at a time, and the mail again for the next ones (RFC 5321, 4.5.3.1.10).
+    const isOneTooMany = ({ response }: RejectedRecipient) =>
+      response.startsWith('452') && refused.length < envelope.to.length
+    const to = refused.filter(isOneTooMany).map(({ address }) => address)
+    if (to.length > 0) waiting.unshift({ envelope: { ...envelope, to }, bytes })
+    rejected.push(...refused.filter(one => !isOneTooMany(one)))
+    record([...rejected.map(({ address }) => address), ...waiting.flatMap(({ envelope }) => envelope.to)])
   }
   return rejected
 }
@@ -247,8 +261,16 @@ function textOfFailure(error: unknown, accountId: number): string {
 }
 
 /** The job comes first and without a wait: it is the record that the server took the mail. */
-function recordAcceptedMail(mail: OutgoingMail, message: WireMessage, copyFile: string | null): void {
-  const jobId = recordPostSendJob(mail, message.messageId, copyFile)
+function recordAcceptedMail(
+  mail: OutgoingMail,
+  message: WireMessage,
+  copyFile: string | null,
+  unreached: readonly string[],
+): void {
+  const jobId = commitDurably(() => {
+    guarded('Failed to note whom a mail has not reached:', () => mail.noteUnreached?.(unreached))
+    return recordPostSendJob(mail, message.messageId, copyFile)
+  })
   if (!copyFile)
     broadcast('show-toast', {
       type: 'warning',

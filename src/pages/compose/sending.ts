@@ -5,7 +5,6 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import type { PostSendAction, SendOutcome, SubmittedMail } from '#main/sending/channels.ts'
 import { sendingSettings } from '#main/sending/settings.ts'
 import { describeCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
-import { partialDeliveryToast } from '#main/sending/shared/rejectedRecipients.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
@@ -127,6 +126,13 @@ async function submit(submitted: SubmittedMail): Promise<void> {
   }
   const outcome = await sendAtOnce(submitted)
   if (!outcome.ok) throw new Error(outcome.error)
+  tellHowItWent(outcome)
+  await closeWindow({ deletesDraft: !outcome.queued })
+}
+
+function tellHowItWent(outcome: SendOutcome & { ok: true }): void {
+  // The mail stays in the outbox for them, and the main window tells of what waits there.
+  if (!outcome.queued && outcome.rejectedRecipients) return
   const subject = mail.subject || t('outboxPanel.noSubject')
   void window.windowAPI.showToastInMain(
     outcome.queued
@@ -137,13 +143,12 @@ async function submit(submitted: SubmittedMail): Promise<void> {
             subject,
           }),
         }
-      : (partialDeliveryToast(outcome, translate) ?? {
+      : {
           type: 'success',
           title: t('compose.send_.sentTitle'),
           message: t('outboxPanel.toast.sentMessage', { subject }),
-        }),
+        },
   )
-  await closeWindow({ deletesDraft: !outcome.queued })
 }
 
 function sendAtOnce(submitted: SubmittedMail): Promise<SendOutcome> {

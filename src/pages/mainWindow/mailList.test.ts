@@ -984,12 +984,13 @@ test('the offline mark leads to the waiting changes, and only what can run again
   assert.deepEqual(await page.accessibilityFaults(), [])
 })
 
-test('the user hears that a mail has left while the outbox asked whether to delete it', async t => {
+test('the user hears who did not get a mail, and that it has left while the outbox asked whether to delete it', async t => {
   const mail = {
     id: 7,
     subject: 'Offer',
     status: 'pending',
     to_addresses: ['bob@example.test'],
+    last_error: 'refused:bob@example.test (450 Later)',
   } as OutboxItem
   const page = await openWith(t, mailsUpTo(1), {
     'network:status': () => ({ isOnline: false, lastCheck: 0 }),
@@ -997,8 +998,10 @@ test('the user hears that a mail has left while the outbox asked whether to dele
     'outbox:list': () => [mail],
     'outbox:delete': () => ({ ok: false }),
   })
+  const refusal = '“Offer” did not reach everyone. Refused: bob@example.test (450 Later)'
+  await page.until(`document.querySelector('.toast')?.innerText.includes(${JSON.stringify(refusal)})`)
   await page.click('button', 'Offline, 1 change waiting')
-  await page.until(`document.querySelector('.outbox-row button:last-of-type')`)
+  await page.until(`document.querySelector('.outbox-row')?.innerText.includes(${JSON.stringify(refusal)})`)
   await page.evaluate(`document.querySelector('.outbox-row button:last-of-type').click()`)
   await page.sees('dialog', 'Delete this email?')
   for (const key of ['Tab', 'Enter']) await page.press(key)

@@ -12,12 +12,14 @@ import type { KeyToGenerate } from '#main/openpgp/channels.ts'
 import { generateKey, importKey } from '#main/openpgp/keys/keyImport.ts'
 import { keyRequests } from '#main/openpgp/keys/keyRequests.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
+import type { RequestEvent } from '#platform/types.ts'
 import { cryptoOptions, NOBODY, opened, receive, TEXT } from '#test/mail/cryptoMail.ts'
 import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { startGnuPG } from '#test/servers/gnupg.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { scheduleDelayedSend } from '../outbox/delayedSends.ts'
-import { addToOutbox } from '../outbox/OutboxDAO.ts'
+import { addToOutbox, getOutboxItems } from '../outbox/OutboxDAO.ts'
+import { outboxRequests } from '../outbox/outboxRequests.ts'
 import { processOutbox } from '../outbox/processOutbox.ts'
 import { encryptDraftToSelf } from '../protection/protect.ts'
 import { sendSMTPMail } from '../sendSMTPMail.ts'
@@ -236,6 +238,13 @@ test('Bcc recipients get an encrypted mail although the provider filed it before
   await account.settled()
   await account.sync()
   assert.deepEqual([account.rows('Sent').length, (await sourcesOnServer(account, 'Sent')).length], [1, 1])
+
+  account.smtp.accept()
+  outboxRequests['outbox:retry']({} as RequestEvent, getOutboxItems()[0]!.id)
+  await until(() => getOutboxItems().length === 0)
+  const { to, raw } = account.smtp.received[2]!
+  assert.deepEqual([to, /multipart\/encrypted/.test(String(raw))], [['carol@example.org'], true])
+  await account.settled()
 })
 
 test('nothing leaves when a key is missing or may not be used', async t => {

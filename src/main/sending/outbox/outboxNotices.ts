@@ -26,6 +26,7 @@ export function announceDelivery(
         subject,
         list: describeRejectedRecipients(rejected, t),
       }),
+      key: unsentToastKey(row.id),
       timeoutMs: 0,
     })
   } else {

@@ -15,6 +15,7 @@ import { findSecrets } from '#test/secrets.ts'
 import { addSendingAccount, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { readyForOutbox, sendMailOrQueue } from '../sendMailOrQueue.ts'
+import { sendSMTPMail } from '../sendSMTPMail.ts'
 import { enqueueSentCopy } from '../sentCopies/SentCopyDAO.ts'
 import {
   cancelDelayedSendTimer,
@@ -33,6 +34,7 @@ import {
 import { outboxRequests } from './outboxRequests.ts'
 import { writtenTextOf } from './outboxTexts.ts'
 import { processOutbox, processOutboxWhenFree } from './processOutbox.ts'
+import { narrowToRest } from './restOfMail.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)
@@ -250,6 +252,55 @@ for (const [what, disturb] of [
     await account.settled()
   })
 }
+
+test('a mail stays in the outbox for those whom the server refuses, and only they get it again', async t => {
+  const account = await addSendingAccount(world, t)
+  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
+  account.smtp.refuse('recipient', 450, 'Over the limit', 'Bob@bücher.example')
+  const attachments = [{ filename: 'a.txt', path: userFile('a.txt', 'the file') }]
+  const to = ['ann@example.org', 'Bob@bücher.example']
+  addToOutbox(account.mail({ to, bcc: ['eve@example.org'], draftPid: pid, attachments }))
+  assert.deepEqual([await processOutbox(), await processOutbox()], [1, 0])
+  const [row] = getOutboxItems()
+  assert.partialDeepStrictEqual(row, {
+    ...{ status: 'pending', attempts: 0, draft_pid: null },
+    last_error: 'refused:Bob@xn--bcher-kva.example (450 Over the limit)',
+    ...{ to_addresses: ['Bob@bücher.example'], bcc_addresses: [] },
+  })
+  account.smtp.accept()
+  outboxRequests['outbox:retry'](event, row!.id)
+  await until(() => states().length === 0)
+  assert.deepEqual(
+    account.smtp.received.map(mail => mail.to),
+    [['ann@example.org', 'eve@example.org'], ['Bob@bücher.example']],
+  )
+  const [first, second] = account.smtp.received.map(({ raw }) => readWithPython(raw))
+  assert.notEqual(first!.headers['message-id'], second!.headers['message-id'])
+  assert.equal(second!.parts.at(-1)!.text, 'the file')
+  await account.settled()
+})
+
+for (const end of ['', 'the line breaks', 'the app is killed'])
+  test(`a server that takes two recipients at once gets the mail again for the others${end && `, also when ${end} in between`}`, async t => {
+    const account = await addSendingAccount(world, t)
+    account.smtp.takeAtOnce(2)
+    const to = ['a', 'b', 'c', 'd', 'e'].map(name => `${name}@example.org`)
+    const id = addToOutbox(account.mail({ to }), end.includes('killed') ? 'sending' : 'pending')
+    if (end) {
+      account.line.onCommand(/^MAIL FROM/, { delay: 0 }, 1)
+      account.line.onCommand(/^MAIL FROM/, { cut: 'before' }, 1)
+    }
+    // Nobody settles this attempt.
+    if (end.includes('killed'))
+      await sendSMTPMail({ ...account.mail({ to }), noteUnreached: rest => narrowToRest(id, rest) })
+    await processOutbox()
+    if (end.includes('line')) outboxRequests['outbox:retry'](event, id)
+    await until(() => states().length === 0)
+    const recipients = account.smtp.received.map(mail => mail.to)
+    assert.deepEqual([recipients.length, recipients.flat()], [3, to])
+    await account.settled()
+    assert.equal((await sourcesOnServer(account, 'Sent')).length, end ? 2 : 1)
+  })
 
 test('mails that wait for a server that is slow or down hold back no other account', async t => {
   const slow = await addSendingAccount(world, t)

@@ -7,7 +7,6 @@ import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
-import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import type { CalendarReplyPayload } from '../calendarReplies.ts'
@@ -16,6 +15,7 @@ import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts
 import { type FailedSend, recordPostSendJob, type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
 import { processSentCopies } from '../sentCopies/processSentCopies.ts'
 import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
+import { refusedInMarker } from '../shared/rejectedRecipients.ts'
 import { hasBccApart, wasAcceptedBefore } from './acceptedBefore.ts'
 import { clearAwayDelivered } from './deliveredMail.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
@@ -29,6 +29,8 @@ import {
 import { peekOutboxPassphrase } from './OutboxPassphraseVault.ts'
 import { announceDelivery, announceFailure, announcePause, announceRefusal } from './outboxNotices.ts'
 import { textOf } from './outboxTexts.ts'
+import { endWait, isPutOff, putOff } from './putOff.ts'
+import { narrowToRest } from './restOfMail.ts'
 import { signInMarker, syncSignInMarkers } from './signInMarkers.ts'
 import { wasTakenUpElsewhere } from './takenUpElsewhere.ts'
 import { undoTimers } from './undoTimers.ts'
@@ -49,12 +51,6 @@ const CLAIM = `UPDATE outbox SET status = 'sending', attempts = attempts + 1 WHE
 const PUT_BACK_UNCHARGED = `
   UPDATE outbox SET status = 'pending', attempts = MAX(0, attempts - 1), last_error = COALESCE(@marker, last_error)
   WHERE id = @id AND status = 'sending'`
-
-const FIRST_WAIT_MS = 60_000
-const LONGEST_WAIT_MS = 30 * 60_000
-
-/** By their ids, the mails that the server wants later, each for itself: it may take the others. */
-const putOff = new Map<number, { since: number; waitMs: number }>()
 
 /** By their ids, how often the line broke while a mail was leaving. */
 const cutOffs = new Map<number, number>()
@@ -91,17 +87,12 @@ async function total(counts: (Promise<number> | number)[]): Promise<number> {
   return (await Promise.all(counts)).reduce((sum, count) => sum + count, 0)
 }
 
-function isPutOff(id: number): boolean {
-  const wait = putOff.get(id)
-  return wait !== undefined && wallAgeMs(wait.since) < wait.waitMs
-}
-
 /** The user wants another try of the mail now. */
 export function allowRetryOf({
   id,
   mail_account_id: accountId,
 }: Pick<OutboxRow, 'id' | 'mail_account_id'>): void {
-  putOff.delete(id)
+  endWait(id)
   smtpSignInGate.allowRetry([accountId])
   BackoffManager.clearSendBackoff(accountId)
 }
@@ -157,7 +148,11 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
     return fail(row, t('outboxPanel.error.changedElsewhere'), true)
   const result = await (reply
     ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, messageId, row.rsvp_event_id)
-    : sendSMTPMail({ ...mail, isOwedToBccAlone: wasAccepted }))
+    : sendSMTPMail({
+        ...mail,
+        isOwedToBccAlone: wasAccepted,
+        noteUnreached: addresses => narrowToRest(row.id, addresses),
+      }))
   return settleAttempt(row, result)
 }
 
@@ -187,16 +182,13 @@ export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' |
   }
   if (!obstacle) return fail(row, error, isPermanentCryptoError(error))
 
-  const isByServer = obstacle === 'unasked' || obstacle === 'put-off'
+  // That some were refused, and what for, tells more than the next refusal.
+  const isByServer = (obstacle === 'unasked' || obstacle === 'put-off') && !refusedInMarker(row.last_error)
   // A server that takes the mail and never says so must not get it without end.
   if (obstacle === 'answer-lost') fail(row, error, false)
   else putBack(row, isByServer ? error : null)
-  if (obstacle === 'put-off') {
-    const waitMs = Math.min(2 * (putOff.get(row.id)?.waitMs ?? FIRST_WAIT_MS / 2), LONGEST_WAIT_MS)
-    putOff.set(row.id, { since: Date.now(), waitMs })
-  } else if (obstacle !== 'quit') {
-    BackoffManager.recordSendFailure(row.mail_account_id, error)
-  }
+  if (obstacle === 'put-off') putOff(row.id)
+  else if (obstacle !== 'quit') BackoffManager.recordSendFailure(row.mail_account_id, error)
   if (isByServer && row.last_error !== error) announceRefusal(row, error)
   return 'kept'
 }
@@ -247,8 +239,8 @@ function fixMessageId({ id, from_address, draft_pid }: OutboxRow): string {
 }
 
 function finishDelivery(row: OutboxRow, result: SendResult & { ok: true }): 'delivered' {
-  clearAwayDelivered(row.id, row.draft_pid)
-  putOff.delete(row.id)
+  endWait(row.id)
+  clearAwayDelivered(row.id, row.draft_pid, result.rejectedRecipients)
   cutOffs.delete(row.id)
   guarded(`[Outbox] Item ${row.id} was sent, but a later step failed:`, () => {
     BackoffManager.clearSendBackoff(row.mail_account_id)

@@ -44,6 +44,18 @@ export function describeRejectedRecipients(rejected: readonly RejectedRecipient[
   return count > 0 ? `${list} ${t('compose.send_.partialMore', { count })}` : list
 }
 
+const REFUSED_MARKER = 'refused:'
+
+/** The `last_error` of a mail in the outbox that everybody else has. */
+export function refusedMarker(rejected: readonly RejectedRecipient[], t: Translator): string {
+  return REFUSED_MARKER + describeRejectedRecipients(rejected, t)
+}
+
+/** Who was refused, and why; undefined for any other `last_error`. */
+export function refusedInMarker(lastError: string | null): string | undefined {
+  return lastError?.startsWith(REFUSED_MARKER) ? lastError.slice(REFUSED_MARKER.length) : undefined
+}
+
 /** Null unless the server refused every recipient. */
 export function allRecipientsRejectedMessage(error: unknown, t: Translator): string | null {
   const rejected = rejectedRecipientsOf(error)

@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import { signInExpiredToastKey } from '#main/foundation/addresses/accountLabels.ts'
 import { sendingPausedToastKey, unsentToastKey } from '#main/sending/shared/noticeKeys.ts'
+import { refusedInMarker } from '#main/sending/shared/rejectedRecipients.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'
@@ -38,13 +39,15 @@ export function followRefusedMails(): void {
       const isGivenUp = status === 'failed'
       if (sheet?.id === 'outbox') withdraw(key)
       else if (told.get(key) !== isGivenUp) {
-        const message = t('outboxPanel.toast.sendFailedMessage', {
-          subject: subject || t('outboxPanel.noSubject'),
-          error: last_error ?? '',
-        })
+        const named = subject || t('outboxPanel.noSubject')
+        const list = refusedInMarker(last_error)
+        const title = t(list ? 'compose.send_.partialTitle' : 'outboxPanel.toast.sendFailedTitle')
+        const message = list
+          ? t('outboxPanel.toast.partialMessage', { subject: named, list })
+          : t('outboxPanel.toast.sendFailedMessage', { subject: named, error: last_error ?? '' })
         const action = { label: t('outboxPanel.title'), callback: () => openSheet('outbox') }
         // The main process may have told of it already, without the way to mend it.
-        const id = toast.add({ type: 'error', key, title: t('outboxPanel.toast.sendFailedTitle'), message })
+        const id = toast.add({ type: list ? 'warning' : 'error', key, title, message })
         toast.update(id, { message, action, timeoutMs: 0 })
       }
       told.set(key, isGivenUp)
