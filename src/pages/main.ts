@@ -12,4 +12,6 @@ const [view] = await Promise.all([loadWindow(), useAppSettings().preloadSettings
 await followLookAndLanguage()
 showPushedToasts()
 reportActivity()
+// While an input method composes a word, Tab, Escape and the arrows choose among its proposals.
+window.addEventListener('keydown', event => event.isComposing && event.stopPropagation(), true)
 createApp(App, { view }).use(i18n).mount('#app')

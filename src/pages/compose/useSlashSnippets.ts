@@ -56,7 +56,7 @@ export function useSlashSnippets(snippets: () => readonly Snippet[]) {
 
   function pressed(event: KeyboardEvent): void {
     const count = matches.value.length
-    if (count === 0 || event.isComposing || event.ctrlKey || event.metaKey) return
+    if (count === 0 || event.ctrlKey || event.metaKey) return
     if (wordAtCaret() !== typed.value?.word) return close()
     if (event.key === 'ArrowDown') active.value = (active.value + 1) % count
     else if (event.key === 'ArrowUp') active.value = (active.value + count - 1) % count

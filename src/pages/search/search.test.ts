@@ -80,8 +80,11 @@ test('a saved search in subjects alone leaves later searches as the user had the
   await main.click('button', 'Clear the search')
 })
 
-test('Escape in the list gives up first the selection, then the search', async () => {
+test('Escape in the list gives up first the selection, then the search; in a word that is composed it does neither', async () => {
   await search('lease')
+  const composing = `new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, isComposing: true })`
+  for (let times = 0; times < 2; times++)
+    await main.evaluate(`document.activeElement.dispatchEvent(${composing})`)
   await main.press('Enter')
   await main.sees('tab', 'Mail 2')
   await main.press('ArrowDown')
