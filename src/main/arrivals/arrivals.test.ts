@@ -322,6 +322,24 @@ for (const [name, road] of Object.entries(APPEARING)) {
   })
 }
 
+test('of a mail that comes directly and through a list the user hears once, of two from a scanner twice', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  const headers = { 'Message-ID': '<always@x>' }
+  const direct = testMail({ subject: 'Noon?', headers: { 'Message-ID': '<noon@x>' } })
+  await appendAll(account, 'INBOX', [
+    direct,
+    `List-Id: <walks.x>\r\n${direct.trimEnd()}\r\n____\r\nwalks mailing list\r\n`,
+    testMail({ subject: 'Scan', body: 'A page.', headers }),
+    testMail({ subject: 'Scan', body: 'Two pages.', headers }),
+  ])
+  await account.sync()
+  await settleArrivals()
+  await delay(NOTICE_DELAY_MS)
+  assert.deepEqual(notified.slice(-3).sort(), ['Noon?', 'Scan', 'Scan'])
+  assert.equal(notified.filter(text => text === 'Noon?').length, 1)
+})
+
 test('what comes to a new account after its inbox was first seen has arrived, though the inbox was not stored yet', () => {
   noteFolderHead('900-INBOX', 5, 1)
   storeAccount(900)

@@ -49,6 +49,29 @@ test('two mails that share a Message-ID stay two, whatever the id is made of', a
 
 const BOTH = { 'Message-ID': '<both@x>' }
 
+test('what comes directly and through a list is one mail, whichever is first', async () => {
+  const direct = testMail({ subject: 'Plan', body: 'We meet at noon.', headers: BOTH })
+  const headers = { ...BOTH, From: 'Bob via walks <walks@lists.x>', 'List-Id': '<walks.lists.x>' }
+  const body = 'We meet at noon.\r\n____\r\nwalks mailing list'
+  const listed = testMail({ subject: '[walks] Plan', body, headers })
+  for (const mails of [
+    [direct, listed],
+    [listed, direct],
+  ]) {
+    const account = await world.addAccount()
+    await account.sync()
+    for (const mail of mails) {
+      await account.append('INBOX', mail)
+      await account.sync()
+    }
+    const tag = `Walk ${mails.indexOf(direct)}`
+    await setTagOnMail(account.rows('INBOX')[0]!.pid, newTag(tag), true)
+    assert.deepEqual(tagged(account, 'INBOX').sort(), [`Plan:${tag}`, `[walks] Plan:${tag}`])
+    const [thread, ...others] = new Set(account.rows('INBOX').map(row => row.thread_id))
+    assert.ok(thread && others.length === 0, 'they are one conversation')
+  }
+})
+
 test('two mails of two accounts that share a Message-ID stay two in any account that takes both', async () => {
   const local = ensureLocalMailboxPath(['Taken'])
   assert.ok(local.ok)

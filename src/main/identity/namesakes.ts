@@ -9,7 +9,12 @@ import { isFallbackMessageId, NAMESAKE_MARKER, plainMessageId } from './storedId
 
 interface NewMail extends TraitRow {
   mail_from?: unknown
+  is_newsletter?: unknown
+  mail_preview?: unknown
 }
+
+/** The columns of `mails AS m` that `storedIdsFor` reads. */
+export const NAMED_MAIL_COLUMNS = `${TRAIT_COLUMNS}, m.mail_from, m.is_newsletter, m.mail_preview`
 
 interface Namesake extends NewMail {
   identity: string
@@ -17,7 +22,7 @@ interface Namesake extends NewMail {
 }
 
 const NAMESAKES = `
-  SELECT ${TRAIT_COLUMNS}, m.mail_identity AS identity, m.mail_from, folder.special_use AS role
+  SELECT ${NAMED_MAIL_COLUMNS}, m.mail_identity AS identity, folder.special_use AS role
   FROM json_each(@ids) AS wanted CROSS JOIN mails AS m LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id
   WHERE m.mail_account_id = @accountId AND m.mail_identity = wanted.value`
 
@@ -66,7 +71,8 @@ function isAnother(mail: NewMail, role: string | null | undefined, other: Namesa
   return (
     compareMails(traits, otherTraits) === 'different' &&
     namesakeIdOf(otherTraits) !== namesakeIdOf(traits) &&
-    !isOwnMailBack(mail, role, other)
+    !isOwnMailBack(mail, role, other) &&
+    !isCopyOfList(mail, other)
   )
 }
 
@@ -101,6 +107,16 @@ function isOwnMailBack(mail: NewMail, role: string | null | undefined, other: Na
   const isSent = (folderRole: string | null | undefined) => /sent$/i.test(folderRole ?? '')
   const [sender, otherSender] = [mail, other].map(({ mail_from }) => displayedSenderAddress(mail_from))
   return isSent(role) !== isSent(other.role) && sender !== null && sender === otherSender
+}
+
+/**
+ * Who is in To or Cc beside a list gets the mail twice. The list writes its headers, often its own sender too, and a few
+ * lines below the text.
+ */
+function isCopyOfList(mail: NewMail, other: NewMail): boolean {
+  if (Boolean(mail.is_newsletter) === Boolean(other.is_newsletter)) return false
+  const [listed, direct] = mail.is_newsletter ? [mail, other] : [other, mail]
+  return Boolean(direct.mail_preview) && String(listed.mail_preview).startsWith(String(direct.mail_preview))
 }
 
 /**

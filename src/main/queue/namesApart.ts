@@ -1,8 +1,8 @@
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
-import { TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
+import { type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
-import { namesakeIdOf, storedIdsFor } from '#main/identity/namesakes.ts'
+import { NAMED_MAIL_COLUMNS, namesakeIdOf, storedIdsFor } from '#main/identity/namesakes.ts'
 import { isFallbackMessageId } from '#main/identity/storedId.ts'
 import { RENAME_SNOOZED_MAILS_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { copyMetadataToIdentity, releaseIdentityMetadata } from './IdentityMetadataCarry.ts'
@@ -14,7 +14,7 @@ interface NamedRow extends TraitRow {
 }
 
 const NAMED_ROWS = `
-  SELECT ${TRAIT_COLUMNS}, m.pid, m.mail_from, m.mail_account_id AS accountId, m.mail_identity AS identity
+  SELECT ${NAMED_MAIL_COLUMNS}, m.pid, m.mail_account_id AS accountId, m.mail_identity AS identity
   FROM mails m`
 
 const RENAME_MAILS = `

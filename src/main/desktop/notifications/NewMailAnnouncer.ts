@@ -5,6 +5,7 @@ import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
 import { maybeNotifyBounce } from '#main/intake/kinds/BounceNotifier.ts'
 import { getBounceSettings } from '#main/intake/kinds/BounceSettings.ts'
 import { folderAnnouncesNewMail } from '#main/live/FolderStatusPoll.ts'
@@ -57,7 +58,7 @@ async function announce(request: AnnounceRequest): Promise<Outcome> {
   if (!folderAnnouncesNewMail(path, request.mailboxSpecialUse, isGmailAccount(accountId))) return 'folder'
   if ([...flags].some(flag => flag.toLowerCase() === '\\seen')) return 'seen'
 
-  const claim = () => claimNotice(accountId, String(row.message_id ?? ''), { path, uid })
+  const claim = () => claimNotice(request)
   const isBounce = row.is_bounce === 1
   if (isBounce) {
     if (!claim()) return 'already-announced'
@@ -75,14 +76,15 @@ async function announce(request: AnnounceRequest): Promise<Outcome> {
   return 'queued'
 }
 
-/** True for the first copy of a mail in the account, as lists send a second one; without a Message-ID its place names it. */
-function claimNotice(
-  accountId: number,
-  messageId: string,
-  { path, uid }: { path: string; uid: number },
-): boolean {
-  const id = messageId.trim().toLowerCase()
-  const key = id ? `${accountId}:${id}` : `${formatMailboxId(path, accountId)}#${uid}`
+/**
+ * True for the first copy of a mail in the account, as lists send a second one; without a Message-ID its place names it.
+ * Scanners give all their mails the same one, but not the same date.
+ */
+function claimNotice({ accountId, mailboxPath, uid, tempMessage, envelope }: AnnounceRequest): boolean {
+  const id = plainMessageId(String(tempMessage.message_id ?? '')).toLowerCase()
+  const key = id
+    ? `${accountId}:${id} ${Number(envelope.date)}`
+    : `${formatMailboxId(mailboxPath, accountId)}#${uid}`
   if (announced.has(key)) return false
   announced.add(key)
   if (announced.size > MAX_ANNOUNCED) announced.delete(announced.values().next().value!)
