@@ -70,7 +70,7 @@ export function pidsOfConversationSql(): string {
     UNION
     SELECT pid FROM mails ${indexHint('idx_mails_reaction_parent')}
     WHERE mail_account_id = @accountId AND is_reaction = 1
-      AND reaction_parent_message_id IN (SELECT message_id FROM mails WHERE thread_id = @threadId)`
+      AND reaction_parent_message_id IN (SELECT mail_identity FROM mails WHERE thread_id = @threadId)`
 }
 
 /** -1 when neither the id nor any mail tells. */

@@ -109,7 +109,7 @@ test('of a long conversation only what was in sight counts as read', async () =>
   const page = await openFolder(texts, {}, '[]')
   // A thumb is shown at its message alone, and one copy of a message stands for all.
   db.exec(`
-    UPDATE mails SET is_reaction = 1, reaction_parent_message_id = '1@example.org' WHERE pid = 12;
+    UPDATE mails SET is_reaction = 1, reaction_emoji = '👍', reaction_parent_message_id = '0@example.org' WHERE pid = 12;
     UPDATE mails SET message_id = '0@example.org__dup_uid13' WHERE pid = 13`)
   const marks = (pids: number[]) =>
     eventually(() => {
@@ -120,9 +120,12 @@ test('of a long conversation only what was in sight counts as read', async () =>
     }, `${pids} are read`)
   await openRow(page)
   await page.until(`${ARTICLES}.length === 9 && ${FRAMES}.length === 5`)
+  await page.until(`document.querySelector('[data-pid="13"] .reaction')`)
   await page.evaluate(`document.querySelector('.conversation .subject').click()`)
   await marks([1, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14])
   await page.evaluate(`document.querySelector('.earlier').click()`)
+  await page.until(`${ARTICLES}.length === 12`)
+  await page.evaluate(`document.querySelector('.scroller').scrollTop = 0`)
   await marks([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14])
 })
 

@@ -1,4 +1,5 @@
 import { computed, type Ref } from 'vue'
+import { messageOf } from '#main/foundation/mails/groupKeys.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import type { MailGroup } from './grouping.ts'
 import type { ListRow } from './ListRow.ts'
@@ -6,7 +7,7 @@ import type { ListRow } from './ListRow.ts'
 /** The emojis that answered the mails of the rows in sight, in whatever folder the reactions lie. */
 export function useReactions(groups: Ref<readonly MailGroup<ListRow>[]>) {
   const asked = computed((before?: string[]) => {
-    const ids = groups.value.map(({ mails }) => mails[0]!.message_id).filter(Boolean)
+    const ids = groups.value.map(({ mails }) => messageOf(mails[0]!)).filter(id => id !== null)
     return before && ids.every(id => before.includes(id)) ? before : ids
   })
   const { data } = useQuery(
@@ -16,7 +17,7 @@ export function useReactions(groups: Ref<readonly MailGroup<ListRow>[]>) {
   const byParent = computed(() => Map.groupBy(data.value, reaction => reaction.parent_message_id))
 
   return ({ mails }: MailGroup): string => {
-    const reactions = byParent.value.get(mails[0]!.message_id) ?? []
+    const reactions = byParent.value.get(messageOf(mails[0]!) ?? '') ?? []
     return [...new Set(reactions.map(reaction => reaction.reaction_emoji))].slice(0, 3).join('')
   }
 }
