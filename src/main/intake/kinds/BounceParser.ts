@@ -71,7 +71,7 @@ export function parseBounceMessage(mail: ReportFacts, { strict = false } = {}): 
 
   if (
     isReportOf('disposition-notification', contentType) ||
-    (!structuralBounce && isReadReceiptFromSubject(mail.subject))
+    (!structuralBounce && isReadReceiptFromSubject(mail.subject) && isFromProgram(mail))
   ) {
     const text = reportText(mail)
     // Of a mail that was deleted unread, for one.
@@ -111,6 +111,14 @@ export function isAutomaticAnswer(headers: HeaderRecord | null): boolean {
   const submitted = headers?.['auto-submitted'] ?? ''
   const isNotice = /^auto-generated/i.test(submitted) && !!headers?.['x-auto-response-suppress']
   return /^auto-replied/i.test(submitted) || isNotice || /^yes/i.test(headers?.['x-autoreply'] ?? '')
+}
+
+/** People write such subjects too, when they confirm an order or mend what reads a file. */
+function isFromProgram(mail: ReportFacts): boolean {
+  return (
+    /^auto-/i.test(mail.headers?.['auto-submitted']?.trim() ?? '') ||
+    /^[ \t]*(?:Disposition|Original-Message-ID):/im.test(reportText(mail))
+  )
 }
 
 function tellsOfReading(text: string, subject: string | null | undefined): boolean {

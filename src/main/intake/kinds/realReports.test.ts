@@ -113,6 +113,7 @@ const MAILS: Record<string, Record<string, string>> = {
     'deleted unread': ofBob('Not read: Hello', receipt('deleted')),
     'deleted unread, in words': ofBob('Nicht gelesen: Hello', textPart('Ungelesen gelöscht.')),
     'an absence': ofBob('Automatic reply: Hello', textPart('I am away.'), 'Auto-Submitted: auto-replied'),
+    'an answer with such a subject': ofBob('Read: retry on EINTR', textPart('This mends it.')),
     'a forwarded report': ofBob(
       'Fwd: Undelivered Mail',
       multipart('mixed', [entity(['Content-Type: message/rfc822'], report('', ['bob failed 5.1.1']))]),
@@ -126,7 +127,10 @@ const MAILS: Record<string, Record<string, string>> = {
     'an own reply to a newsletter': mail('ME', 'AW: News', html(`No.<blockquote>${LEAVE}</blockquote>`)),
     'an own mail with such a link': mail('ME', 'My page', html(LEAVE)),
   },
-  receipt: { 'a read receipt': ofBob('Read: Hello', receipt('displayed')) },
+  receipt: {
+    'a read receipt': ofBob('Read: Hello', receipt('displayed')),
+    'a read receipt in words': ofBob('Read: Hello', textPart('It was read.'), 'Auto-Submitted: auto-replied'),
+  },
   newsletter: {
     'a newsletter': mail('a@x.example', 'News', html('News'), 'List-Unsubscribe: <https://x.example/u>'),
     'a newsletter by its link': mail('a@x.example', 'News', html(LEAVE)),
