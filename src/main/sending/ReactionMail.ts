@@ -21,6 +21,7 @@ interface Parent {
   mail_account_id: number
   message_id: string
   mail_from: unknown
+  mail_replyto: unknown
   mail_to: unknown
   mail_cc: unknown
   subject: string | null
@@ -39,7 +40,8 @@ export async function sendReaction(pid: number, emoji: string): Promise<Done> {
   if (!pid || !emoji) return refused('mailPid and emoji are required')
   const parent = db
     .prepare<[number], Parent>(
-      'SELECT mail_account_id, message_id, mail_from, mail_to, mail_cc, subject FROM mails WHERE pid = ?',
+      `SELECT mail_account_id, message_id, mail_from, mail_replyto, mail_to, mail_cc, subject
+       FROM mails WHERE pid = ?`,
     )
     .get(pid)
   if (!parent) return refused('Original message not found in local DB')
@@ -52,7 +54,7 @@ export async function sendReaction(pid: number, emoji: string): Promise<Done> {
   const credentials = getStoredCredentialsForMailAccount(accountId)
   if (!credentials) return refused('Account credentials not found')
   if (!credentials.email_address) return refused('Account has no outgoing email address configured')
-  const senders = parseRowJsonArray<AddressEntry>(parent.mail_from).filter(entry => entry?.address)
+  const senders = authorsOf(parent)
   if (senders.length === 0) return refused('Original sender address could not be determined')
 
   const parentMessageId = getSanitizedMessageId(parent.message_id)
@@ -78,6 +80,17 @@ export async function sendReaction(pid: number, emoji: string): Promise<Done> {
     reaction: { emoji, parentMessageId },
   })
   return result.ok ? { ok: true } : refused(result.error)
+}
+
+/** Many lists put themselves into From, and the author into Reply-To: the thumb is not meant for all subscribers. */
+function authorsOf({ mail_from, mail_replyto, mail_to, mail_cc }: Parent): AddressEntry[] {
+  const [senders, named] = [mail_from, mail_replyto].map(list =>
+    parseRowJsonArray<AddressEntry>(list).filter(entry => entry?.address),
+  ) as [AddressEntry[], AddressEntry[]]
+  const readers = [mail_to, mail_cc].flatMap(toAddressStrings)
+  const isReader = ({ address }: AddressEntry) => readers.includes(address.trim().toLowerCase())
+  const authors = senders.every(isReader) ? named.filter(entry => !isReader(entry)) : []
+  return authors.length > 0 ? authors : senders
 }
 
 /** Whoever knows the user by an alias is not told of the account's own address. */

@@ -120,3 +120,14 @@ test('a reaction reads three ways and goes to the sender alone, from the alias t
     parent_message_id: 'lunch@example.org',
   })
 })
+
+test('a reaction to what a list sent under its own address goes to the author alone', async t => {
+  const account = await addSendingAccount(world, t)
+  const list = 'devel@lists.example.org'
+  const headers = { From: `Zoe via devel <${list}>`, To: list, 'Reply-To': `zoe@example.org, ${list}` }
+  await account.append('INBOX', testMail({ headers }))
+  await account.sync()
+  assert.deepEqual(await sendReaction(account.rows('INBOX')[0]!.pid, '👍'), { ok: true })
+  assert.deepEqual(account.smtp.received[0]!.to, ['zoe@example.org'])
+  await account.settled()
+})
