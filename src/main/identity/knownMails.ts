@@ -18,8 +18,8 @@ interface AppendedMail {
 const NOTE =
   'INSERT INTO known_mails (mail_account_id, message_id, received_at, size, noted_at, has_left, pid)'
 
-/** Made-up ids changed between versions, so such a mail is known by its time and size alone. */
-const realIdSql = (row: string) => `iif(instr(${row}.mail_identity, '@') > 0,
+/** The Message-ID of the row; '' for a made-up one, since those changed between versions. */
+export const realIdSql = (row: string) => `iif(instr(${row}.mail_identity, '@') > 0,
   substr(${row}.mail_identity, 1, instr(${row}.mail_identity || '__namesake', '__namesake') - 1), '')`
 
 /**

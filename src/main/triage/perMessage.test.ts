@@ -130,6 +130,38 @@ test('a follow-up set before the sent copy is stored ends with the answer of an 
   assert.equal(cleanupResolvedFollowUps(Date.now() + 91 * DAY_MS), 2)
 })
 
+test('a follow-up on a post to a list ends with an answer of anybody, not with the post or another of the user', async () => {
+  const account = await world.addAccount()
+  const list = 'devel@lists.example.org'
+  const ofList = { From: `Me via devel <${list}>`, 'List-Id': '<devel.lists.example.org>' }
+  const post = async (id: string, more: Record<string, string> = {}) => {
+    const headers = { From: account.user, To: list, 'Message-ID': `<${id}@x>`, ...more }
+    const mail = { subject: 'Release?', body: `Post ${id}` }
+    await account.append('Sent', testMail({ ...mail, headers }))
+    await account.sync()
+    const footer = '____\r\ndevel mailing list'
+    await account.append(
+      'INBOX',
+      testMail({ ...mail, body: `${mail.body}\r\n${footer}`, headers: { ...headers, ...ofList } }),
+    )
+  }
+  await post('first')
+  const mailPid = account.rows('Sent')[0]!.pid
+  scheduleFollowUp({ mailPid, remind_at: Date.now() + DAY_MS, tracked_recipients: [list] })
+  const status = async () => {
+    await account.sync()
+    checkForReplies()
+    return listFollowUps(mailPid)[0]!.status
+  }
+  assert.equal(await status(), 'pending')
+  const answer = { 'In-Reply-To': '<first@x>' }
+  await post('second', answer)
+  assert.equal(await status(), 'pending')
+  await account.append('INBOX', testMail({ subject: 'Re: Release?', headers: { ...answer, Cc: list } }))
+  assert.equal(await status(), 'replied')
+  assert.equal(cleanupResolvedFollowUps(Date.now() + 91 * DAY_MS), 1)
+})
+
 test('a follow-up goes with its mail into Local Folders', async () => {
   const account = await world.addAccount()
   const made = createLocalMailbox('Settled')

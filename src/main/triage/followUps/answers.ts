@@ -1,18 +1,32 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { spellingsOf } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { realIdSql } from '#main/identity/knownMails.ts'
 import { resolveMailIdentity } from '#main/identity/storedId.ts'
+import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { AUTOMATIC_ANSWER } from '#main/localCopy/columns/answerKind.ts'
 import type { FollowUp } from '../channels.ts'
 import type { TrackedMail } from './FollowUpDAO.ts'
+
+/** On a list, where anybody may answer, the answers come from their authors. The list's id is its address with a dot. */
+const IS_ANSWER_ON_LIST = `in_reply_to = @messageId AND +sender_email NOT IN (SELECT value FROM json_each(@own))
+  AND EXISTS (
+    SELECT 1 FROM newsletters
+    WHERE lower(list_id) IN (SELECT replace(value, '@', '.') FROM json_each(@addresses)))`
+
+/** Many lists send a post back to its author from their own address, which may be awaited. */
+const IS_OWN_POST = `is_newsletter = 1 AND EXISTS (
+  SELECT 1 FROM mails sent JOIN mailboxes folder ON folder.id = sent.mailbox_id
+  WHERE sent.mail_account_id = mails.mail_account_id AND sent.mail_identity = ${realIdSql('mails')}
+    AND folder.special_use = 'sent')`
 
 // The plus signs keep the planner off the indexes of sender and date. Neither a read receipt nor an absence notice is an
 // answer; which a mail is shows in its header, which comes with its text. A reminder that is due doesn't wait for that.
 const ANSWERS = `
   SELECT pid FROM mails
   WHERE (in_reply_to = NULLIF(@messageId, '') OR (thread_id = NULLIF(@threadId, '') AND +date > @sentAt))
-    AND +sender_email IN (SELECT value FROM json_each(@addresses)) AND pid IS NOT @pid
-    AND mail_identity IS NOT @identity
+    AND (+sender_email IN (SELECT value FROM json_each(@addresses)) OR (${IS_ANSWER_ON_LIST}))
+    AND pid IS NOT @pid AND mail_identity IS NOT @identity AND NOT ifnull(${IS_OWN_POST}, 0)
     AND is_read_receipt IS NOT 1 AND dsn_status IS NOT '${AUTOMATIC_ANSWER}'
     AND (@isDue OR mail_body IS NOT '${METADATA_BODY_PLACEHOLDER}')
     AND (@lastKnown IS NULL OR +date > ifnull((SELECT date FROM mails WHERE pid = @lastKnown), @createdAt))`
@@ -50,6 +64,7 @@ function findAnswer(
       threadId: mail?.thread_id || reminder.thread_id,
       sentAt: mail?.date ?? reminder.created_at,
       addresses: JSON.stringify([reminder.tracked_recipients].flat().flatMap(spellingsOf)),
+      own: JSON.stringify([...getAllOwnAddresses()]),
       pid: mail?.pid ?? null,
       identity: reminder.identity ?? '',
       isDue: Number(isDue),
