@@ -57,12 +57,16 @@ export function replyAddressing(
     .map(entry => (from.some(({ address }) => address === entry.address) ? entry : { ...entry, name: '' }))
   const author = reachable.length > 0 ? reachable : from
   const others = (entries: AddressEntry[]) => withoutRepeats(entries, ownAddresses)
-  // A web form may send in the user's name and ask for replies elsewhere.
+  const isFrom = (addresses: readonly string[]) =>
+    from.length > 0 && withoutRepeats(from, addresses).length === 0
+  const hasOthers = others(to).length > 0
   const isOwn =
-    from.length > 0 &&
-    withoutRepeats(from, holderAddresses).length === 0 &&
-    (others(author).length === 0 || others(to).length > 0)
-  const first = !isOwn ? author : others(to).length > 0 ? others(to) : to.length > 0 ? to : author
+    others(author).length === 0
+      ? // Many lists send a post under their own address, and name its author in Reply-To.
+        isFrom(holderAddresses) || (hasOthers && isFrom([...to, ...cc].map(({ address }) => address)))
+      : // A web form may send in the user's name and ask for replies elsewhere.
+        isFrom(holderAddresses) && hasOthers
+  const first = !isOwn ? author : hasOthers ? others(to) : to.length > 0 ? to : author
   const taken = [...ownAddresses, ...first.map(({ address }) => address)]
   return { to: withoutRepeats(first), cc: toAll ? withoutRepeats([...to, ...cc], taken) : [] }
 }
