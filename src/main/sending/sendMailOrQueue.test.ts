@@ -369,11 +369,13 @@ test('a mail that its server would refuse for its size is not uploaded', async t
 
 test('the identity that wrote last is remembered, and found by its recipient', async t => {
   const account = await addSendingAccount(world, t)
-  const alias = saveAlias({ mail_account_id: account.id, email_address: 'Shop@example.test' })
+  const [, alias] = ['Office', 'Shop'].map(display_name =>
+    saveAlias({ mail_account_id: account.id, email_address: 'Shop@example.test', display_name }),
+  )
   await sendMailOrQueue(account.mail({ from: 'Shop <shop@example.test>', to: ['dave@example.org'] }))
-  assert.equal(world.database.settings.get('appSettings.compose.lastUsedSender'), `alias:${alias.id}`)
+  assert.equal(world.database.settings.get('appSettings.compose.lastUsedSender'), `alias:${alias!.id}`)
   await sendMailOrQueue(account.mail({ to: ['other.dave@example.org'] }))
   await account.settled()
-  assert.equal(await findSenderForRecipient(' DAVE@example.org'), `alias:${alias.id}`)
+  assert.equal(await findSenderForRecipient(' DAVE@example.org'), `alias:${alias!.id}`)
   assert.equal(await findSenderForRecipient('no"body@example.org'), null)
 })

@@ -16,7 +16,7 @@ import type {
 } from '#main/compose/channels.ts'
 import { composeSettings } from '#main/compose/settings.ts'
 import { asTyped } from '#main/compose/shared/unfinishedAddresses.ts'
-import { parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
+import { type AddressEntry, parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
 import {
   determineReplyIdentity,
   fromSelectionForAddress,
@@ -99,9 +99,10 @@ function senderOfNewMail(accountId: number | undefined): string {
 
 const defaultSignature = (from: string) => signatureHtml(identityOf(from)?.signatureId ?? null)
 
-function senderWith(address: string | undefined, accountId: number): string {
+function senderWith(sender: AddressEntry | undefined, accountId: number): string {
+  const [accounts, address] = [sendingAccounts.value, sender?.address]
   const selection =
-    fromSelectionForAddress(address, sendingAccounts.value, aliases.value, accountId) ??
+    fromSelectionForAddress(address, accounts, aliases.value, accountId, sender?.name) ??
     fromSelectionValueForAccount(accountId)
   return identityOf(selection) ? selection : senderOfNewMail(accountId)
 }
@@ -216,14 +217,14 @@ function ownFields(source: Mail): Partial<MailFields> {
     source.mail_bcc,
     source.mail_replyto,
   ].map(list => normalizeAddressEntries(list).map(asTyped))
-  const sender = from[0]?.address
   // A server names the sender as Reply-To where the mail has none.
+  const isFilledIn = replyTo.length === 1 && replyTo[0]?.address === from[0]?.address
   return {
-    from: senderWith(sender, source.mail_account_id),
+    from: senderWith(from[0], source.mail_account_id),
     to,
     cc,
     bcc,
-    replyTo: replyTo.filter(({ address }) => address !== sender),
+    replyTo: isFilledIn ? [] : replyTo,
   }
 }
 
@@ -234,7 +235,7 @@ async function fromOutbox(payload: EditOutboxPayload): Promise<Prefill> {
       .map(parseFromHeader)
       .map(({ address, name }) => ({ address, name: name || recipientNames[address.toLowerCase()] || '' })),
   )
-  const from = senderWith(parseFromHeader(payload.from).address, payload.mailAccountId)
+  const from = senderWith(parseFromHeader(payload.from), payload.mailAccountId)
   return {
     fields: {
       from,

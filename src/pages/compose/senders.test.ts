@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { AccountRecord } from '#main/accounts/channels.ts'
+import { Mail } from '#main/foundation/records/Mail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
@@ -49,6 +50,47 @@ test('a mail that is sent right behind its last recipient leaves from the addres
   const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
   await eventually(sent, 'the mail leaves')
   assert.match(JSON.stringify(sent()), /mara@home\.example/)
+  await page.close()
+})
+
+test('a mail that is taken up again keeps the name of its sender, and all who get the answers', async () => {
+  const [mara, owner] = [
+    { name: 'Mara Lindqvist', address: 'mara@studio.example' },
+    { name: '', address: 'owner@studio.example' },
+  ]
+  const to = [{ name: '', address: 'bob@example.org' }]
+  const people = { mail_from: [mara], mail_to: to, mail_replyto: [mara, owner] }
+  const draft = new Mail({
+    pid: 2,
+    mail_account_id: 1,
+    date: 1,
+    subject: 'Offer',
+    mail_body: 'Hello',
+    ...people,
+  })
+  const page = await pages.open({
+    route: 'compose-mail',
+    answers: {
+      ...calmAnswers([accountRecord(1, 'Studio')]),
+      'list-aliases': () => [
+        {
+          ...{ id: 1, mail_account_id: 1, order_number: 0, default_signature_id: null },
+          ...{ email_address: mara.address, display_name: 'Office of Mara' },
+        },
+      ],
+      'get-mail-for-mailpid': () => draft,
+      'get-draft-attachments-for-prefill': () => [],
+      'smtp:preflight-crypto': () => ({ ok: true }),
+      'update-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+    },
+  })
+  await page.push('init-compose-mail-data', { type: 'editdraft', mailPid: 2, mailAccountId: 1 })
+  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.press('Control+Enter')
+  const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
+  await eventually(sent, 'the mail leaves')
+  const replyTo = JSON.stringify([mara.address, owner.address])
+  assert.partialDeepStrictEqual(sent()![1], { from: `${mara.name} <${mara.address}>`, replyTo })
   await page.close()
 })
 

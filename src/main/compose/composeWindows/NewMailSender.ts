@@ -32,13 +32,10 @@ export function rememberLastUsedSender(accountId: number, fromHeader: string): v
   guarded('[NewMailSender] could not remember the sender', () => {
     const account = findById(accountId)
     if (!account) return
+    const { address, name } = parseFromHeader(fromHeader)
     const selection =
-      fromSelectionForAddress(
-        parseFromHeader(fromHeader).address,
-        [account],
-        listByAccount(accountId),
-        accountId,
-      ) ?? fromSelectionValueForAccount(accountId)
+      fromSelectionForAddress(address, [account], listByAccount(accountId), accountId, name) ??
+      fromSelectionValueForAccount(accountId)
     if (selection !== readSetting(composeSettings.lastUsedSender))
       writeSetting(composeSettings.lastUsedSender, selection)
   })
@@ -59,7 +56,8 @@ export async function findSenderForRecipient(recipient: string): Promise<string 
   for (const { mail_account_id, mail_from, mail_to, mail_cc, mail_bcc } of mails) {
     // The index also finds longer addresses that contain the same words.
     if (![mail_to, mail_cc, mail_bcc].flatMap(addressList).includes(address)) continue
-    const selection = fromSelectionForAddress(addressList(mail_from)[0], accounts, aliases, mail_account_id)
+    const [from] = parseRowJsonArray<AddressEntry>(mail_from)
+    const selection = fromSelectionForAddress(from?.address, accounts, aliases, mail_account_id, from?.name)
     if (selection) return selection
   }
   return null

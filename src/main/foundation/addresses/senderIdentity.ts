@@ -58,15 +58,17 @@ export function parseFromSelectionValue(value: unknown): SenderChoice | null {
 }
 
 /**
- * The choice that owns an address, the preferred account's own first. An alias
- * with its account's address wins over the account: its name and signature are
- * the ones the user set for it.
+ * The choice that owns an address, the preferred account's own first. Where one
+ * account has several with that address, the name of the mail's sender tells;
+ * without it an alias wins over its account, as its name and signature are the
+ * ones the user set for it.
  */
 export function fromSelectionForAddress(
   address: string | null | undefined,
   accounts: readonly SenderAccount[],
   aliases: readonly SenderAlias[] = [],
   preferredAccountId?: number | null,
+  name?: string,
 ): string | null {
   const wanted = comparableAddress(address)
   if (wanted === '') return null
@@ -74,9 +76,12 @@ export function fromSelectionForAddress(
     comparableAddress(entry.email_address) === wanted
   const ownedBy = (account: SenderAccount | undefined): string | null => {
     if (!account) return null
-    const alias = aliases.find(entry => isSameId(entry.mail_account_id, account.id) && isWanted(entry))
-    if (alias) return fromSelectionValueForAlias(alias.id)
-    return isWanted(account) ? fromSelectionValueForAccount(account.id) : null
+    const choices = aliases
+      .filter(entry => isSameId(entry.mail_account_id, account.id) && isWanted(entry))
+      .map(({ id }) => fromSelectionValueForAlias(id))
+    if (isWanted(account)) choices.push(fromSelectionValueForAccount(account.id))
+    const isNamed = (choice: string) => resolveFromSelection(choice, accounts, aliases)?.fromName === name
+    return choices.find(isNamed) ?? choices[0] ?? null
   }
 
   const preferred =
