@@ -12,7 +12,7 @@ import {
 } from '#main/mime/InlineAttachmentRule.ts'
 import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
 import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
-import { isDoubtfulName, lacksName } from '#main/mime/parts/rawNames.ts'
+import { isDoubtfulName, lacksName, UNREAD } from '#main/mime/parts/rawNames.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
 import { cacheDownload } from '../stores/AttachmentCache.ts'
 import { adoptServerPartForDraftLocalRow } from './DraftAttachmentsDAO.ts'
@@ -89,7 +89,7 @@ function withoutKnown(rows: DecidedRow[], known: RowName[]): DecidedRow[] {
 function isBetterName(filename: string, known: string): boolean {
   if (filename === known || filename.includes('\ufffd')) return false
   const isCut = isDoubtfulName(known) && filename.length > known.length
-  return isCut || known.includes('\ufffd') || isMadeUpMessageName(known)
+  return isCut || UNREAD.test(known) || isMadeUpMessageName(known)
 }
 
 /** All in one transaction. Returns their ids. */

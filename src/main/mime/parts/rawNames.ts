@@ -19,16 +19,19 @@ const MAX_HEADER_BYTES = 4 * 1024
 /** Of an embedded message, whose subject may stand below the marks of many servers. */
 const MAX_MESSAGE_BYTES = 16 * 1024
 
+/** What is left of an older charset, or the escape with which a Japanese one begins. */
+export const UNREAD = /[\ufffd\x1b]/
+
 /** Whether the message's own bytes may tell more of a name than the server's structure. */
 export function isDoubtfulName(name: string): boolean {
-  return name !== '' && (name.includes('\ufffd') || !/\.\d*[a-z]\w{0,8}$/i.test(name))
+  return name !== '' && (UNREAD.test(name) || !/\.\d*[a-z]\w{0,8}$/i.test(name))
 }
 
 /** An embedded message without a name is named by its subject. Some programs write that in raw bytes, or encode the message. */
 const lacksSubject = (node: NonNullable<Structure>) =>
   isEmbeddedMessagePart(node) &&
   !structurePartFilename(node) &&
-  (!node.envelope?.subject || node.envelope.subject.includes('\ufffd'))
+  (!node.envelope?.subject || UNREAD.test(node.envelope.subject))
 
 const isRaw = (node: NonNullable<Structure>) => isDoubtfulName(structurePartFilename(node))
 

@@ -190,9 +190,15 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     ['notes.txt'],
   ],
   'a file name in the bytes of an older charset': [
-    latin1(multipart('mixed', [textPart('scan'), filePart('Gr\xfc\xdfe.pdf', 'application/pdf', 'pdf')])),
+    latin1(
+      multipart('mixed', [
+        textPart('scan'),
+        filePart('Gr\xfc\xdfe.pdf', 'application/pdf', 'pdf'),
+        filePart('\x1b$B2q5D\x1b(B.pdf', 'application/pdf', 'pdf'),
+      ]),
+    ),
     'scan',
-    ['Grüße.pdf'],
+    ['Grüße.pdf', '会議.pdf'],
   ],
   'file names in the bytes of the text': [
     Buffer.concat([
