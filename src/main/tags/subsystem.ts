@@ -3,7 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { deleteTag, deleteTags, mergeTags } from './catalogue/tagDeletion.ts'
-import { createTag, editTag, setTagsColor } from './catalogue/tagEditing.ts'
+import { createOrNameTag, editTag, setTagsColor } from './catalogue/tagEditing.ts'
 import { hideTags, showHiddenTag } from './catalogue/tagHiding.ts'
 import { applyTagsToMails, setTagOnMail, setTagOnThread } from './changes/userTagChanges.ts'
 import type { TagRequests } from './channels.ts'
@@ -23,7 +23,7 @@ export const tagsSubsystem: Subsystem<TagRequests> = {
     'apply-tags-to-mails': (_event, tagId, add, remove, conversations) =>
       applyTagsToMails(tagId, add, remove, conversations),
     'get-tags-of-conversations': (_event, pids) => readTagsOfConversations(positiveIds(pids)),
-    'create-tag': (_event, name, color) => createTag(name, color),
+    'create-tag': (_event, name, color) => createOrNameTag(name, color),
     'edit-tag': (_event, tagId, name, color) => editTag(Number(tagId), name, color),
     'delete-tag': (_event, tagId) => deleteTag(tagId),
     'delete-tags': (_event, tagIds) => deleteTags(tagIds),

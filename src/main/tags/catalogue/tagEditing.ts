@@ -5,10 +5,11 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { renameInSearches } from '#main/search/saved/savedSearches.ts'
 import type { CreateTagResult, EditTagResult, SetTagsColorResult, TagRefusal, TagRow } from '../channels.ts'
 import { renameTagLabels } from '../gmail/GmailLabelSync.ts'
-import { registerNewTag, tagIdForName } from '../keywords/TagKeywordStore.ts'
+import { registerNewTag, tagIdForKeyword, tagIdForName } from '../keywords/TagKeywordStore.ts'
 import { insertTag, type TagDefinition } from '../keywords/tagAdoption.ts'
 import { inTagTransaction, invalidateTagKeywords } from '../keywords/tagSnapshot.ts'
 import { readTag } from '../MailTagDAO.ts'
+import { decodeTagKeyword, encodeTagKeyword } from '../TagKeywordCodec.ts'
 import { writeTagColorChangeEvents, writeTagRenameEvents } from '../tagHistory.ts'
 import { cleanTagName, isReservedTagName, tagColorOf } from '../tagNameRules.ts'
 import { announceCatalogueChange, showTagToast } from './catalogueNews.ts'
@@ -29,6 +30,22 @@ export function createTag(rawName: string, rawColor: string): CreateTagResult {
     console.error('Error creating tag:', error)
     return { success: false, error: 'unknown' }
   }
+}
+
+/** What another device wrote under a keyword that holds no name may be here already, with a made-up one. */
+export async function createOrNameTag(rawName: string, rawColor: string): Promise<CreateTagResult> {
+  const id = namelessTagFor(cleanTagName(rawName))
+  if (id === null) return createTag(rawName, rawColor)
+  const edited = await editTag(id, rawName, rawColor)
+  return edited.success ? { success: true, tag: readTag(id)! } : edited
+}
+
+function namelessTagFor(name: string): number | null {
+  const keyword = encodeTagKeyword(name)
+  const decoded = decodeTagKeyword(keyword)
+  const id = tagIdForKeyword(db, keyword)
+  const isNameless = id !== null && decoded.kind === 'opaque' && readTag(id)?.name.includes(decoded.hint)
+  return isNameless ? id : null
 }
 
 /** A renamed tag keeps its keywords, so no mail is touched; only its Gmail label follows. */

@@ -5,13 +5,14 @@ import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/localCopy/columns
 import { openTestDatabase } from '#test/database.ts'
 import { newTag } from '#test/tagging.ts'
 import { mergeTags } from '../catalogue/tagDeletion.ts'
-import { createTag, editTag } from '../catalogue/tagEditing.ts'
+import { createOrNameTag, createTag, editTag } from '../catalogue/tagEditing.ts'
 import { hideTags, showHiddenTag } from '../catalogue/tagHiding.ts'
 import { applyTagToMailItems } from '../changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
 import { getAllTags } from '../MailTagDAO.ts'
 import { mainTagNamer } from '../MainTagNamer.ts'
 import { assignImportedTagsToPid, exportTagKeywordsOf, importedTagsOf } from '../MboxTags.ts'
+import { encodeTagKeyword } from '../TagKeywordCodec.ts'
 import {
   claimDueForMailbox,
   forgetAllHeldBack,
@@ -89,6 +90,19 @@ test('a keyword finds the tag of its name, or makes one', () => {
       ['Rück frage', 'AABBCC', 'app'],
     ],
   )
+})
+
+test('a long Japanese tag of another device, which its keyword does not name, gets its name from the user who makes it here', async () => {
+  const name = '税務関係書類'
+  const keyword = encodeTagKeyword(name)
+  const { tagId } = adopt(keyword)!
+  assert.notEqual(getAllTags()[0]!.name, name)
+  assert.deepEqual(await createOrNameTag(name, 'AABBCC'), {
+    success: true,
+    tag: { id: tagId, name, color_hex: 'AABBCC' },
+  })
+  assert.deepEqual(keywordsOf(db, tagId), [keyword])
+  assert.partialDeepStrictEqual(await createOrNameTag(name, 'AABBCC'), { error: 'duplicate' })
 })
 
 test('labels: what becomes a tag, what a rename takes along, and what may be written', () => {
