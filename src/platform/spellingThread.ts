@@ -37,11 +37,20 @@ const taught = new WeakMap<Hunspell, Set<string>>()
 parentPort!.on('message', async ({ id, dictionaries, ownWords, words = [], word }: SpellingQuestion) => {
   const chosen = await Promise.all(dictionaries.map(openDictionary))
   for (const checker of chosen) teach(checker, ownWords)
-  const isKnown = (one: string) => chosen.length === 0 || chosen.some(checker => checker.spell(one))
+  const letters = lettersOf(dictionaries)
+  const isKnown = (one: string) => !letters.test(one) || chosen.some(checker => checker.spell(one))
   let found: string[] | null = words.filter(one => !isKnown(one))
   if (word !== undefined) found = isKnown(word) ? null : suggestionsOf(chosen, word)
   parentPort!.postMessage({ id, found } satisfies SpellingAnswer)
 })
+
+/** A Hebrew word is none of those that an English dictionary could know. */
+function lettersOf(dictionaries: Dictionary[]): RegExp {
+  const scripts = dictionaries.map(
+    ({ language }) => `\\p{Script=${new Intl.Locale(language).maximize().script}}`,
+  )
+  return new RegExp(`[${scripts.join('')}]`, 'u')
+}
 
 function suggestionsOf(chosen: Hunspell[], word: string): string[] {
   return [...new Set(chosen.flatMap(checker => checker.suggest(word)))].slice(0, MAX_SUGGESTIONS)
