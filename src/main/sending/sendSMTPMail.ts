@@ -23,6 +23,7 @@ import {
   type OutgoingMail,
   withBccHeaderForSentCopy,
 } from './messageAssembly.ts'
+import { noteGivenId } from './outbox/OutboxDAO.ts'
 import { type Delivery, protectMessage } from './protection/protect.ts'
 import { localPathOf } from './sendChecks.ts'
 import { processSentCopies } from './sentCopies/processSentCopies.ts'
@@ -35,6 +36,7 @@ import {
   CutOffError,
   deliverRawMessage,
   ensureFreshSmtpCredentials,
+  type MessageToDeliver,
   type SmtpRefusal,
   SmtpRefusalError,
   smtpRefusalText,
@@ -137,7 +139,14 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
         isRecorded = true
         recordAcceptedMail(mail, message, copyFile, unreached)
       })
-    const rejected = await deliverAll(accountId, fresh.credentials, deliveries, record, mail.isOwedToBccAlone)
+    const takeGivenId = (givenId: string) => {
+      if (isRecorded) return
+      noteGivenId(accountId, message.messageId, givenId)
+      message.messageId = givenId
+    }
+    const send = (delivered: MessageToDeliver) =>
+      deliver(accountId, fresh.credentials, { ...delivered, takeGivenId })
+    const rejected = await deliverAll(send, deliveries, record, mail.isOwedToBccAlone)
     if (!isRecorded) record()
     if (rejected.length === 0) return { ok: true, messageId: message.messageId }
     const codes = rejected.map(({ response }) => /^\d{3}(?: \d\.\d+\.\d+)?/.exec(response)?.[0] ?? '?')
@@ -169,8 +178,7 @@ async function compileWireMessage(mail: OutgoingMail, willBeSigned: boolean): Pr
  * after each whom the mail has not reached yet.
  */
 async function deliverAll(
-  accountId: number,
-  credentials: MailAccountCredentials,
+  send: (delivered: MessageToDeliver) => Promise<RejectedRecipient[]>,
   deliveries: readonly Delivery[],
   record: (unreached: string[]) => void,
   isPartlyOut = false,
@@ -180,8 +188,8 @@ async function deliverAll(
   let isOut = false
   while (waiting.length > 0) {
     const { envelope, bytes } = waiting.shift()!
-    const send = async () => deliver(accountId, credentials, { raw: await bytes(), envelope })
-    const refused = await send().catch(error => {
+    const sendIt = async () => send({ raw: await bytes(), envelope })
+    const refused = await sendIt().catch(error => {
       const named = isOut || isPartlyOut ? rejectedRecipientsOf(error) : []
       if (named.length > 0) return named
       if (!isOut) throw error
@@ -203,7 +211,7 @@ async function deliverAll(
 export async function deliver(
   accountId: number,
   credentials: MailAccountCredentials,
-  message: Pick<WireMessage, 'raw' | 'envelope'>,
+  message: MessageToDeliver,
 ) {
   try {
     return await deliverRawMessage(accountId, credentials, message)

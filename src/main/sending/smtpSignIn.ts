@@ -25,6 +25,9 @@ import type { Envelope } from './writeMessage.ts'
 const COMMANDS_AFTER_SIGN_IN = ['MAIL FROM', 'RCPT TO', 'DATA']
 const SIGN_IN_MISSING = [530, 534, 535]
 
+/** Exchange Online gives each mail a Message-ID of its own, and names it when it takes the mail. */
+const GIVEN_ID = /^250 2\.0\.0 OK (<[^<>\s]+@[^<>\s]+>) \[Hostname=/
+
 export interface SmtpRefusal {
   cause: SignInPauseCause
   /** This refusal started the account's pause; only then is the user told unasked. */
@@ -99,6 +102,13 @@ export async function ensureFreshSmtpCredentials(
   return { status: 'ok', credentials }
 }
 
+export interface MessageToDeliver {
+  raw: Buffer | string
+  envelope: Envelope
+  /** Hears under which Message-ID its recipients get it, if that is not its own. */
+  takeGivenId?: (messageId: string) => void
+}
+
 /**
  * Hands finished bytes to the server on a connection of their own, and returns the recipients
  * that it refused while it took the others. Once this resolves, the mail is out.
@@ -109,7 +119,7 @@ export async function ensureFreshSmtpCredentials(
 export async function deliverRawMessage(
   accountId: number,
   credentials: MailAccountCredentials,
-  message: { raw: Buffer | string; envelope: Envelope },
+  message: MessageToDeliver,
   { upgrade = false } = {},
 ): Promise<RejectedRecipient[]> {
   const [{ createTransport }] = await Promise.all([import('nodemailer'), mailTlsReady()])
@@ -129,7 +139,11 @@ export async function deliverRawMessage(
   const envelope = { ...message.envelope, size: Buffer.byteLength(message.raw) }
   try {
     const send = () => transport.sendMail({ raw: streamOfBytes(message.raw), envelope })
-    return rejectedRecipientsOf(await withSmtpSignIn(accountId, credentials, send, !upgrade))
+    const answer = await withSmtpSignIn(accountId, credentials, send, !upgrade)
+    const givenId = GIVEN_ID.exec(answer.response)?.[1]
+    if (givenId)
+      guarded('[SMTP] the Message-ID that the server gave is lost:', () => message.takeGivenId?.(givenId))
+    return rejectedRecipientsOf(answer)
   } catch (error) {
     if (!isSignedIn || fieldsOf(error).responseCode || !isNetworkError(error)) throw error
     throw isHandedOver ? new AnswerLostError(error) : new CutOffError(error)

@@ -12,6 +12,7 @@ import {
   recordCalendarRsvpEvent,
 } from '#main/sending/calendarReplies.ts'
 import { compileMessage } from '#main/sending/messageAssembly.ts'
+import { noteGivenId } from '#main/sending/outbox/OutboxDAO.ts'
 import { deliver, failedSend, type SendResult, withoutCredentials } from '#main/sending/sendSMTPMail.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import { attachLocalMailPid, enqueueSentCopy, withStoredCopy } from '#main/sending/sentCopies/SentCopyDAO.ts'
@@ -63,7 +64,11 @@ export async function deliverCalendarReply(
     in_reply_to: repliedTo ?? undefined,
   }
   const jobId = await withStoredCopy(message.raw, async raw_file => {
-    await deliver(accountId, fresh.credentials, message)
+    const takeGivenId = (givenId: string) => {
+      noteGivenId(accountId, payload.messageId, givenId)
+      copy.message_id = getSanitizedMessageId(givenId)
+    }
+    await deliver(accountId, fresh.credentials, { ...message, takeGivenId })
     return guarded('[calendar] could not record the post-send job:', () =>
       enqueueSentCopy({ ...copy, raw_file }),
     )

@@ -160,6 +160,13 @@ export function tieToDraft(id: number, draftPid: number): void {
   db.prepare('UPDATE outbox SET draft_pid = @draftPid WHERE id = @id').run({ id, draftPid })
 }
 
+/** Its next attempt, or the next start, looks for it under the Message-ID that the server gave it. */
+export function noteGivenId(accountId: number, messageId: string, givenId: string): void {
+  db.prepare(
+    'UPDATE outbox SET message_id = @givenId WHERE mail_account_id = @accountId AND message_id = @messageId',
+  ).run({ accountId, messageId, givenId })
+}
+
 /** The mail's draft stays. */
 export function removeFromOutbox(id: number): void {
   deleteOutboxRowKeepAttachments(id)

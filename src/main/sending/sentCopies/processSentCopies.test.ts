@@ -59,6 +59,25 @@ test('a copy that the server has filed by itself is the only one', async t => {
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
 })
 
+test('a mail that its provider files under another Message-ID shows once, and an answer finds it', async t => {
+  const account = await addSendingAccount(world, t)
+  t.mock.method(accountServices(), 'gmailSavesSentCopy', () => true)
+  clearGmailDetectionCache(account.id)
+  const given = '<DB7PR1@DB7PR1.prod.example>'
+  account.line.onAnswer(/^250 .*queued/i, {
+    edit: () => `250 2.0.0 OK ${given} [Hostname=DB7PR1.prod.example]`,
+  })
+  assert.partialDeepStrictEqual(await sendMailOrQueue(account.mail()), { ok: true, messageId: given })
+  const filed = String(account.smtp.received[0]!.raw).replace(/^Message-ID: .*/im, `Message-ID: ${given}`)
+  await account.append('Sent', filed, ['\\Seen'])
+  await account.settled()
+  await account.append('INBOX', testMail({ subject: 'Re: Hello', headers: { 'In-Reply-To': given } }))
+  await account.sync()
+  await assertSameAsServer(account, 'Sent')
+  const threads = ['Sent', 'INBOX'].map(path => account.rows(path).map(row => row.thread_id))
+  assert.deepEqual(threads[0], threads[1])
+})
+
 test('a server that answers each search with another mail gets the copy', async t => {
   const account = await addSendingAccount(world, t)
   await account.append('Sent', testMail({ subject: 'Another' }))
