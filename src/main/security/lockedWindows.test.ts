@@ -129,3 +129,17 @@ test('a print dialog closes with the lock, and a crash brings no subject into th
   await unlock()
   await showsTitle('Harvest')
 })
+
+test('a mail that was being written when the browser ended behind the lock opens again after it', async () => {
+  const { app } = desk
+  desk.main = await app.window()
+  const draft = await openDraft()
+  await draft.fill('Subject', 'Half written')
+  await eventually(async () => (await subjectsIn('Drafts')).includes('Half written'), 'the draft')
+  await lock()
+  app.killBrowser()
+  await eventually(() => !app.windows().includes(draft), 'the end of the windows')
+  await unlock()
+  await app.window('compose-mail')
+  await (await app.window()).until("document.body.innerText.includes('Your draft is open again')")
+})

@@ -1,6 +1,8 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
+import { runWhenUnlocked } from '#main/security/AppLockMain.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { revisionOfDraft } from '../drafts/draftRows.ts'
 import { showComposeCrashNotice } from './ComposeCrashNotice.ts'
@@ -20,13 +22,17 @@ export async function recoverCrashedComposeWindow(window: AppWindow): Promise<vo
   const pid = draftHeldBy(window)
   window.destroy()
   console.warn(`[ComposeCrashRecovery] snapshot: ${outcome}, draft: ${pid ?? 'none'}`)
+  // The browser may have ended as a whole, and the main window hears of that next.
+  await nextTurn()
   if (isLeaving()) return
   if (!pid) return showComposeCrashNotice('noDraft')
-  if (wallAgeMs(reopenedAt.get(pid) ?? 0) >= RECRASH_GUARD_MS) {
-    reopenedAt.set(pid, Date.now())
-    await guarded('[ComposeCrashRecovery] opening the draft again failed:', () => reopen(pid))
-  }
-  showComposeCrashNotice(draftWindowFor(pid) ? 'reopened' : 'inDrafts')
+  runWhenUnlocked(async () => {
+    if (wallAgeMs(reopenedAt.get(pid) ?? 0) >= RECRASH_GUARD_MS) {
+      reopenedAt.set(pid, Date.now())
+      await guarded('[ComposeCrashRecovery] opening the draft again failed:', () => reopen(pid))
+    }
+    showComposeCrashNotice(draftWindowFor(pid) ? 'reopened' : 'inDrafts')
+  })
 }
 
 async function reopen(mailPid: number): Promise<void> {

@@ -85,6 +85,14 @@ test('what was typed comes back after the browser is killed, in one window', asy
   await closeComposeWindows()
 })
 
+test('the user hears of a window that the browser took with it before anything was saved', async () => {
+  await call(await app.window(), 'windowAPI.openComposeMailWindow', { type: 'new' })
+  const compose = await app.window('#/compose-mail')
+  app.killBrowser()
+  await until(() => !app.windows().includes(compose))
+  await (await app.window()).until("document.body.innerText.includes('No draft had been saved yet')")
+})
+
 test('a draft is not replaced by what its window had handed over before it was saved', async () => {
   const main = await app.window()
   await call(main, 'windowAPI.openComposeMailWindow', { type: 'new' })
