@@ -40,8 +40,10 @@ export async function requestSingleInstance(folder: string, takeStart: TakeStart
     // The owner may be about to listen or on its way out.
     if (await handOver(folder, start)) return false
     if (performance.now() > deadline) {
-      const advice = 'End that process, or restart the computer, and try again.'
-      showErrorBox('Pendravell runs already', `It does not answer. ${advice}`)
+      const question =
+        'It may be waiting for you in another window, such as for the password of your keyring.'
+      const advice = 'Otherwise end that process, or restart the computer, and try again.'
+      showErrorBox('Pendravell runs already', `It does not answer. ${question} ${advice}`)
       return false
     }
     await delay(50)
