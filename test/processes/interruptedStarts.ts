@@ -47,7 +47,7 @@ export function contentOf(file: string): Record<string, unknown[]> {
       content[table] = db.prepare(`SELECT * FROM words_${table}`).all()
     } else if (!table.includes('_fts_')) {
       const rows = db.prepare(`SELECT * FROM ${table} ORDER BY rowid`).all() as Record<string, unknown>[]
-      content[table] = rows.map(({ created_at, updated_at, ...row }) => row)
+      content[table] = rows.map(({ created_at, updated_at, synced_at, ...row }) => row)
     }
   }
   db.close()
