@@ -138,6 +138,8 @@ export interface DraftSavePayload {
   in_reply_to?: string | null
   /** The Message-ID of the mail that it forwards. */
   forwarded_of?: string | null
+  /** The account that holds the mail which it answers or forwards. */
+  original_account_id?: number | null
   /** Absent keeps what is stored. */
   requests_receipt?: boolean
   attachments?: DraftAttachment[]

@@ -54,6 +54,7 @@ function draftPayload(): DraftSavePayload | null {
     mail_body: draftText(),
     in_reply_to: origin.value.inReplyTo ?? null,
     forwarded_of: origin.value.forwardedOf ?? null,
+    original_account_id: origin.value.originalAccountId ?? null,
     requests_receipt: requestsReceipt,
     attachments: files.map(({ resized, ...file }) => ({ ...file, retainPath: resized?.original.filePath })),
     draft_protection: protection.value.encrypt ? protection.value.method : null,

@@ -177,7 +177,11 @@ async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Prom
       crypto: draftCryptoChoice ?? untouchedCrypto(),
     },
     html: await unwrappedText(html, pid => mailQuotedIn(source, pid)),
-    origin: { inReplyTo: source.in_reply_to, forwardedOf: source.forwarded_of },
+    origin: {
+      inReplyTo: source.in_reply_to,
+      forwardedOf: source.forwarded_of,
+      originalAccountId: source.original_account_id,
+    },
     draftPid: mailPid,
     files: files.map(({ filepath, filename, size }) => ({ filePath: filepath, filename, size })),
     filesOf: await filesStillOwedTo(source),

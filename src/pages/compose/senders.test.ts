@@ -53,7 +53,7 @@ test('a mail that is sent right behind its last recipient leaves from the addres
   await page.close()
 })
 
-test('a mail that is taken up again keeps the name of its sender, and all who get the answers', async () => {
+test('a mail that is taken up again keeps its sender, all who get the answers, and where the answered mail lies', async () => {
   const [mara, owner] = [
     { name: 'Mara Lindqvist', address: 'mara@studio.example' },
     { name: '', address: 'owner@studio.example' },
@@ -66,6 +66,8 @@ test('a mail that is taken up again keeps the name of its sender, and all who ge
     date: 1,
     subject: 'Offer',
     mail_body: 'Hello',
+    in_reply_to: 'question@example.org',
+    original_account_id: 2,
     ...people,
   })
   const page = await pages.open({
@@ -90,7 +92,10 @@ test('a mail that is taken up again keeps the name of its sender, and all who ge
   const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
   await eventually(sent, 'the mail leaves')
   const replyTo = JSON.stringify([mara.address, owner.address])
-  assert.partialDeepStrictEqual(sent()![1], { from: `${mara.name} <${mara.address}>`, replyTo })
+  const from = `${mara.name} <${mara.address}>`
+  assert.partialDeepStrictEqual(sent()![1], { from, replyTo, originalAccountId: 2 })
+  const saved = page.calls.find(([channel]) => channel === 'update-draft-mail')
+  assert.partialDeepStrictEqual(saved![1], { original_account_id: 2 })
   await page.close()
 })
 

@@ -446,7 +446,7 @@ test('a draft that is discarded while it uploads leaves no copy', async () => {
 })
 
 test('a draft follows its sender into another account, and a stranger under its old UID stays', async () => {
-  const { account, pid, save } = await startDraft()
+  const { account, pid, save } = await startDraft({ original_account_id: 9 })
   const other = await world.addAccount()
   await other.append('Drafts', testMail({ subject: 'Stranger' }))
   await other.sync()
@@ -460,6 +460,8 @@ test('a draft follows its sender into another account, and a stranger under its 
   save({ mail_account_id: other.id, subject: 'Again' })
   await idle(pid)
   assert.equal((await subjectsOnServer(other))[0], 'Stranger')
+  const [draft] = await getMailsForPidsFull([pid])
+  assert.equal(draft!.original_account_id, 9, 'it knows where the mail that it answers lies')
 })
 
 test('the next text of a draft with another sender does not wait for the server that it left', async () => {

@@ -303,6 +303,7 @@ function contentColumns(payload: DraftSavePayload, sender: AddressEntry | undefi
     ...(sender && { mail_from: JSON.stringify([sender]), mail_sender: JSON.stringify([sender]) }),
     ...(payload.in_reply_to && { in_reply_to: getSanitizedMessageId(payload.in_reply_to) }),
     ...(payload.forwarded_of && { forwarded_of: getSanitizedMessageId(payload.forwarded_of) }),
+    ...(payload.original_account_id && { original_account_id: positiveInt(payload.original_account_id) }),
     ...(sender &&
       payload.requests_receipt !== undefined && {
         mdn_requested: payload.requests_receipt ? sender.address : null,

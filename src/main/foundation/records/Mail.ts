@@ -122,6 +122,7 @@ export class Mail {
   pinned_at: number | null
   mdn_requested: string | null
   forwarded_of: string | null
+  original_account_id: number | null
   mdn_response_sent: boolean
   is_redirected: boolean
   is_reaction: boolean
@@ -218,6 +219,7 @@ export class Mail {
     this.pinned_at = numberOr(row.pinned_at, null)
     this.mdn_requested = textOrNull(row.mdn_requested)
     this.forwarded_of = textOrNull(row.forwarded_of)
+    this.original_account_id = numberOr(row.original_account_id, null)
     this.mdn_response_sent = isSet(row.mdn_response_sent)
     this.is_redirected = isSet(row.is_redirected)
     this.is_reaction = isSet(row.is_reaction)

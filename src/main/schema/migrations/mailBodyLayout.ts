@@ -17,6 +17,7 @@ const LIGHT_COLUMNS = [
   'mdn_requested',
   'mdn_response_sent',
   'forwarded_of',
+  'original_account_id',
 ]
 
 const FAILURE_MARK = 'mail_body_layout_failed'

@@ -67,6 +67,7 @@ function keepAsDraft(payload: EditOutboxPayload, protection: ContentProtection |
     mail_body: payload.body,
     in_reply_to: payload.inReplyTo,
     forwarded_of: payload.forwardedOf,
+    original_account_id: payload.originalAccountId,
     attachments: payload.attachments.map(({ path, filePath = path ?? '', filename }) => ({
       filePath,
       filename,
