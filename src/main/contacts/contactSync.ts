@@ -31,6 +31,8 @@ const BATCH_SIZE = 500
 const ADDRESSES_PER_WRITE = 250
 const MARK_WINDOW_SIZE = 5_000
 const PAUSE_MS = 10
+/** Who writes from two programs may have another one in each. */
+const NAMES_OF_ONE = 2
 
 const OWNER = '(SELECT contact_id FROM contact_emails WHERE email = @email)'
 const ADD_CONTACT = `
@@ -40,14 +42,14 @@ const ADD_ADDRESS = `
   INSERT INTO contact_emails (contact_id, email, is_primary) SELECT last_insert_rowid(), @email, 1 WHERE ${OWNER} IS NULL`
 const RENAME = `
   UPDATE contacts AS c SET name = @name, updated_at = CURRENT_TIMESTAMP
-  WHERE id = ${OWNER} AND coalesce(is_deleted, 0) = 0 AND @name != '' AND trim(coalesce(name, '')) != @name
+  WHERE id = ${OWNER} AND coalesce(is_deleted, 0) = 0 AND trim(coalesce(name, '')) != @name
     AND (trim(coalesce(name, '')) = ''
       OR @isCurrent AND NOT ${KEEPS_NAME_SQL})`
 
 /** What some mails say of one address. */
 interface Sighting {
   name: string
-  /** The name comes from the latest mail that the address sent. */
+  /** The name comes from the latest mail that the address sent, which may have shown that it has none. */
   isCurrent: boolean
 }
 
@@ -106,12 +108,22 @@ function sightingsIn(mails: UnsyncedContactMail[], mode: string): Map<string, Si
   const sightings = new Map<string, Sighting>()
   const note = (entries: ReturnType<typeof entriesOf>, isCurrent: boolean) => {
     for (const { email, name } of entries) {
-      if (email && !isFilledIn(email) && (!sightings.get(email)?.name || (isCurrent && name)))
-        sightings.set(email, { name, isCurrent })
+      if (!email || isFilledIn(email)) continue
+      const known = sightings.get(email)
+      if (isCurrent || !known || (name && !known.name))
+        sightings.set(email, { name, isCurrent: isCurrent || known?.isCurrent === true })
     }
   }
+  const noteSender = (mail: UnsyncedContactMail) => {
+    const [sender] = entriesOf(mail.mail_from)
+    if (!sender) return
+    const isLatest = mail.is_latest === 1
+    // Of an address that sends to many, only the latest mail tells whose name it bears.
+    const name = isInOthersName(mail) || (mail.is_newsletter && !isLatest) ? '' : sender.name
+    note([{ ...sender, name }], isLatest && sender.name !== '')
+  }
   for (const mail of mails) {
-    if (mode === 'all' || mode === 'senders') note(senderOf(mail), mail.is_latest === 1)
+    if (mode === 'all' || mode === 'senders') noteSender(mail)
     if (mode === 'all' || mode === 'recipients')
       note([mail.mail_to, mail.mail_cc, mail.mail_bcc].flatMap(entriesOf), false)
   }
@@ -122,17 +134,10 @@ function sightingsIn(mails: UnsyncedContactMail[], mode: string): Map<string, Si
  * Many lists, and sites that pass on comments, send from one address in the name of whoever wrote. Under that name the
  * user would write to all of them in place of one person.
  */
-function senderOf(mail: UnsyncedContactMail): ReturnType<typeof entriesOf> {
-  const [sender] = entriesOf(mail.mail_from)
-  if (!sender || !mail.is_newsletter) return sender ? [sender] : []
-  const to = entriesOf(mail.mail_to).map(({ email }) => email)
-  const known = [sender.email, ...to, ...entriesOf(mail.mail_cc).map(({ email }) => email)]
-  const isInOthersName =
-    to.includes(sender.email) ||
-    entriesOf(mail.mail_replyto).some(
-      ({ email, name }) => name && name !== sender.name && !known.includes(email),
-    )
-  return [isInOthersName ? { ...sender, name: '' } : sender]
+function isInOthersName({ mail_from, mail_to, is_newsletter, sender_names }: UnsyncedContactMail): boolean {
+  if (!is_newsletter) return false
+  const [sender] = entriesOf(mail_from)
+  return sender_names > NAMES_OF_ONE || entriesOf(mail_to).some(({ email }) => email === sender?.email)
 }
 
 function statementsFor([email, { name, isCurrent }]: [string, Sighting]): Statement[] {

@@ -8,6 +8,8 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 /** A draft may hold half an address, and nobody has got it yet. */
 const IS_DRAFT = `(+mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'drafts')) IS 1`
 
+const NEWSLETTERS_ASKED = 20
+
 /** The address lists are JSON text, as stored. */
 export interface UnsyncedContactMail {
   pid: number
@@ -15,10 +17,11 @@ export interface UnsyncedContactMail {
   mail_to: string | null
   mail_cc: string | null
   mail_bcc: string | null
-  mail_replyto: string | null
   is_newsletter: 0 | 1 | null
   /** 1 unless a later mail of the same sender is stored. */
   is_latest: 0 | 1
+  /** Under how many names the latest newsletters of the sender came; 0 unless this is the last of them. */
+  sender_names: number
 }
 
 export function findUnsyncedContactMailsAfterPidAsync(
@@ -26,10 +29,17 @@ export function findUnsyncedContactMailsAfterPidAsync(
   afterPid = 0,
 ): Promise<UnsyncedContactMail[]> {
   return dbAsync.all(
-    `SELECT pid, mail_from, mail_to, mail_cc, mail_bcc, mail_replyto, is_newsletter, NOT EXISTS (
-        SELECT 1 FROM mails later WHERE later.sender_email = mails.sender_email AND later.date > mails.date
-      ) AS is_latest FROM mails
-      WHERE is_contact_synced = 0 AND pid > @afterPid AND NOT ${IS_DRAFT} ORDER BY pid LIMIT @limit`,
+    `SELECT *, iif(is_newsletter = 1 AND is_latest, (
+        SELECT count(DISTINCT mail_from) FROM (
+          SELECT mail_from FROM mails WHERE is_newsletter = 1 AND sender_email = unread.sender_email
+          ORDER BY date DESC LIMIT ${NEWSLETTERS_ASKED})
+      ), 0) AS sender_names
+      FROM (
+        SELECT pid, mail_from, mail_to, mail_cc, mail_bcc, is_newsletter, sender_email, NOT EXISTS (
+          SELECT 1 FROM mails later WHERE later.sender_email = mails.sender_email AND later.date > mails.date
+        ) AS is_latest FROM mails
+        WHERE is_contact_synced = 0 AND pid > @afterPid AND NOT ${IS_DRAFT} ORDER BY pid LIMIT @limit
+      ) AS unread ORDER BY pid`,
     [{ afterPid, limit }],
   )
 }

@@ -220,20 +220,20 @@ test('a contact bears the name of its latest mail, in whatever order the mails a
 })
 
 test('an address that sends in the names of many people bears none of them', async () => {
-  const list = 'devel@lists.org'
-  const post = (pid: number, from: string, to: string, replyTo: [string, string]) =>
-    mail(pid, from, [to], {
-      is_newsletter: 1,
-      mail_replyto: [{ address: replyTo[0], name: replyTo[1] }],
-    })
-  post(1, `${list} Ada via devel`, 'bob@b.org Bob', ['ada@a.org', 'Ada'])
-  post(2, `${list} Eve via devel`, list, [list, ''])
-  post(3, 'notifications@host.org Ada', 'mill@host.org mill', ['reply+1@host.org', 'org/mill'])
-  post(4, 'joe@j.org Joe', `${list} devel`, [list, 'devel'])
-  post(5, 'news@shop.org Shop', 'me1@example.org', ['help@shop.org', ''])
+  const [list, site] = ['devel@lists.org', 'notifications@host.org']
+  // As earlier versions have stored them.
+  for (const [at, address] of [list, site].entries()) mail(at + 1, `${address} Eve`)
   await syncContacts()
-  const names = ['Bob', 'devel', 'Joe', 'me1@example.org', 'mill', 'notifications@host.org', 'Shop']
-  assert.deepEqual(await listed(), names)
+  const posts = [
+    [`${list} Ada via devel`, 'bob@b.org Bob'],
+    [`${list} Eve via devel`, list],
+    ...['Ada', 'Eve', 'Joe', 'Joe'].map(name => [`${site} ${name}`, 'mill@host.org mill']),
+    ['joe@j.org Joe', `${list} devel`],
+    ['joe@j.org Joe Doe', `${list} devel`],
+  ] as const
+  for (const [at, [from, to]] of posts.entries()) mail(at + 3, from, [to], { is_newsletter: 1 })
+  await syncContacts()
+  assert.deepEqual(await listed(), ['Bob', 'devel', 'Joe Doe', 'mill', site])
 })
 
 test('no mail takes back the name that the user gave a contact', async () => {
