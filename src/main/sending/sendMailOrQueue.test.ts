@@ -101,6 +101,21 @@ test('the long text of a mail that has left is stored as soon as the full disk h
   await until(() => account.rows('Sent')[0]!.mail_body === mail_body)
 })
 
+test('a Bcc recipient with an umlaut before the "@" gets the mail apart, which servers may refuse for it', async t => {
+  const account = await addSendingAccount(world, t)
+  await sendMailOrQueue(account.mail({ bcc: ['jürgen@example.org', 'ann@example.org'] }))
+  assert.deepEqual(
+    account.smtp.received.map(({ to }) => to),
+    [['bob@example.org', 'ann@example.org'], ['jürgen@example.org']],
+  )
+  const envelopes = account.line.commands.filter(line => line.startsWith('MAIL FROM'))
+  assert.deepEqual(
+    envelopes.map(line => line.includes('SMTPUTF8')),
+    [false, true],
+  )
+  await account.settled()
+})
+
 test('a mail to Bcc recipients alone names nobody', async t => {
   const account = await addSendingAccount(world, t)
   await sendMailOrQueue(account.mail({ to: [], bcc: ['hidden@example.org'] }))

@@ -1,3 +1,4 @@
+import { isAscii } from 'node:buffer'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { isNetworkError, logConnectionFailure } from '#main/connections/networkErrors.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
@@ -146,6 +147,7 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
     }
     const send = (delivered: MessageToDeliver) =>
       deliver(accountId, fresh.credentials, { ...delivered, takeGivenId })
+    if (isAscii(headerOf(message.raw))) deliveries = deliveries.flatMap(withOtherLettersApart)
     const rejected = await deliverAll(send, deliveries, record, mail.isOwedToBccAlone)
     if (!isRecorded) record()
     if (rejected.length === 0) return { ok: true, messageId: message.messageId }
@@ -171,6 +173,20 @@ async function compileWireMessage(mail: OutgoingMail, willBeSigned: boolean): Pr
       .filter(Boolean),
     bccBlock: mail.bcc?.length ? await extractBccHeaderBlock(content.bcc) : null,
   }
+}
+
+const headerOf = (raw: Buffer) => raw.subarray(0, raw.indexOf('\r\n\r\n'))
+
+/**
+ * An address such as jürgen@example.org asks for an extension, and where a server on the way lacks that, the mail comes
+ * back, for whomever it is. A header that names such an address needs the extension itself.
+ */
+function withOtherLettersApart({ envelope, bytes }: Delivery): Delivery[] {
+  const groups = Map.groupBy(envelope.to, address => isAscii(Buffer.from(address)))
+  return [true, false].flatMap(key => {
+    const to = groups.get(key)
+    return to ? { envelope: { ...envelope, to }, bytes } : []
+  })
 }
 
 /**
