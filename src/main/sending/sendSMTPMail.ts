@@ -54,6 +54,8 @@ export interface FailedSend {
   error: string
   refusal?: SmtpRefusal
   obstacle?: Obstacle
+  /** With `answer-lost`: if the server took the mail, then not for them. */
+  rejectedRecipients?: RejectedRecipient[]
 }
 
 /**
@@ -258,7 +260,13 @@ export function failedSend(error: unknown, accountId: number): FailedSend {
   logConnectionFailure('[SMTP] send failed:', error)
   const obstacle = obstacleOf(error)
   const text = allRecipientsRejectedMessage(error, t) ?? textOfFailure(error, accountId)
-  return { ok: false, error: text, ...(obstacle && { obstacle }) }
+  const { rejectedRecipients } = error instanceof AnswerLostError ? error : {}
+  return {
+    ok: false,
+    error: text,
+    ...(obstacle && { obstacle }),
+    ...(rejectedRecipients && { rejectedRecipients }),
+  }
 }
 
 function obstacleOf(error: unknown): Obstacle | undefined {

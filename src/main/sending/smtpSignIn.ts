@@ -60,9 +60,12 @@ export function smtpRefusalText(accountId: number, cause: SignInPauseCause): str
 export class AnswerLostError extends Error {
   override name = 'AnswerLostError'
   readonly code = 'ECONNRESET'
+  /** If the server took it, then not for them. */
+  readonly rejectedRecipients: RejectedRecipient[]
 
-  constructor(cause: unknown) {
+  constructor(cause: unknown, rejectedRecipients: RejectedRecipient[]) {
     super(t('outboxPanel.error.interrupted'), { cause })
+    this.rejectedRecipients = rejectedRecipients
   }
 }
 
@@ -127,8 +130,11 @@ export async function deliverRawMessage(
   const transport = createTransport(upgrade ? { ...options, requireTLS: true, ignoreTLS: false } : options)
   let isSignedIn = false
   let isHandedOver = false
+  let answers: unknown
   // The message is opened after the sign-in, and read only after the server has asked for it.
   transport.use('stream', (mail, done) => {
+    // The client notes there what the server says to each recipient.
+    answers = mail.message.getEnvelope()
     mail.message.processFunc(bytes => {
       isSignedIn = true
       return bytes.once('end', () => (isHandedOver = true))
@@ -146,7 +152,7 @@ export async function deliverRawMessage(
     return rejectedRecipientsOf(answer)
   } catch (error) {
     if (!isSignedIn || fieldsOf(error).responseCode || !isNetworkError(error)) throw error
-    throw isHandedOver ? new AnswerLostError(error) : new CutOffError(error)
+    throw isHandedOver ? new AnswerLostError(error, rejectedRecipientsOf(answers)) : new CutOffError(error)
   } finally {
     transport.close()
   }

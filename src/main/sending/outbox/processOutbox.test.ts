@@ -126,12 +126,17 @@ test('a mail whose acceptance was not heard of leaves once where the server file
   await account.append('INBOX', testMail({ headers: { 'Message-ID': '<question@example.org>' } }))
   await account.sync()
   account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)
-  addToOutbox(account.mail({ inReplyTo: 'question@example.org' }))
+  account.smtp.refuse('recipient', 550, 'No such user', 'ann@example.org')
+  addToOutbox(account.mail({ inReplyTo: 'question@example.org', cc: ['ann@example.org'] }))
   await processOutbox()
   await account.append('Sent', account.smtp.received[0]!.raw)
   BackoffManager.clearBackoff(account.id)
   assert.equal(await processOutbox(), 1)
-  assert.deepEqual([states(), account.smtp.received.length], [[], 1])
+  assert.deepEqual(
+    getOutboxItems().map(({ status, to_addresses, cc_addresses }) => [status, to_addresses, cc_addresses]),
+    [['failed', [], ['ann@example.org']]],
+  )
+  assert.equal(account.smtp.received.length, 1)
   await account.settled()
   assert.ok((await account.onServer('INBOX'))[0]!.flags.has('\\Answered'))
   await until(() => account.rows('Sent').length === 1)

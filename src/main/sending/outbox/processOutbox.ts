@@ -10,6 +10,7 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import type { CalendarReplyPayload } from '../calendarReplies.ts'
+import type { RejectedRecipient } from '../channels.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
 import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts'
 import { type FailedSend, recordPostSendJob, type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
@@ -56,6 +57,9 @@ const PUT_BACK_UNCHARGED = `
 const cutOffs = new Map<number, number>()
 /** More often, the mail is the reason: too long for the line or the server, or for too many. */
 const CUT_OFFS_BY_CHANCE = 3
+
+/** By the ids of mails whose acceptance nobody heard of: whom the server had refused by then. */
+const refusedBefore = new Map<number, RejectedRecipient[]>()
 
 /** By account: a server that is slow or does not answer holds up its own mails alone. */
 const running = new Map<number, Promise<number>>()
@@ -166,13 +170,18 @@ function finishAccepted(row: OutboxRow, mail: OutgoingMail, messageId: string): 
     await syncSentByMessageId(row.mail_account_id, messageId)
     await processSentCopies()
   })
-  return finishDelivery(row, { ok: true, messageId })
+  return finishDelivery(row, { ok: true, messageId, rejectedRecipients: refusedBefore.get(row.id) })
 }
 
 /** For a row that stands at "sending": records what came of its attempt, and tells the user. */
 export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' | 'kept' {
   if (result.ok) return finishDelivery(row, result)
-  const { error, refusal, obstacle }: FailedSend = breaksTheLine(row, result)
+  const {
+    error,
+    refusal,
+    obstacle,
+    rejectedRecipients = [],
+  }: FailedSend = breaksTheLine(row, result)
     ? { ok: false, error: t('outboxPanel.error.breaksLine'), obstacle: 'put-off' }
     : result
   if (refusal) {
@@ -185,8 +194,10 @@ export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' |
   // That some were refused, and what for, tells more than the next refusal.
   const isByServer = (obstacle === 'unasked' || obstacle === 'put-off') && !refusedInMarker(row.last_error)
   // A server that takes the mail and never says so must not get it without end.
-  if (obstacle === 'answer-lost') fail(row, error, false)
-  else putBack(row, isByServer ? error : null)
+  if (obstacle === 'answer-lost') {
+    refusedBefore.set(row.id, rejectedRecipients)
+    fail(row, error, false)
+  } else putBack(row, isByServer ? error : null)
   if (obstacle === 'put-off') putOff(row.id)
   else if (obstacle !== 'quit') BackoffManager.recordSendFailure(row.mail_account_id, error)
   if (isByServer && row.last_error !== error) announceRefusal(row, error)
@@ -242,6 +253,7 @@ function finishDelivery(row: OutboxRow, result: SendResult & { ok: true }): 'del
   endWait(row.id)
   clearAwayDelivered(row.id, row.draft_pid, result.rejectedRecipients)
   cutOffs.delete(row.id)
+  refusedBefore.delete(row.id)
   guarded(`[Outbox] Item ${row.id} was sent, but a later step failed:`, () => {
     BackoffManager.clearSendBackoff(row.mail_account_id)
     announceDelivery(row, result.messageId, result.rejectedRecipients)
