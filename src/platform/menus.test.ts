@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { eventually } from '#test/pages/hands.ts'
 import { type Shell, startShell } from '#test/shell.ts'
+import type { ShellPage } from './browser/shellPage.ts'
 import { attachApplicationMenu, menus } from './menus.ts'
 
 let shell: Shell
@@ -83,7 +84,11 @@ test('the application menu opens from its button, but from no mail, and its keys
   ])
   await press('Control+n')
   await press('Control+Shift+P')
-  await eventually(() => chosen.length === 2, 'both keys')
+  // A Hebrew keyboard on Windows has signs on some letter keys.
+  const modifiers = { control: true, meta: false, shift: false, alt: false }
+  const sign = { type: 'keyDown', key: "'", code: 'KeyN', keyCode: 78, text: '', ...modifiers } as const
+  await (window.page as ShellPage).press([sign])
+  await eventually(() => chosen.length === 3, 'all keys')
   await evaluate(`addEventListener('keydown', event => event.key === 'n' && event.preventDefault())`)
   await press('Control+n')
 
@@ -94,8 +99,8 @@ test('the application menu opens from its button, but from no mail, and its keys
   await click('menuitem', 'File')
   await sees('menuitem', 'New message Ctrl+N')
   await click('menuitem', 'New message Ctrl+N')
-  await eventually(() => chosen.length === 3, 'the click')
-  assert.deepEqual(chosen, ['new', 'print', 'new'])
+  await eventually(() => chosen.length === 4, 'the click')
+  assert.deepEqual(chosen, ['new', 'print', 'new', 'new'])
 
   await press('Control+=')
   await until('document.documentElement.style.zoom > 1')

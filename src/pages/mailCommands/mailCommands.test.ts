@@ -49,7 +49,9 @@ test('commands act on the message of a conversation that was opened or clicked l
   }
   await main.evaluate(`${message('bob')}.querySelector('h3 + *').click()`)
   await main.until(`${message('bob')}.matches('[aria-current]')`)
-  await main.press('Control+l')
+  // Ctrl+L, where that letter's key types a sign, as two do on a Hebrew keyboard.
+  const pressed = `{ key: "'", code: 'KeyL', keyCode: 76, ctrlKey: true, bubbles: true, cancelable: true }`
+  await main.evaluate(`document.activeElement.dispatchEvent(new KeyboardEvent('keydown', ${pressed}))`)
   const compose = await app.window('compose-mail')
   await eventually(
     async () => (await compose.frameTexts()).join().includes('From: bob@example.org'),

@@ -61,7 +61,11 @@ export function keyProblem(command: MailCommand, key: string): string | undefine
 }
 
 /** In the form of a command's `key`. */
-export function pressedKey({ key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): string {
+export function pressedKey(event: KeyboardEvent): string {
+  const { code, ctrlKey, metaKey, altKey, shiftKey } = event
+  // On Windows, some letter keys of Hebrew and Greek keyboards type a sign, and only the number still tells the letter.
+  const numbered = code.startsWith('Key') ? String.fromCharCode(event.keyCode) : ''
+  const key = /^[!-@]$/.test(event.key) && /[A-Z]/.test(numbered) ? numbered : event.key
   // On a keyboard for another script, the place of a key stands in for its letter.
   const letter = /^[ -~]$/.test(key) ? key.toUpperCase() : code.replace(/^Key/, '')
   const name = isMac() && key === 'Backspace' ? 'Delete' : key.length === 1 ? letter : key

@@ -80,7 +80,10 @@ function isCommandKey(event: KeyboardEvent): boolean {
 }
 
 function describeKey(event: KeyboardEvent): KeyInput {
-  const { key, code, ctrlKey, metaKey, shiftKey, altKey } = event
+  const { code, keyCode, ctrlKey, metaKey, shiftKey, altKey } = event
+  // On Windows, some letter keys of Hebrew and Greek keyboards type a sign, and only the number still tells the letter.
+  const numbered = code.startsWith('Key') ? String.fromCharCode(keyCode) : ''
+  const key = /^[!-@]$/.test(event.key) && /[A-Z]/.test(numbered) ? numbered : event.key
   return { type: 'keyDown', key, code, control: ctrlKey, meta: metaKey, shift: shiftKey, alt: altKey }
 }
 
