@@ -10,6 +10,17 @@ test('a copy gets its number before the extension', () => {
   assert.deepEqual(names, ['report (1).pdf', 'archiv.tar (1).gz', 'README (1)', '.profile (1)'])
 })
 
+test('a folder takes any number of files of one name', async t => {
+  const folder = await mkdtemp(join(tmpdir(), 'unique-name-'))
+  t.after(() => rm(folder, { recursive: true }))
+  for (let n = 0; n < 1_000; n++) await writeFile(join(folder, candidateName('Scan.pdf', n)), '')
+  const written = await Promise.all(
+    ['one', 'two'].map(text => writeFileWithoutOverwriting(folder, 'Scan.pdf', text)),
+  )
+  assert.deepEqual(await Promise.all(written.map(path => readFile(path, 'utf8'))), ['one', 'two'])
+  assert.match(written[0]!, /Scan \(\w{8}\)\.pdf$/)
+})
+
 test('writing never replaces a file and leaves nothing behind when it fails', async t => {
   const folder = await mkdtemp(join(tmpdir(), 'unique-name-'))
   t.after(() => rm(folder, { recursive: true }))

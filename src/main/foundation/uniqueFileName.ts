@@ -1,10 +1,11 @@
+import { randomBytes } from 'node:crypto'
 import { open, unlink } from 'node:fs/promises'
 import { join, parse } from 'node:path'
 
-const MAX_NAME_ATTEMPTS = 1000
+const MAX_NUMBERED_NAMES = 1000
 
 /** "report.pdf", then "report (1).pdf", "report (2).pdf" and so on. */
-export function candidateName(safeName: string, n: number): string {
+export function candidateName(safeName: string, n: number | string): string {
   if (n === 0) return safeName
   const { name, ext } = parse(safeName)
   return `${name} (${n})${ext}`
@@ -21,8 +22,9 @@ export async function writeFileWithoutOverwriting(
   safeName: string,
   data: string | Uint8Array,
 ): Promise<string> {
-  for (let n = 0; n < MAX_NAME_ATTEMPTS; n++) {
-    const path = join(directory, candidateName(safeName, n))
+  for (let n = 0; n <= MAX_NUMBERED_NAMES; n++) {
+    const mark = n < MAX_NUMBERED_NAMES ? n : randomBytes(4).toString('hex')
+    const path = join(directory, candidateName(safeName, mark))
     let file: Awaited<ReturnType<typeof open>>
     try {
       file = await open(path, 'wx')
@@ -37,9 +39,7 @@ export async function writeFileWithoutOverwriting(
     await removePartialFile(path)
     throw failure.error
   }
-  throw new Error(
-    `writeFileWithoutOverwriting: no free name for "${safeName}" after ${MAX_NAME_ATTEMPTS} attempts`,
-  )
+  throw new Error(`writeFileWithoutOverwriting: no free name for "${safeName}"`)
 }
 
 async function failureOf(work: Promise<void>): Promise<{ error: unknown } | null> {
