@@ -10,6 +10,7 @@ import { sortByText } from '#main/foundation/collation.ts'
 import { parseRows } from '#main/foundation/rowShaping.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
+import { type Bind, inAnyForm, newParams } from '#main/search/query/criteriaSql.ts'
 import type {
   AttachmentConditions,
   AttachmentFilter,
@@ -103,22 +104,15 @@ function mailsFor(sql: string): { from: string; lane: 'ui' | 'search' } {
     : { from: WITH_PLACES, lane: 'ui' }
 }
 
-/** Makes a parameter of a value and returns its name. */
-type Bind = (value: string | number) => string
-
 function conditionsOf({ q, createdAfter, filters }: AttachmentConditions) {
-  const params: Record<string, string | number> = {}
-  const bind: Bind = value => {
-    const name = `value${Object.keys(params).length}`
-    params[name] = value
-    return `@${name}`
-  }
-
+  const { params, bind } = newParams()
   const conditions: (string | null)[] = [fileRowSql('a')]
   if (q?.trim()) {
-    const text = bind(q.trim())
-    const inTexts = ['a.filename', 'a.mime_type', 'm.subject'].map(column => textContainsSql(column, text))
-    conditions.push([...inTexts, addressListContainsSql('m.mail_from', text)].join(' OR '))
+    const isFound = (text: string) => {
+      const inTexts = ['a.filename', 'a.mime_type', 'm.subject'].map(column => textContainsSql(column, text))
+      return [...inTexts, addressListContainsSql('m.mail_from', text)].join(' OR ')
+    }
+    conditions.push(inAnyForm(q.trim(), bind, isFound))
   }
   if (Number.isFinite(createdAfter)) conditions.push(`m.date >= ${bind(createdAfter!)}`)
   if (Array.isArray(filters)) conditions.push(...filters.map(filter => filterSql(filter, bind)))
@@ -149,6 +143,7 @@ function filterSql(filter: AttachmentFilter | null, bind: Bind): string | null {
   if (!test || texts.length === 0) return null
   const [equals, contains] =
     kind === 'text' ? [textEqualsSql, textContainsSql] : [addressListHasAddressSql, addressListContainsSql]
-  const tests = texts.map(text => (test === 'equals' ? equals : contains)(column, bind(text)))
+  const holds = test === 'equals' ? equals : contains
+  const tests = texts.map(text => inAnyForm(text, bind, reference => holds(column, reference)))
   return `${negation ? 'NOT ' : ''}(${tests.join(' OR ')})`
 }

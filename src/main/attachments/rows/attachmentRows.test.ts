@@ -142,7 +142,7 @@ test('the own rows of a draft take the uploaded parts, also when server rows cam
 })
 
 test('the page of all files searches, filters and sorts, and its count agrees', async () => {
-  db.exec(`UPDATE mails SET subject = iif(pid = 1, 'Für MÜLLER', NULL), mail_from = '[{"name":"Bo","address":"bo@x.test"}]';
+  db.exec(`UPDATE mails SET subject = iif(pid = 1, '${'Für MÜLLER'.normalize('NFD')}', NULL), mail_from = '[{"name":"Bo","address":"bo@x.test"}]';
     INSERT INTO attachments (mail_pid, filename, size, cid) VALUES
       (1, 'Scan 10.pdf', 2000, NULL), (2, 'scan 2.pdf', 10, NULL), (1, 'logo.png', 5, 'logo@pendravell')`)
   const both = ['scan 2.pdf', 'Scan 10.pdf']
