@@ -64,14 +64,14 @@ export function forwardQuote(mail: Mail, html: QuotedText): string {
  */
 function quotable({ pid }: Mail, html: QuotedText): string {
   if (typeof html === 'string' && !isLongToClean(html))
-    return markForLong(withBlanks(withoutGaps(editableHtml(html)), html))
+    return markForLong(withBlanks(withoutOwnNotes(editableHtml(html)), html))
   const gap = `<div data-quote-of="${pid}"></div>`
   const clean = Promise.resolve(html).then(text =>
     text === null
       ? gap
       : editableMail(text)
           .then(longHtmlOf)
-          .then(quoted => withBlanks(withoutGaps(quoted), text)),
+          .then(quoted => withBlanks(withoutOwnNotes(quoted), text)),
   )
   return markForComing(
     clean.catch(error => {
@@ -92,8 +92,9 @@ const withBlanks = (clean: string, source: string): string =>
     ? `<div style="white-space: pre-wrap; ${LINES_STYLE}">${clean}</div>`
     : clean
 
-/** The number of the mail that a quote waits for means nothing to others. */
-export const withoutGaps = (html: string): string => html.replace(/(<div\b[^<>]*) data-quote-of="\d+"/g, '$1')
+/** The number of the mail that a quote waits for, and how the signature is told again, mean nothing to others. */
+export const withoutOwnNotes = (html: string): string =>
+  html.replace(/(<div\b[^<>]*) data-(?:quote-of|lines)="[^"]*"/g, '$1')
 
 /** Something of the mail that is quoted cannot be had. */
 export function noteMissingText(): void {

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { AccountRecord } from '#main/accounts/channels.ts'
+import type { DraftSavePayload } from '#main/compose/channels.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { eventually } from '#test/pages/hands.ts'
-import { openPages } from '#test/pages/openPages.ts'
+import { type Answers, openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
 
 const pages = await openPages()
@@ -123,17 +124,15 @@ test('a faulty address is corrected where it was typed', async () => {
   await page.close()
 })
 
-test('another signature takes nothing of what was written above or below the one before', async () => {
+test('another signature replaces the one before, also on another computer, and nothing that was written above or below it', async () => {
   const signature = (id: number, name: string) => ({ id, name, content_html: `<div>${name}</div>` })
-  const page = await pages.open({
-    route: 'compose-mail',
-    answers: {
-      ...calmAnswers([accountRecord(1, 'Studio', {}, { default_signature_id: 1 })]),
-      'list-signatures': () => [signature(1, 'Mara, Quay 4'), signature(2, 'M.')],
-      'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
-      'update-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
-    },
-  })
+  const answers: Answers = {
+    ...calmAnswers([accountRecord(1, 'Studio', {}, { default_signature_id: 1 })]),
+    'list-signatures': () => [signature(1, 'Mara, Quay 4'), signature(2, 'M.')],
+    'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+    'update-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+  }
+  const page = await pages.open({ route: 'compose-mail', answers })
   await page.push('init-compose-mail-data', { type: 'new', to: ['bob@example.org'], subject: 'Hello' })
   await page.until(`document.querySelector('main:not([inert])')`)
   const text = `document.querySelector('iframe').contentDocument.getElementById('text')`
@@ -148,8 +147,25 @@ test('another signature takes nothing of what was written above or below the one
     await page.type(line)
   }
   assert.match(await page.evaluate(`${text}.innerText`), /Above\s+Mara, Quay 4\s+Below/)
-  await page.click('button', 'Signature')
-  await page.click('menuitemradio', 'M.')
-  assert.match(await page.evaluate(`${text}.innerText`), /^\s*Above\s+M\.\s+Below\s*$/)
-  await page.close()
+  const saved = () =>
+    page.calls.map(([, draft]) => (draft as Partial<DraftSavePayload>)?.mail_body).findLast(Boolean)
+  await eventually(() => saved()?.includes('Below'), 'it is saved')
+
+  const elsewhere = await pages.open({
+    route: 'compose-mail',
+    answers: {
+      ...answers,
+      'list-signatures': () => [signature(1, 'Office'), signature(3, 'M.')],
+      'get-mail-for-mailpid': () => new Mail({ pid: 2, mail_account_id: 1, date: 1, mail_body: saved() }),
+      'get-draft-attachments-for-prefill': () => [],
+    },
+  })
+  await elsewhere.push('init-compose-mail-data', { type: 'editdraft', mailPid: 2, mailAccountId: 1 })
+  for (const window of [page, elsewhere]) {
+    await window.until(`document.querySelector('main:not([inert])')`)
+    await window.click('button', 'Signature')
+    await window.click('menuitemradio', 'M.')
+    assert.match(await window.evaluate(`${text}.innerText`), /^\s*Above\s+M\.\s+Below\s*$/)
+    await window.close()
+  }
 })

@@ -10,7 +10,7 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import { t } from '#pages/i18n.ts'
-import { withoutGaps } from './bodyParts.ts'
+import { withoutOwnNotes } from './bodyParts.ts'
 import { closeWindow } from './closing.ts'
 import { addressesOf, lacksText, mail, origin, phase, recipients } from './composition.ts'
 import { settleCrypto } from './crypto/preflight.ts'
@@ -101,7 +101,7 @@ function submittedMail(identity: SenderIdentity, postSendAction: PostSendAction 
     replyTo,
     recipientNamesJson: JSON.stringify(Object.fromEntries(names)),
     subject: mail.subject,
-    mail_body: withoutGaps(mailBody()),
+    mail_body: withoutOwnNotes(mailBody()),
     attachmentsJson: JSON.stringify(
       mail.files.map(({ filePath, filename, size }) => ({ path: filePath, filename, size })),
     ),

@@ -5,7 +5,8 @@ import { EMPTY_LINE } from './bodyParts.ts'
 import { editor } from './composition.ts'
 
 export const signatures = shallowRef<Signature[]>([])
-export const signatureId = ref<number | null>(null)
+/** Undefined for one that is not among them, such as one from another computer. */
+export const signatureId = ref<number | null>()
 
 export async function loadSignatures(): Promise<void> {
   signatures.value = await window.signatureAPI.list()
@@ -17,24 +18,35 @@ const block = () => editor.value!.squire.getRoot().querySelector<HTMLElement>(':
 /** Empty without a signature. */
 export function signatureHtml(id: number | null): string {
   const signature = signatureWith(id)
-  return signature
-    ? `<div data-signature="${id}">${EMPTY_LINE}${htmlOf(ownNodes(signature.content_html))}</div>`
-    : ''
+  if (!signature) return ''
+  const nodes = ownNodes(signature.content_html)
+  return `<div data-signature="${id}" data-lines="${digestsOf(nodes)}">${EMPTY_LINE}${htmlOf(nodes)}</div>`
 }
 
 /** After the editor got a whole text. */
 export function noteSignature(): void {
-  signatureId.value = Number(block()?.dataset.signature) || null
+  const present = block()
+  signatureId.value = present ? signatureIn(present)?.id : null
+}
+
+/** A number means another signature, or none, on another computer of the user. */
+function signatureIn({ dataset }: HTMLElement): Signature | undefined {
+  const numbered = signatureWith(Number(dataset.signature))
+  const { lines } = dataset
+  if (!lines) return numbered
+  return [numbered, ...signatures.value].find(
+    signature => signature && digestsOf(ownNodes(signature.content_html)) === lines,
+  )
 }
 
 /** What the user has written above and below the signature's own lines, but within its element. */
 function writtenAround(present: HTMLElement): Node[][] {
-  const stored = ownNodes(signatureHtml(Number(present.dataset.signature))).firstElementChild
-  const own = Array.from(stored?.childNodes ?? [], contentOf).filter(Boolean)
-  const isOwn = (line: Node) => own.includes(contentOf(line))
+  const digests = present.dataset.lines ?? digestsOf(ownNodes(signatureIn(present)?.content_html ?? ''))
+  const own = digests.split(' ').filter(Boolean)
+  const isOwn = (line: Node) => own.includes(digestOf(line))
   const lines = [...present.childNodes]
   const last = lines.findLastIndex(isOwn)
-  // Of a signature that was changed, here or in the settings, only the place tells.
+  // Of a signature that was changed, only the place tells.
   const [from, to] =
     last < 0 ? [Math.max(lines.length - own.length, 0), lines.length] : [lines.findIndex(isOwn), last + 1]
   return [lines.slice(0, from), lines.slice(to)].map(part => (part.some(contentOf) ? part : []))
@@ -43,7 +55,17 @@ function writtenAround(present: HTMLElement): Node[][] {
 /** Empty for a blank line. */
 function contentOf(line: Node): string {
   const pictures = (line as Partial<Element>).querySelectorAll?.('img') ?? []
-  return [line.textContent?.trim(), ...Array.from(pictures, ({ src }) => src)].join('')
+  return [line.textContent?.replace(/\s+/g, ''), ...Array.from(pictures, ({ src }) => src)].join('')
+}
+
+const digestsOf = ({ childNodes }: ParentNode) => Array.from(childNodes, digestOf).filter(Boolean).join(' ')
+
+/** Tells a line again, but not to others what the user has deleted from it. Empty for a blank line. */
+function digestOf(line: Node): string {
+  const content = contentOf(line)
+  let digest = 0
+  for (let at = 0; at < content.length; at++) digest = (Math.imul(digest, 31) + content.charCodeAt(at)) | 0
+  return content && digest.toString(36)
 }
 
 /** Puts the signature in place of the present one, or before the quote. It can be undone. */
