@@ -9,6 +9,7 @@ import type {
   SubmittedCredentials,
 } from '#main/accounts/channels.ts'
 import type { ConnectionStatus } from '#main/live/channels.ts'
+import type { ListedSnooze } from '#main/triage/channels.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
@@ -118,6 +119,20 @@ test('a change holds at once, here and in the store', async () => {
   await page.until('document.documentElement.classList.contains("dark")')
   const saved = page.calls.filter(([channel]) => channel === 'store-set')
   assert.deepEqual(saved.at(-1), ['store-set', 'appSettings.theme', 'dark'])
+  await page.close()
+})
+
+test('whoever switches snoozing off hears how many mails stay asleep', async () => {
+  const sleeping = { status: 'pending' } as ListedSnooze
+  const page = await pages.open({
+    route: 'settings/mail-list',
+    answers: { ...answers, 'snooze:list': () => [sleeping, sleeping] },
+  })
+  const warning = 'Snoozed emails that will not come back: 2'
+  await page.click('switch', 'Snooze')
+  await page.until(`document.body.innerText.includes('${warning}')`)
+  await page.click('switch', 'Snooze')
+  await page.until(`!document.body.innerText.includes('${warning}')`)
   await page.close()
 })
 
