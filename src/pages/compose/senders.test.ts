@@ -100,6 +100,36 @@ test('a mail that is taken up again keeps its sender, all who get the answers, a
   await page.close()
 })
 
+test('after an undo, the button says that the conversation is still to be archived, and the mail can leave without that', async () => {
+  const page = await pages.open({
+    route: 'compose-mail',
+    answers: {
+      ...calmAnswers([accountRecord(1, 'Studio')]),
+      'smtp:preflight-crypto': () => ({ ok: true }),
+      'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+    },
+  })
+  const lists = { to: ['bob@example.org'], cc: [], bcc: [], replyTo: [], recipientNames: {}, attachments: [] }
+  await page.push('init-compose-mail-data', {
+    ...{ type: 'editoutbox', outboxId: 1, mailAccountId: 1, from: 'mara@studio.example', ...lists },
+    ...{ subject: 'Re: Offer', body: 'Yes', inReplyTo: 'offer@example.org', postSendAction: 'archive' },
+    ...{
+      originalAccountId: 1,
+      pgpOptions: null,
+      draftCryptoChoice: null,
+      requestReadReceipt: false,
+      draftPid: null,
+    },
+  })
+  await page.sees('button', 'Send and archive the conversation')
+  await page.click('button', 'More')
+  await page.click('menuitem', 'Send')
+  const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
+  await eventually(sent, 'the mail leaves')
+  assert.partialDeepStrictEqual(sent()![1], { inReplyTo: 'offer@example.org', postSendAction: null })
+  await page.close()
+})
+
 test('a faulty address is corrected where it was typed', async () => {
   const page = await pages.open({
     route: 'compose-mail',
