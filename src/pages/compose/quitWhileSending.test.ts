@@ -12,9 +12,9 @@ async function onServer(mailbox: string): Promise<string[]> {
   return [...answer.matchAll(/^hdr.subject: (.*)/gm)].map(match => match[1]!).sort()
 }
 
-async function writeMail(subject: string) {
+async function writeMail(subject: string, to = ['zoe@example.org']) {
   const main = await app.window()
-  const mail = { type: 'new', to: ['zoe@example.org'], subject }
+  const mail = { type: 'new', to, subject }
   await main.evaluate(`windowAPI.openComposeMailWindow(${JSON.stringify(mail)})`)
   const window = await app.window('compose-mail')
   await window.until(
@@ -52,6 +52,21 @@ test('a quit at any moment after Send sends the mail once, files it once and lea
   await eventually(async () => (await onServer('Sent')).length >= subjects.length, 'all copies are filed')
   await eventually(async () => (await onServer('Drafts')).length === 0, 'no draft stays')
   assert.deepEqual([sent(), await onServer('Sent')], [subjects, subjects])
+})
+
+test('the next start tells whom the server refused during a quit, and only they get the mail again', async () => {
+  smtp.refuse('recipient', 550, 'No such user', 'bob@example.org')
+  const window = await writeMail('For two', ['zoe@example.org', 'bob@example.org'])
+  await window.click('button', 'Send')
+  assert.equal(await app.kill('SIGTERM'), 0)
+  app.start()
+  await shows('“For two” did not reach everyone. Refused: bob@example.org (550 No such user)')
+  smtp.accept()
+  const main = await app.window()
+  await main.click('button', 'Outbox')
+  await main.click('button', 'Try again')
+  await eventually(() => smtp.received.at(-1)!.to.join() === 'bob@example.org', 'the other one gets it')
+  await shows('Nothing is waiting')
 })
 
 test('a mail that still asked for its subject when the app quit opens again', async () => {
