@@ -5,6 +5,7 @@ import { after, test } from 'node:test'
 import { exportMailAttachmentsToTemp } from '#main/attachments/handOver/saveAttachments.ts'
 import { sentPendingRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { accountServices } from '#main/connections/accountServices.ts'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { clearGmailDetectionCache } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { provideUnfiledCopies } from '#main/localCopy/mails/unfiledCopies.ts'
@@ -30,9 +31,9 @@ after(world.close)
 provideUnfiledCopies({ read: readUnfiledSource, drop: dropCopiesOfMails })
 
 let sent = 0
-async function recordSend(accountId: number, in_reply_to?: string): Promise<Buffer> {
+async function recordSend(accountId: number, in_reply_to?: string, text = ''): Promise<Buffer> {
   const message_id = `sent${++sent}@example.test`
-  const raw = Buffer.from(testMail({ headers: { 'Message-ID': `<${message_id}>` } }))
+  const raw = Buffer.from(testMail({ headers: { 'Message-ID': `<${message_id}>` } }) + text)
   await withStoredCopy(raw, async raw_file =>
     enqueueSentCopy({ mail_account_id: accountId, message_id, in_reply_to, raw_file }),
   )
@@ -51,6 +52,26 @@ for (const cut of ['before', 'after'] as const) {
     assert.deepEqual(fs.readdirSync(sentPendingRoot()), [])
   })
 }
+
+test('a copy that breaks the line each time holds back neither the others nor its account', async t => {
+  const account = await addSendingAccount(world, t)
+  account.proxy.onCommand(/ APPEND .*\{\d{5}/, { cut: 'before' })
+  await recordSend(account.id, undefined, 'A long text.\r\n'.repeat(1_000))
+  await recordSend(account.id)
+  for (let run = 1; run < 5; run++) {
+    BackoffManager.clearBackoff(account.id)
+    await processSentCopies()
+  }
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+  assert.ok(!BackoffManager.isInBackoff(account.id))
+  const uploads = () => account.proxy.commands.filter(line => line.includes(' APPEND ')).length
+  const before = uploads()
+  await processSentCopies()
+  assert.equal(uploads(), before)
+  account.proxy.clear()
+  await sentCopyRequests['sent-sync:retry-all']()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 2)
+})
 
 test('a copy that the server has filed by itself is the only one', async t => {
   const account = await addSendingAccount(world, t)

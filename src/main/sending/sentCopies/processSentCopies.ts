@@ -36,10 +36,11 @@ const REFUSAL_ERRORS: Record<AppendRefusal, string> = {
 /** Refusals that would come again and again. */
 const PARKING_REFUSALS: (AppendRefusal | null)[] = ['over-quota', 'too-big']
 
+// What has failed, and may fail again, goes behind the others.
 const DUE = `
   SELECT id, mail_account_id FROM pending_sent_copies
   WHERE status = 'pending' AND next_attempt_at NOT BETWEEN @now + 1 AND @now + ${TOO_LONG_A_WAIT_MS}
-  ORDER BY created_at, id`
+  ORDER BY failure_streak, created_at, id`
 
 const CLAIM = `
   UPDATE pending_sent_copies SET status = 'processing', attempts = attempts + 1

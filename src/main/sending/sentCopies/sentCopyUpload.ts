@@ -24,6 +24,8 @@ import { type SentCopyJob, updateJob } from './SentCopyDAO.ts'
 
 const RETRY_BASE_MS = 60_000
 const RETRY_MAX_MS = 3_600_000
+/** More often, the copy is the reason, as when it is too long for the line. */
+const CUT_OFFS_BY_CHANCE = 3
 /** No wait is so long: one that seems to be was stored while the clock was ahead. */
 export const TOO_LONG_A_WAIT_MS = 2 * RETRY_MAX_MS
 /** Runs that wait for the copy which a provider files itself. After them a mail is uploaded; a redirect is not. */
@@ -92,7 +94,9 @@ async function upload(
   const { mail_account_id: accountId } = job
   // A retry hours later still files the copy under the time when the mail left.
   const receivedAt = new Date(job.created_at)
+  let isConnected = false
   const append = async (client: ImapFlow) => {
+    isConnected = true
     const { uid, uidValidity } = await runImapCommandChecked(client, 'append', undefined, () =>
       client.append(path, raw, ['\\Seen'], receivedAt),
     )
@@ -117,6 +121,7 @@ async function upload(
     else await fetchCopy(job, place.path)
     return {}
   } catch (error) {
+    if (isConnected && isNetworkError(error)) return noteCutOff(job, error)
     const sent = findBySpecialUse(accountId, 'sent')
     const isForGood = !isNetworkError(error) && !isPassingRefusal(error)
     // The folder that the row was moved to may be here alone, or take no mail from this user.
@@ -137,6 +142,15 @@ function handleAppendFailure(job: SentCopyJob, quotaRefusals: QuotaRefusals, err
       syncWhenFree([job.mail_account_id], { forceFreshList: true }),
     )
   return noteAppendRefusal(job, refusal, reason)
+}
+
+/** Its account waits for the line, but not without end. */
+function noteCutOff(job: SentCopyJob, error: unknown): UploadOutcome {
+  const failure_streak = job.failure_streak + 1
+  updateJob(job, { failure_streak })
+  if (failure_streak <= CUT_OFFS_BY_CHANCE) throw error
+  updateJob(job, { append_retry_at: Date.now() + sentCopyRetryDelayMs(failure_streak) })
+  return {}
 }
 
 async function awaitProviderCopy(job: SentCopyJob): Promise<UploadOutcome> {
