@@ -1,3 +1,4 @@
+import { takeInNewerMails } from '#main/backup/copiedProfile.ts'
 import { hydrateWaitingLocalBodies } from '#main/bodies/fetch/storedBody.ts'
 import { resumeNewsletterRegeneration } from '#main/bodies/newsletters/regeneration.ts'
 import { keepComposeWindowPrepared } from '#main/compose/composeWindows/preparedWindow.ts'
@@ -53,6 +54,11 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     afterMs: 2_000,
     run: keepComposeWindowPrepared,
     ifItFails: '[startup] preparing a window to write in failed:',
+  },
+  {
+    afterMs: 2_000,
+    run: takeInNewerMails,
+    ifItFails: '[startup] taking in the mails that are newer than the database failed:',
   },
   { afterMs: 3_000, run: runFirstSync, ifItFails: 'Initial email sync failed:' },
   {

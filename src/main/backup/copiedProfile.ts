@@ -1,8 +1,11 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { expectNewerFiles, takeNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
+import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
 import { app } from '#platform/app.ts'
 import { expectNewerServer } from './full/heldQueues.ts'
+import { importRawMessageToLocalFolder } from './mailImport/LocalMailImport.ts'
 
 const NOTED = 'profile_lock_changed_at'
 
@@ -18,8 +21,20 @@ export function noticeCopiedProfile(): void {
   const noted = db.prepare('SELECT value FROM tag_keyword_meta WHERE key = ?').pluck().get(NOTED)
   if (noted === changedAt) return
   db.transaction(() => {
-    if (noted) expectNewerServer(db)
+    if (noted) {
+      const lastUsed = db.prepare('SELECT max(complete_at) FROM folder_readings').pluck().get()
+      if (lastUsed) expectNewerFiles(Number(lastUsed))
+      expectNewerServer(db)
+    }
     db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTED, changedAt)
   })()
   if (noted) console.info('[startup] the profile folder was copied, and its servers may know more by now')
+}
+
+/** The mails that went into Local Folders after the backup, where the old profile folder was copied over the newer one. */
+export async function takeInNewerMails(): Promise<void> {
+  await takeNewerFiles(message => {
+    const { accountId, path } = restoredFolder()
+    return importRawMessageToLocalFolder(message, accountId, path)
+  })
 }

@@ -8,6 +8,7 @@ import { db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { LOCAL_MAIL_DIR_NAME } from '#main/database/storeFolders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { awakeMsSince } from '#main/runtime/SystemWake.ts'
 import { app } from '#platform/app.ts'
 import type { RawMessage, StoredMessage } from './LocalMailFiles.ts'
@@ -68,10 +69,10 @@ export async function readRawForPid(pid: number): Promise<Buffer | null> {
   return source && readRawFile(localMailStoreDir(), fileKey(), source.file, { expectedSize: source.size })
 }
 
-/** Only for a mail whose file is no longer on disk. */
+/** Only for a mail that has no file, or whose file is no longer on disk. */
 export async function replaceLostRaw(pid: number, message: RawMessage): Promise<void> {
   const source = rawSourceForPid(pid)
-  if (source && !existsSync(resolveRawPath(localMailStoreDir(), source.file)))
+  if (!source || !existsSync(resolveRawPath(localMailStoreDir(), source.file)))
     linkRawToPid(pid, await storeRawMessage(message))
 }
 
@@ -108,12 +109,43 @@ export async function keepingRawFiles<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
+const NEWER_FILES = 'local_mails_newer_than'
+
+/** For an old database among newer files: what was stored after this moment may be mails that it does not know. */
+export function expectNewerFiles(moment: number): void {
+  const note = db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)')
+  note.run(NEWER_FILES, String(moment))
+}
+
+function newerFilesSince(): number | null {
+  const moment = db.prepare('SELECT value FROM tag_keyword_meta WHERE key = ?').pluck().get(NEWER_FILES)
+  return moment === undefined ? null : Number(moment)
+}
+
+/** Hands the messages of such files over, one by one. Only then may the clean-up take the files. */
+export async function takeNewerFiles(take: (message: Buffer) => Promise<unknown>): Promise<void> {
+  const since = newerFilesSince()
+  if (since === null) return
+  const dir = localMailStoreDir()
+  const newer = await inPortions(storeFolders(dir), folders =>
+    listStoreEntries(dir, folders).files.filter(({ mtimeMs }) => mtimeMs > since),
+  )
+  for (const { rel } of newer.flat()) {
+    if (isLeaving()) return
+    if (db.prepare('SELECT 1 FROM local_mail_sources WHERE file = ?').get(rel)) continue
+    await guarded('[LocalMailStore] a message that no mail names is left out:', async () =>
+      take(await readRawFile(dir, fileKey(), rel)),
+    )
+  }
+  db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(NEWER_FILES)
+}
+
 /** Each portion runs without a pause, so no write can come in between; the grace periods protect those that have begun. */
 export async function cleanupOrphanedLocalMailFiles({ now = Date.now() } = {}) {
   const result = { removed: 0, tmpRemoved: 0, mappingsPurged: 0 }
   if (backups > 0) return result
   await guarded('[LocalMailStore] cleanup ended early, mapping not readable:', async () => {
-    if (areMailsMissing()) return
+    if (areMailsMissing() || newerFilesSince() !== null) return
     result.mappingsPurged = db
       .prepare('DELETE FROM local_mail_sources WHERE pid NOT IN (SELECT pid FROM mails)')
       .run().changes

@@ -32,12 +32,19 @@ export const EXPECT_GONE_MAILS = `
 
 const RESTORED = `JOIN restored_folders AS restored ON restored.mailbox_id = m.mailbox_id AND m.pid <= restored.newest_pid`
 
-/** Another device may have moved a mail into another account, or one that has no Message-ID. */
+/**
+ * Another device may have moved a mail into another account, or one that has no Message-ID. In Local Folders a mail may have
+ * the time that its sender wrote.
+ */
 const LAST_COPIES = `
   SELECT m.pid, m.server_id, m.message_id FROM json_each(?) AS wanted CROSS JOIN mails AS m ON m.pid = wanted.value ${RESTORED}
   WHERE NOT EXISTS (
     SELECT 1 FROM mails AS copy WHERE copy.date = m.date AND +copy.size = m.size AND +copy.subject IS m.subject
-      AND +copy.mail_from IS m.mail_from AND +copy.mailbox_id <> m.mailbox_id)`
+      AND +copy.mail_from IS m.mail_from AND +copy.mailbox_id <> m.mailbox_id
+  ) AND NOT EXISTS (
+    SELECT 1 FROM mail_accounts AS account CROSS JOIN mails AS copy
+      ON copy.mail_account_id = account.id AND copy.mail_identity = m.mail_identity
+    WHERE account.account_type = 'local' AND copy.size = m.size)`
 
 const RESTORED_IN_FOLDER = `
   SELECT m.pid, m.server_id, m.message_id FROM mails AS m ${RESTORED} WHERE m.mailbox_id = ?`
@@ -72,8 +79,14 @@ export async function fileLastCopies(order: DeletionOrder, pids: number[]): Prom
   return pids
 }
 
-/** One folder for all, with those of the inbox in it and the others in folders below. */
+/** Those of the inbox lie in the folder for restored mails itself, the others below it. */
 function folderFor({ mailboxId, mailboxPath }: DeletionOrder): Folder {
+  const levels = mailboxPath.split(findById(mailboxId)?.delimiter || '/')
+  return restoredFolder(levels[0]!.toUpperCase() === 'INBOX' ? levels.slice(1) : levels)
+}
+
+/** The folder in Local Folders where all restored mails are, or one below it. The user hears of it once. */
+export function restoredFolder(levels: readonly string[] = []): Folder {
   const name = t('mainProcess.localMail.restored')
   if (createLocalMailbox(name).ok)
     broadcast('show-toast', {
@@ -82,8 +95,6 @@ function folderFor({ mailboxId, mailboxPath }: DeletionOrder): Folder {
       message: t('mainProcess.localMail.restoredWhy'),
       timeoutMs: 0,
     })
-  const levels = mailboxPath.split(findById(mailboxId)?.delimiter || '/')
-  if (levels[0]!.toUpperCase() === 'INBOX') levels.shift()
   const nested = ensureLocalMailboxPath([name, ...levels])
   const folder = nested.ok ? nested : ensureLocalMailboxPath([name])
   if (!folder.ok) throw new Error(`No local folder for restored mails: ${folder.code}`)
