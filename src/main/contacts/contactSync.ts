@@ -40,11 +40,15 @@ const ADD_CONTACT = `
   SELECT @name, @background_color_hex, @font_color_hex WHERE ${OWNER} IS NULL`
 const ADD_ADDRESS = `
   INSERT INTO contact_emails (contact_id, email, is_primary) SELECT last_insert_rowid(), @email, 1 WHERE ${OWNER} IS NULL`
+/** What others call the address stays: only a name that it has sent under is taken from it. */
+const HAS_SENT_UNDER_NAME = `EXISTS (
+  SELECT 1 FROM (SELECT mail_from FROM mails WHERE sender_email = @email ORDER BY date DESC LIMIT ${BATCH_SIZE})
+  WHERE instr(mail_from, json_quote(trim(c.name))) > 0)`
 const RENAME = `
   UPDATE contacts AS c SET name = @name, updated_at = CURRENT_TIMESTAMP
   WHERE id = ${OWNER} AND coalesce(is_deleted, 0) = 0 AND trim(coalesce(name, '')) != @name
     AND (trim(coalesce(name, '')) = ''
-      OR @isCurrent AND NOT ${KEEPS_NAME_SQL})`
+      OR @isCurrent AND NOT ${KEEPS_NAME_SQL} AND (@name != '' OR ${HAS_SENT_UNDER_NAME}))`
 
 /** What some mails say of one address. */
 interface Sighting {

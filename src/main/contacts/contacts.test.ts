@@ -234,6 +234,10 @@ test('an address that sends in the names of many people bears none of them', asy
   for (const [at, [from, to]] of posts.entries()) mail(at + 3, from, [to], { is_newsletter: 1 })
   await syncContacts()
   assert.deepEqual(await listed(), ['Bob', 'devel', 'Joe Doe', 'mill', site])
+  // What others call the list is its own name, also when the next post does not mention it.
+  mail(20, `${list} Joe via devel`, [list], { is_newsletter: 1 })
+  await syncContacts()
+  assert.ok((await listed()).includes('devel'))
 })
 
 test('no mail takes back the name that the user gave a contact', async () => {
