@@ -63,7 +63,10 @@ export function replyAddressing(
   const isOwn =
     others(author).length === 0
       ? // Many lists send a post under their own address, and name its author in Reply-To.
-        isFrom(holderAddresses) || (hasOthers && isFrom([...to, ...cc].map(({ address }) => address)))
+        isFrom(holderAddresses) ||
+        (hasOthers &&
+          withoutRepeats(author, holderAddresses).length === 0 &&
+          isFrom([...to, ...cc].map(({ address }) => address)))
       : // A web form may send in the user's name and ask for replies elsewhere.
         isFrom(holderAddresses) && hasOthers
   const first = !isOwn ? author : hasOthers ? others(to) : to.length > 0 ? to : author

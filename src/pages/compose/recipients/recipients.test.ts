@@ -47,6 +47,7 @@ test('a reply goes to the author, and never to the user unless nobody else is th
     ['me', 'customer', 'me', '', 'customer / '],
     ['list', 'me', 'list', 'bob', 'list / bob'],
     ['list', 'ann', 'list', 'me', 'ann / list'],
+    ['list', 'home', 'list', 'bob', 'home / list,bob'],
     ['ann', 'me', 'bob', '', 'me / bob'],
     ['me', '', 'me', '', 'me / '],
     ['me', '', 'home', 'bob', 'me / bob', 'home'],
