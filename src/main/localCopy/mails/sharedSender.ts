@@ -3,7 +3,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import { findById } from '../accounts/MailAccountDAO.ts'
-import { getOwnAddressesForAccount } from '../accounts/OwnAddresses.ts'
+import { getAllOwnAddresses, getOwnAddressesForAccount } from '../accounts/OwnAddresses.ts'
 
 interface UnsentMail {
   accountId: number
@@ -23,14 +23,18 @@ const NOT_IN_SENT = `
     WHERE sent.mail_account_id = mail.mail_account_id AND sent.mail_identity = mail.mail_identity
       AND folder.special_use = 'sent')`
 
-/** Whether the mail came from somebody with whom the user shares an alias, such as the address of an office. */
+/**
+ * Whether the mail came from somebody with whom the user shares an alias, such as the address of an office, or the app.
+ * Local Folders hold the mail of all accounts, so both signs must be there.
+ */
 export function isFromSharedAlias(pid: number): boolean {
   const mail = prepared<UnsentMail>(db, NOT_IN_SENT).get(pid)
   if (!mail?.sender) return false
   const { accountId, sender, to, cc, isJudged } = mail
-  const own = getOwnAddressesForAccount(accountId)
-  if (!own.has(sender) || comparableAddress(sender) === comparableAddress(findById(accountId)?.email_address))
-    return false
-  const recipients = [to, cc].flatMap(toAddressStrings)
-  return isJudged === 1 || recipients.some(address => address !== sender && own.has(address))
+  const holder = findById(accountId)
+  const isLocal = holder?.account_type === 'local'
+  const own = isLocal ? getAllOwnAddresses() : getOwnAddressesForAccount(accountId)
+  if (!own.has(sender) || comparableAddress(sender) === comparableAddress(holder?.email_address)) return false
+  const isToUser = [to, cc].flatMap(toAddressStrings).some(address => address !== sender && own.has(address))
+  return isLocal ? isJudged === 1 && isToUser : isJudged === 1 || isToUser
 }

@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { createLocalMailbox } from '../accounts/LocalFolders.ts'
+import { isFromSharedAlias } from './sharedSender.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+test('what one of two people who share the app has got from the other is not taken for sent in Local Folders', async () => {
+  const [anna, bob] = [await world.addAccount(), await world.addAccount()]
+  const made = createLocalMailbox('Kept')
+  assert.ok(made.ok)
+  const inLocalFolders = async (account: typeof bob, folder: string, to: string) => {
+    await account.append(folder, testMail({ headers: { From: anna.user, To: to } }))
+    await account.sync()
+    const { pid } = account.rows(folder)[0]!
+    if (folder === 'INBOX') db.prepare(`UPDATE mails SET auth_spf_result = 'pass' WHERE pid = ?`).run(pid)
+    assert.ok((await moveMailsToLocalFolder([pid], made.mailbox.id)).success)
+    return pid
+  }
+  for (const [account, folder, to, expected] of [
+    [bob, 'INBOX', bob.user, true],
+    [anna, 'Sent', bob.user, false],
+    [anna, 'INBOX', 'walks@lists.example.org', false],
+  ] as const)
+    assert.equal(isFromSharedAlias(await inLocalFolders(account, folder, to)), expected, `${folder} ${to}`)
+})
