@@ -23,6 +23,18 @@ export function personOf(entry: SenderEntry | null | undefined): Person {
 
 export const senderOf = (mail: Pick<MailSummary, 'mail_from'>) => personOf(displayedSender(mail.mail_from))
 
+/** Also where the address is the user's own, somebody may share it, such as that of an office. */
+export async function isWrittenByUser(
+  mail: Pick<MailSummary, 'pid' | 'mail_account_id' | 'mail_from'>,
+): Promise<boolean> {
+  const { address } = senderOf(mail)
+  if (!isOwnIn(mail.mail_account_id, address)) return false
+  const isAlias = useMailAccounts().aliases.value.some(
+    ({ email_address }) => comparableAddress(email_address) === comparableAddress(address),
+  )
+  return !isAlias || !(await window.emailAPI.isFromSharedAlias(mail.pid))
+}
+
 /** Whether the address is the user's own, in a mail that the account holds. */
 export const isOwnIn = (accountId: number, address: string): boolean =>
   useMailAccounts().ownAddressesIn(accountId).has(comparableAddress(address))

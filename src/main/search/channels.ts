@@ -108,6 +108,8 @@ export interface SearchRequests extends QueryRequests, SavedRequests, OverviewRe
   'get-mail-for-mailpid': (pid: number) => Mail | undefined
   /** In no particular order; a mail that is gone is left out. */
   'get-mails-for-mailpids': (pids: number[]) => Mail[]
+  /** Somebody else wrote it, from an address that is also the user's. */
+  'mail:is-from-shared-alias': (pid: number) => boolean
   'mails:missing-pids': (pids: number[]) => number[]
   'get-all-mails-for-sender-email': (address: string, limit?: number, offset?: number) => SenderPage
   'get-sender-conversation': (pid: number, address: string, knownDigests?: string[]) => StoredConversation

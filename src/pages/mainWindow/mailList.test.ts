@@ -555,12 +555,37 @@ test('a follow-up of a mail from an alias waits for those it was sent to, not fo
     'list-aliases': () => [{ ...sender, default_signature_id: null, order_number: 0 }],
     'followup:schedule': () => true,
     'followup:list-pending': () => [],
+    'mail:is-from-shared-alias': () => false,
   })
   await page.press('ArrowDown')
   await page.click('button', 'More')
   await page.click('menuitem', 'Follow up…')
   await page.click('button', 'Remind me')
   assert.partialDeepStrictEqual(await page.call('followup:schedule'), [{ tracked_recipients: [kim] }])
+})
+
+test('whoever writes from an alias that the user shares stands by name, and is waited for', async t => {
+  const office = { name: 'Office', address: 'office@studio.example' }
+  const columns = {
+    thread_id: '1:plan',
+    mail_from: [office],
+    mail_to: [{ name: '', address: 'kim@example.org' }],
+  }
+  const sender = { id: 7, mail_account_id: 1, email_address: office.address, display_name: null }
+  const page = await openWith(t, [listMail(1, columns), listMail(2, columns)], {
+    'list-aliases': () => [{ ...sender, default_signature_id: null, order_number: 0 }],
+    'mail:is-from-shared-alias': () => true,
+    'followup:schedule': () => true,
+    'followup:list-pending': () => [],
+  })
+  await page.press('ArrowDown')
+  await page.until(`document.querySelector('article .closed .sender')?.innerText === 'Office'`)
+  await page.click('button', 'More')
+  await page.click('menuitem', 'Follow up…')
+  await page.click('button', 'Remind me')
+  assert.partialDeepStrictEqual(await page.call('followup:schedule'), [
+    { tracked_recipients: [office.address] },
+  ])
 })
 
 test('in the mail of one account, whoever has another one in the app is not the user', async t => {

@@ -16,7 +16,7 @@ import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/targ
 import { rememberTags } from '#pages/mailCommands/undoMarks.ts'
 import { noteReturn, whenBack } from '#pages/mailCommands/undoMove.ts'
 import { addUndoStep, awaitStep } from '#pages/mailCommands/undoSteps.ts'
-import { isOwnIn, personOf, senderOf } from '#pages/people.ts'
+import { isWrittenByUser, personOf } from '#pages/people.ts'
 import TagPicker from '#pages/tags/TagPicker.vue'
 import { shortTime } from '#pages/times.ts'
 import NoteDialog from './NoteDialog.vue'
@@ -135,9 +135,8 @@ async function undoSnooze(
   await emailAPI.unsnoozeMany(toWake, false)
 }
 
-export function askForFollowUp(mail: Mail): Promise<void> {
-  const isOwn = isOwnIn(mail.mail_account_id, senderOf(mail).address)
-  const awaited = isOwn ? [...mail.mail_to, ...mail.mail_cc] : mail.mail_from
+export async function askForFollowUp(mail: Mail): Promise<void> {
+  const awaited = (await isWrittenByUser(mail)) ? [...mail.mail_to, ...mail.mail_cc] : mail.mail_from
   return setFollowUp(
     { mailPid: mail.pid },
     awaited.map(entry => personOf(entry).address),

@@ -1,5 +1,6 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { getMailsForPidsFull, missingMailPids } from '#main/localCopy/mails/mailsByPid.ts'
+import { isFromSharedAlias } from '#main/localCopy/mails/sharedSender.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { findGroupMemberRows, normalizeGroupMembersRequest } from './groupMembers.ts'
 import { findByMailboxPaged, findByVirtualMailboxPaged } from './listPages.ts'
@@ -15,6 +16,7 @@ export const listRequests = {
     getAllSidebarCountsAsync(tagIds ?? [], { tagUnread: options?.tagUnread === true }),
   'get-mail-for-mailpid': async (_event, pid) => (await getMailsForPidsFull([pid]))[0],
   'get-mails-for-mailpids': (_event, pids) => getMailsForPidsFull(pids),
+  'mail:is-from-shared-alias': (_event, pid) => isFromSharedAlias(pid),
   'mails:missing-pids': (_event, pids) =>
     guarded('[mails:missing-pids] failed:', () => missingMailPids(pids), []),
   'get-all-mails-for-sender-email': (_event, address, limit, offset) =>
