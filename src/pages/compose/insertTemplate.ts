@@ -2,9 +2,12 @@ import { parseTemplateVariables } from '#main/compose/shared/templateVariableSyn
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { formatLocale } from '#pages/formats.ts'
 import { editor, mail } from './composition.ts'
+import { chooseSender, senderSettled } from './opening.ts'
 import { identityOf } from './senders.ts'
 import TemplateValuesDialog from './TemplateValuesDialog.vue'
 import { fillTemplate, knownValues } from './templateValues.ts'
+
+const SENDER_VARIABLES = ['my_name', 'my_email']
 
 /** Puts a template at the caret, after asking for the values that are not known. */
 export async function insertTemplate({
@@ -14,6 +17,9 @@ export async function insertTemplate({
   name: string
   content_html: string
 }): Promise<void> {
+  const variables = parseTemplateVariables(content_html)
+  const namesSender = variables.some(key => SENDER_VARIABLES.includes(key))
+  if (namesSender) await senderSettled()
   const { fromName = '', fromAddress = '' } = identityOf(mail.from) ?? {}
   const known = knownValues({
     recipient: mail.to[0],
@@ -21,12 +27,15 @@ export async function insertTemplate({
     subject: mail.subject,
     locale: formatLocale(),
   })
-  const missing = parseTemplateVariables(content_html).filter(key => !known.get(key))
+  const missing = variables.filter(key => !known.get(key))
   const asked =
     missing.length > 0
       ? await showDialog<[string, string][]>(TemplateValuesDialog, { title: name, keys: missing })
       : []
   // The dialog is still in front of the editor.
   await new Promise(requestAnimationFrame)
-  if (asked) editor.value?.insert(fillTemplate(content_html, new Map([...known, ...asked])))
+  if (!asked) return
+  // The text would go on naming the one before.
+  if (namesSender) chooseSender(mail.from)
+  editor.value?.insert(fillTemplate(content_html, new Map([...known, ...asked])))
 }

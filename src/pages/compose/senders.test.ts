@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import type { AccountRecord } from '#main/accounts/channels.ts'
+import type { AccountRecord, ConferencingSummary } from '#main/accounts/channels.ts'
 import type { DraftSavePayload } from '#main/compose/channels.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
+import { Template } from '#main/foundation/records/Template.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
@@ -97,6 +98,44 @@ test('a mail that is taken up again keeps its sender, all who get the answers, a
   assert.partialDeepStrictEqual(sent()![1], { from, replyTo, originalAccountId: 2 })
   const saved = page.calls.find(([channel]) => channel === 'update-draft-mail')
   assert.partialDeepStrictEqual(saved![1], { original_account_id: 2 })
+  await page.close()
+})
+
+test('a text that names its sender, and a meeting in his name, hold on to him', async () => {
+  const alias = { id: 7, mail_account_id: 2, email_address: 'office@home.example', display_name: null }
+  const meetings = { provider: 'zoom', is_provider_default: 0, linked_mail_account_id: null } as const
+  const page = await pages.open({
+    route: 'compose-mail',
+    settings: { compose: { senderMode: 'by-recipient' } },
+    answers: {
+      ...calmAnswers([accountRecord(2, 'Home')]),
+      'list-aliases': () => [{ ...alias, order_number: 0, default_signature_id: null }],
+      'list-templates': () => [new Template('Offer', 'Yours, {{my_email}}')],
+      'conferencing:list': () =>
+        [
+          { ...meetings, id: 1, display_name: 'Studio', is_provider_default: 1 },
+          { ...meetings, id: 2, display_name: 'Home', linked_mail_account_id: 2 },
+        ] as ConferencingSummary[],
+      'compose:sender-for-recipient': address => (address === 'bob@example.org' ? 'alias:7' : 'acct:2'),
+      'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+      'update-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+    },
+  })
+  await page.push('init-compose-mail-data', { type: 'new', to: ['bob@example.org'], subject: 'Offer' })
+  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.click('button', 'Templates and snippets')
+  await page.click('menuitem', 'Offer')
+  const text = `document.querySelector('iframe').contentDocument.getElementById('text')`
+  await page.until(`${text}.innerText.includes('Yours, ${alias.email_address}')`)
+
+  await page.fill('To', '', 'combobox')
+  for (const key of ['ArrowLeft', 'Delete']) await page.press(key)
+  await page.type('kim@example.org')
+  await page.press('Enter')
+  await page.click('button', 'Add online meeting')
+  await page.until(`document.querySelector('dialog select')?.selectedOptions[0].text === 'Zoom · Home'`)
+  await page.press('Escape')
+  await page.sees('button', `From Mara Lindqvist ${alias.email_address}`)
   await page.close()
 })
 
