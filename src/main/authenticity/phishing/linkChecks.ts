@@ -1,4 +1,5 @@
 import { isIP } from 'node:net'
+import { isFreemailDomain } from '#main/foundation/addresses/freemail.ts'
 import { organizationOf } from '#main/foundation/addresses/organization.ts'
 import type { PhishingSignal } from '../channels.ts'
 import { isRelaxedAligned as sameSite } from '../shared/alignment.ts'
@@ -31,6 +32,8 @@ const COUNTER_LABEL =
 
 type Check = (target: LinkTarget, shown: string | undefined) => PhishingSignal | undefined
 
+const isBelow = (domain: string, hosts: string[]) => hosts.some(host => `.${domain}`.endsWith(`.${host}`))
+
 const firstName = (domain: string) => SECOND_NAMES.get(domain) ?? domain
 
 /** What speaks against a link that shows this text. Nothing for a link without a host. */
@@ -40,13 +43,17 @@ export function checkSingleLink(href: string, displayText = '', sender?: LinkSen
   if (!link) return []
   const text = readLinkText(displayText).slice(0, MAX_TEXT_LENGTH)
   const shown = shownDomain(text, href)
-  const mismatch =
-    shown && !leadsTo(shown, link, sender)
-      ? signal('linkMismatch', `Display: ${text} — Href: ${href}`, {
-          displayDomain: shown,
-          hrefDomain: link.domain,
-        })
-      : undefined
+  // A link that shows all of its address hides nothing.
+  const leadsOn = isBelow(link.domain, FORWARDING_SITES)
+    ? targets.slice(1).filter(({ domain }) => !text.includes(domain))
+    : []
+  const hidden = shown && [link, ...leadsOn].find(target => !leadsTo(shown, target, sender))
+  const mismatch = hidden
+    ? signal('linkMismatch', `Display: ${text} — Href: ${href}`, {
+        displayDomain: shown,
+        hrefDomain: hidden.domain,
+      })
+    : undefined
   return firstOfEachKind([mismatch, ...targets.flatMap(target => CHECKS.map(check => check(target, shown)))])
 }
 
@@ -57,9 +64,9 @@ export function checkSingleLink(href: string, displayText = '', sender?: LinkSen
 function leadsTo(shown: string, link: LinkTarget, sender: LinkSender | undefined): boolean {
   const isShown = (domain: string) => sameSite(firstName(shown), firstName(domain))
   if (isShown(link.domain) || isOfSameBrand(shown, link.domain)) return true
-  if (sender?.isProven && organizationOf(shown) === organizationOf(sender.domain)) return true
+  const owner = sender?.isProven && !isFreemailDomain(sender.domain) ? sender.domain : undefined
+  if (owner && organizationOf(shown) === organizationOf(owner)) return true
   const isBrand = isOfAnyBrand(shown)
-  const isBelow = (domain: string, hosts: string[]) => hosts.some(host => `.${domain}`.endsWith(`.${host}`))
   const isCounter = (domain: string) => !isBrand && isBelow(domain, CLICK_COUNTERS)
   const named = namedDomains(link.url)
   if (!named.every(domain => isShown(domain) || isCounter(domain))) return false

@@ -109,6 +109,7 @@ const TRICKY_LINKS = `
   https://u1.ct.sendgrid.net/ls/click?upn=evil&x=https://www.paypal.com | www.paypal.com
   https://click.evil.example/?url=https://www.paypal.com | www.paypal.com
   https://www.google.com/url?q=https://evil.example&x=https://bank.com | bank.com
+  https://www.google.com/url?q=https://evil.example | https://accounts.google.com
   https://bank.com@evil.example/ | Sign in
   https://www.paypal.com.evil.example/signin
   https://paypal.com-signin.evil.example/
@@ -236,6 +237,13 @@ test('ordinary links give no warning', () => {
 test('tricks with links give one', () => {
   const missed = linesOf(TRICKY_LINKS).filter(([href, text]) => checkSingleLink(href, text).length === 0)
   assert.deepEqual(missed, [])
+})
+
+test('a proven sender is believed about his own site, and not about that of his free mail service', () => {
+  const warnings = ['shop.com', 'yahoo.com'].map(
+    domain => checkSingleLink('https://other.example/', domain, { domain, isProven: true }).length,
+  )
+  assert.deepEqual(warnings, [0, 1])
 })
 
 test('a link that shows a heap of accents, or with a host that never ends, is judged at once', () => {

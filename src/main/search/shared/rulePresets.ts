@@ -1,25 +1,10 @@
+import { isFreemailDomain } from '#main/foundation/addresses/freemail.ts'
+
 // The starting points that the menus offer for a new rule.
 
 const ADDRESS_ROLES = ['from', 'reply_to', 'to', 'cc', 'bcc'] as const
 export type AddressRole = (typeof ADDRESS_ROLES)[number]
 export type AddressPreset = 'sender' | 'domain' | 'recipient'
-
-/** Anybody can get an address there, so a rule on the whole domain would catch strangers. */
-const FREEMAIL_DOMAINS = new Set(
-  `gmail.com googlemail.com msn.com ymail.com rocketmail.com icloud.com me.com mac.com aol.com aim.com mail.com
-  email.com zoho.com zohomail.com fastmail.com fastmail.fm hey.com
-  proton.me protonmail.com protonmail.ch pm.me tuta.com tuta.io tutanota.com tutanota.de posteo.de posteo.net
-  mailbox.org mailfence.com runbox.com startmail.com
-  web.de t-online.de freenet.de arcor.de online.de mail.de vodafone.de aon.at chello.at a1.net bluewin.ch
-  sunrise.ch hispeed.ch orange.fr wanadoo.fr free.fr sfr.fr laposte.net libero.it virgilio.it alice.it
-  tiscali.it seznam.cz email.cz centrum.cz wp.pl o2.pl onet.pl interia.pl abv.bg mail.bg freemail.hu
-  citromail.hu ukr.net i.ua mail.ru bk.ru list.ru inbox.ru rambler.ru skynet.be telenet.be ziggo.nl
-  kpnmail.nl sapo.pt uol.com.br bol.com.br terra.com.br qq.com 163.com 126.com sina.com naver.com daum.net
-  hanmail.net`.split(/\s+/),
-)
-
-/** Providers that run one service under many country domains. */
-const FREEMAIL_LABELS = new Set(['gmx', 'hotmail', 'live', 'outlook', 'yahoo', 'yandex'])
 
 export function toAddressRole(value: unknown): AddressRole {
   return ADDRESS_ROLES.find(role => role === value) ?? 'from'
@@ -32,14 +17,10 @@ export function senderDomainOf(address: string): string {
   return at > 0 ? cleaned.slice(at + 1).trim() : ''
 }
 
-function isFreemailDomain(domain: string): boolean {
-  const cleaned = domain.trim().toLowerCase().replace(/^@/, '')
-  return FREEMAIL_DOMAINS.has(cleaned) || FREEMAIL_LABELS.has(cleaned.split('.')[0]!)
-}
-
 export function presetsForAddress(role: AddressRole, address: string): AddressPreset[] {
   if (!address.includes('@')) return []
   if (role !== 'from' && role !== 'reply_to') return ['recipient']
   const domain = senderDomainOf(address)
+  // A rule on the whole domain would catch strangers.
   return domain && !isFreemailDomain(domain) ? ['sender', 'domain'] : ['sender']
 }
