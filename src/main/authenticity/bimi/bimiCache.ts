@@ -2,6 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { getDomain } from 'tldts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { isFreemailDomain } from '#main/foundation/addresses/freemail.ts'
 import { organizationOf } from '#main/foundation/addresses/organization.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { app } from '#platform/app.ts'
@@ -38,10 +39,13 @@ export function answerOf({ status, vmcUrl = null, svg, verified = false }: BimiO
   return { status, logoDataUrl: svg ? SVG_DATA_URI_PREFIX + svg.toString('base64') : null, vmcUrl, verified }
 }
 
-/** All that is ever asked for: a subdomain may name the single recipient. A hosting platform speaks for no customer. */
+/**
+ * All that is ever asked for: a subdomain may name the single recipient. Neither a hosting platform nor a free mail
+ * service speaks for its customers.
+ */
 export function bimiLookupDomain(name: string): string | undefined {
   const domain = domainOfAuthValue(name)
-  const registered = getDomain(domain)
+  const registered = isFreemailDomain(domain) ? null : getDomain(domain)
   return registered === organizationOf(domain) ? registered : undefined
 }
 
