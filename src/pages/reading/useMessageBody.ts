@@ -1,5 +1,6 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
 import type { InlinePictures } from '#main/attachments/channels.ts'
+import { hasFailedSenderCheck } from '#main/authenticity/shared/bimiEligibility.ts'
 import type { MailText } from '#main/bodies/channels.ts'
 import { beginningOf } from '#main/bodies/shared/textBeginning.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
@@ -10,10 +11,12 @@ import { nextTurn } from '#pages/composables/turns.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
+import { roleOf } from '#pages/mailCommands/target.ts'
 import { cleanAway, isLongToClean, prepareCleaning } from './frame/cleanAway.ts'
 import { type CleanMail, cleanMail } from './frame/cleanMail.ts'
 import { readingSettings } from './settings.ts'
 import { drawableHtml, noteDrawing } from './stuckMails.ts'
+import { useTrustedDomains } from './trustedDomains.ts'
 
 /** Those that were asked for before their message is drawn. */
 const earlyTexts = new WeakMap<Mail, Promise<MailText | null>>()
@@ -196,15 +199,16 @@ export function trustsPicturesOf(mail: Mail): boolean {
   const sender = displayedSenderAddress(mail.mail_from) ?? ''
   const isTrusted =
     useSetting(readingSettings.trustedSenders).value.includes(sender) ||
-    useSetting(readingSettings.trustedImageDomains).value.includes(domainOf(sender))
+    useTrustedDomains().value.includes(domainOf(sender))
   return isTrusted && mayTrustSender(mail)
 }
 
 export const domainOf = (address: string) => address.slice(address.lastIndexOf('@') + 1)
 
-/** Not when the sender is known to be forged, nor where a picture's address could carry decrypted text out. */
+/** Not when the sender seems to be forged, nor where a picture's address could carry decrypted text out. */
 export function mayTrustSender(mail: Mail): boolean {
-  return mail.auth_dmarc_result !== 'fail' && mail.crypto_content_status === null && !encryptedSourceOf(mail)
+  if (hasFailedSenderCheck(mail) || roleOf(mail) === 'junk') return false
+  return mail.crypto_content_status === null && !encryptedSourceOf(mail)
 }
 
 /** S/MIME encryption does not keep a stranger from writing a picture's address around the text; only a signature inside does. */

@@ -5,7 +5,7 @@ import { classifyAttachmentRisk, sanitizeDisplayFilename } from '#main/mime/shar
 import type { DkimDiscrepancy, PhishingSignal } from '../channels.ts'
 import type { CheckId } from '../settings.ts'
 import { domainOfAuthValue } from '../shared/alignment.ts'
-import type { StoredAuthResults } from '../shared/bimiEligibility.ts'
+import { hasFailedSenderCheck, type StoredAuthResults } from '../shared/bimiEligibility.ts'
 import { isDomainOf, lookalikeOf } from './brandLikeness.ts'
 import { BRANDS } from './brands.ts'
 import { RESELLER_WORDS } from './knownHosts.ts'
@@ -93,11 +93,8 @@ function attachmentRisk({ files }: MailFacts) {
 }
 
 function authFailure({ auth, senderDomain: domain }: MailFacts) {
-  if (auth.auth_dmarc_result === 'fail') return [signal('dmarcFailed', domain, { domain })]
-  const results = [auth.auth_spf_result, auth.auth_dkim_result, auth.auth_dmarc_result]
-  return results.includes('fail') && !results.includes('pass')
-    ? [signal('authFailed', domain, { domain })]
-    : []
+  if (!hasFailedSenderCheck(auth)) return []
+  return [signal(auth.auth_dmarc_result === 'fail' ? 'dmarcFailed' : 'authFailed', domain, { domain })]
 }
 
 function homograph({ senderDomain, senderName }: MailFacts) {

@@ -41,6 +41,13 @@ export function isProvenSender(
   return isSigned || isBimiAuthEligible(auth, domain)
 }
 
+/** Whether the receiving server found against the sender. Without DMARC, one check that passed makes up for another. */
+export function hasFailedSenderCheck(auth: StoredAuthResults): boolean {
+  if (auth.auth_dmarc_result === 'fail') return true
+  const results = [auth.auth_spf_result, auth.auth_dkim_result, auth.auth_dmarc_result]
+  return results.includes('fail') && !results.includes('pass')
+}
+
 /** Such characters in a stored domain are the trace of a header that was read wrongly. */
 function isMisread(value: unknown): boolean {
   return typeof value === 'string' && /["();\\\s]/.test(value.replace(/^"(.*)"$/s, '$1'))

@@ -9,14 +9,26 @@ const PASSED =
   'Authentication-Results: mx.example.test; spf=pass smtp.mailfrom=shop.example; dmarc=pass header.from=shop.example\r\n' +
   'Received: from mail.shop.example by mx.example.test with ESMTPS\r\n'
 const LURE = '<a href="https://bank.example@evil.example/login">www.bank.com</a>'
+const FAILED = PASSED.replace('spf=pass', 'spf=fail').replace('dmarc=pass', 'dkim=none; dmarc=none')
+const withPicture = (from: string, subject: string) =>
+  mailFrom(from, textPart('<p>Hello</p><img src="https://shop.example/logo.png">', 'text/html'), subject)
 const pki = createPki()
 after(pki.remove)
 
 const { app, main, shows, openMail, close } = await startAppWithMail({
   displaySize: '1500x1000',
+  settings: {
+    appSettings: {
+      hasCompletedFirstRun: true,
+      privacy: { trustedSenders: ['ann@shop.example'], trustedImageDomains: ['gmail.com'] },
+    },
+  },
   mails: [
     PASSED + mailFrom('news@shop.example', textPart('Hello'), 'Genuine'),
     mailFrom('help@evil.example', textPart(LURE, 'text/html'), 'Locked'),
+    withPicture('ann@shop.example', 'By Ann'),
+    FAILED + withPicture('ann@shop.example', 'By a forger'),
+    withPicture('stranger@gmail.com', 'By anybody'),
   ],
 })
 after(close)
@@ -40,6 +52,31 @@ test('a lying link raises the banner, shows its real host and asks before it ope
     await main.click('button', 'Cancel')
     await shows('Open this link', false)
   }
+})
+
+test('the pictures of a trusted sender load, but not those of a forger, in Junk or of anybody at a free mail service', async () => {
+  const frameAllows = (sources: string) =>
+    main.until(
+      `document.querySelector('iframe')?.contentDocument?.head?.innerHTML.includes('img-src ${sources}')`,
+    )
+  const keepsBack = async (subject: string) => {
+    await openMail('By Ann')
+    await frameAllows('data: https:')
+    await openMail(subject)
+    await main.sees('button', 'Show images')
+    await frameAllows('data:;')
+  }
+  await keepsBack('By a forger')
+  await keepsBack('By anybody')
+  await main.sees('button', 'Always from this sender')
+  assert.ok(!(await main.names('button')).includes('Always from gmail.com'))
+  await openMail('By Ann')
+  await frameAllows('data: https:')
+  await main.press('Control+j')
+  await main.until(`![...document.querySelectorAll('.row')].some(row => row.innerText.includes('By Ann'))`)
+  await main.click('treeitem', 'Junk')
+  await openMail('By Ann')
+  await main.sees('button', 'Show images')
 })
 
 test('the S/MIME settings import a key file, and keep neither key nor password readable', async () => {
