@@ -98,7 +98,9 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     } catch (error) {
       // What becomes of a window whose browser ends is decided where that is noticed.
       if (this.#isDestroyed || error instanceof GoneError) return
-      if (error instanceof NoWindowsError) return leaveWithoutWindows(error.message)
+      const isBrowserMissing = !this.isOffscreen && !host.isRunning
+      if (error instanceof NoWindowsError || isBrowserMissing)
+        return leaveWithoutWindows((error as Error).message)
       console.error('A window could not be opened:', error)
       return this.destroy()
     }
