@@ -233,7 +233,8 @@ test('a forward carries the files, and a refused recipient is named', async () =
     parts.filter(({ disposition }) => disposition === 'attachment').map(({ filename }) => filename),
     ['Maße.txt', 'Screen.tiff'],
   )
-  await shows('refused these recipients: nobody@example.org')
+  await shows('Refused: nobody@example.org')
+  await inMain(`channelAPI.invoke('outbox:list').then(([{ id }]) => channelAPI.invoke('outbox:delete', id))`)
 })
 
 test('a forward that nobody touched leaves no draft', async () => {
