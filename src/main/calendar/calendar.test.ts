@@ -24,7 +24,7 @@ import { startRadicale } from '#test/servers/radicale.ts'
 import { startWebService } from '#test/servers/webService.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { calDAVAccounts } from './caldav/CalDAVSettingsPolicy.ts'
-import { processCalDAVWriteQueue } from './caldav/CalDAVWriteQueue.ts'
+import { processCalDAVWriteQueue, retryCalDAVQueue } from './caldav/CalDAVWriteQueue.ts'
 import { discardCalDAVQueue, getCalDAVQueueStatus } from './caldav/pendingWrites.ts'
 import type { CalDAVAccount } from './channels.ts'
 import { laterWordOnEvent } from './replies/laterWord.ts'
@@ -303,6 +303,32 @@ test('an event that the server has filed under another name is the one that chan
   assert.equal(await entry(uid), '')
   await (await receive({ uid, sequence: 2, method: 'CANCEL' })).byRule()
   assert.deepEqual([await entry('by-server'), Boolean(await entry('longer'))], ['', true])
+  await account.settled()
+})
+
+test('an event that the server has filed under another name is declined there, though its first search fails', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'busy'
+  const place = '/work/by-server.ics'
+  const found = `<multistatus xmlns="DAV:"><response><href>${place}</href></response></multistatus>`
+  const answers = [503, found]
+  const service = await startWebService({
+    'REPORT /work/': () => answers.shift(),
+    [`GET ${place}`]: () => invitationText({ uid, attendee: account.user }),
+    [`DELETE ${place}`]: () => 204,
+  })
+  const [calendars] = calDAVAccounts() as [CalDAVAccount]
+  t.after(() => {
+    service.stop()
+    saveConfig('caldav', true, { accounts: [calendars] })
+  })
+  const moved = calendars.calendars.map(calendar => ({ ...calendar, url: `${service.url}/work/` }))
+  saveConfig('caldav', true, { accounts: [{ ...calendars, calendars: moved }] })
+  await (await receive({ uid })).answer('DECLINED')
+  await until(() => getCalDAVQueueStatus()[0]?.lastStatus === 503)
+  await retryCalDAVQueue()
+  await until(() => getCalDAVQueueStatus().length === 0)
+  assert.equal(service.to(`DELETE ${place}`).length, 1)
   await account.settled()
 })
 

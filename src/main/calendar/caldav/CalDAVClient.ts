@@ -162,20 +162,23 @@ interface PlacedEntry {
   entry: StoredEntry | null
 }
 
-/** An event by its UID: at `url`, or where another program or the server itself has put it in the same calendar. */
-export async function findEvent(account: CalDAVCredentials, url: URL, uid: string): Promise<PlacedEntry> {
+/**
+ * An event by its UID: at `url`, or where another program or the server itself has put it in the same calendar. Some servers
+ * never manage to search: with `mayMiss` the event then counts as new.
+ */
+export async function findEvent(
+  account: CalDAVCredentials,
+  url: URL,
+  uid: string,
+  mayMiss: boolean,
+): Promise<PlacedEntry> {
   const entry = await getEvent(account, url)
   if (entry) return { url, entry }
   const calendar = new URL('.', url)
-  const wanted = uid.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
-  const answer = await calDAVRequest(account, calendar, {
-    method: 'REPORT',
-    headers: { Depth: '1', 'Content-Type': 'application/xml; charset=utf-8' },
-    body: `<?xml version="1.0" encoding="utf-8"?><c:calendar-query ${NAMESPACES}><d:prop><d:getetag/></d:prop><c:filter><c:comp-filter name="VCALENDAR"><c:comp-filter name="VEVENT"><c:prop-filter name="UID"><c:text-match>${wanted}</c:text-match></c:prop-filter></c:comp-filter></c:comp-filter></c:filter></c:calendar-query>`,
-    maxBytes: MAX_PROPERTIES_BYTES,
-  }).catch(() => null) // Not every server can search, or does so in time.
-  const found = answer && isSuccess(answer.status) ? findElements(parseXml(answer.body), 'response') : []
-  const hrefs = found.map(response => findText(response, 'href')).filter(Boolean)
+  const hrefs = await searchUid(account, calendar, uid).catch(error => {
+    if (mayMiss) return []
+    throw error
+  })
   // The text may also stand inside of other UIDs.
   for (const href of hrefs.slice(0, MAX_UIDS_READ)) {
     const place = checkedAddress(account, href, calendar)
@@ -183,6 +186,21 @@ export async function findEvent(account: CalDAVCredentials, url: URL, uid: strin
     if (other?.ics && uidOf(other.ics) === uid) return { url: place, entry: other }
   }
   return { url, entry: null }
+}
+
+/** Throws when a later search may tell more. */
+async function searchUid(account: CalDAVCredentials, calendar: URL, uid: string): Promise<string[]> {
+  const wanted = uid.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+  const answer = await calDAVRequest(account, calendar, {
+    method: 'REPORT',
+    headers: { Depth: '1', 'Content-Type': 'application/xml; charset=utf-8' },
+    body: `<?xml version="1.0" encoding="utf-8"?><c:calendar-query ${NAMESPACES}><d:prop><d:getetag/></d:prop><c:filter><c:comp-filter name="VCALENDAR"><c:comp-filter name="VEVENT"><c:prop-filter name="UID"><c:text-match>${wanted}</c:text-match></c:prop-filter></c:comp-filter></c:comp-filter></c:filter></c:calendar-query>`,
+    maxBytes: MAX_PROPERTIES_BYTES,
+  })
+  const failure = isSuccess(answer.status) ? null : statusFailure(answer)
+  if (failure?.transient) throw failure
+  const found = failure ? [] : findElements(parseXml(answer.body), 'response')
+  return found.map(response => findText(response, 'href')).filter(Boolean)
 }
 
 function uidOf(ics: string): string | undefined {

@@ -104,7 +104,8 @@ function resolveTarget(row: PendingWrite): CalDAVAccount | string {
 
 async function deliver(row: PendingWrite, account: CalDAVAccount): Promise<WriteOutcome> {
   const place = `${row.calendarUrl.replace(/\/+$/, '')}/${calDAVResourceName(row.uid)}`
-  const { url, entry } = await findEvent(account, checkedAddress(account, place), row.uid)
+  const hasFailed = row.attempts > 0
+  const { url, entry } = await findEvent(account, checkedAddress(account, place), row.uid, hasFailed)
   const facts = entry && calendarEventFacts(entry.ics)
   const isSingleDate = row.action === 'put' && holdsOnlySingleDates(row.ics)
   if (isSingleDate && !entry?.ics) {
