@@ -72,6 +72,25 @@ test('what comes directly and through a list is one mail, whichever is first', a
   }
 })
 
+test('a mail whose files a list has taken away does not stand for the whole one', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  const file = ['Content-Type: application/pdf; name=plan.pdf', '', 'The plan. '.repeat(50)]
+  const whole = testMail({
+    subject: 'Plan',
+    body: ['--b', '', 'See the plan.', '--b', ...file, '--b--'].join('\r\n'),
+    headers: { ...BOTH, 'Content-Type': 'multipart/mixed; boundary=b' },
+  })
+  const body = 'See the plan.\r\nA file was taken away.'
+  const listed = testMail({ subject: 'Plan', body, headers: { ...BOTH, 'List-Id': '<walks.lists.x>' } })
+  for (const mail of [whole, listed]) {
+    await account.append('INBOX', mail)
+    await account.sync()
+  }
+  await setTagOnMail(account.rows('INBOX')[0]!.pid, newTag('Whole'), true)
+  assert.deepEqual(tagged(account, 'INBOX').sort(), ['Plan', 'Plan:Whole'])
+})
+
 test('two mails of two accounts that share a Message-ID stay two in any account that takes both', async () => {
   const local = ensureLocalMailboxPath(['Taken'])
   assert.ok(local.ok)

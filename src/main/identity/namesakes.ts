@@ -111,11 +111,12 @@ function isOwnMailBack(mail: NewMail, role: string | null | undefined, other: Na
 
 /**
  * Who is in To or Cc beside a list gets the mail twice. The list writes its headers, often its own sender too, and a few
- * lines below the text.
+ * lines below the text. Where it takes away files or formatting, its copy must not be shown in place of the other one.
  */
 function isCopyOfList(mail: NewMail, other: NewMail): boolean {
   if (Boolean(mail.is_newsletter) === Boolean(other.is_newsletter)) return false
   const [listed, direct] = mail.is_newsletter ? [mail, other] : [other, mail]
+  if (Number(listed.size) < Number(direct.size)) return false
   return Boolean(direct.mail_preview) && String(listed.mail_preview).startsWith(String(direct.mail_preview))
 }
 
