@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import { type AppWindow, startApp } from '#test/app.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { startLineProxy } from '#test/servers/lineProxy.ts'
@@ -111,6 +112,31 @@ test('a draft is not replaced by what its window had handed over before it was s
   const draft = await call<{ subject: string }>(await app.window(), 'emailAPI.getMailForMailPid', pid)
   assert.equal(draft.subject, 'Half of it and the rest')
   await closeComposeWindows()
+})
+
+test('an undo that comes before the window of the mail is gone goes on with its draft', async () => {
+  const main = await app.window()
+  await call(main, 'windowAPI.openComposeMailWindow', { type: 'new' })
+  const compose = await app.window('compose-mail')
+  const mail = { mail_account_id: accountId, subject: 'Hasty' }
+  const { pid: draftPid } = await call<{ pid: number }>(compose, 'emailAPI.saveDraftMail', mail)
+  const sent = { ...mail, from: user, to: '["bob@example.org"]', mail_body: '<p>Text</p>', delaySeconds: 600 }
+  const { sendId } = await call<{ sendId: string }>(compose, 'smtpAPI.scheduleDelayedSend', {
+    ...sent,
+    draftPid,
+  })
+  const undone = call(main, 'smtpAPI.cancelDelayedSend', sendId)
+  await delay(300)
+  await compose.close()
+  assert.deepEqual(await undone, { ok: true })
+  await app.window('Pendravell: Hasty')
+  const drafts = await main.evaluate(`emailAPI.loadMailAccountsFromDB()
+    .then(accounts => accounts.flatMap(({ mailboxes }) => mailboxes).find(({ path }) => path === 'Drafts'))
+    .then(folder => emailAPI.getMailsByMailboxIdPaged(folder.id))
+    .then(mails => mails.filter(({ subject }) => subject === 'Hasty').map(({ pid }) => pid))`)
+  assert.deepEqual(drafts, [draftPid])
+  await closeComposeWindows()
+  await call(main, 'emailAPI.deleteDraftMail', draftPid)
 })
 
 test('an undo sends nothing and hands the mail to a compose window, which it outlives', async () => {

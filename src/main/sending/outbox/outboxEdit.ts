@@ -7,6 +7,8 @@ import { claimDraftWindow, draftWindowFor } from '#main/compose/windows/DraftWin
 import { parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
+import type { AppWindow } from '#platform/types.ts'
 import type { ContentProtection, SendAttachment } from '../channels.ts'
 import { withoutPassphrase } from '../crypto/sendCryptoOptions.ts'
 import { contentProtection } from '../protection/confidential.ts'
@@ -21,17 +23,20 @@ import {
 } from './OutboxDAO.ts'
 import { writtenTextOf } from './outboxTexts.ts'
 
+const CLOSING_MS = 3_000
+
 /**
  * Takes a waiting mail back into a compose window; false when it is being sent. The row goes
  * only once the page has the mail, so a window that fails to load does not take the only copy along.
  */
-export function reopenOutboxItemInCompose(row: OutboxRow): boolean {
+export async function reopenOutboxItemInCompose(row: OutboxRow): Promise<boolean> {
   if (!markOutboxRowEditing(row.id)) return false
   let handedOver = false
   const release = () =>
     guarded('[OutboxEdit] could not release the item:', () => releaseReopenedOutboxItem(row.id, handedOver))
   holdReopenedOutboxItem(row.id)
   try {
+    await windowClosed(draftWindowFor(row.draft_pid))
     const payload = buildEditOutboxPayload(row)
     const draftProtection = contentProtection(payload)
     if (draftWindowFor(payload.draftPid)) {
@@ -51,6 +56,12 @@ export function reopenOutboxItemInCompose(row: OutboxRow): boolean {
     throw error
   }
   return true
+}
+
+/** After a quick undo, the window that has sent the mail still holds its draft. */
+async function windowClosed(window: AppWindow | null): Promise<void> {
+  if (window)
+    await withTimeout(new Promise<void>(resolve => window.once('closed', resolve)), CLOSING_MS, () => {})
 }
 
 /**

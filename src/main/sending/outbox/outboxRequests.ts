@@ -38,11 +38,11 @@ export const outboxRequests = {
     return { ok: true }
   },
 
-  'outbox:edit': (_event, id) => {
+  'outbox:edit': async (_event, id) => {
     const row = getOutboxItemForEdit(id)
     if (!row) return { ok: false, error: 'not_found' }
     endDelay(row.id)
-    return reopenOutboxItemInCompose(row) ? { ok: true } : { ok: false, error: 'sending' }
+    return (await reopenOutboxItemInCompose(row)) ? { ok: true } : { ok: false, error: 'sending' }
   },
 
   'list-delayed-sends': () => listDelayedSends(),
@@ -58,9 +58,9 @@ function endDelay(id: number): void {
   if (cancelDelayedSendTimer(id)) broadcast('delayed-send-cancelled', { id: String(id) })
 }
 
-function undoSend(id: number): Done {
+async function undoSend(id: number): Promise<Done> {
   const row = cancelDelayedSendTimer(id) && getOutboxItemForEdit(id)
-  if (!row || !reopenOutboxItemInCompose(row))
+  if (!row || !(await reopenOutboxItemInCompose(row)))
     return { ok: false, error: 'Send not found or already completed' }
   broadcast('delayed-send-cancelled', { id: String(id) })
   return { ok: true }
