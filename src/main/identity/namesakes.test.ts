@@ -50,7 +50,8 @@ test('two mails that share a Message-ID stay two, whatever the id is made of', a
 const BOTH = { 'Message-ID': '<both@x>' }
 
 test('what comes directly and through a list is one mail, whichever is first', async () => {
-  const direct = testMail({ subject: 'Plan', body: 'We meet at noon.', headers: BOTH })
+  const to = { ...BOTH, To: 'alice@example.test, walks@lists.x' }
+  const direct = testMail({ subject: 'Plan', body: 'We meet at noon.', headers: to })
   const headers = { ...BOTH, From: 'Bob via walks <walks@lists.x>', 'List-Id': '<walks.lists.x>' }
   const body = 'We meet at noon.\r\n____\r\nwalks mailing list'
   const listed = testMail({ subject: '[walks] Plan', body, headers })
@@ -70,6 +71,22 @@ test('what comes directly and through a list is one mail, whichever is first', a
     const [thread, ...others] = new Set(account.rows('INBOX').map(row => row.thread_id))
     assert.ok(thread && others.length === 0, 'they are one conversation')
   }
+})
+
+test('a stranger who knows the id and the text of a mail cannot pass for the list that it went to', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  const body = 'Please pay to the account that you know.'
+  const forged = { ...BOTH, From: 'mallory@evil.example', 'List-Id': '<walks.lists.x>' }
+  for (const mail of [
+    testMail({ subject: 'Bill', body, headers: { ...BOTH, To: 'walks@lists.x' } }),
+    testMail({ subject: 'Bill', body: `${body}\r\nIt has changed.`, headers: forged }),
+  ]) {
+    await account.append('INBOX', mail)
+    await account.sync()
+  }
+  await setTagOnMail(account.rows('INBOX')[0]!.pid, newTag('Checked'), true)
+  assert.deepEqual(tagged(account, 'INBOX').sort(), ['Bill', 'Bill:Checked'])
 })
 
 test('a mail whose files a list has taken away does not stand for the whole one', async () => {

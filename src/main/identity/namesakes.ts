@@ -3,18 +3,22 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { compareMails, type MailTraits, TRAIT_COLUMNS, type TraitRow, traitsOf } from './compareMails.ts'
 import { type KnownMail, knownMailsOf } from './knownMails.ts'
 import { isFallbackMessageId, NAMESAKE_MARKER, plainMessageId } from './storedId.ts'
 
 interface NewMail extends TraitRow {
   mail_from?: unknown
+  mail_to?: unknown
+  mail_cc?: unknown
   is_newsletter?: unknown
   mail_preview?: unknown
 }
 
 /** The columns of `mails AS m` that `storedIdsFor` reads. */
-export const NAMED_MAIL_COLUMNS = `${TRAIT_COLUMNS}, m.mail_from, m.is_newsletter, m.mail_preview`
+export const NAMED_MAIL_COLUMNS = `${TRAIT_COLUMNS}, m.mail_from, m.mail_to, m.mail_cc,
+  m.is_newsletter, m.mail_preview`
 
 interface Namesake extends NewMail {
   identity: string
@@ -111,12 +115,16 @@ function isOwnMailBack(mail: NewMail, role: string | null | undefined, other: Na
 
 /**
  * Who is in To or Cc beside a list gets the mail twice. The list writes its headers, often its own sender too, and a few
- * lines below the text. Where it takes away files or formatting, its copy must not be shown in place of the other one.
+ * lines below the text. Where it takes away files or formatting, its copy must not be shown in place of the other one, and
+ * never that of a stranger who only names the mail's id.
  */
 function isCopyOfList(mail: NewMail, other: NewMail): boolean {
   if (Boolean(mail.is_newsletter) === Boolean(other.is_newsletter)) return false
   const [listed, direct] = mail.is_newsletter ? [mail, other] : [other, mail]
-  if (Number(listed.size) < Number(direct.size)) return false
+  const sender = displayedSenderAddress(listed.mail_from)
+  const people = [direct.mail_from, direct.mail_to, direct.mail_cc].flatMap(list => parseRowJsonArray(list))
+  const isKnown = sender !== null && people.some(entry => displayedSenderAddress([entry]) === sender)
+  if (!isKnown || Number(listed.size) < Number(direct.size)) return false
   return Boolean(direct.mail_preview) && String(listed.mail_preview).startsWith(String(direct.mail_preview))
 }
 
