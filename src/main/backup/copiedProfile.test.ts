@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, readdirSync, renameSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -16,25 +16,45 @@ import { noticeCopiedProfile, takeInNewerMails } from './copiedProfile.ts'
 const database = openTestDatabase()
 after(() => database.close())
 
-const lock = join(database.folder, 'instance.lock')
+const marks = () => readdirSync(database.folder).filter(name => name.startsWith('instance.mark'))
 
-function copyLock(): void {
-  renameSync(lock, `${lock}.backup`)
-  copyFileSync(`${lock}.backup`, lock)
+function copyFolder(): void {
+  for (const mark of marks().map(name => join(database.folder, name))) {
+    renameSync(mark, `${mark}.backup`)
+    cpSync(`${mark}.backup`, mark, { preserveTimestamps: true })
+    rmSync(`${mark}.backup`)
+  }
 }
 
 test('a profile folder that was copied back expects its servers to know more, once', () => {
   db.exec(`
     INSERT INTO mail_accounts (id, name) VALUES (1, 'Alice');
     INSERT INTO mails (mail_account_id, mailbox_id) VALUES (1, '1-INBOX')`)
-  writeFileSync(lock, '')
   const expects = () => {
     noticeCopiedProfile()
     return db.prepare('DELETE FROM restored_folders').run().changes > 0
   }
-  assert.deepEqual([expects(), expects()], [false, false])
-  copyLock()
+  assert.deepEqual([expects(), expects(), expects()], [false, false, false])
+  copyFolder()
   assert.deepEqual([expects(), expects()], [true, false])
+
+  // As when only the database is copied back, or the folder over the newer one.
+  const noted = "SELECT value FROM tag_keyword_meta WHERE key = 'profile_mark'"
+  const backup = db.prepare(noted).pluck().get()
+  assert.equal(expects(), false)
+  db.prepare("UPDATE tag_keyword_meta SET value = ? WHERE key = 'profile_mark'").run(backup)
+  assert.deepEqual([expects(), expects()], [true, false])
+})
+
+test('new rights or dates make no copy of a profile folder', () => {
+  noticeCopiedProfile()
+  db.exec('DELETE FROM restored_folders')
+  for (const mark of marks()) {
+    chmodSync(join(database.folder, mark), 0o600)
+    utimesSync(join(database.folder, mark), new Date(), new Date())
+  }
+  noticeCopiedProfile()
+  assert.equal(db.prepare('SELECT count(*) FROM restored_folders').pluck().get(), 0)
 })
 
 test('what went into Local Folders after the backup is taken in when the old profile is copied over the newer one', async () => {
@@ -44,7 +64,7 @@ test('what went into Local Folders after the backup is taken in when the old pro
   const deletedBefore = await storeRawMessage(Buffer.from(testMail({ subject: 'Deleted' })))
   await storeRawMessage(Buffer.from(testMail({ subject: 'Newer' })))
   utimesSync(join(localMailStoreDir(), deletedBefore.file), new Date(0), new Date(0))
-  copyLock()
+  copyFolder()
   noticeCopiedProfile()
   const cleanUp = () => cleanupOrphanedLocalMailFiles({ now: Date.now() + 100 * 3_600_000 })
   assert.equal((await cleanUp()).removed, 0)

@@ -1,5 +1,6 @@
-import { statSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { expectNewerFiles, takeNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
@@ -7,28 +8,53 @@ import { app } from '#platform/app.ts'
 import { expectNewerServer } from './full/heldQueues.ts'
 import { importRawMessageToLocalFolder } from './mailImport/LocalMailImport.ts'
 
-const NOTED = 'profile_lock_changed_at'
+const NOTED = 'profile_mark'
 
 /**
- * A profile folder that was copied back from a backup, or to another computer, is older than its servers. The file of the
- * instance lock tells: nobody ever writes to it, so its time of change is that of its creation, and every copy gets a new one.
+ * A profile folder that was copied back from a backup, or to another computer, is older than its servers. Each start
+ * makes a new mark beside the database and notes which file that is. No copy is the same file, and an old database
+ * that is copied over a newer one names a mark that has gone.
  */
 export function noticeCopiedProfile(): void {
-  const path = join(app.getPath('userData'), 'instance.lock')
-  const lock = statSync(path, { bigint: true, throwIfNoEntry: false })
-  if (!lock) return
-  const changedAt = String(lock.ctimeNs)
-  const noted = db.prepare('SELECT value FROM tag_keyword_meta WHERE key = ?').pluck().get(NOTED)
-  if (noted === changedAt) return
-  db.transaction(() => {
-    if (noted) {
+  // Two names take turns, since the noted mark must stay until the next one is noted.
+  const marks = ['instance.mark1', 'instance.mark2'].map(name => join(app.getPath('userData'), name))
+  const noted = db
+    .prepare<[string], string>('SELECT value FROM tag_keyword_meta WHERE key = ?')
+    .pluck()
+    .get(NOTED)
+  const present = marks.find(mark => noted && isSameFile(noted, identityOf(mark)))
+  const next = marks.find(mark => mark !== present)!
+  makeAnew(next)
+  const isCopied = noted !== undefined && !present
+  commitDurably(() => {
+    if (isCopied) {
       const lastUsed = db.prepare('SELECT max(complete_at) FROM folder_readings').pluck().get()
       if (lastUsed) expectNewerFiles(Number(lastUsed))
       expectNewerServer(db)
     }
-    db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTED, changedAt)
-  })()
-  if (noted) console.info('[startup] the profile folder was copied, and its servers may know more by now')
+    const note = db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)')
+    note.run(NOTED, identityOf(next))
+  })
+  if (present) rmSync(present)
+  if (isCopied) console.info('[startup] the profile folder was copied, and its servers may know more by now')
+}
+
+function makeAnew(path: string): void {
+  rmSync(path, { force: true })
+  const file = openSync(path, 'w')
+  fsyncSync(file)
+  closeSync(file)
+}
+
+function identityOf(path: string): string {
+  const file = statSync(path, { bigint: true, throwIfNoEntry: false })
+  return file ? `${file.ino}/${file.birthtimeNs} ${file.ctimeNs}` : ''
+}
+
+/** New rights change the second part, and some encrypted or network folders number their files anew each time. */
+function isSameFile(noted: string, found: string): boolean {
+  const parts = found.split(' ')
+  return noted.split(' ').some((part, index) => part === parts[index])
 }
 
 /** The mails that went into Local Folders after the backup, where the old profile folder was copied over the newer one. */
