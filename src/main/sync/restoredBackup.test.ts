@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
+import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
 import { assertSameAsServer, startGmailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
@@ -42,6 +43,7 @@ test('what a backup was restored for is kept in Local Folders, and nothing that 
   ])
     await account.append('INBOX', mail)
   await account.append('Projects/Old', testMail({ subject: 'Plan' }))
+  await account.append('Drafts', testMail({ subject: 'Received' }))
   await account.sync()
 
   // All this came after the backup.
@@ -49,6 +51,7 @@ test('what a backup was restored for is kept in Local Folders, and nothing that 
   await change(account, 'INBOX', 'Unnamed moved', 'Archive')
   await change(account, 'INBOX', 'Moved', 'Archive')
   await change(account, 'INBOX', 'Gone')
+  await change(account, 'Drafts', 'Received')
   await (await account.other('INBOX')).mailboxDelete('Projects/Old')
   holdRestoredQueues(db)
 
@@ -59,10 +62,13 @@ test('what a backup was restored for is kept in Local Folders, and nothing that 
     await account.sync()
     assert.deepEqual(kept(), {
       'Restored emails': ['Gone', 'Unnamed gone'],
+      'Restored emails/Drafts': ['Received'],
       'Restored emails/Projects/Old': ['Plan'],
     })
     await assertSameAsServer(account, 'INBOX')
     await assertSameAsServer(account, 'Archive')
+    await runDraftRetryPass()
+    assert.deepEqual(await account.onServer('Drafts'), [])
   }
   const text = db.prepare("SELECT mail_body FROM mails WHERE subject = 'Gone'").pluck().get()
   assert.match(String(text), /The text of Gone/)

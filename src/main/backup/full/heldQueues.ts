@@ -9,14 +9,15 @@ const RESTORED_MARKER = 'backup:restored'
 /**
  * The first sync would take a draft that has left the server since, and it may be what the backup was restored for.
  * Without a UID it stays and goes up again, unless the server has it after all, or its mail in Sent. A sync knows its
- * copy by the plain id, which a draft that once had a twin may lack.
+ * copy by the plain id, which a draft that once had a twin may lack. A received mail that lies in Drafts has no flag of one,
+ * and would go up as a new mail in its sender's name.
  */
 const RELEASE_DRAFTS = `
   UPDATE mails AS m SET uid = NULL, uid_validity = NULL, message_id = iif(EXISTS (
     SELECT 1 FROM mails AS twin
     WHERE twin.mailbox_id = m.mailbox_id AND twin.mail_identity = m.mail_identity AND twin.pid <> m.pid
   ), m.message_id, ifnull(m.mail_identity, m.message_id))
-  WHERE mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'drafts')
+  WHERE mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'drafts') AND flags LIKE '%draft%'
     AND mail_account_id NOT IN (SELECT id FROM mail_accounts WHERE account_type = 'local') AND NOT ${IS_ONLY_HERE}`
 
 /** For a database that is older than what its servers have by now: nothing may be lost or done a second time for that. */
