@@ -133,6 +133,12 @@ test('the mails of a closed account are exported as this computer has them, and 
   assert.match(readFileSync(chosen, 'utf8'), /The text of Text\..*^Subject: File/ms)
   account.proxy.clear()
   assert.partialDeepStrictEqual(await exported(), { success: true, mailCount: 2, errorCount: 0 })
+
+  // Its server is gone, and not just for the moment.
+  await account.proxy.stop()
+  assert.equal((await exported()).success, false)
+  db.prepare('UPDATE mail_accounts SET synced_at = unixepoch() - 3 * 24 * 3600 WHERE id = ?').run(account.id)
+  assert.partialDeepStrictEqual(await exported(), { success: true, mailCount: 1, errorCount: 1 })
 })
 
 test('an export counts the mails of Local Folders whose files it lacks', async () => {

@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { Connection } from '#main/database/connection.ts'
 import { hasColumn } from '#main/database/schemaProbes.ts'
+import { MAY_BE_CLOSED } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { inThreadIf, inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import { CACHE_HKDF_INFO, openBufferSync } from '#main/security/LocalMailCrypto.ts'
 import { isLong } from './longFiles.ts'
@@ -26,13 +27,13 @@ import {
 // works on the cache before the database is open.
 
 /**
- * For a row `a` of `attachments`: no server has this file, so its cached copy must stay. Nor may one whose account has
- * not been synced for two days: the user may have left the university that it belongs to.
+ * For a row `a` of `attachments`: no server has this file, so its cached copy must stay. Nor may one have it that the user
+ * has left, such as that of a university.
  */
 export const ONLY_COPY_SQL = `(ifnull(a.part_id, '') GLOB 'TNEF:*' OR EXISTS (
   SELECT 1 FROM mails m JOIN mail_accounts ma ON ma.id = m.mail_account_id
   WHERE m.pid = a.mail_pid
-    AND (ma.account_type = 'local' OR abs(unixepoch() - ma.synced_at) > 2 * 24 * 3600)))`
+    AND (ma.account_type = 'local' OR ${MAY_BE_CLOSED})))`
 
 export const FORGET_COPY_SQL =
   'UPDATE attachments SET cached_path = NULL, cached_at = NULL, cache_size = NULL WHERE id = @id'

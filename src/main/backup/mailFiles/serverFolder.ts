@@ -8,6 +8,7 @@ import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
+import { mayBeClosed } from '#main/localCopy/accounts/MailAccountDAO.ts'
 
 const BLOCK_SIZE = 50
 const FETCH_QUERY = { source: true, envelope: true, flags: true, internalDate: true }
@@ -17,7 +18,7 @@ const LOSSES_OF_ONE_MAIL = 3
 const FIRST_PAUSE_MS = 1_000
 
 export class NoConnectionError extends Error {}
-/** The server does not let the account in, and may never do so again. */
+/** The server does not let the account in or has not answered for days, and may never do so again. */
 export class ShutOutError extends NoConnectionError {}
 
 /** Gets null for a mail that the server does not hand out. What it throws ends the reading. */
@@ -30,10 +31,10 @@ export async function forEachServerMessage(
   take: TakeMessage,
 ): Promise<void> {
   const reading = new FolderReading(take)
-  const whenRefused = ({ cause }: { cause: string }) =>
-    Promise.reject(
-      reading.canGoOn || !isPermanentLeaseFailure(cause) ? new NoConnectionError() : new ShutOutError(),
-    )
+  const whenRefused = ({ cause }: { cause: string }) => {
+    const isShutOut = !reading.canGoOn && (isPermanentLeaseFailure(cause) || mayBeClosed(accountId))
+    return Promise.reject(isShutOut ? new ShutOutError() : new NoConnectionError())
+  }
   const readOn = (client: ImapFlow) => withMailboxLock(client, path, () => reading.goOn(client))
   for (let losses = 0; ; ) {
     const before = reading.left

@@ -178,6 +178,16 @@ export function noteAccountSynced(accountId: number): void {
   `).run(accountId)
 }
 
+/** For a row `ma` of `mail_accounts`: its server has not been reached for two days, and may be gone for good. */
+export const MAY_BE_CLOSED = 'abs(unixepoch() - ma.synced_at) > 2 * 24 * 3600'
+
+export function mayBeClosed(accountId: number): boolean {
+  return (
+    db.prepare(`SELECT 1 FROM mail_accounts ma WHERE id = ? AND ${MAY_BE_CLOSED}`).get(accountId) !==
+    undefined
+  )
+}
+
 /** Accounts that the list leaves out keep their place number. */
 export function reorderMailAccounts(accountIds: readonly number[]): boolean {
   try {
