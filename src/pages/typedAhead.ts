@@ -38,7 +38,7 @@ let holdForOther: (event: KeyboardEvent) => void = () => {}
 window.addEventListener('keydown', ({ code }) => down.add(code), true)
 window.addEventListener('keyup', comeUp, true)
 
-/** For a frame's `keydown` and `keyup`, before anything else: its keys don't come by the window. */
+/** For a frame's `keydown` and `keyup`, before anything else: its keys don't come by the window, unless it passes them on. */
 export function takeFrameKey(event: KeyboardEvent): void {
   if (event.type === 'keyup') return comeUp(event)
   down.add(event.code)
@@ -52,7 +52,8 @@ function comeUp(event: KeyboardEvent): void {
 
 /** Takes the key from the page. */
 function hold(event: KeyboardEvent, keys: KeyPress[]): void {
-  if (!event.isTrusted || event.isComposing || NOT_ALONE.test(event.key)) return
+  const isPressed = event.isTrusted || event.target instanceof HTMLIFrameElement
+  if (!isPressed || event.isComposing || NOT_ALONE.test(event.key)) return
   event.preventDefault()
   event.stopImmediatePropagation()
   // The key that opened the window may still be held.

@@ -33,11 +33,14 @@ function afterPage<K extends keyof WindowEventMap>(
   )
 }
 
+/** The page passes on what was pressed in a frame that has a process of its own, from where no report is taken. */
+const isPressed = ({ isTrusted, target }: KeyboardEvent) => isTrusted || target instanceof HTMLIFrameElement
+
 function watchKeys(): void {
   window.addEventListener(
     'keydown',
     event => {
-      if (!event.isTrusted) return
+      if (!isPressed(event)) return
       // Not left for later: a listener of the page may end the event's way.
       if (opensTools(event)) event.preventDefault()
       if (isCommandKey(event)) report({ kind: 'key', input: describeKey(event) })
@@ -45,7 +48,7 @@ function watchKeys(): void {
     true,
   )
   afterPage('keydown', event => {
-    if (!event.isTrusted) return
+    if (!isPressed(event)) return
     if (isBrowserCommand(event) || stopsLoading(event)) event.preventDefault()
     if (isCommandKey(event)) report({ kind: 'unused-key', input: describeKey(event) })
   })
