@@ -33,7 +33,8 @@ export interface AppOptions {
 
 export interface AppWindow extends Hands {
   readonly url: string
-  /** The text of every frame inside the page, such as those that show a mail. */
+  /** What an expression comes to in every frame inside the page, such as those that show a mail. */
+  inFrames<T>(expression: string): Promise<T[]>
   frameTexts(): Promise<string[]>
   /** As if the user had closed it. */
   close(): Promise<void>
@@ -284,33 +285,32 @@ function tapBrowser(socket: Socket) {
     connection.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }, sessionId) => {
       if (sessionId === pageSession) errors.push(exception?.description ?? text)
     })
+    async function inFrames<T>(expression: string): Promise<T[]> {
+      const inside = [...worlds.values()].filter(
+        ({ frameId, sessionId }) =>
+          (sessionId === pageSession || owners.get(sessionId) === pageSession) &&
+          frameId !== pages.get(pageSession)?.info.targetId,
+      )
+      const values = inside.map(({ uniqueId, sessionId }) =>
+        connection
+          .call<{ result: { value: T } }>(
+            'Runtime.evaluate',
+            { expression, uniqueContextId: uniqueId, returnByValue: true },
+            sessionId,
+          )
+          .then(({ result }) => [result.value])
+          .catch(() => []),
+      )
+      return (await Promise.all(values)).flat()
+    }
+
     return {
       ...createHands(call, errors),
       get url() {
         return pages.get(pageSession)?.info.url ?? ''
       },
-      async frameTexts() {
-        const inside = [...worlds.values()].filter(
-          ({ frameId, sessionId }) =>
-            (sessionId === pageSession || owners.get(sessionId) === pageSession) &&
-            frameId !== pages.get(pageSession)?.info.targetId,
-        )
-        const texts = inside.map(({ uniqueId, sessionId }) =>
-          connection
-            .call<{ result: { value: string } }>(
-              'Runtime.evaluate',
-              {
-                expression: 'document.body?.innerText ?? ""',
-                uniqueContextId: uniqueId,
-                returnByValue: true,
-              },
-              sessionId,
-            )
-            .then(({ result }) => [result.value])
-            .catch(() => []),
-        )
-        return (await Promise.all(texts)).flat()
-      },
+      inFrames,
+      frameTexts: () => inFrames<string>(`document.body?.innerText ?? ''`),
       async close() {
         await call('Page.close')
       },

@@ -126,9 +126,9 @@ interface PageWindow {
  */
 async function windowOpener(browser: BrowserConnection): Promise<() => Promise<PageWindow>> {
   let next = Promise.withResolvers<PageWindow>()
-  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) =>
-    next.resolve({ targetId, sessionId }),
-  )
+  browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type, targetId } }) => {
+    if (type === 'page') next.resolve({ targetId, sessionId })
+  })
   await browser.call('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: false,
@@ -192,6 +192,8 @@ async function openPage(
     (params: P, session?: string) => {
       if (session === sessionId) listener(params)
     }
+  /** The sessions of the frames that have processes of their own. */
+  const frames = new Set<string>()
 
   browser.on(
     'Fetch.requestPaused',
@@ -203,9 +205,16 @@ async function openPage(
     }),
   )
   browser.on(
-    'Runtime.exceptionThrown',
-    own(({ exceptionDetails: { exception, text } }) => errors.push(exception?.description ?? text)),
+    'Target.attachedToTarget',
+    own(({ sessionId }) => {
+      frames.add(sessionId)
+      browser.tell('Runtime.enable', {}, sessionId)
+    }),
   )
+  browser.on('Target.detachedFromTarget', ({ sessionId }) => frames.delete(sessionId))
+  browser.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }, session = '') => {
+    if (session === sessionId || frames.has(session)) errors.push(exception?.description ?? text)
+  })
   browser.on(
     'Runtime.consoleAPICalled',
     own(({ type, args }) => {
@@ -233,6 +242,12 @@ async function openPage(
         source: `localStorage.setItem('qx.boot', ${JSON.stringify(options.bootCache)})`,
       }),
     call('Emulation.setFocusEmulationEnabled', { enabled: true }),
+    call('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: 'iframe' }],
+    }),
     resize(width, height),
     look({ dark }),
   ])
@@ -305,6 +320,19 @@ async function openPage(
     push,
     resize,
     look,
+
+    /** What an expression comes to in each frame that has a process of its own. */
+    async inFrames<T>(expression: string): Promise<T[]> {
+      const params = { expression, returnByValue: true, awaitPromise: true }
+      const values = [...frames].map(frame =>
+        browser
+          .call<{ result: { value: T } }>('Runtime.evaluate', params, frame)
+          .then(({ result }) => [result.value])
+          // It may be gone by now.
+          .catch(() => []),
+      )
+      return (await Promise.all(values)).flat()
+    },
 
     /** The page may have done so itself. */
     async close(): Promise<void> {

@@ -1,7 +1,7 @@
 import type Squire from 'squire-rte'
 import { beginningOf } from '#main/bodies/shared/textBeginning.ts'
-import { type Filling, fillInPortions } from '#pages/reading/frame/portions.ts'
 import { named, whole } from './pictures.ts'
+import { type Filling, fillInPortions } from './portions.ts'
 import { readerOf } from './readOut.ts'
 
 /**

@@ -70,8 +70,19 @@ async function openFolder(bodies: string[], answers: Answers = {}, flags = '["se
 const openRow = (page: TestPage) =>
   page.evaluate(`document.querySelector('.mail-list [role=option]').click()`)
 const FRAMES = `[...document.querySelectorAll('.mail-frame iframe')]`
+
+/** What an expression comes to in the document of each open mail, whatever process that lives in. */
+async function inMails<T>(page: TestPage, expression: string): Promise<T[]> {
+  const here = `${FRAMES}.flatMap(({ contentDocument: document }) => (document?.body ? [${expression}] : []))`
+  const away = `document.querySelector('style') ? [${expression}] : []`
+  return [...(await page.evaluate<T[]>(here)), ...(await page.inFrames<T[]>(away)).flat()]
+}
+
+const inMail = async <T>(page: TestPage, expression: string) => (await inMails<T>(page, expression))[0]!
+const untilInMail = (page: TestPage, expression: string) =>
+  eventually(async () => (await inMails(page, expression)).some(Boolean), expression)
 const frameShows = (page: TestPage, text: string) =>
-  page.until(`${FRAMES}.some(frame => frame.contentDocument.body?.innerText.includes('${text}'))`)
+  untilInMail(page, `document.body.innerText.includes('${text}')`)
 const arrive = (text: string) =>
   db.prepare('UPDATE mails SET mail_body = @text, mail_preview = @text').run({ text })
 
@@ -143,19 +154,17 @@ test('a very long mail shows its beginning until the user wants it whole', async
   await openRow(page)
   await frameShows(page, 'Line 999 of it')
   assert.doesNotMatch(await page.evaluate('document.body.innerText'), /could not be decrypted/)
-  const LAST = `[...${FRAMES}[0].contentDocument.querySelectorAll('.line')].at(-1).textContent`
-  assert.notEqual(await page.evaluate(LAST), 'Line 29999 of it')
+  const LAST = `[...document.querySelectorAll('.line')].at(-1)?.textContent`
+  assert.notEqual(await inMail(page, LAST), 'Line 29999 of it')
   await page.sees('button', 'Load full email')
   const PLACE = `document.querySelector('.scroller').scrollTop`
   const place = await page.evaluate<number>(PLACE)
   assert.ok(place > 1_000)
   await page.click('button', 'Load full email')
-  await page.until(`${LAST} === 'Line 29999 of it'`)
+  await untilInMail(page, `${LAST} === 'Line 29999 of it'`)
   // Without the button the pane is a little shorter.
   assert.ok((await page.evaluate<number>(PLACE)) > place - 100, 'the user reads on where the beginning ended')
-  await page.until(
-    `${FRAMES}[0].contentDocument.body.lastChild.getBoundingClientRect().bottom <= ${FRAMES}[0].offsetHeight`,
-  )
+  await untilInMail(page, 'document.body.lastChild.getBoundingClientRect().bottom <= innerHeight')
 })
 
 test('a long draft shows what was saved last', async () => {
@@ -229,16 +238,18 @@ test('a window of its own that is closed while its mail moves stays until the ma
   await page.close()
 })
 
-test('a long mail is cleaned in a process of its own, and comes out as a short one does', async () => {
+test('a long mail is cleaned in a process of its own, and is shown and printed as a short one is', async () => {
   const mail = `<html dir="ltr" lang="en"><style><!-- /* <b> */ .a > b { color: red } --></style><body class="news" style="margin: 4px" onload="top.hacked = 1">
     <p id="one" data-x="1" aria-label="A">One &amp; <b onclick="top.hacked = 1">two</b><!-- no --><script>top.hacked = 1</script></p>
     <table border="1" background="https://a.example/b"><tr><td colspan="2" style="height: 50vh; filter: blur(9px)">x</table><form action="https://a.example"><p>In a form</form>
     <a href="javascript:top.hacked = 1" target="_top">Run</a><a href="https://a.example/?a&amp;b">Go</a><img src="cid:c" srcset="x 2x" alt="'&quot;">
     <svg><g onload="top.hacked = 1"></g></svg><pre>\n  a\n\n b</pre><details open><summary>S</summary></details><custom-one is="x">C</custom-one>`
   const shown: string[] = []
+  const printed: string[] = []
   for (const length of [0, 120_000]) {
     const page = await openFolder([`${mail}<hr><i>${'Much more. '.repeat(length / 10)}`], {
       'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
+      'print-mail': ({ html }) => printed.push(html.replace(/<hr>.*/s, '')) > 0,
     })
     await page.evaluate(`{
       const Channel = MessageChannel
@@ -246,42 +257,54 @@ test('a long mail is cleaned in a process of its own, and comes out as a short o
       window.MessageChannel = function () { sentAway++; return new Channel() }
     }`)
     await openRow(page)
-    await page.until(`${FRAMES}[0]?.contentDocument.querySelector('hr + i')`)
-    await page.until(`${FRAMES}[0].contentDocument.body.textContent.length > ${length * 1.1}`)
+    await untilInMail(page, `document.querySelector('hr + i')`)
     assert.equal(await page.evaluate('sentAway'), length > 0 ? 1 : 0)
+    await page.press('Control+p')
+    await eventually(() => printed.length > shown.length, 'the print')
     shown.push(
-      await page.evaluate(`(({ head, body }) => {
-        for (const more of body.querySelectorAll('hr ~ *')) more.remove()
-        body.style.zoom = ''
-        return head.lastElementChild.outerHTML + body.outerHTML
-      })(${FRAMES}[0].contentDocument)`),
+      await inMail(
+        page,
+        `(({ head, body }) => {
+          for (const more of body.querySelectorAll('hr ~ *')) more.remove()
+          body.style.zoom = ''
+          return head.lastElementChild.outerHTML + body.outerHTML
+        })(document)`,
+      ),
     )
     assert.equal(await page.evaluate('window.hacked'), undefined)
     assert.deepEqual(page.errors, [])
   }
   assert.match(shown[0]!, /color: red.*In a form/s)
   assert.equal(shown[1], shown[0])
+  assert.equal(printed[1], printed[0])
 })
 
-/** What the window gets in place of the answer of the frame that cleans: one list for each mail. */
-const forgeAnswers = (page: TestPage, answers: unknown[][]) =>
+/** The window gets these in place of what the next frame in a process of its own answers, and `forged` for more. */
+const forgeAnswers = (page: TestPage, answers: unknown[]) =>
   page.evaluate(`{
     const Channel = MessageChannel
-    const answers = ${JSON.stringify(answers)}
     window.MessageChannel = class {
       constructor() {
+        window.MessageChannel = Channel
         const { port1, port2 } = new Channel()
-        const forged = answers.shift()
-        if (!forged) return { port1, port2 }
-        for (const answer of forged) port2.postMessage(answer)
-        window.kept = port2
+        for (const answer of ${JSON.stringify(answers)}) port2.postMessage(answer)
+        window.forged = port2
         return { port1, port2: new Channel().port2 }
       }
     }
   }`)
 
 test('a frame that was taken over while it cleaned a mail gets nothing into the window', async () => {
-  const page = await openFolder(['Long. '.repeat(30_000)])
+  let html = ''
+  const page = await openFolder([`${'Long. '.repeat(30_000)}The end`], {
+    'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
+    'print-mail'(payload) {
+      html = payload.html
+      return true
+    },
+  })
+  await openRow(page)
+  await frameShows(page, 'The end')
   const run = 'top.hacked = 1'
   const elements = [
     ['img', 'src', 'x:', 'onerror', run, 'srcset', 'https://a.example/1'],
@@ -296,24 +319,47 @@ test('a frame that was taken over while it cleaned a mail gets nothing into the 
   ].map(([name, ...attributes]) => [2, name, attributes])
   const found = { root: {}, remotePictures: ['javascript:1'], hasOwnLook: false, isPlainText: false }
   const top = [[0, 'html', []], [1, 'body', ['onload', run]], ...elements, [2, 'p', []], [3, 'Done']]
-  await forgeAnswers(page, [[[...top, [2, 'style', []], [3, `</style><script>${run}</script>`]], found]])
-  await openRow(page)
-  await frameShows(page, 'Done')
+  await forgeAnswers(page, [[...top, [2, 'style', []], [3, `</style><script>${run}</script>`]], found])
+  await page.press('Control+p')
+  await eventually(() => html, 'the print')
+  const harmless = `<span></span><span></span><a></a>${'<span></span>'.repeat(5)}<p>Done</p>`
   assert.equal(
-    await page.evaluate(`${FRAMES}[0].contentDocument.body.innerHTML`),
-    `<img><span></span><span></span><a></a>${'<span></span>'.repeat(5)}<p>Done</p><style><\\/style><script>${run}<\\/script></style>`,
+    html,
+    `<body><div style="">${harmless}<style><\\/style><script>${run}<\\/script></style></div></body>`,
   )
-  assert.equal(await page.evaluate('window.hacked'), undefined)
   assert.deepEqual(page.errors, [])
 })
 
-test('a long mail appears as it is although the process that cleans it has died', async () => {
-  const page = await openFolder([`<p><b>Long</b></p>${'<i>Line</i> '.repeat(12_000)}`])
-  await forgeAnswers(page, [[]])
+test('a frame that was taken over while it showed a mail can neither load anything in the window nor press keys there', async () => {
+  const page = await openFolder(['Long. '.repeat(30_000)])
+  const found = { remotePictures: ['javascript:1', 'https://a.example/1'], hasOwnLook: true, isPlainText: 1 }
+  await forgeAnswers(
+    page,
+    [null, null, found, null].map(answer => ['answer', answer]),
+  )
   await openRow(page)
-  await page.until('window.kept')
-  await page.evaluate(`dispatchEvent(new Event('frame-ended'))`)
-  await page.until(`${FRAMES}[0]?.contentDocument.querySelector('p > b')`)
+  await page.sees('button', 'Show images')
+  await page.evaluate(`{
+    forged.postMessage(['background', 'red), url(https://a.example/2'])
+    forged.postMessage(['key', 'keydown', { key: 'Delete', code: 'Delete' }])
+    forged.postMessage(['constructor', 1])
+    forged.postMessage(['height', 700])
+  }`)
+  await page.until(`${FRAMES}[0].offsetHeight === 700`)
+  assert.equal(await page.evaluate(`document.querySelector('.paper').style.cssText`), '--own: transparent;')
+  assert.ok(!page.calls.some(([channel]) => channel.includes('trash')))
+  assert.deepEqual(page.errors, [])
+})
+
+test('a long mail comes back when its process ends, and as text if that ends again and again', async () => {
+  const page = await openFolder([`<p><b>Long</b></p>${'<i>Line</i> '.repeat(12_000)}`])
+  await openRow(page)
+  for (const isText of [false, false, true]) {
+    await untilInMail(page, `document.querySelector('p > b')`)
+    await page.evaluate(`${FRAMES}[0].dataset.old = ''; dispatchEvent(new Event('frame-ended'))`)
+    await page.until(`!('old' in ${FRAMES}[0].dataset)`)
+    if (isText) await page.until(`${FRAMES}[0].contentDocument?.body.innerText.startsWith('Long')`)
+  }
   assert.deepEqual(page.errors, [])
 })
 
@@ -323,19 +369,22 @@ test('a table with more cells than are laid out keeps its text in order', async 
   await openRow(page)
   // Not with the mouse: the button moves down with each portion that comes above it.
   await page.click('button', 'Load full email')
-  const TEXT = `${FRAMES}[0].contentDocument.body.innerText`
-  await page.until(`${TEXT}.endsWith('End')`)
-  const shown = [...(await page.evaluate<string>(TEXT)).matchAll(/row\s*no\.\s*(\d+);/g)]
+  const TEXT = 'document.body.innerText'
+  await untilInMail(page, `${TEXT}.endsWith('End')`)
+  const shown = [...(await inMail<string>(page, TEXT)).matchAll(/row\s*no\.\s*(\d+);/g)]
   assert.deepEqual(
     shown.map(([, n]) => Number(n)),
     [...rows.keys()],
   )
 })
 
+const PIXEL =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
 const many = (piece: (n: number) => string, length = 400) =>
   Array.from({ length }, (_, n) => piece(n)).join('')
 
-test('a long mail comes in portions, and is copied as if it had come at once', async () => {
+test('a long mail that came in portions is copied as if it had come at once', async () => {
   const rows = many(n => `<tr><td>Row ${n}</td><td><b>${n}</b> of many</td></tr>`)
   const lines = many(n => `${n % 9 ? '' : '\n'}${n % 7 ? '' : '> '}Line  ${n}\n`, 2_000)
   const html = [
@@ -354,7 +403,7 @@ test('a long mail comes in portions, and is copied as if it had come at once', a
     const page = await openFolder([body])
     await openRow(page)
     await frameShows(page, 'The end')
-    const [shown, whole] = await page.evaluate<[string, string]>(`(frame => {
+    const compare = `(frame => {
       const copied = () => {
         frame.getSelection().selectAllChildren(frame.body)
         return String(frame.getSelection())
@@ -363,214 +412,98 @@ test('a long mail comes in portions, and is copied as if it had come at once', a
       frame.body.replaceWith(frame.body.cloneNode())
       frame.body.innerHTML = ${JSON.stringify(body)}
       return [shown, copied()]
-    })(${FRAMES}[0].contentDocument)`)
+    })(document)`
+    const [shown, whole] = await inMail<[string, string]>(page, compare)
     assert.equal(shown, whole)
   }
 })
 
-test('a very long mail takes another width and other letters in steps, and what is read stays where it is', async () => {
+test('what is read of a long mail stays where it is when the mail takes another width or other letters', async () => {
   const words = (n: number) => `${n} ${'as people write them in a letter '.repeat(3 + (n % 9))}`
-  const html = [
-    `<div>${many(n => `<p>${words(n)}</p>`, 200)}</div>`,
-    `<blockquote>${many(n => `${words(n)}<br>`, 200)}</blockquote>`,
-    `<ul>${many(n => `<li>${words(n)}</li>`, 600)}</ul>`,
-    `<p>${many(words, 200)}</p><p>The end</p>`,
-  ].join('')
-  const page = await openFolder([html])
-  await openRow(page)
-  await frameShows(page, 'The end')
-  const frame = `${FRAMES}[0].contentDocument`
-  const read = `${frame}.querySelectorAll('p')[100]`
-  await page.evaluate(`${read}.scrollIntoView()`)
-  const placeOf = () =>
-    page.evaluate<number>(`${FRAMES}[0].getBoundingClientRect().top + ${read}.getBoundingClientRect().top`)
-  const place = await placeOf()
-  const [narrow, wide] = [900, 1500].map(width => () => page.resize(width, 760))
-  const largeLetters = () =>
-    page.evaluate(`document.documentElement.style.setProperty('--qx-root-font-size', '19px')`)
-  for (const change of [narrow, wide, largeLetters]) {
-    const before = await page.evaluate(`${FRAMES}[0].offsetHeight`)
-    await change!()
-    await page.until(`(({ body }) => {
-      const copy = body.cloneNode(true)
-      body.after(copy)
-      const { height } = copy.getBoundingClientRect()
-      copy.remove()
-      return Math.abs(height - ${FRAMES}[0].offsetHeight) < 2 && height !== ${before}
-    })(${frame})`)
-    assert.ok(Math.abs((await placeOf()) - place) < 40)
-  }
-  const copied = await page.evaluate<string[]>(`(frame => {
-    const copied = new DataTransfer()
-    frame.getSelection().selectAllChildren(frame.querySelector('ul'))
-    frame.body.dispatchEvent(new ClipboardEvent('copy', { clipboardData: copied, bubbles: true }))
-    return ['text/html', 'text/plain'].map(type => copied.getData(type))
-  })(${frame})`)
-  assert.equal(copied[0], `<div style="white-space: normal;">${html.match(/<ul>.*<\/ul>/)![0]}</div>`)
-  assert.match(copied[1]!, /^0 as .*\n1 as /)
-  assert.deepEqual(page.errors, [])
-})
-
-test('a very long mail is copied whole, also right after its window was resized', async () => {
-  const copied: string[] = []
-  const lines = many(n => `<b>${n}</b> <i>x</i>  <u>y</u>\n`, 2_300)
-  const page = await openFolder([`<pre>${lines}</pre><p>The end</p>`], {
-    'show-mail-body-context-menu': ({ isLong }) => (isLong ? 'copy-message' : null),
-    'clipboard-write'({ text }) {
-      copied.push(text!)
-      return true
-    },
-  })
-  await openRow(page)
-  await frameShows(page, 'The end')
-  const click = `${FRAMES}[0].contentDocument.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`
-  await page.evaluate(click)
-  await page.resize(900, 760)
-  await page.evaluate(
-    `new Promise(done => requestAnimationFrame(() => setTimeout(done, 60))).then(() => ${click})`,
-  )
-  await eventually(() => copied.length === 2, 'both copies')
-  assert.equal(copied[1], copied[0])
-})
-
-test('whatever holds thousands of pieces, the browser never has to lay out all of them at once', async () => {
-  const items = many(n => `<div>Item ${n}</div>`, 3_100)
-  for (const html of [
-    `<div style="display: flex">${items}</div>`,
-    `<style>ul { display: grid }</style><ul>${items}</ul>`,
-    `<style>div { float: left }</style>${items}`,
-    `<p>A paragraph</p>${'a<wbr>'.repeat(6_000)}`,
-  ]) {
-    const page = await openFolder([`${html}<p>The end</p>`])
-    await openRow(page)
-    await frameShows(page, 'The end')
-    const most = await page.evaluate<[children: number, inBox: number]>(`(elements => [
-      Math.max(...elements.map(({ childNodes }) => childNodes.length)),
-      Math.max(...elements.map(({ childNodes, shadowRoot }) =>
-        childNodes.length / (shadowRoot?.querySelectorAll('slot').length ?? 1))),
-    ])([...${FRAMES}[0].contentDocument.querySelectorAll('*')])`)
-    assert.ok(most[0] < 4_000 && most[1] < 1_000, `${html.slice(0, 40)}: ${most}`)
-  }
-})
-
-test('styles find the paragraphs of a mail by their place, however many it has', async () => {
   const page = await openFolder([
-    `<html><body><div><style>body > p { margin-left: 40px }</style></div>${'<p>Line</p>'.repeat(4_000)}`,
+    `${many(n => `<p>${words(n)}</p>`, 200)}<p>${many(words, 200)}</p><p>The end</p>`,
   ])
   await openRow(page)
-  await page.until(`${FRAMES}[0]?.contentDocument.querySelectorAll('p').length === 4000`)
-  assert.equal(
-    await page.evaluate(`getComputedStyle(${FRAMES}[0].contentDocument.querySelector('p')).marginLeft`),
-    '40px',
-  )
-})
-
-test('a paragraph as people write them stays whole; a huge one is marked, numbered and linked as one', async () => {
-  const words = (length: number) => 'What people write. '.repeat(length)
-  const style = `<style>a:nth-child(odd), a:last-child { color: red }</style>`
-  const links = '<a href="https://a.example">Link</a> '.repeat(200)
-  const ordinary = `<p>${words(500)}</p><p>${links}</p><p>${words(500)}</p><p>The end</p>`
-  const huge = `<p><q style="border: 9px solid">${words(2_000)}</q></p><p>The end</p>`
-  const frame = `${FRAMES}[0].contentDocument`
-  let page = await openFolder([style + ordinary])
-  await openRow(page)
   await frameShows(page, 'The end')
-  assert.equal(await page.evaluate(`${frame}.body.innerHTML`), ordinary)
-
-  page = await openFolder([huge])
-  await openRow(page)
-  await frameShows(page, 'The end')
-  const edges = await page.evaluate<string[]>(`[...${frame}.querySelectorAll('q')].map(part => {
-    const { borderLeftWidth, borderRightWidth } = getComputedStyle(part)
-    const [start, end] = ['::before', '::after'].map(name => getComputedStyle(part, name).content !== 'none')
-    return [borderLeftWidth, start, borderRightWidth, end].join(' ')
-  })`)
-  assert.equal(edges[0], '9px true 0px false')
-  assert.equal(edges.at(-1), '0px false 9px true')
-})
-
-test('a table of thousands of cells is laid out in several, and nobody sees it', async () => {
-  const words = (n: number) => 'What was bought, and by whom, on that day. '.slice(0, 5 + ((n * 7_919) % 37))
-  const rows = Array.from({ length: 1_100 }, (_, n) =>
-    n % 9 === 4
-      ? `<tr><td rowspan="2">${n}</td><td colspan="3">${words(n)}</td></tr>`
-      : `<tr><td>${n}</td><td>${words(n)}</td><td>${n * n}</td><td>x</td></tr>`,
-  )
-  const head = '<tr><th>Number</th><th>What</th><th>Price</th><th>A long heading</th></tr>'
-  const sheet = `${head}<tbody>${rows.join('')}`
-  const stories = many(n => `<tr><td><b>Story ${n}</b><br>${words(n)}</td></tr>`, 1_100)
-  const wide = many(n => `<tr>${many(column => `<td>${(n * column) % 1_009}</td>`, 150)}</tr>`, 40)
-  const style =
-    'tr:first-child td, tr:last-child td { font-size: 20px; padding: 9px } tr:nth-child(even) td { background: #eee }'
-  for (const [start, isCut, content = sheet] of [
-    ['<table border="1"><tbody>', true],
-    ['<table border="1" style="border-collapse: collapse" align="center"><tbody>', true],
-    [`<style>${style}</style><table border="1"><thead>`, true],
-    ['<table border="1"><tfoot><tr><td>Sum</td></tr></tfoot><thead>', false],
-    ['<table cellpadding="9"><tbody>', true, stories],
-    ['<table border="1"><tbody>', true, wide],
-  ] as const) {
-    const html = `${start}${content}</tbody></table><p>The end</p>`
-    const page = await openFolder([html])
-    await openRow(page)
-    await frameShows(page, 'The end')
-    const [count, shown, whole] = await page.evaluate<[number, string[], string[]]>(`(frame => {
-      const look = () => {
-        frame.getSelection().selectAllChildren(frame.body)
-        const cells = [...frame.querySelectorAll('td, th, p')].filter(cell => getComputedStyle(cell).visibility === 'visible')
-        return [String(frame.getSelection()).trim(), ...cells.map(cell => {
-          const { x, y, width, height } = cell.getBoundingClientRect()
-          return [cell.textContent, x, y, width, height, getComputedStyle(cell).backgroundColor].join(' ')
-        })]
-      }
-      const shown = look()
-      const count = frame.querySelectorAll('table').length
-      frame.body.replaceWith(frame.body.cloneNode())
-      frame.body.innerHTML = ${JSON.stringify(html)}
-      return [count, shown, look()]
-    })(${FRAMES}[0].contentDocument)`)
-    assert.equal(count > 1, isCut)
-    assert.deepEqual(shown, whole)
+  const FRAME = `${FRAMES}[0]`
+  const topOf = `document.querySelectorAll('p')[100].getBoundingClientRect().top`
+  const placeOf = async () =>
+    (await page.evaluate<number>(`${FRAME}.getBoundingClientRect().top`)) +
+    (await inMail<number>(page, topOf))
+  await page.until(`${FRAME}.offsetHeight > 5000`)
+  await page.evaluate(`document.querySelector('.scroller').scrollTop = ${await placeOf()}`)
+  const place = await placeOf()
+  const resize = (width: number) => () => page.resize(width, 760)
+  const largeLetters = () =>
+    page.evaluate(`document.documentElement.style.setProperty('--qx-root-font-size', '19px')`)
+  for (const change of [resize(900), resize(1500), largeLetters]) {
+    const before = await page.evaluate<number>(`${FRAME}.offsetHeight`)
+    await change()
+    await page.until(`${FRAME}.offsetHeight !== ${before}`)
+    await eventually(async () => Math.abs((await placeOf()) - place) < 40, 'the line is back')
   }
+  assert.deepEqual(page.errors, [])
 })
 
-test('hundreds of pictures that may not load are not asked for, but copied with their addresses', async () => {
-  const body = `<p>${many(n => `<img src="https://a.example/${n}">`, 210)}</p><p>The end</p>`
-  let menu: MailTextClick | undefined
-  const page = await openFolder([body], {
-    'show-mail-body-context-menu': options => {
-      menu = options
-      return null
+test('a long mail takes clicks and keys as a short one does', async () => {
+  const opened: string[] = []
+  const copied: string[] = []
+  const clicks: MailTextClick[] = []
+  const page = await openFolder(
+    [
+      `<p><a href="https://plan.example/">The plan</a> <img src="https://a.example/3"><img src="cid:own@x"></p>${many(n => `<p>Line ${n}</p>`, 3_000)}<p>The end</p>`,
+    ],
+    {
+      'get-inline-images-for-mail': () => ({ pictures: { 'own@x': PIXEL }, next: null }),
+      'phishing:check-link': () => ({ signals: [], confirm: false, host: null }) as never,
+      'open-url-in-system-browser': url => void opened.push(url),
+      'show-mail-body-context-menu'(click) {
+        clicks.push(click)
+        return 'copy-message-text'
+      },
+      'clipboard-write'({ text }) {
+        copied.push(text!)
+        return true
+      },
     },
-  })
+  )
   await openRow(page)
   await frameShows(page, 'The end')
-  await page.evaluate(
-    `${FRAMES}[0].contentDocument.images[3].dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`,
+  await untilInMail(page, 'document.images[1].naturalWidth === 1')
+  await inMail(page, `document.querySelector('a').click()`)
+  await eventually(() => opened.length === 1, 'the link opens')
+  assert.deepEqual(opened, ['https://plan.example/'])
+
+  await inMail(
+    page,
+    `document.querySelector('img').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`,
   )
-  await eventually(() => menu !== undefined, 'the menu')
-  assert.equal(menu!.copyHtml, body)
-  assert.equal(menu!.image?.address, 'https://a.example/3')
+  await eventually(() => copied.length === 1, 'the text is copied')
+  assert.equal(clicks[0]!.image!.address, 'https://a.example/3')
+  assert.match(copied[0]!, /^The plan\s+Line 0\s+Line 1\s.*Line 2999\s+The end$/s)
+
   assert.deepEqual(page.errors, [])
+  await page.evaluate(`${FRAMES}[0].focus()`)
+  await page.press('Control+r')
+  await eventually(() => page.calls.some(([channel]) => channel.includes('compose')), 'a reply opens')
 })
 
 test('a reply is copied with its quote, also while that is folded', async () => {
-  let menu: MailTextClick | undefined
+  let copied = ''
   const page = await openFolder(['<p>Yes</p><blockquote>Will you come?</blockquote>'], {
-    'show-mail-body-context-menu': options => {
-      menu = options
-      return null
+    'show-mail-body-context-menu': () => 'copy-message',
+    'clipboard-write'({ text }) {
+      copied = text!
+      return true
     },
   })
   db.exec(`UPDATE mails SET in_reply_to = '<question@example.org>'`)
   await openRow(page)
   await page.sees('button', 'Quoted text')
-  await page.evaluate(
-    `${FRAMES}[0].contentDocument.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`,
-  )
-  await eventually(() => menu !== undefined, 'the menu')
-  assert.match(menu!.copyText!, /Will you come/)
-  assert.match(await page.evaluate(`${FRAMES}[0].contentDocument.body.innerText`), /^Yes\s*$/)
+  await inMail(page, `document.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`)
+  await eventually(() => copied, 'the copy')
+  assert.match(copied, /Will you come/)
+  assert.match(await inMail(page, 'document.body.innerText'), /^Yes\s*$/)
 })
 
 test('a short mail whose styles make much of it opens like any other', async () => {
@@ -977,7 +910,7 @@ test('a mail is printed as it is, without a style sheet that ends early and brin
   const [sheet, body, ...more] = html.split('</style>')
   assert.match(sheet!, /^<style>/)
   assert.deepEqual(more, [])
-  const shown = await page.evaluate<string>(`${FRAMES}[0].contentDocument.body.innerHTML`)
+  const shown = await inMail<string>(page, 'document.body.innerHTML')
   assert.equal(
     body,
     `<body style="color: red; height: 9px"><div dir="rtl" style="color: red;">${shown}</div></body>`,
@@ -1043,20 +976,18 @@ test('no part of a mail restyles or swallows another', async () => {
 })
 
 test('a picture that came with the mail also shows behind its text', async () => {
-  const url =
-    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
   const page = await openFolder(
     [
       `<style>.sheet { background-image: url(cid:My%20logo@x) }</style><table><td background="cid:my logo@x">One</table>
       <p style="background: red url(&quot;cid:My logo%40x&quot;) no-repeat">Two</p><p class="sheet">Three</p>`,
     ],
-    { 'get-inline-images-for-mail': () => ({ pictures: { 'My logo@x': url }, next: null }) },
+    { 'get-inline-images-for-mail': () => ({ pictures: { 'My logo@x': PIXEL }, next: null }) },
   )
   await openRow(page)
   await page.until(
     `${FRAMES}[0] && ['td', 'p', '.sheet'].every(name => {
       const element = ${FRAMES}[0].contentDocument.querySelector(name)
-      return element && getComputedStyle(element).backgroundImage === 'url("${url}")'
+      return element && getComputedStyle(element).backgroundImage === 'url("${PIXEL}")'
     })`,
   )
 })

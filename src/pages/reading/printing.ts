@@ -28,8 +28,9 @@ export async function printMail(pid: number): Promise<void> {
   ])
   const shown = openBodies.get(pid)
   const isShownWhole = shown && !shown.isCutShort.value && !shown.isBeingRead.value
-  const clean = (isShownWhole && shown.clean.value) || (mail && (await loadBody(mail)))
-  if (!mail || !clean) return void useToast().error(t('reading.printNoText'))
+  const html = (isShownWhole ? shown.shown.value : null) ?? (mail && (await loadBody(mail)))
+  if (!mail || typeof html !== 'string') return void useToast().error(t('reading.printNoText'))
+  const clean = await cleanAway(html)
 
   const showsPictures = shown ? shown.showsRemotePictures.value : trustsPicturesOf(mail)
   const isPrinted = await window.windowAPI.printMail({
@@ -49,11 +50,11 @@ export async function printMail(pid: number): Promise<void> {
   if (!isPrinted) useToast().error(t('reading.printFailed'))
 }
 
-async function loadBody(stored: Mail): Promise<CleanMail | null> {
+async function loadBody(stored: Mail): Promise<string | null> {
   const mail = bodyNeedsFetch(mailBodyStateOf(stored))
     ? await window.emailAPI.fetchMailBodyOnDemand(stored.pid)
     : stored
-  return mail && mailBodyStateOf(mail) === 'present' ? cleanAway(mail.mail_body ?? '') : null
+  return mail && mailBodyStateOf(mail) === 'present' ? (mail.mail_body ?? '') : null
 }
 
 function addressLine(entries: MailAddress[]): string {

@@ -61,15 +61,16 @@ await main.evaluate(`
   window.nextFrame = () => new Promise(requestAnimationFrame)
   window.painted = () => nextFrame().then(() => new Promise(done => setTimeout(done)))
   window.timeToMail = async (key, subject) => {
-    const isThere = frame =>
-      frame.style.height !== '0px' &&
-      frame.contentDocument.querySelector('p')?.textContent === subject + ' at last'
+    // A frame gets its height with its mail, and a conversation has frames of its own.
+    const isThere = () =>
+      document.querySelector('.reading-pane .subject')?.textContent.endsWith(subject) &&
+      [...document.querySelectorAll('.mail-frame iframe')].some(frame => frame.style.height !== '0px')
     await painted()
     const started = performance.now()
     document.querySelector('.mail-list').dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
     do {
       if ((await nextFrame()) - started > 15000) throw new Error(subject + ' does not open')
-    } while (![...document.querySelectorAll('.mail-frame iframe')].some(isThere))
+    } while (!isThere())
     await new Promise(done => setTimeout(done))
     return performance.now() - started
   }

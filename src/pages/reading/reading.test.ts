@@ -56,7 +56,7 @@ after(close)
 
 const FRAME = `[...document.querySelectorAll('.mail-frame iframe')].at(-1)`
 const frameShows = (text: string, isShown = true) =>
-  main.until(`${FRAME}?.contentDocument.body?.innerText.includes(${JSON.stringify(text)}) === ${isShown}`)
+  eventually(async () => (await main.frameTexts()).join().includes(text) === isShown, text)
 
 async function open(subject: string, text: string): Promise<void> {
   await openMail(subject)
@@ -119,8 +119,12 @@ test('hostile mail runs nothing and requests nothing, also after pictures were a
   ] as const) {
     await open(subject, 'Harmless words')
     await main.sees('button', 'Show images')
-    await main.evaluate(`${FRAME}.contentDocument.querySelector('a').click()`)
-    await main.until(`[...${FRAME}.contentDocument.images].every(picture => picture.complete)`)
+    await main.inFrames(`document.querySelector('a')?.click()`)
+    const areComplete = '[...document.images].every(picture => picture.complete)'
+    await eventually(
+      async () => (await main.inFrames(areComplete)).every(Boolean),
+      'the pictures have failed',
+    )
     await frameShows('Harmless words')
     assert.equal(await main.evaluate('window.hacked'), undefined)
     assert.ok((await main.evaluate<number>(`${FRAME}.offsetHeight`)) < maxHeight)

@@ -12,8 +12,9 @@ import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
-import { cleanAway, isLongToClean, prepareCleaning } from './frame/cleanAway.ts'
-import { type CleanMail, cleanMail } from './frame/cleanMail.ts'
+import { prepareCleaning } from './frame/cleanAway.ts'
+import type { Findings } from './frame/cleanMail.ts'
+import { isLongToShow } from './frame/viewAway.ts'
 import { readingSettings } from './settings.ts'
 import { drawableHtml, noteDrawing } from './stuckMails.ts'
 import { useTrustedDomains } from './trustedDomains.ts'
@@ -56,10 +57,14 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
   )
   const hasItsTurn = ref(false)
   void nextTurn().then(() => (hasItsTurn.value = true))
-  const { clean, isBeingCleaned } = useCleanMail(pid, () => {
-    if (!hasItsTurn.value) return null
-    return isCutShort.value ? beginning.value : html.value
+  const shown = computed(() => {
+    const text = isCutShort.value ? beginning.value : html.value
+    return hasItsTurn.value && text !== null ? drawableHtml(pid, text) : null
   })
+  const isLong = computed(() => (shown.value === null ? isLeftOut.value : isLongToShow(shown.value)))
+  const found = shallowRef<Findings | null>(null)
+  watch(shown, text => text !== null && !isLong.value && noteDrawing(pid), { immediate: true })
+  watch(found, () => requestIdleCallback(prepareCleaning))
 
   async function fetchBody({ inFull = false } = {}): Promise<void> {
     isFetching.value = true
@@ -98,22 +103,23 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
 
   return {
     state,
-    clean,
+    /** The HTML that is to be shown, as its sender wrote it. */
+    shown,
+    /** What its frame has found in it. */
+    found,
     /** Only the beginning of a very long text is there, until the user wants it whole. */
     isCutShort,
     showWhole(): void {
       isShownWhole.value = true
     },
-    /** The text is on this device and will be here in a moment. Until then, `clean` may hold an earlier one. */
-    isBeingRead: computed(
-      () => !hasItsTurn.value || isBeingCleaned.value || (isLeftOut.value && isLoading.value),
-    ),
-    /** Reading and cleaning it takes a moment, in which its frame can load. */
-    isLong: computed(() => isLeftOut.value || isBeingCleaned.value),
+    /** The text is on this device and will be here in a moment. */
+    isBeingRead: computed(() => !hasItsTurn.value || (isLeftOut.value && isLoading.value)),
+    /** It is cleaned and laid out in a process of its own. */
+    isLong,
     isFetching,
     fetchBody,
     inlinePictures,
-    ...useRemotePictures(mail, () => clean.value?.remotePictures ?? []),
+    ...useRemotePictures(mail, () => found.value?.remotePictures ?? []),
   }
 }
 
@@ -139,32 +145,6 @@ async function readText(pid: number, inFull: boolean): Promise<MailText | null> 
     from = more?.next
   }
   return text
-}
-
-function useCleanMail(pid: number, html: () => string | null) {
-  const clean = shallowRef<CleanMail | null>(null)
-  const isBeingCleaned = ref(false)
-  watch(
-    html,
-    async (shown, _, onCleanup) => {
-      const drawable = shown === null ? null : drawableHtml(pid, shown)
-      isBeingCleaned.value = drawable !== null && isLongToClean(drawable)
-      let result = drawable === null || isBeingCleaned.value ? null : cleanMail(drawable)
-      if (isBeingCleaned.value) {
-        const wanted = new AbortController()
-        onCleanup(() => wanted.abort())
-        result = await cleanAway(drawable!, { signal: wanted.signal }).catch(() => null)
-        if (wanted.signal.aborted) return
-        isBeingCleaned.value = false
-      }
-      clean.value = result
-      if (!result) return
-      noteDrawing(pid)
-      requestIdleCallback(prepareCleaning)
-    },
-    { immediate: true },
-  )
-  return { clean, isBeingCleaned }
 }
 
 /** A conversation comes without long texts, and without those of its earlier messages. */

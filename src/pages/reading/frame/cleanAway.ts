@@ -1,6 +1,6 @@
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import cleanerFile from './cleaner.ts?worker&url'
-import { type CleanMail, checkedFindings, cleanMail } from './cleanMail.ts'
+import { type CleanMail, checkedFindings, cleanMail, type Findings } from './cleanMail.ts'
 import { mailAsText } from './mailAsText.ts'
 import { type NodeRecord, nodeBuilder } from './nodeRecords.ts'
 
@@ -19,8 +19,6 @@ const MAX_MS = 30_000
 const KEPT_MS = 60_000
 const INPUT = ['keydown', 'pointermove', 'wheel'] as const
 const SIGHT_MS = 2_000
-/** About what a new frame takes to start. */
-const LEFT_MS = 150
 
 /** A frame whose process ends while it starts is silent, and nobody tells. Each further one gets twice as long. */
 const START_MS = 4_000
@@ -37,23 +35,17 @@ export const isLongToClean = (html: string): boolean =>
   html.length > SHORT || html.split('<').length > FEW_TAGS
 
 /**
- * As `cleanMail`, while the window goes on answering. One mail comes after the other; a `signal` takes back one that
- * nobody waits for any more. What takes too long comes as text, unless it `isOwn`: the next save would put that over what
- * the user wrote.
+ * As `cleanMail`, while the window goes on answering. One mail comes after the other. What takes too long comes as text,
+ * unless it `isOwn`: the next save would put that over what the user wrote.
  */
-export async function cleanAway(
-  html: string,
-  { signal, isOwn = false }: { signal?: AbortSignal; isOwn?: boolean } = {},
-): Promise<CleanMail> {
+export async function cleanAway(html: string, { isOwn = false } = {}): Promise<CleanMail> {
   if (!isLongToClean(html)) return cleanMail(html)
   const cleaned = last.then(async () => {
-    signal?.throwIfAborted()
     if (isOutOfSight()) await withTimeout(comesIntoSight(), SIGHT_MS, () => {})
     if (isOutOfSight()) return cleanMail(html)
     try {
-      return await cleanInFrame(html, signal)
+      return await cleanInFrame(html)
     } catch (error) {
-      signal?.throwIfAborted()
       console.error(`A long mail is ${isOwn ? 'cleaned in its window' : 'shown as text'}:`, error)
       return cleanMail(isOwn ? html : mailAsText(html))
     }
@@ -73,7 +65,7 @@ export function prepareCleaning(): void {
   for (const type of INPUT) addEventListener(type, stay, { capture: true, passive: true })
 }
 
-async function cleanInFrame(html: string, signal?: AbortSignal, earlier = 0): Promise<CleanMail> {
+async function cleanInFrame(html: string, earlier = 0): Promise<CleanMail> {
   clearTimeout(removal)
   frame ??= openFrame()
   const { element, isLoaded, hasEnded } = frame
@@ -83,30 +75,28 @@ async function cleanInFrame(html: string, signal?: AbortSignal, earlier = 0): Pr
   })
   const answer = isStarted.then(() => {
     element.contentWindow!.postMessage(html, '*', [port2])
-    return mailFrom(port, signal)
+    return mailFrom(port)
   })
   try {
-    return await withTimeout(Promise.race([answer, hasEnded, leftAlone(signal)]), MAX_MS, () => {
+    return await withTimeout(Promise.race([answer, hasEnded]), MAX_MS, () => {
       throw new Error('Cleaning it takes too long')
     })
   } catch (error) {
-    if (error === signal?.reason) throw error
     removeFrame()
     if (!(error instanceof EndedError) || earlier + 1 === MAX_FRAMES) throw error
   } finally {
     port.close()
     keepForNow()
   }
-  return cleanInFrame(html, signal, earlier + 1)
+  return cleanInFrame(html, earlier + 1)
 }
 
 /** Builds the mail out of the portions that come. Fails on what can't be one. */
-const mailFrom = (port: MessagePort, signal?: AbortSignal) =>
+const mailFrom = (port: MessagePort) =>
   new Promise<CleanMail>((resolve, reject) => {
     const builder = nodeBuilder()
-    port.onmessage = ({ data }: MessageEvent<NodeRecord[] | Omit<CleanMail, 'root'>>) => {
+    port.onmessage = ({ data }: MessageEvent<NodeRecord[] | Findings>) => {
       try {
-        signal?.throwIfAborted()
         if (!Array.isArray(data)) return resolve({ root: builder.root(), ...checkedFindings(data) })
         builder.add(data)
         port.postMessage(null)
@@ -114,13 +104,6 @@ const mailFrom = (port: MessagePort, signal?: AbortSignal) =>
         reject(error)
       }
     }
-  })
-
-/** Rejects when the mail is not wanted any more and the frame would keep the next one waiting. */
-const leftAlone = (signal?: AbortSignal) =>
-  new Promise<never>((_, reject) => {
-    const leave = () => setTimeout(() => reject(new Error('Nobody waits for it')), LEFT_MS)
-    signal?.addEventListener('abort', leave, { once: true })
   })
 
 /** A page that was loaded ahead gets no frames yet. Once it has a mail, its window is about to open. */

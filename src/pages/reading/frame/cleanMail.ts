@@ -72,15 +72,18 @@ export const isCleanAttribute = ({ localName }: Element, name: string, value: st
 
 export const isFromText = (html: string): boolean => !NOT_FROM_TEXT.test(html)
 
-export interface CleanMail {
-  /** Belongs to a document that loads nothing. Move its nodes; written out and parsed again they may differ. */
-  root: HTMLElement
+export interface Findings {
   /** The web addresses of its pictures, each once. */
   remotePictures: string[]
   /** The sender chose colors, and counted on white behind them, or draws boxes that could pass for the app's. */
   hasOwnLook: boolean
   /** Its blanks and tabs are meant as they stand. */
   isPlainText: boolean
+}
+
+export interface CleanMail extends Findings {
+  /** Belongs to a document that loads nothing. Move its nodes; written out and parsed again they may differ. */
+  root: HTMLElement
 }
 
 /** A mail's HTML without anything that runs, submits or plays. It still names remote pictures: only a frame's policy holds those back. */
@@ -151,7 +154,7 @@ export function cleanMail(html: string): CleanMail {
 export const closedStyles = (css: string): string => css.replaceAll('</', '<\\/')
 
 /** What another process says that it found in a mail. */
-export function checkedFindings(found: Omit<CleanMail, 'root'>): Omit<CleanMail, 'root'> {
+export function checkedFindings(found: Findings): Findings {
   return {
     remotePictures: found.remotePictures.filter(address => webAddress(address) === address),
     hasOwnLook: found.hasOwnLook === true,

@@ -3,8 +3,6 @@ import { cidKey, isSafePictureUrl } from '#main/mime/shared/cidImages.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 
 const HELD = 'data-content-id'
-export const HELD_BACK = 'data-held-back'
-const WEB_PICTURE = 'img:is([src^="http" i], [src^="//"])'
 /** Neither what is matched nor what is put there can end the address, or whatever else it stands in. */
 const CSS_REFERENCE = /(?<=(?<![\w-])url\(\s*["']?)cid:[\w.@%$+=&~!# -]{1,1000}(?=["'\s)])/gi
 /** Not an attribute, which a copied mail would take along. */
@@ -29,20 +27,6 @@ export function holdInlinePictures(root: ParentNode): void {
     picture.removeAttribute('src')
   }
 }
-
-/** Takes the address from pictures that may not load. The browser would ask for each of them, be refused, and lay out the page anew. */
-export function holdWebPictures(copy: Node): void {
-  if (copy.nodeType !== Node.ELEMENT_NODE) return
-  const element = copy as Element
-  const pictures = element.matches(WEB_PICTURE) ? [element] : element.querySelectorAll(WEB_PICTURE)
-  for (const picture of pictures) {
-    picture.setAttribute(HELD_BACK, picture.getAttribute('src')!)
-    picture.setAttribute('src', '')
-  }
-}
-
-export const addressOf = (picture: Element): string =>
-  picture.getAttribute(HELD_BACK) ?? picture.getAttribute('src') ?? ''
 
 /**
  * Puts in the pictures that were held. `pictures` holds `data:` addresses by Content-ID; more may come later. Returns

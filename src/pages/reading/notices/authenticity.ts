@@ -39,7 +39,7 @@ export const phishingNotice: NoticeSource = ({ mail, body }) => {
     useSetting(declared),
   )
   const { data, reload } = useQuery(() => window.channelAPI.invoke('phishing:analyze', { mailPid: pid }))
-  watch([body.clean, () => dkimResults.get(pid), ...switches], reload)
+  watch([body.shown, () => dkimResults.get(pid), ...switches], reload)
   const later = useLater()
   watch(data, result => result?.deferred && later(reload, RETRY_MS))
 

@@ -1,7 +1,3 @@
-import { LONG, type MailBoxes, VERY_LONG } from './boxes.ts'
-import { type TableCutter, tableCutter } from './longTables.ts'
-import { paragraphCutter, weightOfText } from './paragraphs.ts'
-
 /**
  * Laying out a long mail in one go holds its window for a moment that a person notices. So a copy of it comes a portion
  * after the other, as it would from a slow network.
@@ -15,11 +11,14 @@ const LEAST_PORTION = 2_000
 const LARGEST_PORTION = 16_000
 /** Of what is there already: the browser goes through that for each portion, so a long mail must not have too many. */
 const LEAST_SHARE = 1 / 32
-/** What lies in boxes is passed over as a whole. */
-const LEAST_SHARE_OF_BOXES = 1 / 128
 const WEIGHT_OF_ELEMENT = 80
 /** A picture, and the reading above a word, take as long as many others. */
 const WEIGHTS: Record<string, number> = { IMG: 500, RT: 300 }
+/** Of a line's end or a tab in the text. */
+const WEIGHT_OF_BREAK = 5
+/** Where a letter that runs to the left is followed by one that runs to the right, or by a number. */
+const TURN = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc](?=\s?[\da-z\u00c0-\u058f])/gi
+const WEIGHT_OF_TURN = 20
 /** The smallest part that comes by itself. */
 const PIECE = 2_000
 /** A longer text comes in several. */
@@ -31,7 +30,7 @@ const LINES_OR_WORDS = new RegExp(
 )
 /** After a portion that took longer, less comes, and up to twice as much after one that took less than half. */
 const PORTION_MS = 16
-/** Where even the least takes long and there are no boxes, the browser works on all that is there, and portions would take minutes. */
+/** Where even the least takes long the browser works on all that is there, and portions would take minutes. */
 const SLOW_MS = 50
 const MAX_SLOW_MS = 10_000
 
@@ -41,35 +40,27 @@ interface Piece {
   weight: number
 }
 
-/** Copies what is in `source` into the last of `open`, to which it adds the elements that it is in. */
-function* piecesOf(source: Node, open: Node[], cutBefore: TableCutter, boxes?: MailBoxes): Generator<Piece> {
-  const parent = open.at(-1) as HTMLElement
-  const weight = boxes ? weightOf(source, VERY_LONG) : 0
-  const holder = weight > LONG ? boxes!.begin(parent, source, weight) : parent
-  if (holder !== parent) open.push(holder)
-  const depth = open.length - 1
-  const document = open[depth]!.ownerDocument!
-  const piece = (node: Node, source: Node, weight: number): Piece => {
-    cutBefore(node, source)
-    boxes?.makeRoom(open)
-    return { parent: open[depth]!, node, weight }
-  }
+/** Copies what is in `source` into `parent`. */
+function* piecesOf(source: Node, parent: Node): Generator<Piece> {
+  const document = parent.ownerDocument!
   for (let child = source.firstChild; child; child = child.nextSibling) {
     const weight = weightOf(child)
     if (child.nodeType === Node.TEXT_NODE && weight > LONG_TEXT) {
       for (const [text] of child.nodeValue!.matchAll(LINES_OR_WORDS))
-        yield piece(document.createTextNode(text), child, weightOfText(text))
+        yield { parent, node: document.createTextNode(text), weight: weightOfText(text) }
       continue
     }
     const isTaken = weight > PIECE && child.hasChildNodes() && child.nodeName !== 'STYLE'
     const node = document.importNode(child, !isTaken)
-    yield piece(node, child, isTaken ? WEIGHT_OF_ELEMENT : weight)
-    if (!isTaken) continue
-    open.push(node)
-    yield* piecesOf(child, open, cutBefore, boxes)
-    open.length = depth + 1
+    yield { parent, node, weight: isTaken ? WEIGHT_OF_ELEMENT : weight }
+    if (isTaken) yield* piecesOf(child, node)
   }
 }
+
+const weightOfText = (text: string): number =>
+  text.length +
+  WEIGHT_OF_BREAK * (text.match(/[\n\t]/g)?.length ?? 0) +
+  WEIGHT_OF_TURN * (text.match(TURN)?.length ?? 0)
 
 /** Stops counting once it is more than `most`. */
 function weightOf(node: Node, most = PIECE): number {
@@ -90,35 +81,16 @@ export interface Filling {
 }
 
 interface FillingOptions {
-  /** The copy is only read: a very long paragraph may be cut into several. */
-  cutsParagraphs?: boolean
-  boxes?: MailBoxes
-  /** Runs for each copy before it is put in. */
-  prepare?(copy: Node): void
   /** Runs after each portion, and must lay out `target`. */
   layOut(isLast: boolean): void
   /** Runs what puts a portion in, for somebody who watches the nodes. */
-  change?(put: () => void): void
-}
-
-function cutter(open: Node[]): TableCutter {
-  const cutParagraph = paragraphCutter(open)
-  const cutTable = tableCutter(open)
-  return (next, source) => {
-    cutParagraph(next)
-    cutTable(next, source)
-  }
+  change(put: () => void): void
 }
 
 /** Fills `target` with a copy of what is in `source`, which must stay as it is meanwhile. The first portion comes at once. */
-export function fillInPortions(
-  source: Node,
-  target: Node,
-  { cutsParagraphs = false, boxes, prepare, layOut, change = put => put() }: FillingOptions,
-): Filling {
+export function fillInPortions(source: Node, target: Node, { layOut, change }: FillingOptions): Filling {
   const isLong = weightOf(source, SHORT) > SHORT
-  const open = [target]
-  const pieces = piecesOf(source, open, cutsParagraphs && isLong ? cutter(open) : () => {}, boxes)
+  const pieces = piecesOf(source, target)
   let amount = isLong ? FIRST_PORTION : Infinity
   let total = 0
   let slow = 0
@@ -133,20 +105,16 @@ export function fillInPortions(
         const { done, value } = pieces.next()
         if (done) isLast = true
         else {
-          prepare?.(value.node)
           value.parent.appendChild(value.node)
-          if (amount < Infinity) boxes?.put(open, value.weight)
           total += value.weight
         }
       }
-      boxes?.putAll()
     })
     layOut(isLast)
     const took = performance.now() - started
-    const share = boxes?.areMany() ? LEAST_SHARE_OF_BOXES : LEAST_SHARE
-    const least = Math.max(LEAST_PORTION, total * share)
+    const least = Math.max(LEAST_PORTION, total * LEAST_SHARE)
     if (took > SLOW_MS && amount <= least) slow += took
-    if (slow > MAX_SLOW_MS && !boxes?.areMany()) amount = Infinity
+    if (slow > MAX_SLOW_MS) amount = Infinity
     else if (took < PORTION_MS / 2) amount = Math.min(amount * 2, LARGEST_PORTION)
     else if (took > PORTION_MS) amount *= PORTION_MS / took
     amount = Math.max(least, amount)

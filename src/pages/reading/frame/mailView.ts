@@ -1,0 +1,212 @@
+import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
+import { type CleanMail, cleanMail, type Findings } from './cleanMail.ts'
+import { colorForCopying, type Look, styleFrame } from './frameDocument.ts'
+import { contentIdOf, placeInlinePictures } from './inlinePictures.ts'
+import { markQuotedHistory } from './quotedHistory.ts'
+
+/** A wide mail shrinks to fit down to this; beyond it, it scrolls sideways. */
+const MIN_ZOOM = 0.6
+/** Above it, all lines run the way of the first one: finding the direction of each costs the square of their number. */
+const MAX_MIXED_LENGTH = 50_000
+/** Then it is the turn of keys and clicks. */
+const PLACING_MS = 8
+
+export interface Link {
+  href: string
+  /** What the mail shows for it. */
+  text: string
+}
+
+/** A right-click. */
+export interface ClickedPart {
+  link: Link | null
+  selectedText: string
+  picture: { address: string; contentId: string | undefined } | null
+}
+
+/** What a mail's frame tells the window around it. */
+export interface MailEvents {
+  /** What all of the mail needs. */
+  height: number
+  /** What the mail paints behind all of itself. */
+  background: string
+  hasHistory: boolean
+  hoverLink: Link | null
+  openLink: Link
+  touched: null
+  /** Also when the focus comes back from another window. */
+  focused: null
+  contextmenu: ClickedPart
+}
+
+export interface WholeText {
+  html: string
+  text: string
+}
+
+export interface ShowOptions {
+  /** Of a reply, the mails that it quotes. */
+  foldsHistory: boolean
+}
+
+export type Tell = <K extends keyof MailEvents>(event: K, value: MailEvents[K]) => void
+
+export type MailView = ReturnType<typeof mailView>
+
+/** Cleans mails and shows them in a frame's empty document. */
+export function mailView(page: Document, tell: Tell) {
+  const root = page.documentElement
+  const sizes = new ResizeObserver(() => requestAnimationFrame(fit))
+  let next: CleanMail | null = null
+  let hasOwnLook = false
+  let look: Look | null = null
+  let hasHistory = false
+  let isFolded = true
+  let fittedWidth = 0
+  /** What it needed then: zoomed text may still be a little wider than its frame. */
+  let fittedContent = 0
+  const pictures: Record<string, string> = {}
+  let hasRoomFor = pictureRoom()
+  let placing = 0
+
+  // Left to itself, a click would replace the mail and a middle click would pass no check.
+  for (const type of ['click', 'auxclick'] as const) page.addEventListener(type, follow)
+  page.addEventListener('copy', () => {
+    colorForCopying(root)
+    setTimeout(restyle)
+  })
+  page.addEventListener('dragstart', event => linkAt(event) && event.preventDefault())
+  for (const type of ['mouseover', 'focusin'] as const)
+    page.addEventListener(type, event => tell('hoverLink', linkAt(event)))
+  for (const type of ['mouseout', 'focusout'] as const)
+    page.addEventListener(type, () => tell('hoverLink', null))
+  page.addEventListener('mousedown', () => tell('touched', null))
+  page.defaultView!.addEventListener('focus', () => tell('focused', null))
+  page.addEventListener('contextmenu', event => {
+    event.preventDefault()
+    const picture = (event.target as Element).closest('img')
+    tell('contextmenu', {
+      link: linkAt(event),
+      selectedText: String(page.getSelection() ?? ''),
+      picture: picture && { address: picture.getAttribute('src') ?? '', contentId: contentIdOf(picture) },
+    })
+  })
+
+  function restyle(): void {
+    if (!look) return
+    styleFrame(root, hasOwnLook, look)
+    const colors = [root, page.body].map(element => getComputedStyle(element).backgroundColor)
+    tell('background', colors.find(color => color !== 'rgba(0, 0, 0, 0)') ?? 'transparent')
+  }
+
+  function placePictures(): void {
+    clearTimeout(placing)
+    if (!placeInlinePictures(page, pictures, hasRoomFor, PLACING_MS))
+      placing = window.setTimeout(placePictures)
+  }
+
+  /** To the width of the frame, and the frame to its height. */
+  function fit(): void {
+    const { body, defaultView: view } = page
+    // The frame may have been removed.
+    if (!view) return
+    // Something wider than before may have come.
+    const isWider = root.scrollWidth > fittedContent + 1 && body.style.zoom !== String(MIN_ZOOM)
+    if (root.clientWidth !== fittedWidth || isWider) {
+      fittedWidth = root.clientWidth
+      body.style.zoom = ''
+      if (root.scrollWidth > fittedWidth)
+        body.style.zoom = String(Math.max(MIN_ZOOM, fittedWidth / root.scrollWidth))
+      fittedContent = root.scrollWidth
+    }
+    const scrollbar = view.innerHeight - root.clientHeight
+    tell('height', Math.ceil(heightOf(page)) + scrollbar)
+  }
+
+  function follow(event: MouseEvent): void {
+    const link = linkAt(event)
+    if (!link) return
+    event.preventDefault()
+    if (event.button > 1) return
+    const name = link.href.startsWith('#') ? link.href.slice(1) : null
+    if (name === null) tell('openLink', link)
+    else (page.getElementById(name) ?? page.getElementsByName(name)[0])?.scrollIntoView()
+  }
+
+  return {
+    /** Takes the mail that is to be shown, and tells what is in it. */
+    clean(html: string): Findings {
+      next = cleanMail(html)
+      const { root: _, ...found } = next
+      return found
+    },
+
+    show({ foldsHistory }: ShowOptions): void {
+      const { root: mail, isPlainText } = next!
+      hasOwnLook = next!.hasOwnLook
+      const body = mail.querySelector('body') ?? page.createElement('body')
+      hasHistory = foldsHistory && markQuotedHistory(body)
+      tell('hasHistory', hasHistory)
+      root.classList.toggle('folded', isFolded && hasHistory)
+      for (const old of page.head.querySelectorAll('style:not(:first-of-type)')) old.remove()
+      page.head.append(...mail.querySelectorAll('head > style'))
+      // Even an empty attribute would count as the sender's choice.
+      if (mail.dir) root.dir = mail.dir
+      else root.removeAttribute('dir')
+      root.classList.toggle('plain', isPlainText)
+      root.lang = mail.lang
+      if (!root.dir && !body.dir && body.textContent.length > MAX_MIXED_LENGTH) body.dir = 'auto'
+      page.body.replaceWith(body)
+      restyle()
+      hasRoomFor = pictureRoom()
+      placePictures()
+      fittedWidth = 0
+      fit()
+      sizes.observe(root)
+    },
+
+    takeLook(now: Look): void {
+      look = now
+      restyle()
+      fit()
+    },
+
+    fit,
+
+    /** `data:` addresses by Content-ID; more may follow. */
+    addPictures(more: Record<string, string>): void {
+      Object.assign(pictures, more)
+      placePictures()
+    },
+
+    fold(folds: boolean): void {
+      isFolded = folds
+      root.classList.toggle('folded', isFolded && hasHistory)
+    },
+
+    /** With the quoted text that is folded away. */
+    whole(): WholeText {
+      root.classList.remove('folded')
+      // biome-ignore lint/performance/useDomNodeTextContent: the text must keep its lines
+      const whole = { html: page.body.innerHTML, text: page.body.innerText }
+      root.classList.toggle('folded', isFolded && hasHistory)
+      return whole
+    },
+  }
+}
+
+/** With the text that runs out of a box of fixed height, or stands where the mail's styles put it. */
+function heightOf({ body, documentElement: root }: Document): number {
+  const { top, height } = root.getBoundingClientRect()
+  const start = body.getBoundingClientRect().top - top
+  return Math.max(height, start + body.scrollHeight * body.currentCSSZoom)
+}
+
+function linkAt({ target }: Event): Link | null {
+  const link = (target as Element | null)?.closest?.('a[href], area[href]')
+  if (!link) return null
+  return {
+    href: link.getAttribute('href')!.trim(),
+    text: link.textContent.trim() || (link.getAttribute('alt') ?? ''),
+  }
+}
