@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
@@ -17,6 +18,7 @@ import {
 import { copyLongBody } from '#main/localCopy/mails/longBodies.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, mailboxIdOf, partition, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { newestPid } from '#main/queue/copiedSources.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { openOwnThread } from '#main/threads/QuickThreading.ts'
 import type { LocalTransferResult } from '../channels.ts'
@@ -33,6 +35,14 @@ import {
   KeptMails,
   refusedTransfer,
 } from './localCapture.ts'
+
+interface StoredRow {
+  sha256: string
+  pid: number
+}
+
+const MESSAGES_IN = `
+  SELECT sha256, pid FROM local_mail_sources JOIN mails USING (pid) WHERE mailbox_id = ? AND pid > ? AND sha256 <> ''`
 
 /**
  * Copies mails into a folder of Local Folders, or moves them there. The target is the folder's id, or the account's id
@@ -69,14 +79,21 @@ export async function copyMailsToLocalFolder(
     mail => isLocalMailAccount(mail.accountId),
   )
   for (const mail of local) copy(mail, rawSourceForPid(mail.pid))
-  // A copy that was cut short is ordered once more as a whole.
-  const messages = await messagesIn(folder)
+  // A copy that was cut short, or that takes long, is ordered once more as a whole.
+  let newest = newestPid()
+  const messages = new Map<string, number>()
+  const note = (rows: StoredRow[]) => {
+    for (const { sha256, pid } of rows) messages.set(sha256, pid)
+  }
+  note(await dbAsync.all<StoredRow>(MESSAGES_IN, [mailboxIdOf(folder), 0]))
   const isThere = ({ stored }: CapturedMail) => {
     const holder = messages.get(stored.sha256)
     return holder !== undefined && readPlaces([holder]).some(mail => isIn(mail, folder))
   }
   let thereCount = 0
   await captureServerMails('copy', onServer, kept, captured => {
+    note(prepared<StoredRow>(db, MESSAGES_IN).all(mailboxIdOf(folder), newest))
+    newest = newestPid()
     const [there, missing] = partition(captured, isThere)
     thereCount += there.length
     for (const { stored } of there) discardUnreferencedRaw(stored.file)
@@ -91,15 +108,6 @@ export async function copyMailsToLocalFolder(
     broadcast('refresh-all-mail-data-from-db')
   }
   return kept.result(copies.length + thereCount)
-}
-
-/** The folder's mails by the hash of their bytes. */
-async function messagesIn(folder: Folder): Promise<Map<string, number>> {
-  const rows = await dbAsync.all<{ sha256: string; pid: number }>(
-    "SELECT sha256, pid FROM local_mail_sources JOIN mails USING (pid) WHERE mailbox_id = ? AND sha256 <> ''",
-    [mailboxIdOf(folder)],
-  )
-  return new Map(rows.map(({ sha256, pid }) => [sha256, pid]))
 }
 
 function firstFolderOf({ id, internal_name, name }: MailAccount): Mailbox {

@@ -268,6 +268,15 @@ test('a copy into Local Folders that a dropped line cut short brings only the re
   assert.equal(subjectsOf(local.rows()), 'a b')
 })
 
+test('a copy into Local Folders that is ordered again while it still runs brings each mail once', async () => {
+  const account = await accountWithMails(world, 'a b')
+  const [pids] = selection(account, 'INBOX')
+  const local = localFolder('Twice')
+  const copy = async () => (await ask('copy-mails-to-local-folder', pids, local.id)).copiedCount
+  assert.deepEqual(await Promise.all([copy(), copy()]), [2, 2])
+  assert.equal(subjectsOf(local.rows()), 'a b')
+})
+
 test('mails that share a Message-ID are tagged, snoozed and binned one by one, on a server and in Local Folders', async () => {
   const account = await world.addAccount()
   for (const subject of ['first', 'second'])
