@@ -19,6 +19,8 @@ export interface OutgoingMail extends SendRequest {
   messageId?: string
   /** An earlier attempt has reached the others; for an encrypted mail, whose Bcc recipients get it apart. */
   isOwedToBccAlone?: boolean
+  /** Whom To and Cc name, if others have the mail already, and its copy is in Sent. */
+  named?: { to: string[]; cc: string[] }
   /** Hears whom the mail has not reached, as soon as the server has taken it for others. */
   noteUnreached?: (addresses: readonly string[]) => void
   /** Further bodies, after the text and the HTML. */
@@ -36,7 +38,7 @@ export function assembleMessage(mail: OutgoingMail, messageId: string): MessageC
   if (mail.requestReadReceipt && mail.from)
     headers['Disposition-Notification-To'] = singleLine(extractEmailAddress(mail.from))
   return {
-    ...assembledAddresses(mail),
+    ...assembledAddresses({ ...mail, ...mail.named }),
     subject: mail.subject,
     messageId,
     ...threadingHeaders(mail.mail_account_id, mail.inReplyTo, mail.originalAccountId),

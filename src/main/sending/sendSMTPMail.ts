@@ -20,6 +20,7 @@ import { localSentCryptoStatus, normalizeSendCryptoOptions } from './crypto/send
 import {
   assembleMessage,
   compileMessage,
+  envelopeOf,
   extractBccHeaderBlock,
   type OutgoingMail,
   withBccHeaderForSentCopy,
@@ -135,7 +136,7 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
   }
 
   return withStoredCopy(withBccHeaderForSentCopy(message.raw, message.bccBlock), async copyFile => {
-    let isRecorded = false
+    let isRecorded = mail.named !== undefined
     const record = (unreached: readonly string[] = []) =>
       guarded('Post-send bookkeeping failed after the mail was already delivered; reporting success:', () => {
         if (isRecorded) return mail.noteUnreached?.(unreached)
@@ -168,7 +169,7 @@ async function compileWireMessage(mail: OutgoingMail, willBeSigned: boolean): Pr
   const { raw, envelope } = await compileMessage(content, { willBeSigned })
   return {
     raw: await withAutocryptHeader(raw, mail.mail_account_id, mail.from),
-    envelope,
+    envelope: mail.named ? await envelopeOf(mail) : envelope,
     messageId,
     references: String(content.references ?? '')
       .split(/\s+/)
@@ -214,9 +215,10 @@ async function deliverAll(
       return envelope.to.map(address => ({ address, response: errorMessage(error) }))
     })
     isOut = true
-    // Many servers take a hundred recipients at a time, and the mail again for the next ones (RFC 5321, 4.5.3.1.10).
+    // Many servers take a hundred recipients at a time, and the mail again for the next ones. Some say so by the older
+    // code 552 (RFC 5321, 4.5.3.1.10).
     const isOneTooMany = ({ response }: RejectedRecipient) =>
-      response.startsWith('452') && refused.length < envelope.to.length
+      /^[45]52/.test(response) && refused.length < envelope.to.length
     const to = refused.filter(isOneTooMany).map(({ address }) => address)
     if (to.length > 0) waiting.unshift({ envelope: { ...envelope, to }, bytes })
     rejected.push(...refused.filter(one => !isOneTooMany(one)))

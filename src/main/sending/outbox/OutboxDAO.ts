@@ -10,6 +10,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { deleteEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { OutboxCounts, OutboxItem } from '../channels.ts'
 import { withoutPassphrase } from '../crypto/sendCryptoOptions.ts'
+import type { OutgoingMail } from '../messageAssembly.ts'
 import { attachmentLimitRefusal, localPathOf, missingAttachmentRefusal } from '../sendChecks.ts'
 import type { SendRequest } from '../sendRequest.ts'
 import { removeOrphanedFolders } from '../sentCopies/sourceHolds.ts'
@@ -26,6 +27,8 @@ export interface OutboxRow extends OutboxItem {
   compose_body: string | null
   text_id: number | null
   is_confirmed: number
+  /** Set once others have the mail, and it leaves for its present recipients alone. */
+  named_json: OutgoingMail['named'] | null
 }
 
 interface QueuedMail extends SendRequest {

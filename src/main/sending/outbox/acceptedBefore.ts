@@ -13,6 +13,8 @@ const PATIENCE_MS = 15_000
  * what they send, and then it is in Sent. False, too, when the server does not tell.
  */
 export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Promise<boolean> {
+  // It is in Sent because others have got it.
+  if (row.named_json) return false
   // The answer to an invitation was tried before it came into the outbox. A mail that has waited may have left before the
   // profile folder was copied back from a backup.
   const isFirstTry = row.attempts < 2 && wallAgeMs(row.created_at) < MIN_WAIT_MS

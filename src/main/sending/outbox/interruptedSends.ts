@@ -42,6 +42,8 @@ export function resetInterruptedSends({ includeEditing = false } = {}): void {
 }
 
 function wasAccepted(row: OutboxRow): boolean {
+  // The job and the copy in Sent are from when the others got it.
+  if (row.named_json) return false
   const accountId = row.mail_account_id
   const messageId = getSanitizedMessageId(row.message_id)
   const wanted = { accountId, messageId, hasBccApart: Number(hasBccApart(row)) }

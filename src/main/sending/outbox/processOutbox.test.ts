@@ -264,7 +264,8 @@ test('a mail stays in the outbox for those whom the server refuses, and only the
   account.smtp.refuse('recipient', 450, 'Over the limit', 'Bob@bücher.example')
   const attachments = [{ filename: 'a.txt', path: userFile('a.txt', 'the file') }]
   const to = ['ann@example.org', 'Bob@bücher.example']
-  addToOutbox(account.mail({ to, bcc: ['eve@example.org'], draftPid: pid, attachments }))
+  const cc = ['cem@example.org']
+  addToOutbox(account.mail({ to, cc, bcc: ['eve@example.org'], draftPid: pid, attachments }))
   assert.deepEqual([await processOutbox(), await processOutbox()], [1, 0])
   const [row] = getOutboxItems()
   assert.partialDeepStrictEqual(row, {
@@ -277,12 +278,14 @@ test('a mail stays in the outbox for those whom the server refuses, and only the
   await until(() => states().length === 0)
   assert.deepEqual(
     account.smtp.received.map(mail => mail.to),
-    [['ann@example.org', 'eve@example.org'], ['Bob@bücher.example']],
+    [['ann@example.org', 'cem@example.org', 'eve@example.org'], ['Bob@bücher.example']],
   )
   const [first, second] = account.smtp.received.map(({ raw }) => readWithPython(raw))
-  assert.notEqual(first!.headers['message-id'], second!.headers['message-id'])
+  for (const name of ['message-id', 'to', 'cc'])
+    assert.equal(second!.headers[name], first!.headers[name], name)
   assert.equal(second!.parts.at(-1)!.text, 'the file')
   await account.settled()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
 })
 
 for (const end of ['', 'the line breaks', 'the app is killed'])
@@ -304,7 +307,7 @@ for (const end of ['', 'the line breaks', 'the app is killed'])
     const recipients = account.smtp.received.map(mail => mail.to)
     assert.deepEqual([recipients.length, recipients.flat()], [3, to])
     await account.settled()
-    assert.equal((await sourcesOnServer(account, 'Sent')).length, end ? 2 : 1)
+    assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
   })
 
 test('mails that wait for a server that is slow or down hold back no other account', async t => {

@@ -230,6 +230,7 @@ function mailOf(row: OutboxRow, mail_body: string): OutgoingMail {
     to: parsed(row.to_addresses) ?? [],
     cc: parsed(row.cc_addresses),
     bcc: parsed(row.bcc_addresses),
+    named: parsed(row.named_json),
     replyTo: parsed(row.reply_to),
     inReplyTo: row.in_reply_to,
     forwardedOf: row.forwarded_of,

@@ -8,10 +8,11 @@ import { refusedMarker } from '../shared/rejectedRecipients.ts'
 import { broadcastOutboxStatus, getOutboxItemForEdit } from './OutboxDAO.ts'
 import { putOff } from './putOff.ts'
 
-/** Its own Message-ID, as the first one is in Sent; and what was to follow the mail has followed it. */
+/** What was to follow the mail has followed it. */
 const NARROW = `
-  UPDATE outbox SET to_addresses = @to, cc_addresses = @cc, bcc_addresses = @bcc, message_id = NULL,
-    post_send_action = NULL, pgp_options_json = json_remove(pgp_options_json, '$.recipientEmails')
+  UPDATE outbox SET to_addresses = @to, cc_addresses = @cc, bcc_addresses = @bcc, post_send_action = NULL,
+    named_json = ifnull(named_json, json_object('to', json(to_addresses), 'cc', json(ifnull(cc_addresses, '[]')))),
+    pgp_options_json = json_remove(pgp_options_json, '$.recipientEmails')
   WHERE id = @id AND status = 'sending'`
 
 const KEEP = `
@@ -19,8 +20,8 @@ const KEEP = `
   WHERE id = @id AND status = 'sending'`
 
 /**
- * The server has taken the mail, but not for these recipients. The row goes on as a mail to them alone: whatever ends the
- * app now, they get it once, and the others not again.
+ * The server has taken the mail, but not for these recipients. The row goes on for them alone: whatever ends the app now,
+ * they get it once, and the others not again. It stays the same mail, so that whoever answers to all reaches all.
  */
 export function narrowToRest(id: number, unreached: readonly string[]): void {
   const row = unreached.length > 0 && getOutboxItemForEdit(id)

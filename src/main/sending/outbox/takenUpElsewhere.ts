@@ -27,7 +27,7 @@ const NEWEST_MAILS = 200
 /** False, too, when the servers do not tell: the user has pressed "Send". */
 export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
   const { draft_pid: pid } = row
-  if (!pid || row.is_confirmed || wallAgeMs(row.created_at) < MIN_WAIT_MS) return false
+  if (!pid || row.is_confirmed || row.named_json || wallAgeMs(row.created_at) < MIN_WAIT_MS) return false
   const draft = revisionOfDraft(pid)
   // The server never had it.
   if (draft?.uid === 0) return false
