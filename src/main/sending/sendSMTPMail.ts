@@ -1,7 +1,6 @@
 import { isAscii } from 'node:buffer'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { isNetworkError, logConnectionFailure } from '#main/connections/networkErrors.ts'
-import { commitDurably } from '#main/database/commitDurably.ts'
 import { playSendSound } from '#main/desktop/sounds.ts'
 import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { generateStableMessageId, namedRecipient } from '#main/foundation/addresses/outgoingAddresses.ts'
@@ -294,17 +293,15 @@ function textOfFailure(error: unknown, accountId: number): string {
     : text
 }
 
-/** The job comes first and without a wait: it is the record that the server took the mail. */
+/** These two records come first and without a wait: that the server took the mail, and for whom it did not. */
 function recordAcceptedMail(
   mail: OutgoingMail,
   message: WireMessage,
   copyFile: string | null,
   unreached: readonly string[],
 ): void {
-  const jobId = commitDurably(() => {
-    guarded('Failed to note whom a mail has not reached:', () => mail.noteUnreached?.(unreached))
-    return recordPostSendJob(mail, message.messageId, copyFile)
-  })
+  guarded('Failed to note whom a mail has not reached:', () => mail.noteUnreached?.(unreached))
+  const jobId = recordPostSendJob(mail, message.messageId, copyFile)
   if (!copyFile)
     broadcast('show-toast', {
       type: 'warning',

@@ -15,6 +15,7 @@ import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
 import { addSendingAccount, PICTURE, sourcesOnServer, userFile } from '#test/sending.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { sendMailOrQueue } from '../sendMailOrQueue.ts'
+import { sendSMTPMail } from '../sendSMTPMail.ts'
 import { processSentCopies, sentCopyRequests } from './processSentCopies.ts'
 import {
   cleanupOrphanedSentCopies,
@@ -264,6 +265,22 @@ test('a copy whose job the disk has no room for is filed once it has', async t =
   cleanupOrphanedSentCopies()
   assert.deepEqual([account.jobs(), fs.readdirSync(sentPendingRoot()).length], [[], 1])
   db.pragma(`max_page_count = ${limit}`)
+  await until(() => account.jobs().length === 1)
+  await account.settled()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+})
+
+test('a disk that is full only as the job is committed costs no copy either', async t => {
+  const account = await addSendingAccount(world, t)
+  const { transaction } = db
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  t.mock.method(db, 'transaction').mock.mockImplementationOnce(work =>
+    transaction.call(db, () => {
+      work()
+      throw full
+    }),
+  )
+  await sendSMTPMail(account.mail())
   await until(() => account.jobs().length === 1)
   await account.settled()
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
