@@ -105,3 +105,23 @@ test('on Gmail, what was archived since a backup is still there', async () => {
   )
   assert.deepEqual(onGmail.rows('INBOX'), [])
 })
+
+test('a restore ends on Gmail, too, where All Mail is no longer shown to mail programs', async () => {
+  const { port } = await world.server()
+  const login = { port, user: 'user60@example.test', password: 'secret', provider: 'gmail' }
+  const account = await world.addAccount({ own: login })
+  for (const subject of ['Hidden', 'Archived']) await account.append('INBOX', testMail({ subject }))
+  await account.sync()
+  const archive = db.prepare("UPDATE mails SET mailbox_id = ? WHERE mailbox_id = ? AND subject = 'Archived'")
+  archive.run(account.mailboxId(ALL_MAIL), account.mailboxId('INBOX'))
+  const noteState = db.prepare(
+    'INSERT INTO mailbox_state (id, mail_account_id, mailbox_path) VALUES (?, ?, ?)',
+  )
+  noteState.run(account.mailboxId(ALL_MAIL), account.id, ALL_MAIL)
+  await change(account, 'INBOX', 'Hidden')
+  await change(account, 'INBOX', 'Archived')
+  holdRestoredQueues(db)
+  await account.sync()
+  assert.deepEqual([account.rows('INBOX').length, account.rows(ALL_MAIL).length], [0, 1])
+  assert.ok(kept()['Restored emails']!.includes('Hidden'))
+})

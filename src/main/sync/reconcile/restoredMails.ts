@@ -1,6 +1,10 @@
 import type { ImapFlow, SearchObject } from 'imapflow'
 import { keepRowsInLocalFolder } from '#main/actions/move/localMove.ts'
-import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import {
+  imapConnectionGoneError,
+  isImapConnectionGone,
+  isMissingMailboxError,
+} from '#main/connections/imapErrors.ts'
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
@@ -67,8 +71,8 @@ export async function findLastCopies(
   targets: readonly DeletionTarget[],
 ): Promise<Set<number>> {
   const rows = prepared<SearchedRow>(db, LAST_COPIES).all(JSON.stringify(targets.map(({ pid }) => pid)))
-  const archived = awaitsWholeSync ? new Set<number>() : await findInAllMail(mailAccountId, rows)
-  return new Set(rows.map(({ pid }) => pid)).difference(archived)
+  const archived = awaitsWholeSync ? null : await findInAllMail(mailAccountId, rows)
+  return new Set(rows.map(({ pid }) => pid)).difference(archived ?? new Set())
 }
 
 /** Moves the mails into Local Folders and returns them. Throws when not all could be moved. */
@@ -101,8 +105,11 @@ export function restoredFolder(levels: readonly string[] = []): Folder {
   return folder
 }
 
-/** Gmail's All Mail, which no sync visits, holds what other devices have archived. */
-async function findInAllMail(accountId: number, rows: readonly SearchedRow[]): Promise<Set<number>> {
+/**
+ * Gmail's All Mail, which no sync visits, holds what other devices have archived. Null where the user has hidden it from mail
+ * programs.
+ */
+async function findInAllMail(accountId: number, rows: readonly SearchedRow[]): Promise<Set<number> | null> {
   const path = rows.length > 0 && isGmailAccount(accountId) && knownAllMailPath(db, accountId)
   const found = new Set<number>()
   if (!path) return found
@@ -117,9 +124,14 @@ async function findInAllMail(accountId: number, rows: readonly SearchedRow[]): P
           if (ids.has(server_id || plainMessageId(message_id ?? ''))) found.add(pid)
       }
     })
-  await withImapClient(accountId, search, ({ cause, original }) => {
-    throw leaseFailureToError(accountId, cause, original)
-  })
+  try {
+    await withImapClient(accountId, search, ({ cause, original }) => {
+      throw leaseFailureToError(accountId, cause, original)
+    })
+  } catch (error) {
+    if (isMissingMailboxError(error)) return null
+    throw error
+  }
   return found
 }
 
@@ -138,6 +150,7 @@ export async function findGoneFromAllMail(mailAccountId: number): Promise<Deleti
   const rows = prepared<SearchedRow>(db, RESTORED_IN_FOLDER).all(mailboxId)
   if (!mailboxPath || rows.length === 0) return []
   const found = await findInAllMail(mailAccountId, rows)
+  if (!found) return []
   const targets = rows.filter(({ pid }) => !found.has(pid)).map(({ pid }) => ({ pid }))
   persistPendingMailDeletions(mailAccountId, mailboxPath, targets)
   return [{ mailAccountId, mailboxId, mailboxPath, targets }]
