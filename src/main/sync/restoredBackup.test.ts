@@ -5,6 +5,7 @@ import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
 import { assertSameAsServer, startGmailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
+import { isRestoreUnderWay } from './reconcile/restoredMails.ts'
 
 const { world, gmail, account: onGmail, close } = await startGmailWorld()
 after(close)
@@ -123,5 +124,6 @@ test('a restore ends on Gmail, too, where All Mail is no longer shown to mail pr
   holdRestoredQueues(db)
   await account.sync()
   assert.deepEqual([account.rows('INBOX').length, account.rows(ALL_MAIL).length], [0, 1])
+  assert.equal(isRestoreUnderWay(account.id), false)
   assert.ok(kept()['Restored emails']!.includes('Hidden'))
 })

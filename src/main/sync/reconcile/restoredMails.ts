@@ -150,8 +150,7 @@ export async function findGoneFromAllMail(mailAccountId: number): Promise<Deleti
   const rows = prepared<SearchedRow>(db, RESTORED_IN_FOLDER).all(mailboxId)
   if (!mailboxPath || rows.length === 0) return []
   const found = await findInAllMail(mailAccountId, rows)
-  if (!found) return []
-  const targets = rows.filter(({ pid }) => !found.has(pid)).map(({ pid }) => ({ pid }))
+  const targets = found ? rows.filter(({ pid }) => !found.has(pid)).map(({ pid }) => ({ pid })) : []
   persistPendingMailDeletions(mailAccountId, mailboxPath, targets)
   return [{ mailAccountId, mailboxId, mailboxPath, targets }]
 }
