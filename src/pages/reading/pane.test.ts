@@ -317,7 +317,13 @@ test('a frame that was taken over while it cleaned a mail gets nothing into the 
     ['button', 'formaction', `javascript:${run}`],
     ['svg', 'onload', run],
   ].map(([name, ...attributes]) => [2, name, attributes])
-  const found = { root: {}, remotePictures: ['javascript:1'], hasOwnLook: false, isPlainText: false }
+  const found = {
+    root: {},
+    remotePictures: ['javascript:1'],
+    ownPictures: [],
+    hasOwnLook: false,
+    isPlainText: false,
+  }
   const top = [[0, 'html', []], [1, 'body', ['onload', run]], ...elements, [2, 'p', []], [3, 'Done']]
   await forgeAnswers(page, [[...top, [2, 'style', []], [3, `</style><script>${run}</script>`]], found])
   await page.press('Control+p')
@@ -332,7 +338,12 @@ test('a frame that was taken over while it cleaned a mail gets nothing into the 
 
 test('a frame that was taken over while it showed a mail can neither load anything in the window nor press keys there', async () => {
   const page = await openFolder(['Long. '.repeat(30_000)])
-  const found = { remotePictures: ['javascript:1', 'https://a.example/1'], hasOwnLook: true, isPlainText: 1 }
+  const found = {
+    remotePictures: ['javascript:1', 'https://a.example/1'],
+    ownPictures: [],
+    hasOwnLook: true,
+    isPlainText: 1,
+  }
   await forgeAnswers(
     page,
     [null, null, found, null].map(answer => ['answer', answer]),
@@ -990,4 +1001,32 @@ test('a picture that came with the mail also shows behind its text', async () =>
       return element && getComputedStyle(element).backgroundImage === 'url("${PIXEL}")'
     })`,
   )
+})
+
+test('the pictures of a trusted sender load and are printed without those of the mails that he quotes', async () => {
+  const [own, quoted] = ['https://a.example/own', 'https://b.example/quoted']
+  const allowed = new Set<string>()
+  let printed: unknown
+  const page = await openFolder(
+    [
+      `<p>Look</p><img src="${own}"><div id="divRplyFwdMsg">From: Shop</div><p>Offer</p><img src="${quoted}">`,
+    ],
+    {
+      'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
+      'remote-pictures:allow': addresses => void allowed.add(addresses.join()),
+      'print-mail': ({ html, allowedImageSources }) => {
+        printed = [html.includes(quoted), allowedImageSources]
+        return true
+      },
+    },
+  )
+  await openRow(page)
+  await page.click('button', 'Always from this sender')
+  await eventually(() => allowed.size === 1, 'its own picture')
+  await page.press('Control+p')
+  await eventually(() => printed, 'the print')
+  await page.click('button', 'Images blocked')
+  await page.click('button', 'Show images')
+  await eventually(() => allowed.size === 2, 'all pictures')
+  assert.deepEqual([...allowed, printed], [own, `${own},${quoted}`, [false, ['https://a.example']]])
 })

@@ -12,6 +12,7 @@ import { cleanAway } from './frame/cleanAway.ts'
 import type { CleanMail } from './frame/cleanMail.ts'
 import { loadInlinePictures, placeInlinePictures } from './frame/inlinePictures.ts'
 import { standForBody } from './frame/mailParts.ts'
+import { quotedIn } from './frame/quotedHistory.ts'
 import { type MessageBody, trustsPicturesOf } from './useMessageBody.ts'
 
 /** So many elements are copied and written out without a noticeable wait. */
@@ -32,7 +33,13 @@ export async function printMail(pid: number): Promise<void> {
   if (!mail || typeof html !== 'string') return void useToast().error(t('reading.printNoText'))
   const clean = await cleanAway(html)
 
-  const showsPictures = shown ? shown.showsRemotePictures.value : trustsPicturesOf(mail)
+  const pictures = shown ? shown.shownPictures.value : trustsPicturesOf(mail) ? 'own' : 'none'
+  const { root, remotePictures, ownPictures } = clean
+  if (pictures === 'own') {
+    const isQuoted = quotedIn(root)
+    for (const picture of root.querySelectorAll('img:is([src^="http" i], [src^="//"])'))
+      if (isQuoted(picture)) picture.remove()
+  }
   const isPrinted = await window.windowAPI.printMail({
     subject: cleanDisplayText(mail.subject) || t('threadContent.noSubject'),
     from: addressLine(mail.mail_from),
@@ -42,10 +49,12 @@ export async function printMail(pid: number): Promise<void> {
     attachments: files
       .filter(file => file.is_inline !== 1)
       .map(file => sanitizeDisplayFilename(file.filename)),
-    html: await standaloneHtml(clean, await loadInlinePictures(pid), showsPictures),
-    allowedImageSources: showsPictures
-      ? [...new Set(clean.remotePictures.map(address => new URL(address).origin))]
-      : [],
+    html: await standaloneHtml(clean, await loadInlinePictures(pid), pictures !== 'none'),
+    allowedImageSources: [
+      ...new Set(
+        { none: [], own: ownPictures, all: remotePictures }[pictures].map(address => new URL(address).origin),
+      ),
+    ],
   })
   if (!isPrinted) useToast().error(t('reading.printFailed'))
 }

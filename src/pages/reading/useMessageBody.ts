@@ -14,6 +14,7 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
 import { prepareCleaning } from './frame/cleanAway.ts'
 import type { Findings } from './frame/cleanMail.ts'
+import type { ShownPictures } from './frame/frameDocument.ts'
 import { isLongToShow } from './frame/viewAway.ts'
 import { readingSettings } from './settings.ts'
 import { drawableHtml, noteDrawing } from './stuckMails.ts'
@@ -119,7 +120,7 @@ export function useMessageBody(mail: Readonly<Ref<Mail>>) {
     isFetching,
     fetchBody,
     inlinePictures,
-    ...useRemotePictures(mail, () => found.value?.remotePictures ?? []),
+    ...useRemotePictures(mail, found),
   }
 }
 
@@ -152,29 +153,35 @@ function isTextLeftOut(mail: Mail): boolean {
   return mail.listBodyState === 'present' && !mail.mail_body
 }
 
-function useRemotePictures(mail: Readonly<Ref<Mail>>, addresses: () => string[]) {
+function useRemotePictures(mail: Readonly<Ref<Mail>>, found: Readonly<Ref<Findings | null>>) {
   const isAllowedOnce = ref(false)
-  const isAllowed = computed(
-    () => (isAllowedOnce.value && mayShowPictures(mail.value)) || trustsPicturesOf(mail.value),
-  )
-  const { data: showsRemotePictures } = useQuery(
-    async () => {
-      if (!isAllowed.value || addresses().length === 0) return false
-      await window.channelAPI.invoke('remote-pictures:allow', addresses())
-      return true
+  const allowed = computed((): ShownPictures => {
+    if (isAllowedOnce.value && mayShowPictures(mail.value)) return 'all'
+    return trustsPicturesOf(mail.value) ? 'own' : 'none'
+  })
+  const addresses = computed(() => {
+    const { remotePictures = [], ownPictures = [] } = found.value ?? {}
+    return { none: [], own: ownPictures, all: remotePictures }[allowed.value]
+  })
+  const { data: shownPictures } = useQuery(
+    async (): Promise<ShownPictures> => {
+      const shown = allowed.value
+      if (addresses.value.length === 0) return 'none'
+      await window.channelAPI.invoke('remote-pictures:allow', addresses.value)
+      return shown
     },
-    { initial: false },
+    { initial: 'none' },
   )
   return {
-    showsRemotePictures,
-    holdsPicturesBack: computed(() => addresses().length > 0 && !isAllowed.value),
+    shownPictures,
+    holdsPicturesBack: computed(() => addresses.value.length < (found.value?.remotePictures.length ?? 0)),
     allowPicturesOnce(): void {
       isAllowedOnce.value = true
     },
   }
 }
 
-/** The user always wants the remote pictures of this sender. */
+/** The user always wants the remote pictures of this sender, though not those of others whom he quotes. */
 export function trustsPicturesOf(mail: Mail): boolean {
   const sender = displayedSenderAddress(mail.mail_from) ?? ''
   const isTrusted =

@@ -8,6 +8,7 @@ import { boundedStyles, withoutCostly } from './boundedStyles.ts'
 import { boundTables } from './boundedTables.ts'
 import { holdInlinePictures } from './inlinePictures.ts'
 import { joinedPages, partsOfBody, stylesOfPart } from './mailParts.ts'
+import { quotedIn } from './quotedHistory.ts'
 
 /** What a percent of the window's height becomes: the frame is as high as its content, so `100vh` would grow forever. */
 const PIXELS_PER_VH = 6
@@ -75,6 +76,8 @@ export const isFromText = (html: string): boolean => !NOT_FROM_TEXT.test(html)
 export interface Findings {
   /** The web addresses of its pictures, each once. */
   remotePictures: string[]
+  /** Those of them that do not stand in quoted mails alone. */
+  ownPictures: string[]
   /** The sender chose colors, and counted on white behind them, or draws boxes that could pass for the app's. */
   hasOwnLook: boolean
   /** Its blanks and tabs are meant as they stand. */
@@ -100,14 +103,19 @@ export function cleanMail(html: string): CleanMail {
     enlarged.set(element, Math.max(factor, enlarged.get(element) ?? 1))
   const boundStyles = boundedStyles(root, hasRoomForFonts, noteEnlarged)
   const pictures = new Set<string>()
+  const ownPictures = new Set<string>()
+  const isQuoted = quotedIn(root)
   let hasOwnLook = root.querySelector(LOOKS_OF_ELEMENTS) !== null
 
-  const notePicture = (address: string | null | undefined) => {
+  const notePicture = (address: string | null | undefined, element: Element) => {
     const url = webAddress(address)
-    if (url) pictures.add(url)
+    if (!url) return
+    pictures.add(url)
+    if (!isQuoted(element)) ownPictures.add(url)
   }
-  const readCss = (css: string) => {
-    for (const [, double, single, bare] of css.matchAll(CSS_URL)) notePicture(double ?? single ?? bare)
+  const readCss = (css: string, element: Element) => {
+    for (const [, double, single, bare] of css.matchAll(CSS_URL))
+      notePicture(double ?? single ?? bare, element)
     return css
       .replace(VIEWPORT_HEIGHT, (found, percent) =>
         percent ? `${Number(percent) * PIXELS_PER_VH}px` : found,
@@ -118,8 +126,8 @@ export function cleanMail(html: string): CleanMail {
 
   for (const sheet of root.querySelectorAll('style')) {
     hasOwnLook ||= OWN_LOOK.test(sheet.textContent)
-    sheet.textContent = closedStyles(stylesOfPart(sheet, readCss(boundStyles(sheet.textContent))))
-    if (sheet.media) sheet.media = readCss(sheet.media)
+    sheet.textContent = closedStyles(stylesOfPart(sheet, readCss(boundStyles(sheet.textContent), sheet)))
+    if (sheet.media) sheet.media = readCss(sheet.media, sheet)
   }
   // Of a newsletter's hundreds, most are alike.
   const seen = new Map<string, { css: string; factor: number }>()
@@ -129,7 +137,7 @@ export function cleanMail(html: string): CleanMail {
       hasOwnLook ||= OWN_LOOK.test(written)
       withoutCostly(element.style, hasRoomForFonts)
       const factor = enlargement(element.style)
-      seen.set(written, { css: readCss(element.getAttribute('style')!), factor })
+      seen.set(written, { css: readCss(element.getAttribute('style')!, element), factor })
     }
     const { css, factor } = seen.get(written)!
     if (factor > 1) noteEnlarged(element, factor)
@@ -144,10 +152,16 @@ export function cleanMail(html: string): CleanMail {
       const address = element.getAttribute(name)!
       const isData = /^\s*d\s*a\s*t\s*a\s*:/i.test(address)
       if (isData && !isNamedPhoto(address) && !hasRoomFor(address)) element.removeAttribute(name)
-      else notePicture(address)
+      else notePicture(address, element)
     }
   }
-  return { root, remotePictures: [...pictures], hasOwnLook, isPlainText: isFromText(html) }
+  return {
+    root,
+    remotePictures: [...pictures],
+    ownPictures: [...ownPictures],
+    hasOwnLook,
+    isPlainText: isFromText(html),
+  }
 }
 
 /** An escaped "</style>" stands in plain once it is written out anew, and would end the sheet where the mail is printed or copied. */
@@ -156,11 +170,14 @@ export const closedStyles = (css: string): string => css.replaceAll('</', '<\\/'
 /** What another process says that it found in a mail. */
 export function checkedFindings(found: Findings): Findings {
   return {
-    remotePictures: found.remotePictures.filter(address => webAddress(address) === address),
+    remotePictures: found.remotePictures.filter(isWebAddress),
+    ownPictures: found.ownPictures.filter(isWebAddress),
     hasOwnLook: found.hasOwnLook === true,
     isPlainText: found.isPlainText === true,
   }
 }
+
+const isWebAddress = (address: string): boolean => webAddress(address) === address
 
 function webAddress(address: string | null | undefined): string | null {
   const url = URL.parse((address ?? '').trim().replace(/^\/\//, 'https://'))

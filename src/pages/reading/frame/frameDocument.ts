@@ -1,3 +1,5 @@
+import { QUOTED } from './quotedHistory.ts'
+
 /** Nothing that a mail's own styles say is above what is important in the first layer. */
 const BASE_STYLES = `
 @layer {
@@ -20,6 +22,9 @@ html { scrollbar-width: thin }
 :not(table) { border-collapse: separate !important }
 html.folded [data-history] { display: none !important }`
 
+/** Those that the sender put there himself, or also those of the mails that he quotes. */
+export type ShownPictures = 'none' | 'own' | 'all'
+
 /** In place of the browser's mark for a broken picture. One with a description shows that instead. */
 const HELD_BACK_PICTURES = `
 :where(img:is([src^="http" i], [src^="//"]):is([alt=""], :not([alt]))) {
@@ -33,22 +38,23 @@ const HELD_BACK_PICTURES = `
  * past the cleaning; a frame can't loosen it later. `script` is the only one that may run there.
  */
 export function frameDocument({
-  withRemotePictures,
+  remotePictures,
   script,
 }: {
-  withRemotePictures: boolean
+  remotePictures: ShownPictures
   script: string | null
 }): string {
   const policy = [
     "default-src 'none'",
     `script-src ${script ?? "'none'"}`,
     "style-src 'unsafe-inline'",
-    `img-src data:${withRemotePictures ? ' https: http:' : ''}`,
+    `img-src data:${remotePictures === 'none' ? '' : ' https: http:'}`,
     'font-src data:',
     "base-uri 'none'",
     "form-action 'none'",
   ].join('; ')
-  const styles = BASE_STYLES + (withRemotePictures ? '' : HELD_BACK_PICTURES)
+  const heldBack = { none: HELD_BACK_PICTURES, own: `:where(${QUOTED}) { ${HELD_BACK_PICTURES} }`, all: '' }
+  const styles = BASE_STYLES + heldBack[remotePictures]
   return `<!doctype html><meta http-equiv="Content-Security-Policy" content="${policy}"><style>${styles}</style>${
     script ? `<script src="${script}"></script>` : ''
   }`

@@ -12,6 +12,22 @@ const HISTORY_START = [
 const REST_IS_HISTORY = '#appendonsend, #divRplyFwdMsg'
 const MAX_CANDIDATES = 200
 
+const QUOTE = 'blockquote, .gmail_quote, .yahoo_quoted, .protonmail_quote, [data-quote]'
+/** For style sheets. To ask it of each element would take the square of their number. */
+export const QUOTED = `${QUOTE}, #appendonsend ~ *, #divRplyFwdMsg ~ *`
+
+/** Tells of the elements of a mail whether they stand in one that it quotes, wherever that is. */
+export function quotedIn(mail: HTMLElement): (element: Element) => boolean {
+  const rest = new Set<Element>()
+  let next = mail.querySelector(REST_IS_HISTORY)?.nextElementSibling
+  for (; next; next = next.nextElementSibling) rest.add(next)
+  return element => {
+    for (let around: Element | null = element; around; around = around.parentElement)
+      if (rest.has(around) || around.matches(QUOTE)) return true
+    return false
+  }
+}
+
 /** Marks what a frame can fold. Returns whether there is any. */
 export function markQuotedHistory(body: HTMLElement): boolean {
   const history = findQuotedHistory(body)
