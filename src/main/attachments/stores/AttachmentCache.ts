@@ -167,15 +167,19 @@ export function getCacheStats(): CacheStats {
   return { ...(db.prepare(sql).get() as Omit<CacheStats, 'maxSize'>), maxSize: DEFAULT_MAX_CACHE_SIZE }
 }
 
-/** Above the limit the least recently read copies go, but never an only copy. Returns how many. */
+/**
+ * Above the limit the least recently read copies go, but never an only copy. Those do not count: the files of a closed account
+ * alone may be more, and no other one would ever stay. Returns how many went.
+ */
 export function evictIfNeeded(limit = DEFAULT_MAX_CACHE_SIZE): Promise<number> {
   return guarded(
     '[AttachmentCache] evictIfNeeded failed:',
     async () => {
-      const { totalSize } = getCacheStats()
+      if (getCacheStats().totalSize <= limit) return 0
+      const oldest = cachedCopies(`AND NOT ${ONLY_COPY_SQL} ORDER BY a.cached_at`)
+      const totalSize = oldest.reduce((sum, { size }) => sum + (size ?? 0), 0)
       if (totalSize <= limit) return 0
       let left = totalSize
-      const oldest = cachedCopies(`AND NOT ${ONLY_COPY_SQL} ORDER BY a.cached_at`)
       const end = oldest.findIndex(({ size }) => {
         if (left <= limit * EVICTION_TARGET) return true
         left -= size ?? 0

@@ -104,9 +104,9 @@ test('the least recently read copies are evicted, and an only copy survives ever
     db.prepare('UPDATE attachments SET cached_at = ? WHERE id = ?').run(age, id)
     return id
   }) as [number, number, number]
-  const { totalSize } = getCacheStats()
-  assert.equal(await evictIfNeeded(totalSize), 0)
-  assert.equal(await evictIfNeeded(totalSize - 1), 1)
+  const ofTwo = (getCacheStats().totalSize * 2) / 3
+  assert.equal(await evictIfNeeded(ofTwo), 0)
+  assert.equal(await evictIfNeeded(ofTwo - 1), 1)
   assert.deepEqual([only, old, recent].map(hasCachedCopy), [true, false, true])
 
   for (const file of storedFiles()) fs.appendFileSync(file, 'damage')
