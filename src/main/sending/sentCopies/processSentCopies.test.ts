@@ -81,6 +81,24 @@ test('a copy that the server has filed by itself is the only one', async t => {
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
 })
 
+test('a copy that is uploaded has the Message-ID under which the others got the mail', async t => {
+  const account = await addSendingAccount(world, t)
+  const given = '<DB7PR2@DB7PR2.prod.example>'
+  account.line.onAnswer(/^250 .*queued/i, {
+    edit: () => `250 2.0.0 OK ${given} [Hostname=DB7PR2.prod.example]`,
+  })
+  account.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
+  await sendMailOrQueue(account.mail())
+  await account.settled()
+  await account.sync()
+  const sources = (await sourcesOnServer(account, 'Sent')).map(String)
+  assert.deepEqual(
+    sources.map(source => /^Message-ID: (.*)$/im.exec(source)?.[1]?.trim()),
+    [given],
+  )
+  await assertSameAsServer(account, 'Sent')
+})
+
 test('a mail that its provider files under another Message-ID shows once, and an answer finds it', async t => {
   const account = await addSendingAccount(world, t)
   t.mock.method(accountServices(), 'gmailSavesSentCopy', () => true)

@@ -15,8 +15,10 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { storeSentCopy, syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { deadlinePassed } from '#main/foundation/wallClock.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import { extractHeaderField } from '#main/mime/raw/RawMessageHeaders.ts'
 import { moveCopyToItsRow } from './moveCopyToItsRow.ts'
 import { probeSentCopy } from './probeSentCopy.ts'
 import { deleteRawMail, readRawMail } from './rawCopies.ts'
@@ -75,7 +77,16 @@ export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusal
   const isOverdue = !job.resent_message_id && job.sync_attempts >= MAX_SERVER_COPY_SYNC_ATTEMPTS
   if (isProviders && !isOverdue) return awaitProviderCopy(job)
   const path = folderForCopy(job)
-  return path ? upload(job, raw, path, quotaRefusals) : { park: 'no sent folder' }
+  return path ? upload(job, underItsId(raw, job), path, quotaRefusals) : { park: 'no sent folder' }
+}
+
+/** Some servers give a mail another Message-ID as they take it, and answers name that one. */
+function underItsId(raw: Buffer, { message_id, resent_message_id }: SentCopyJob): Buffer {
+  const written = extractHeaderField(raw, 'Message-ID')
+  const given = getFullMessageId(message_id)
+  const at = written ? raw.indexOf(written) : -1
+  if (resent_message_id || !written || !given || written === given || at < 0) return raw
+  return Buffer.concat([raw.subarray(0, at), Buffer.from(given), raw.subarray(at + written.length)])
 }
 
 /** Sent, unless the user has deleted or filed the mail meanwhile: its row waits for the copy where it lies. */
