@@ -15,7 +15,7 @@ import { letQueueGoFirst } from '#main/queue/run/processQueue.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { installSystemWake, onSystemWake } from '#main/runtime/SystemWake.ts'
-import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
+import { endWaitsOfCutOffs, processOutbox } from '#main/sending/outbox/processOutbox.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import { reactivateFailedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { createConnectivityCatchUp } from '#main/sync/recovery/ConnectivityCatchUp.ts'
@@ -39,6 +39,7 @@ async function replayPendingWork(): Promise<void> {
   scheduleCryptoFollowUp(CRYPTO_FOLLOW_UP_MS)
   // What failed then says nothing of the servers.
   BackoffManager.clearAll()
+  endWaitsOfCutOffs()
   // None is waited for: a long mail on a slow line would keep back the news of every account.
   void guarded('Outbox processing on reconnect failed:', processOutbox)
   void processCalDAVWriteQueue({ networkRestored: true })

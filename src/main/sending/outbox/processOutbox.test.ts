@@ -33,7 +33,7 @@ import {
 } from './OutboxDAO.ts'
 import { outboxRequests } from './outboxRequests.ts'
 import { writtenTextOf } from './outboxTexts.ts'
-import { processOutbox, processOutboxWhenFree } from './processOutbox.ts'
+import { endWaitsOfCutOffs, processOutbox, processOutboxWhenFree } from './processOutbox.ts'
 import { narrowToRest } from './restOfMail.ts'
 
 const world = await startMailWorld({ encrypted: true })
@@ -252,7 +252,11 @@ for (const [what, disturb] of [
     assert.ok(tries >= 6 && tries < 10, String(tries))
     account.smtp.accept()
     account.line.clear()
-    outboxRequests['outbox:retry'](event, getOutboxItems()[0]!.id)
+    if (what.startsWith('breaks')) {
+      // As after a change of the network.
+      endWaitsOfCutOffs()
+      await processOutbox()
+    } else outboxRequests['outbox:retry'](event, getOutboxItems()[0]!.id)
     await until(() => states().length === 0)
     await account.settled()
   })

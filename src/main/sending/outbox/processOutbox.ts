@@ -101,6 +101,11 @@ export function allowRetryOf({
   BackoffManager.clearSendBackoff(accountId)
 }
 
+/** Over another network they may pass. */
+export function endWaitsOfCutOffs(): void {
+  for (const id of cutOffs.keys()) endWait(id)
+}
+
 /** Waits until no mail is between this device and its server. */
 export async function sendsUnderWayEnded(): Promise<void> {
   await Promise.allSettled([...running.values(), heldSendsEnded()])
