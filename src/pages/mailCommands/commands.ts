@@ -355,7 +355,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'treat',
     isOffered: () => useSetting(triageSettings.notesEnabled).value,
     isEnabled: oneRow,
-    run: ({ leads }) => editNote(leads[0]!),
+    run: async target => editNote(await wholeLead(target)),
   },
   {
     id: 'followUp',
@@ -543,7 +543,7 @@ async function mark(
   await change(mails)
 }
 
-/** With its recipients, which no list or conversation brings. */
+/** As it is stored now: with its recipients, which no list brings, and the note that a row out of sight may lack. */
 async function wholeLead({ leads: [lead] }: CommandTarget): Promise<Mail> {
   const mail = (await readAgain([lead!])).get(lead!.pid)
   if (!mail) throw new Error('The mail is gone')

@@ -311,6 +311,15 @@ test('a mail without Message-ID cannot be pinned, and the user hears of it', asy
   await page.until(`document.body.innerText.includes('without a message ID cannot be pinned')`)
 })
 
+test('a note goes on from what is stored, also where the row in the list is older', async t => {
+  const stored = listMail(1, { note: '<p>Call back</p>' })
+  const page = await openWith(t, mailsUpTo(1), { 'get-open-mails': () => [stored] })
+  await page.press('ArrowDown')
+  await page.click('button', 'More')
+  await page.click('menuitem', 'Note')
+  await page.until(`document.querySelector('textarea')?.value === 'Call back'`)
+})
+
 test('undo takes back a read mark that is not written yet', async t => {
   const page = await openWith(t, mailsUpTo(1), {
     'set-mails-as-seen-or-unseen': () => new Promise(() => {}),
