@@ -34,6 +34,8 @@ export interface WholeView {
   count: number
   /** For what cannot be done as one job; of a very large view these are the first. */
   loadRows(): Promise<CommandTarget>
+  /** For a view that goes on showing what was deleted: the next key would delete that for good. */
+  deselect(): void
 }
 
 /** Every mail of the target; none when the user has called the command off. */

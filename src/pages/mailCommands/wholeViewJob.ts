@@ -60,6 +60,7 @@ export async function runOnWholeView(
         (action === 'trash' || action === 'archive' || action === 'junk') && marksAsReadFirst(action),
     })
     if ('error' in result) return void toast.error(t(`mailList.scopeSelection.refused.${result.error}`))
+    if (action === 'trash') view.deselect()
     const { done, total, failed, queued, passedOver = 0, skipped = [], stoppedOffline } = result
     const counts = t('mailList.scopeSelection.finished', {
       done: formatCount(done),

@@ -756,6 +756,21 @@ test('everything in a view goes as one job', async t => {
   await page.until('document.body.innerText.includes("300 of 300 emails done")')
 })
 
+test('a view that goes on showing its deleted mail keeps none of it selected', async t => {
+  const page = await openWith(t, mailsUpTo(300), {
+    'bulk-scope-action:count': () => 300,
+    'bulk-scope-action:count-in-trash': () => 0,
+    'bulk-scope-action:run': ({ jobId }) => ({ jobId, total: 300, done: 300, failed: 0, cancelled: false }),
+  })
+  await page.press('Control+a')
+  await page.sees('heading', '300 conversations selected')
+  await page.press('Delete')
+  await page.sees('dialog', 'Move all 300 to the trash?')
+  await page.press('Enter')
+  await page.until('document.body.innerText.includes("300 of 300 emails done")')
+  await page.selects('')
+})
+
 test('of everything in a view, the user hears what another job kept back', async t => {
   const page = await openWith(t, mailsUpTo(300), {
     'bulk-scope-action:count': () => 300,

@@ -132,7 +132,14 @@ export async function selectWholeView(): Promise<void> {
   if (keys !== selectedKeys.value) return
   selectLoadedRows()
   // At once, so that a command that comes before the rows are loaded takes all of them.
-  const whole = { scope, filterTab: query.tab, grouping, count, loadRows: () => loadRows(query) }
+  const whole = {
+    scope,
+    filterTab: query.tab,
+    grouping,
+    count,
+    loadRows: () => loadRows(query),
+    deselect: () => wholeView.value?.scope === scope && clearSelection(),
+  }
   wholeView.value = whole
   if (count > FEW_ROWS) return
   await loadRowsUpTo(MAX_SELECTED_ROWS)
