@@ -924,6 +924,28 @@ test('everything that a search has found can be selected, deleted and brought ba
   await page.sees('tab', 'Mail 300')
 })
 
+test('a saved search that is edited while it is open keeps the place that it was given meanwhile', async t => {
+  const saved = { id: 's', name: 'Rent', criteria: { text: 'rent' }, created_at: 1, updated_at: 1 }
+  let order_number = 0
+  const page = await openWith(t, mailsUpTo(1), {
+    'saved-searches:list': () => [{ ...saved, order_number }],
+    'saved-searches:update': search => search,
+    'saved-searches:update-cached-count': () => true,
+    'count-search-mails': () => 1,
+    'search-mails-first-page': () => ({ mails: [listMail(1)], total: 1 }),
+    'search-global': () => ({ totalCount: 0, counts: { mail: 0, contact: 0, attachment: 0 } }),
+  })
+  await page.click('treeitem', 'Rent')
+  await page.sees('tab', 'Mail 1')
+  order_number = 4
+  await page.push('saved-searches:changed')
+  await eventually(() => page.callsOf('saved-searches:list').length > 1, 'the new order')
+  await page.click('button', 'Folder options')
+  await page.click('menuitem', 'Edit search…')
+  await page.click('button', 'Save')
+  assert.partialDeepStrictEqual(await page.call('saved-searches:update'), [{ id: 's', order_number: 4 }])
+})
+
 test('after a search that found only files, the next one shows its mail', async t => {
   const mails = mailsUpTo(2)
   const page = await openWith(t, mails, {

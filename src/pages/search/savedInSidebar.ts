@@ -79,7 +79,9 @@ export function savedMenuItems(): MenuItem[] {
   const search = openedSearch.value
   const folder = folders.value.find(({ id }) => id === openedFolderId.value)
   async function saveSearch(): Promise<void> {
-    const saved = await editSavedSearch(search!.saved ?? search!)
+    // The opened one may have another place in the sidebar by now.
+    const current = searches.value.find(({ id }) => id === search!.saved?.id)
+    const saved = await editSavedSearch(current ?? search!)
     if (saved) runSavedSearch(saved)
   }
   async function newFolder(): Promise<void> {
