@@ -287,7 +287,7 @@ test('a smart folder that spares a tag takes in no mail from which that tag is j
   assert.equal(await held(), 0)
 })
 
-test('rules and smart folders follow a merged tag, and one that spared the mails of a deleted tag stops', async () => {
+test('rules and smart folders follow a tag into the one that takes its place, and one that spared the mails of a deleted tag stops', async () => {
   const [keep, invoices, bills] = [newTag('Keep'), newTag('Invoices'), newTag('Bills')]
   replaceAutomationRules([
     testRule([['tag', 'not_in', [keep, bills]]], [['move_to_trash']], { name: 'Sweep' }),
@@ -327,6 +327,12 @@ test('rules and smart folders follow a merged tag, and one that spared the mails
   assert.deepEqual(marks, Array(2).fill({ reason: 'deleted-tags', labels: ['For ever'] }))
   await showHiddenTag(listHiddenTags(db)[0]!.group)
   assert.equal(tagNameOf(db, keep), 'For ever')
+
+  newTag('Later')
+  hideTags([bills])
+  const namesake = newTag('Bills')
+  await showHiddenTag(listHiddenTags(db)[0]!.group)
+  assert.equal(getSmartFolder(folder.id)!.criteria.conditions[0]!.value, namesake)
 })
 
 test('leaves the marks of a read receipt and a redirect for other programs', async () => {

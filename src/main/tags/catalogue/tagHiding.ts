@@ -1,3 +1,4 @@
+import { followTag } from '#main/automation/store/tagReferences.ts'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
@@ -37,6 +38,7 @@ export function hideTags(tagIds: unknown): { hidden: number } {
 export async function showHiddenTag(group: string): Promise<boolean> {
   const restored = inTagTransaction(db, () => restoreHiddenTag(db, group, mainTagNamer))
   if (!restored) return false
+  if (restored.formerId) followTag(restored.formerId, restored.tagId)
   if (restored.labels.length > 0) {
     for (const accountId of labelTagAccountIds(db)) {
       forgetModseqs(accountId)

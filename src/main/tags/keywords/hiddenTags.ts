@@ -32,6 +32,8 @@ interface RestoredTag {
   keywords: string[]
   labels: string[]
   created: boolean
+  /** The id that rules and smart folders still name, where another tag has taken over. */
+  formerId: number | null
   restoredAssignments: number
 }
 
@@ -105,7 +107,8 @@ export function restoreHiddenTag(db: Connection, group: string, namer: TagNamer)
     restore({ kind: 'label', value, tagId, isPrimary: value === entry.primaryLabel, origin: 'gmail-label' })
   }
   const restoredAssignments = restoreHiddenAssignments(db, group, tagId)
-  return { tagId, keywords, labels, created: namesake === null, restoredAssignments }
+  const formerId = tagId === freeId ? null : freeId
+  return { tagId, keywords, labels, created: namesake === null, formerId, restoredAssignments }
 }
 
 export function hiddenGroupOf(db: Connection, kind: MappingKind, value: string): string | null {
