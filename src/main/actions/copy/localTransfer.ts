@@ -14,6 +14,7 @@ import {
   discardUnreferencedRaw,
   linkRawToPid,
   rawSourceForPid,
+  relinkLostRaw,
 } from '#main/localCopy/mails/LocalMailStore.ts'
 import { copyLongBody } from '#main/localCopy/mails/longBodies.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
@@ -96,7 +97,10 @@ export async function copyMailsToLocalFolder(
     newest = newestPid()
     const [there, missing] = partition(captured, isThere)
     thereCount += there.length
-    for (const { stored } of there) discardUnreferencedRaw(stored.file)
+    for (const { stored } of there) {
+      relinkLostRaw(messages.get(stored.sha256)!, stored)
+      discardUnreferencedRaw(stored.file)
+    }
     for (const mail of missing) copy(mail, mail.stored)
   })
 

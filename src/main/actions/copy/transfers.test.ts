@@ -1,11 +1,14 @@
 import assert from 'node:assert/strict'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { readLocalCalendarText } from '#main/attachments/reading/LocalMailContent.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteLocalMailbox } from '#main/folders/local/deleteLocalMailbox.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
-import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
+import { localMailStoreDir, rawSourceForPid, readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
+import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { moveItemsOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { setTagOnMail } from '#main/tags/changes/userTagChanges.ts'
@@ -20,6 +23,7 @@ import {
   selection,
   subjectsOf,
 } from '#test/mailWorldActions.ts'
+import { sourcesOnServer } from '#test/sending.ts'
 import type { StoredMail } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { newTag, tagsOf } from '#test/tagging.ts'
@@ -275,6 +279,26 @@ test('a copy into Local Folders that is ordered again while it still runs brings
   const copy = async () => (await ask('copy-mails-to-local-folder', pids, local.id)).copiedCount
   assert.deepEqual(await Promise.all([copy(), copy()]), [2, 2])
   assert.equal(subjectsOf(local.rows()), 'a b')
+})
+
+test('a mail of Local Folders whose file is lost gets it back when the mail is copied or moved there once more', async () => {
+  const account = await accountWithMails(world, 'a')
+  const source = (await sourcesOnServer(account, 'INBOX'))[0]!
+  const local = localFolder('Damaged')
+  const transfer = (isMove: boolean) =>
+    ask('copy-mails-to-local-folder', selection(account, 'INBOX')[0], local.id, isMove)
+  for (const isMove of [false, true]) {
+    await transfer(isMove)
+    const [mail, ...others] = local.rows()
+    rmSync(join(localMailStoreDir(), rawSourceForPid(mail!.pid)!.file))
+    if (isMove) {
+      await account.append('INBOX', source)
+      await account.sync()
+    }
+    await transfer(isMove)
+    assert.deepEqual([others, String(await readRawForPid(mail!.pid))], [[], String(source)])
+    deleteMailsByPids([mail!.pid])
+  }
 })
 
 test('mails that share a Message-ID are tagged, snoozed and binned one by one, on a server and in Local Folders', async () => {

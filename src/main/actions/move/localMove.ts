@@ -12,6 +12,7 @@ import {
   discardUnreferencedRaw,
   linkRawToPid,
   rawSourceForPid,
+  relinkLostRaw,
 } from '#main/localCopy/mails/LocalMailStore.ts'
 import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
@@ -182,6 +183,7 @@ function commitRow(place: MailPlace, stored: StoredMessage | null, target: Folde
   const mail = namedFor(place, target)
   const holder = stored && holderOf(stored, mail.messageId, target)
   if (holder) {
+    relinkLostRaw(holder, stored)
     deleteMailsByPids([mail.pid])
     return { ...mail, carrierPid: holder }
   }

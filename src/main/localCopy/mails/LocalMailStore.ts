@@ -71,9 +71,17 @@ export async function readRawForPid(pid: number): Promise<Buffer | null> {
 
 /** Only for a mail that has no file, or whose file is no longer on disk. */
 export async function replaceLostRaw(pid: number, message: RawMessage): Promise<void> {
+  if (isRawLost(pid)) linkRawToPid(pid, await storeRawMessage(message))
+}
+
+/** The same with the file of another mail that has these very bytes, before that mail or its file goes. */
+export function relinkLostRaw(pid: number, stored: StoredMessage): void {
+  if (isRawLost(pid)) linkRawToPid(pid, stored)
+}
+
+function isRawLost(pid: number): boolean {
   const source = rawSourceForPid(pid)
-  if (!source || !existsSync(resolveRawPath(localMailStoreDir(), source.file)))
-    linkRawToPid(pid, await storeRawMessage(message))
+  return !source || !existsSync(resolveRawPath(localMailStoreDir(), source.file))
 }
 
 /** Removes a file unless a mail names it, or that cannot be told. True when it went. */
