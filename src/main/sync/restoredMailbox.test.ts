@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { after, test } from 'node:test'
 import { writeReadState } from '#main/actions/flags/readState.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
@@ -54,12 +55,21 @@ async function assertUntouched(account: TestAccount) {
   assert.deepEqual(await account.onServer('Trash'), [])
 }
 
-test('new mail does not show as mail that is gone', async () => {
+const restoredMails = () =>
+  db
+    .prepare(
+      `SELECT subject FROM mails JOIN mailboxes ON mailboxes.id = mailbox_id WHERE path LIKE 'Restored emails%' ORDER BY subject`,
+    )
+    .pluck()
+    .all()
+
+test('new mail does not show as mail that is gone, and that is kept in Local Folders', async () => {
   const account = await restoredAccount()
   // A server that has no answer at first is asked again.
   account.proxy.onCommand(/ UID FETCH \d+ \(.*ENVELOPE/, { refuse: 'NO [UNAVAILABLE] Busy' }, 1)
   await account.sync()
   await assertSameAsServer(account, 'INBOX')
+  assert.deepEqual(restoredMails(), ['Deleted', 'Moved', 'Read'])
 })
 
 test('nor when as many new mails came as were lost, so that the folder looks unchanged', async () => {
@@ -90,3 +100,21 @@ for (const syncsFirst of [false, true]) {
     await assertSameAsServer(account, 'INBOX')
   })
 }
+
+test('all mail of a server that was set up anew is kept in Local Folders', async () => {
+  const account = await world.addAccount()
+  const server = await world.server()
+  await (await account.other()).mailboxCreate('Work')
+  for (const subject of ['First', 'Second', 'Third']) await account.append('INBOX', testMail({ subject }))
+  await account.append('INBOX', testMail({ subject: 'Unnamed', headers: { 'Message-ID': null } }))
+  await account.append('Work', testMail({ subject: 'Plan' }))
+  await account.sync()
+  ;(await account.other()).close()
+  await server.kick(account.user)
+  execFileSync('rm', ['-r', (await server.doveadm('user', '-f', 'home', account.user)).trim()])
+  await account.append('INBOX', testMail({ subject: 'New' }))
+  const before = restoredMails()
+  await account.sync()
+  await assertSameAsServer(account, 'INBOX')
+  assert.deepEqual(restoredMails(), [...before, 'First', 'Second', 'Third', 'Unnamed', 'Plan'].sort())
+})

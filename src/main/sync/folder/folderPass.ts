@@ -26,6 +26,7 @@ import {
   resetMailboxState,
   toModseqString,
 } from '#main/localCopy/folders/MailboxState.ts'
+import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { releaseStrayUids } from '#main/localCopy/folders/releasedUids.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { isUidRemapPending, markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
@@ -44,6 +45,7 @@ import {
 import type { SyncProgress } from '../channels.ts'
 import type { Attempt } from '../cycle/Attempt.ts'
 import { collectMissingMessageTargets } from '../reconcile/missingMessages.ts'
+import { noteServerWasPutBack } from '../reconcile/restoredMails.ts'
 import { remapLocalUidsAfterUidValidityChange } from '../reconcile/UidRemap.ts'
 import { syncFolderFlags } from './folderFlags.ts'
 import { fetchMissingMails } from './missingMails.ts'
@@ -204,6 +206,7 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   const folder = { client, mailboxId: mailbox.id, uidValidity, serverUids }
 
   let mayDelete = true
+  const wasSwitched = isMailboxSwitchPending(mailbox.mail_account_id, mailbox.path)
   if (pass.needsRemap) {
     const outcome = await remapLocalUidsAfterUidValidityChange({
       ...folder,
@@ -233,6 +236,8 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
   const hadRow = new Set(withoutMoving(locals).map(({ uid }) => uid))
   const hadNone = serverUids.filter(uid => !hadRow.has(uid))
   await fullTurn()
+  if (mayDelete && !wasSwitched && hadNone.length === serverUids.length && isInboxMadeAnew(pass))
+    noteServerWasPutBack(mailbox)
   const isComplete = (await uidsWithoutRow(pass, hadNone)).length === 0
   return {
     highestUid: serverUids.at(-1) ?? 0,
@@ -241,6 +246,11 @@ async function compareAllUids(pass: FolderPass): Promise<Comparison | null> {
     gone: isComplete ? gone : gone.filter(({ uid }) => uid !== 0),
     earlierUids: serverUids.filter(uid => hadRow.has(uid)),
   }
+}
+
+/** No other program can replace an inbox, whatever it deletes. To be asked when none of the known mails is left. */
+function isInboxMadeAnew({ mailbox, needsRemap, selected, state }: FolderPass): boolean {
+  return needsRemap && mailbox.path.toUpperCase() === 'INBOX' && selected.uidNext <= (state?.last_uid ?? 0)
 }
 
 function mayHoldWithdrawnDrafts({ mailbox }: FolderPass): boolean {

@@ -22,6 +22,7 @@ import { hiddenFlaggedDeletionCount } from '#main/localCopy/queue/FlaggedDeletio
 import { hasDueForMailbox } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import type { Attempt } from '../cycle/Attempt.ts'
 import { debugSync } from '../debugSync.ts'
+import { noteServerWasPutBack } from '../reconcile/restoredMails.ts'
 import { createFolderPass, type FolderPass, type FolderPosition, runFolderPass } from './folderPass.ts'
 
 /** From this many missing mails on, a pass takes too long to keep the shared connection from the user. */
@@ -156,7 +157,10 @@ async function passOverFolder(
   try {
     // The client's own record goes on with what the server reports, while the flags behind that are not here yet.
     const selected = { ...opened.selected }
-    if (await reusesUids(client, selected, newest)) markUidRemapPending([mailbox.id])
+    if (await reusesUids(client, selected, newest)) {
+      noteServerWasPutBack(mailbox)
+      markUidRemapPending([mailbox.id])
+    }
     if (isInbox(mailbox)) comparedConnections.add(client)
     pass = createFolderPass(attempt, client, mailbox, selected, position)
     updateMailboxUidValidity(mailbox.id, opened.selected.uidValidity)

@@ -13,6 +13,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { messageIdOf, plainMessageId } from '#main/identity/storedId.ts'
 import { createLocalMailbox, ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
@@ -24,8 +25,9 @@ import { persistPendingMailDeletions } from '#main/localCopy/queue/PendingMailDe
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { DeletionOrder } from './guardedDeletion.ts'
 
-// A backup may have been restored for the very mails that its first sync finds gone. Until a folder has been compared
-// with its server, what nobody else has of them goes into Local Folders.
+// A backup may have been restored for the very mails that its first sync finds gone, and a server that was put back itself
+// has lost mails that nobody deleted. Until a folder has been compared with its server, what nobody else has of them goes
+// into Local Folders.
 
 /** For a restored database, before any sync. */
 export const EXPECT_GONE_MAILS = `
@@ -33,6 +35,11 @@ export const EXPECT_GONE_MAILS = `
   SELECT mailbox_id, mail_account_id, max(pid) FROM mails
   WHERE mail_account_id IN (SELECT id FROM mail_accounts WHERE account_type IS NOT 'local')
   GROUP BY mail_account_id, mailbox_id`
+
+const EXPECT_GONE_MAILS_OF_ACCOUNT = `
+  INSERT OR REPLACE INTO restored_folders (mailbox_id, mail_account_id, newest_pid)
+  SELECT id, mail_account_id, (SELECT max(pid) FROM mails) FROM mailboxes
+  WHERE mail_account_id = ? AND EXISTS (SELECT 1 FROM mails WHERE mailbox_id = mailboxes.id)`
 
 const RESTORED = `JOIN restored_folders AS restored ON restored.mailbox_id = m.mailbox_id AND m.pid <= restored.newest_pid`
 
@@ -137,6 +144,14 @@ async function findInAllMail(accountId: number, rows: readonly SearchedRow[]): P
 
 function searchFor({ server_id, message_id }: SearchedRow): SearchObject {
   return server_id ? { emailId: server_id } : { header: { 'Message-ID': plainMessageId(message_id ?? '') } }
+}
+
+/** For a folder that shows that its server was put back to an older state; before any deletion that follows from it. */
+export function noteServerWasPutBack({ id, mail_account_id: accountId }: Mailbox): void {
+  // Each of the account's folders may show it, and some have been compared by then.
+  if (prepared(db, 'SELECT 1 FROM restored_folders WHERE mailbox_id = ?').get(id)) return
+  console.warn(`[sync] The server of account ${accountId} was put back: last copies go into Local Folders`)
+  prepared(db, EXPECT_GONE_MAILS_OF_ACCOUNT).run(accountId)
 }
 
 export function isRestoreUnderWay(accountId: number): boolean {

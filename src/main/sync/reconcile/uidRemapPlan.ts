@@ -51,6 +51,7 @@ export function planUidRemap(
     if (isFallbackMessageId(identity)) {
       const isProven = fallbackProvable && copies.length === 1 && uids.length === 1
       if (isProven) madeUp.push({ pid: copies[0]!.pid, uid: uids[0]! })
+      else if (fallbackProvable && uids.length === 0) plan.unplaced.push(...copies.map(({ pid }) => pid))
       else plan.dropped.push(...copies.map(({ pid }) => pid))
       continue
     }
