@@ -1,11 +1,9 @@
 import { guarded } from '#main/foundation/failures.ts'
-import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { probeSentCopy } from '../sentCopies/probeSentCopy.ts'
 import type { OutboxRow } from './OutboxDAO.ts'
 
-const MIN_WAIT_MS = 60_000
 const PATIENCE_MS = 15_000
 
 /**
@@ -15,9 +13,9 @@ const PATIENCE_MS = 15_000
 export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Promise<boolean> {
   // It is in Sent because others have got it.
   if (row.named_json) return false
-  // The answer to an invitation was tried before it came into the outbox. A mail that has waited may have left before the
-  // profile folder was copied back from a backup.
-  const isFirstTry = row.attempts < 2 && wallAgeMs(row.created_at) < MIN_WAIT_MS
+  // The answer to an invitation was tried before it came into the outbox. A mail from before this start may have left before
+  // the profile folder was copied back from a backup.
+  const isFirstTry = row.attempts < 2 && row.created_at >= performance.timeOrigin
   if (isFirstTry && !row.is_confirmed && !row.ics_payload_json) return false
   const sent = findBySpecialUse(row.mail_account_id, 'sent')
   const look = () =>

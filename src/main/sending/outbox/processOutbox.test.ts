@@ -142,12 +142,27 @@ test('a mail whose acceptance was not heard of leaves once where the server file
   await until(() => account.rows('Sent').length === 1)
 })
 
+test('a mail that waited for the network leaves without a look into the mailbox, which may be slow', async t => {
+  const account = await addSendingAccount(world, t)
+  addToOutbox(account.mail())
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 3_600_000 })
+  account.smtp.refuse('recipient', 450, 'Later')
+  await processOutbox()
+  t.mock.timers.reset()
+  assert.ok(account.line.commands.some(line => line.startsWith('RCPT')))
+  assert.deepEqual(
+    account.proxy.commands.filter(line => /HEADER "?Message-ID/i.test(line)),
+    [],
+  )
+  outboxRequests['outbox:delete'](event, getOutboxItems()[0]!.id)
+})
+
 test('a mail that waits in a profile folder from before it left does not leave again', async t => {
   const account = await addSendingAccount(world, t)
   addToOutbox(readyForOutbox(account.mail()))
   const [waiting] = getOutboxItems()
   await account.append('Sent', testMail({ headers: { 'Message-ID': waiting!.message_id } }))
-  db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
+  db.prepare('UPDATE outbox SET created_at = created_at - 86400000').run()
   assert.equal(await processOutbox(), 1)
   assert.deepEqual([states(), account.smtp.received], [[], []])
 })
