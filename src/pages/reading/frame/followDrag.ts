@@ -10,7 +10,7 @@ export function followDrag(tell: (y: number | null) => void): (distance: number)
     if (isDragged || pointer) tell(isDragged ? event.clientY : null)
     pointer = isDragged ? { x: event.clientX, y: event.clientY } : null
   }
-  for (const type of ['mousemove', 'mouseup', 'dragstart'] as const) addEventListener(type, note)
+  for (const type of ['mousemove', 'mouseup'] as const) addEventListener(type, note)
 
   return distance => {
     if (!pointer) return
