@@ -2,6 +2,7 @@ import type { FolderRecord } from '#main/accounts/channels.ts'
 import type { MoveOutcome, PageHistory } from '#main/actions/channels.ts'
 import { actionSettings } from '#main/actions/settings.ts'
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
+import { STAYING_ROLES } from '#main/actions/shared/stayingRoles.ts'
 import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
@@ -148,7 +149,8 @@ export async function deleteForGood(target: CommandTarget): Promise<void> {
 }
 
 export async function copyToFolder(target: CommandTarget, folder: FolderRecord): Promise<void> {
-  const mails = (await allMailsOf(target)).filter(mail => !staysBehind(mail, target))
+  const staysBehind = stayingMails(target)
+  const mails = (await allMailsOf(target)).filter(mail => !staysBehind(mail))
   if (mails.length === 0) return
   forgetUndoSteps()
   if (isLocal(folder.mail_account_id)) return copyToLocalFolder(mails, folder)
@@ -219,7 +221,8 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
   const { takes, undoText, isDeletion, tell = tellOfStayedMails } = departure
   // A key that is pressed twice, or a window of its own, may name mails that are on their way already.
   const leaving = leavingPids.value
-  const goes = (mail: MailSummary) => takes(mail) && !leaving.has(mail.pid) && !staysBehind(mail, target)
+  const staysBehind = stayingMails(target)
+  const goes = (mail: MailSummary) => takes(mail) && !leaving.has(mail.pid) && !staysBehind(mail)
   const leavesList = isDeletion || !target.keepsMovedMails
   const hiddenPids = leavesList ? target.mails.filter(goes).map(mail => mail.pid) : []
   markLeaving(hiddenPids)
@@ -247,10 +250,15 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
   }
 }
 
-/** One's own answers and drafts stay where they are when their conversation moves. */
-export function staysBehind(mail: MailSummary, { leads }: CommandTarget): boolean {
-  const role = roleOf(mail)
-  return (role === 'sent' || role === 'drafts') && !leads.some(lead => roleOf(lead) === role)
+/** Tells which mails stay in their folders when the others move. */
+export function stayingMails({ leads }: CommandTarget): (mail: MailSummary) => boolean {
+  const leadsByThread = Map.groupBy(leads, lead => lead.thread_id)
+  return mail => {
+    const role = roleOf(mail)
+    // The row of a sender stands for several conversations.
+    const shown = leadsByThread.get(mail.thread_id) ?? leads
+    return STAYING_ROLES.has(role) && !shown.some(lead => roleOf(lead) === role)
+  }
 }
 
 /** Each account's mails by themselves: one whose server is slow holds up nobody else's. */

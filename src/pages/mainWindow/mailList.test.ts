@@ -395,6 +395,28 @@ test('a conversation moves with the mails that its tab hides, and a row that was
   assert.deepEqual([pids, to], [[1, 3], 'Invoices'])
 })
 
+test('of conversations that move, the deleted mails stay in the trash but where a row shows one', async t => {
+  const inTrash = { mailbox_id: '1-Trash' }
+  const mails = [
+    listMail(1, { thread_id: 'a' }),
+    listMail(2, { thread_id: 'a', ...inTrash }),
+    listMail(3, { thread_id: 'b', ...inTrash }),
+    listMail(4, { thread_id: 'b', ...inTrash }),
+  ]
+  const page = await openWith(t, mails, {
+    'search-mails-first-page': () => ({ mails, total: 4 }),
+    'search-global': () => ({ totalCount: 0, counts: { mail: 0, contact: 0, attachment: 0 } }),
+    'move-messages-to-archive-mailbox': () => true,
+  })
+  await page.fill('Search all mail', 'subject', 'combobox')
+  await page.sees('tab', 'Mail 4')
+  await page.press('Enter')
+  for (const key of ['ArrowDown', 'Control+a']) await page.press(key)
+  await page.selects('1 3')
+  await page.press('Control+e')
+  assert.deepEqual((await page.call('move-messages-to-archive-mailbox'))[0], [1, 3, 4])
+})
+
 test('a message that is on its way out of a conversation does not move again with the others', async t => {
   const mails = [listMail(1, { thread_id: 't' }), listMail(2, { thread_id: 't' }), listMail(3)]
   const page = await openWith(t, mails, {

@@ -4,6 +4,7 @@ import { countBlockedSenderMails, scheduleBlockedSenderMove } from '#main/contac
 import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { checkAndInsertChangelogMail } from '#main/desktop/changelog/changelogMail.ts'
+import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import type { BulkScope, BulkScopeRequest } from '#main/triage/channels.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
@@ -125,6 +126,29 @@ test('a row of a grouped list stands for its whole conversation', async () => {
     1,
   )
   assert.equal(await countScopeMails({ kind: 'sender', email: ' BOB@example.org', within: inbox }, 'read'), 2)
+})
+
+test('a conversation moves without what was sent or deleted, unless its row shows such a mail', async () => {
+  const { account, counts } = await accountWith({})
+  for (const [subject, paths] of [
+    ['Lease', ['Trash', 'Sent', 'INBOX']],
+    ['Choir', ['Trash', 'Sent', 'Sent']],
+  ] as const) {
+    for (const [hour, path] of paths.entries()) {
+      const headers = { 'Message-ID': `<${subject}${hour}@x>`, References: `<${subject}0@x>` }
+      const receivedAt = new Date(Date.UTC(2025, 4, 5, hour))
+      await account.append(path, testMail({ subject, headers }), [], receivedAt)
+    }
+  }
+  await account.sync()
+  const conditions = [{ field: 'from', operator: 'contains', value: '@' }]
+  const { id: folderId } = createSmartFolder({
+    mail_account_id: account.id,
+    criteria: { matchMode: 'ALL', conditions },
+  })
+  const grouping = { mode: 'thread' as const, senderEmails: [], excludeReactions: true }
+  await run({ scope: { kind: 'smartFolder', folderId }, action: 'archive', grouping })
+  assert.deepEqual(await counts('INBOX', 'Sent', 'Trash', 'Archive'), [0, 1, 2, 3])
 })
 
 test('a job is refused when invalid or offline, and skips an account that cannot sign in', async () => {

@@ -14,7 +14,7 @@ import {
   countScopeGroups,
   countScopeMails,
   countScopeMailsInTrash,
-  leaveSentAndDrafts,
+  leaveStayingMails,
   withRowsInInbox,
 } from './scopeCollection.ts'
 
@@ -54,7 +54,7 @@ export async function runBulkScopeAction(request: BulkScopeRequest): Promise<Bul
     async collect() {
       const refs = await collectScopeMailRefs(scope, filterTab, action, grouping)
       if (action === 'seen' || action === 'unseen') return refs
-      return withRowsInInbox(grouping ? leaveSentAndDrafts(scope, refs) : refs)
+      return withRowsInInbox(grouping ? leaveStayingMails(refs, action) : refs)
     },
   })
 }

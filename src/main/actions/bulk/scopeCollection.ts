@@ -7,7 +7,6 @@ import {
   groupKeySql,
   groupKeySqlParams,
 } from '#main/localCopy/columns/groupKeySql.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import {
@@ -18,6 +17,7 @@ import {
 import { smartFolderCondition } from '#main/search/smartFolders/smartFolderMails.ts'
 import type { BulkAction, BulkScope, BulkScopeGrouping } from '#main/triage/channels.ts'
 import { rowsInInbox } from '../move/wholeMessages.ts'
+import { STAYING_ROLES } from '../shared/stayingRoles.ts'
 import {
   enrichScopeMailRefs,
   REF_COLUMNS_SQL,
@@ -67,10 +67,14 @@ export async function collectScopeMailRefs(
   return enrichScopeMailRefs(await dbAsync.all<ScopeMailRow>(sql, [groupedParams(view, grouping)]))
 }
 
-/** Moving a conversation leaves the user's own mails in Sent and Drafts, unless the list shows just those. */
-export function leaveSentAndDrafts(scope: BulkScope, refs: ScopeMailRef[]): ScopeMailRef[] {
-  const isOwn = (role: string) => role === 'sent' || role === 'drafts'
-  return isOwn(scopeViewRole(scope)) ? refs : refs.filter(ref => ref.is_rep || !isOwn(refFolderRole(ref)))
+export function leaveStayingMails(refs: ScopeMailRef[], action: BulkAction): ScopeMailRef[] {
+  const shownRoles = new Map(refs.filter(ref => ref.is_rep).map(ref => [ref.group_key, refFolderRole(ref)]))
+  return refs.filter(ref => {
+    const role = refFolderRole(ref)
+    // The mails of a sender come without rows. What a deletion does to the trash, the user was asked about.
+    if (!ref.group_key || !STAYING_ROLES.has(role) || role === action) return true
+    return role === shownRoles.get(ref.group_key)
+  })
 }
 
 /** As for selected rows, what leaves another folder of Gmail's leaves the inbox, too. */
@@ -147,15 +151,6 @@ async function viewOf(scope: BulkScope): Promise<View | null> {
     default:
       return null
   }
-}
-
-function scopeViewRole(scope: BulkScope): string {
-  if (scope.kind === 'sender') return scopeViewRole(scope.within)
-  if (scope.kind === 'smartFolder') return ''
-  return refFolderRole({
-    special_use:
-      scope.kind === 'virtual' ? scope.specialUse : (findById(scope.mailboxId)?.special_use ?? null),
-  })
 }
 
 function shownConditions(filterTab: string, { excludeReactions }: BulkScopeGrouping): string[] {

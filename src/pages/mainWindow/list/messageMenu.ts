@@ -10,7 +10,7 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { attempt, commandById, isOffered, runCommand } from '#pages/mailCommands/commands.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
-import { staysBehind } from '#pages/mailCommands/moveMails.ts'
+import { stayingMails } from '#pages/mailCommands/moveMails.ts'
 import { type CommandTarget, roleOf, selectionItemOf } from '#pages/mailCommands/target.ts'
 import { rememberMarks, rememberTags } from '#pages/mailCommands/undoMarks.ts'
 import { addUndoStep, forgetUndoSteps } from '#pages/mailCommands/undoSteps.ts'
@@ -59,6 +59,7 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
   const mails = [...target.mails, ...rest]
   const itemOf = await selectionItems(mails)
   const applies = (id: string) => isOffered(commandById(id), target) && commandById(id).isEnabled(target)
+  const staysBehind = stayingMails(target)
   const hasUnread = mails.some(mail => !mail.isSeen)
   const selectionDetails: SelectionItem[] = []
   await inTurns(mails.values().map(mail => selectionDetails.push(itemOf(mail))))
@@ -69,7 +70,7 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
   const request: MessageMenuRequest = {
     selectedPids: leads.map(mail => mail.pid),
     selectionDetails,
-    movePids: mails.filter(mail => !staysBehind(mail, target)).map(mail => mail.pid),
+    movePids: mails.filter(mail => !staysBehind(mail)).map(mail => mail.pid),
     rowCount: groups.length,
     showMarkAsRead: hasUnread,
     showMarkAsUnread: !hasUnread,
