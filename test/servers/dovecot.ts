@@ -18,6 +18,8 @@ interface DovecotOptions {
   dottedPaths?: boolean
   /** `doveadm acl set` then takes rights from a user, as in a folder that somebody else shares. */
   withRights?: boolean
+  /** Folders of everybody below "Public"; the users begin with an inbox alone. */
+  publicFolders?: boolean
   /** How many connections each user may have open; 100 without it. */
   connections?: number
   /** Instead of a valid certificate for localhost. */

@@ -12,6 +12,7 @@ interface Wishes {
   dottedPaths?: boolean
   withRights?: boolean
   connections?: number
+  publicFolders?: boolean
 }
 
 const BASIC_CAPABILITIES = 'IMAP4rev1 LITERAL+ SASL-IR ID ENABLE IDLE NAMESPACE SPECIAL-USE'
@@ -71,6 +72,7 @@ plugin {
   quota_rule = *:storage=${quota}
   acl = vfile
 }
+${wishes.publicFolders ? publicNamespace(`location = maildir:${folder}/mail/public:LAYOUT=fs`) : ''}
 ${services(wishes)}`,
   }
 }
@@ -139,6 +141,7 @@ protocol imap {
 quota user {
   storage_size = ${quota}
 }
+${wishes.publicFolders ? publicNamespace(`mail_path = ${folder}/mail/public`) : ''}
 ${services(wishes)}`,
   }
 }
@@ -151,7 +154,21 @@ function userLines(users: Wishes['users'], quotaField: (quota: string) => string
   return lines.join('')
 }
 
-function common(folder: string, { dottedPaths }: Pick<Wishes, 'dottedPaths'>): string {
+function publicNamespace(place: string): string {
+  return `
+namespace public {
+  type = public
+  separator = /
+  prefix = Public/
+  ${place}
+  subscriptions = no
+}`
+}
+
+function common(
+  folder: string,
+  { dottedPaths, publicFolders }: Pick<Wishes, 'dottedPaths' | 'publicFolders'>,
+): string {
   const user = userInfo({ encoding: 'utf8' }).username
   const group = execFileSync('id', ['-gn'], { encoding: 'utf8' }).trim()
   const [owner, ownersGroup] = user === 'root' ? ['nobody', 'nogroup'] : [user, group]
@@ -176,7 +193,7 @@ auth_failure_delay = 0
 namespace inbox {
   inbox = yes
   ${dottedPaths ? 'separator = .\n  prefix = INBOX.' : 'separator = /'}
-${FOLDERS.map(name => `  mailbox ${name} {\n    auto = subscribe\n    special_use = \\${name}\n  }\n`).join('')}}`
+${(publicFolders ? [] : FOLDERS).map(name => `  mailbox ${name} {\n    auto = subscribe\n    special_use = \\${name}\n  }\n`).join('')}}`
 }
 
 function services({ port, tlsPort }: Pick<Wishes, 'port' | 'tlsPort'>): string {

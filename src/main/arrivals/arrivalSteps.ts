@@ -38,7 +38,8 @@ import {
  * Who acts on a mail that arrived, and where. Whatever stores fetched mails ends here, and for a mail that only got a
  * new row nobody acts.
  *
- * - A blocked sender's mail goes to Junk or Trash, but not out of a folder in NEVER_EMPTIED_BY_BLOCKS. Nobody else acts.
+ * - A blocked sender's mail goes to Junk or Trash, but not out of a folder in NEVER_EMPTIED_BY_BLOCKS or of another user.
+ *   Nobody else acts.
  * - The notifier tells of it (`folderAnnouncesNewMail`), unless a rule moves it away.
  * - The rules run (`rulesRunInFolder`), and then the clean-up of a bounce.
  */
@@ -59,13 +60,14 @@ interface ArrivedMail {
   mailboxId: string
   path: string
   specialUse: string | null
+  isOfOthers: number
   isBounce: number | null
 }
 
 const READ_ARRIVED_MAIL = `
   SELECT m.pid, m.uid, m.message_id AS messageId, m.mail_from AS "from", m.mail_to AS "to", m.mail_cc AS cc,
     m.mail_bcc AS bcc, m.mail_account_id AS accountId, m.mailbox_id AS mailboxId, m.is_bounce AS isBounce,
-    folder.path, folder.special_use AS specialUse
+    folder.path, folder.special_use AS specialUse, folder.is_of_others AS isOfOthers
   FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id WHERE m.pid = ?`
 
 /**
@@ -148,8 +150,8 @@ const addressesIn = (column: unknown) => parseRowJsonArray<{ address?: unknown }
 
 /** The mails must be of one folder. While a sync has their account's connection, they wait; and after a failure, which is thrown. */
 async function moveBlocked(mails: readonly ArrivedMail[]): Promise<void> {
-  const { accountId, path, specialUse } = mails[0]!
-  const mayMove = !NEVER_EMPTIED_BY_BLOCKS.includes(folderRoleOf(specialUse))
+  const { accountId, path, specialUse, isOfOthers } = mails[0]!
+  const mayMove = !isOfOthers && !NEVER_EMPTIED_BY_BLOCKS.includes(folderRoleOf(specialUse))
   if (mayMove && (isAccountBatchSyncing(accountId) || isShuttingDown())) {
     for (const { pid } of mails) holdArrival(pid)
     return

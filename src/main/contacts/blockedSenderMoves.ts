@@ -35,7 +35,7 @@ type BlockedSenderSelector =
 const MOVABLE_MAILS = `
   SELECT ${REF_COLUMNS_SQL}, m.server_id, mb.path AS mailbox_path, mb.special_use
   FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id JOIN mail_accounts ma ON ma.id = m.mail_account_id
-  WHERE m.uid > 0 AND ma.account_type IS NOT 'local'
+  WHERE m.uid > 0 AND ma.account_type IS NOT 'local' AND mb.is_of_others = 0
     AND ifnull(mb.special_use, '') NOT IN (${NEVER_EMPTIED_BY_BLOCKS.map(role => `'${role}'`).join()})
     AND (m.sender_email IS NULL OR ${isNotOwnSql('m.sender_email')})`
 

@@ -2,6 +2,9 @@ import type { ImapFlow, ListOptions, ListResponse } from 'imapflow'
 import { specialUse as detectRole, flags as ROLE_ATTRIBUTES } from 'imapflow/lib/special-use.js'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { partition } from '../mails/mailPlaces.ts'
+import { folderRoleOf, MAPPABLE_FOLDER_ROLES } from './MailboxDAO.ts'
+import { isOfOthers } from './othersFolders.ts'
 
 type Entry = Pick<ListResponse, 'path' | 'name' | 'delimiter' | 'flags' | 'specialUse' | 'specialUseSource'>
 
@@ -20,7 +23,8 @@ const loggedMoves = new Set<string>()
 export async function listMailboxes(client: ImapFlow, options?: ListOptions): Promise<ListResponse[]> {
   const entries = await client.list(options)
   if (client.capabilities.has('X-GM-EXT-1')) return withoutGuessedArchive(entries)
-  for (const { role, from, to } of preferShallowestNamedRoles(entries)) {
+  const own = takeRolesFromOthers(client, entries)
+  for (const { role, from, to } of preferShallowestNamedRoles(own)) {
     const key = JSON.stringify([role, from, to])
     if (!loggedMoves.has(key))
       console.info(`[sync] folder role ${role} goes to ${maskName(to)} instead of ${maskName(from)}`)
@@ -40,6 +44,24 @@ function withoutGuessedArchive(entries: ListResponse[]): ListResponse[] {
   delete guessed?.specialUse
   delete guessed?.specialUseSource
   return entries
+}
+
+/**
+ * The client gives each role to one folder, whoever owns it: the user's mail would go to the Archive or Trash of another.
+ * Changes the entries in place; returns the user's own.
+ */
+function takeRolesFromOthers(client: ImapFlow, entries: ListResponse[]): ListResponse[] {
+  const [others, own] = partition(entries, ({ path }) => isOfOthers(client, path))
+  for (const entry of others) {
+    const { specialUse: role } = entry
+    if (!role || !MAPPABLE_FOLDER_ROLES.some(mappable => mappable === folderRoleOf(role))) continue
+    delete entry.specialUse
+    delete entry.specialUseSource
+    const marked = own.find(({ specialUse, flags }) => !specialUse && flags.has(role))
+    const heir = marked ?? own.find(entry => nameCandidate(entry)?.role === role)
+    if (heir) Object.assign(heir, { specialUse: role, specialUseSource: marked ? 'extension' : 'name' })
+  }
+  return own
 }
 
 /** A listing over the account's pooled connection; null when there is none or the server did not answer. */

@@ -31,6 +31,7 @@ const MAILBOX_COLUMNS: readonly ColumnSpec[] = [
   { name: 'server_confirmed', def: 'INTEGER NOT NULL DEFAULT 0' },
   { name: 'custom_order', def: 'INTEGER' }, // where the user dragged the folder to
   { name: 'special_use_override', def: 'INTEGER DEFAULT 0' }, // 1 when the user chose the role
+  { name: 'is_of_others', def: 'INTEGER NOT NULL DEFAULT 0' }, // 1 for another user's folder or a public one
 ]
 
 const STATE_COLUMNS: readonly ColumnSpec[] = [

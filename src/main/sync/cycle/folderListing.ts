@@ -27,6 +27,7 @@ import { getCachedMailboxList, setCachedMailboxList } from '#main/localCopy/fold
 import { sortListedMailboxes } from '#main/localCopy/folders/MailboxListOrder.ts'
 import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 import { readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
+import { noteFoldersOfOthers } from '#main/localCopy/folders/othersFolders.ts'
 import { settleImportedRuleFoldersAfterList } from '#main/migration/importers/ImportedRuleFolderTargets.ts'
 import { foldersInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -63,6 +64,8 @@ export async function listAccountFolders(attempt: Attempt): Promise<FolderListin
   const hasLabels = labelsAreTags(mailAccount.credentials)
   const synced = sortListedMailboxes(all.filter(folder => !shouldSkipMailbox(folder, hasLabels)))
   const added = storeFolderRows(mailAccount.id, synced)
+  const paths = synced.map(({ path }) => path)
+  noteFoldersOfOthers(mailAccount.id, client, paths)
   await nextTurn()
   if (!remembered) {
     setCachedMailboxList(mailAccount.id, all)

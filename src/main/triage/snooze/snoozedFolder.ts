@@ -17,7 +17,8 @@ import { withLabelClient } from '#main/tags/gmail/GmailLabelOps.ts'
 const FOLDER_NAME = 'Snoozed'
 
 const SNOOZED_FOLDERS = `
-  SELECT path FROM mailboxes WHERE mail_account_id = ? AND LOWER(name) = 'snoozed' ORDER BY server_confirmed DESC`
+  SELECT path FROM mailboxes WHERE mail_account_id = ? AND LOWER(name) = 'snoozed' AND is_of_others = 0
+  ORDER BY server_confirmed DESC`
 
 /** Two while a local "Snoozed" waits beside the server's for the next sync; the server's comes first. */
 export function snoozedFolderPaths(accountId: number): string[] {
