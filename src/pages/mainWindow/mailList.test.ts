@@ -946,6 +946,27 @@ test('everything that a search has found can be selected, deleted and brought ba
   await page.sees('tab', 'Mail 300')
 })
 
+test('who selects all mails without a word hears that the texts of some are still to come', async t => {
+  const mails = mailsUpTo(2)
+  const answers = calmAnswers([])
+  const page = await openWith(t, mails, {
+    'search-mails-first-page': () => ({ mails, total: 2 }),
+    'search-global': () => ({ totalCount: 0, counts: { mail: 0, contact: 0, attachment: 0 } }),
+    'hydration:get-status': () => ({ ...answers['hydration:get-status']!(), totalPendingInDB: 1 }),
+  })
+  const selectAllOf = async (search: string) => {
+    await page.fill('Search all mail', search, 'combobox')
+    await page.until(`document.querySelector('.list-column [role=status]')?.innerText === 'Mail 2'`)
+    for (const key of ['Enter', 'ArrowDown', 'Control+a']) await page.press(key)
+    await page.selects('1 2')
+  }
+  const warning = `document.body.innerText.includes('Not all of your mail has been downloaded yet.')`
+  await selectAllOf('from:shop')
+  assert.equal(await page.evaluate(warning), false)
+  await selectAllOf('from:shop -invoice')
+  await page.until(warning)
+})
+
 test('a saved search that is edited while it is open keeps the place that it was given meanwhile', async t => {
   const saved = { id: 's', name: 'Rent', criteria: { text: 'rent' }, created_at: 1, updated_at: 1 }
   let order_number = 0

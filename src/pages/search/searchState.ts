@@ -7,6 +7,7 @@ import { searchSettings } from '#main/search/settings.ts'
 import { buildSearchHighlightRegex } from '#pages/composables/searchHighlight.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
+import { useToast } from '#pages/composables/useToast.ts'
 import { isNotLoaded } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
 import { hidesReactions, listQuery, openedView, shownQuery } from '#pages/mainWindow/list/listState.ts'
@@ -148,6 +149,13 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
     Object.assign(counts, { contact: found.counts.contact, attachment: found.counts.attachment })
     showWhatWasFound(started)
   })
+}
+
+/** A mail whose text is still to come is found although it may hold an excluded word. */
+export async function warnOfMissingTexts(): Promise<void> {
+  const { exclude, subjectOnly } = openedSearch.value?.criteria ?? {}
+  if (!subjectOnly && exclude?.some(({ field }) => field === 'text') && (await isMailMissing()))
+    useToast().warning(t('search.nothingYet'))
 }
 
 /** Folders that no sync has seen, or texts that are fetched after the sync. */

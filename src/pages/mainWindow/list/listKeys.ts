@@ -1,6 +1,7 @@
 import { foldCase } from '#main/foundation/foldCase.ts'
 import { attempt } from '#pages/mailCommands/commands.ts'
 import { pressedKey } from '#pages/mailCommands/shortcuts.ts'
+import { warnOfMissingTexts } from '#pages/search/searchState.ts'
 import { groupedList, shownQuery } from './listState.ts'
 import { correspondentOf } from './rowContent.ts'
 import {
@@ -43,7 +44,10 @@ export function moveByKey(event: KeyboardEvent, rowsInSight: number): boolean {
 
 /** Also what the list has not loaded yet. */
 export function selectAll(): void {
-  if (!shownQuery.value?.view.scope) return void selectWhatIsFound()
+  if (!shownQuery.value?.view.scope) {
+    void warnOfMissingTexts()
+    return void selectWhatIsFound()
+  }
   selectLoadedRows()
   if (canSelectWholeView.value) void attempt(selectWholeView)
 }
