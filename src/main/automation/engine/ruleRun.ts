@@ -1,11 +1,11 @@
-import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
+import { buildRuleContext, readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import type { RuleEvaluationContext } from '#main/search/conditions/contextTypes.ts'
 import {
   collectExecutableActions,
   evaluateRules,
   type RuleResult,
 } from '#main/search/conditions/RuleEvaluator.ts'
-import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
+import { type AutomationRule, valueAsList, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { getAutomationRulesSnapshot, getExecutableRules } from '../store/ruleCache.ts'
 import { runOrDeferActions } from './deferredQueue.ts'
 
@@ -15,13 +15,24 @@ export interface Judgement {
   results: RuleResult[]
 }
 
-/** Changes nothing. Null when no rule is switched on, or the mail is gone. */
+/** In another user's folder, what a rule does happens to everybody: there, only those that name the folder act by themselves. */
+function mayActIn(mailboxId: string, { conditions }: AutomationRule): boolean {
+  const namesFolder = conditions.some(
+    condition =>
+      condition?.field === 'mailbox' &&
+      ['equals', 'in'].includes(condition.operator) &&
+      valueAsList(condition.value).map(valueAsText).includes(mailboxId),
+  )
+  return namesFolder || !readFolder(mailboxId)?.is_of_others
+}
+
+/** Changes nothing. Null when no rule is switched on, or the mail is gone. Without `chosen` rules, it is an arriving mail. */
 export function judgeMail(
   mailPid: number,
   readHeaders: () => string | undefined,
-  rules: readonly AutomationRule[] = getAutomationRulesSnapshot(),
+  chosen?: readonly AutomationRule[],
 ): Judgement | null {
-  const enabled = rules.filter(rule => rule.enabled)
+  const enabled = (chosen ?? getAutomationRulesSnapshot()).filter(rule => rule.enabled)
   if (enabled.length === 0) return null
   const readsHeaders = enabled.some(rule =>
     rule.conditions.some(condition => condition?.field === 'full_headers'),
@@ -34,7 +45,7 @@ export function judgeMail(
   const results = concerned(enabled)
   // Most mails concern no rule, and are spared the look-up of the rules' folders.
   if (results.length === 0) return { context, results }
-  const executable = getExecutableRules(enabled)
+  const executable = getExecutableRules(enabled).filter(rule => chosen || mayActIn(context.mailboxId, rule))
   return { context, results: executable.length === enabled.length ? results : concerned(executable) }
 }
 

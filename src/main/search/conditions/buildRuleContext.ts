@@ -125,9 +125,9 @@ function once<Value>(compute: () => Value): () => Value {
 }
 
 export function readFolder(mailboxId: string) {
-  return prepared<{ path: string; special_use: string | null }>(
+  return prepared<{ path: string; special_use: string | null; is_of_others: number }>(
     db,
-    'SELECT path, special_use FROM mailboxes WHERE id = ?',
+    'SELECT path, special_use, is_of_others FROM mailboxes WHERE id = ?',
   ).get(mailboxId)
 }
 
