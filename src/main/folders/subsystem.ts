@@ -12,11 +12,13 @@ import {
 import { reorderMailboxes, resetMailboxOrder } from '#main/localCopy/folders/MailboxListOrder.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
+import { provideVanishedFolderReport } from '#main/sync/cycle/folderListing.ts'
 import type { FolderRequests } from './channels.ts'
 import { getAllMailboxesForCredentials } from './credentialsListing.ts'
 import { resetFolderRoleToDetection } from './FolderRoleReset.ts'
 import { dropCaptureConnection } from './local/captureConnection.ts'
 import { createFolder } from './operations/createFolder.ts'
+import { announceRemovedMailboxReferences } from './operations/MailboxReferenceReport.ts'
 import { renameMailboxFolder } from './operations/renameFolder.ts'
 
 function reloadIf(rolesChanged: boolean): boolean {
@@ -44,5 +46,8 @@ export const foldersSubsystem: Subsystem<FolderRequests> = {
     'create-new-mailbox': (_event, folder) => createFolder(folder),
     'rename-mailbox': (_event, request) => renameMailboxFolder(request?.mailboxId, request?.name),
   },
-  join: () => onConnectionSettingsChanged(({ accountId }) => dropCaptureConnection(accountId)),
+  join() {
+    onConnectionSettingsChanged(({ accountId }) => dropCaptureConnection(accountId))
+    provideVanishedFolderReport(announceRemovedMailboxReferences)
+  },
 }

@@ -1,16 +1,20 @@
 import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
+import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
+import { foldersSubsystem } from '#main/folders/subsystem.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { getThreadEvents } from '#main/threads/timeline.ts'
+import { testRule } from '#test/rules.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { syncNewAccount } from './NewAccountSync.ts'
 
 const world = await startMailWorld({ encrypted: true })
+foldersSubsystem.join?.()
 after(world.close)
 
 const folderPaths = ({ id }: TestAccount) =>
@@ -228,6 +232,11 @@ test('a folder that is gone on the server goes here too, although another cannot
   await fill(account, 'Broken', ['Kept'])
   await fill(account, 'Old', ['Gone'])
   await account.sync()
+  replaceAutomationRules([
+    testRule([['subject', 'contains', 'List']], [['move_to_mailbox', account.mailboxId('Old')]], {
+      name: 'Lists',
+    }),
+  ])
 
   const selected = { path: '' }
   account.proxy.onCommand(/ SELECT /, { edit: line => (selected.path = line) })
@@ -238,6 +247,8 @@ test('a folder that is gone on the server goes here too, although another cannot
   await other.mailboxDelete('Old')
   assert.equal(await account.sync(), false)
   assert.ok(!folderPaths(account).includes('Old'))
+  const paused = world.sent('mailbox-references-orphaned').map(({ folders, rules }) => [folders, rules])
+  assert.deepEqual(paused, [[['Old'], ['Lists']]])
   assert.deepEqual(subjects(account, 'Broken'), ['Kept'])
 
   // Nobody knows yet that its mails are those of the old one.

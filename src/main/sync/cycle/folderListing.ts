@@ -143,6 +143,15 @@ async function followGmailLabels(
   )
 }
 
+type VanishedReport = (accountId: number, mailboxIds: string[]) => void
+
+let reportVanished: VanishedReport = () => {}
+
+/** Who tells the user what still named the folders that another program has deleted or renamed. */
+export function provideVanishedFolderReport(report: VanishedReport): void {
+  reportVanished = report
+}
+
 /** Removes the folders that the server no longer has. `failed` are those that it has and did not let us read. */
 export async function pruneVanishedFolders(
   attempt: Attempt,
@@ -191,4 +200,10 @@ export async function pruneVanishedFolders(
     else console.warn(`[sync] ${maskName(folder.path)} is not listed but may still be there, so it stays`)
   }
   await removeLocalMailboxes(accountId, gone, 'that the server no longer lists')
+  guarded('[sync] reporting what used the removed folders failed:', () =>
+    reportVanished(
+      accountId,
+      gone.map(({ id }) => id),
+    ),
+  )
 }
