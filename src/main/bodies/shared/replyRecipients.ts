@@ -35,6 +35,14 @@ export function withoutRepeats(
   })
 }
 
+/** Mail to "me+shop@example.org" comes to "me@example.org". */
+function ownTaggedAddresses(entries: readonly AddressEntry[], ownAddresses: readonly string[]): string[] {
+  const own = new Set(ownAddresses.map(comparableAddress))
+  return entries
+    .map(({ address }) => address)
+    .filter(address => own.has(comparableAddress(address.replace(/\+[^@]*@/, '@'))))
+}
+
 /**
  * Whom a reply goes to. One to the user's own mail goes to those whom that mail went to; `holderAddresses`
  * are those of the account that holds it, since the user may also write from one account to another.
@@ -56,7 +64,8 @@ export function replyAddressing(
     .filter(({ address }) => isValidEmail(address))
     .map(entry => (from.some(({ address }) => address === entry.address) ? entry : { ...entry, name: '' }))
   const author = reachable.length > 0 ? reachable : from
-  const others = (entries: AddressEntry[]) => withoutRepeats(entries, ownAddresses)
+  const own = [...ownAddresses, ...ownTaggedAddresses([...to, ...cc], ownAddresses)]
+  const others = (entries: AddressEntry[]) => withoutRepeats(entries, own)
   const isFrom = (addresses: readonly string[]) =>
     from.length > 0 && withoutRepeats(from, addresses).length === 0
   const hasOthers = others(to).length > 0
@@ -70,6 +79,6 @@ export function replyAddressing(
       : // A web form may send in the user's name and ask for replies elsewhere.
         isFrom(holderAddresses) && hasOthers
   const first = !isOwn ? author : hasOthers ? others(to) : to.length > 0 ? to : author
-  const taken = [...ownAddresses, ...first.map(({ address }) => address)]
+  const taken = [...own, ...first.map(({ address }) => address)]
   return { to: withoutRepeats(first), cc: toAll ? withoutRepeats([...to, ...cc], taken) : [] }
 }

@@ -41,6 +41,8 @@ test('a reply goes to the author, and never to the user unless nobody else is th
   const addresses = (names: string) => list(names).map(({ address }) => address)
   for (const [from, replyTo, to, cc, expected, holder = 'me'] of [
     ['ann', '', 'ME bob', 'ann cy bob', 'ann / bob,cy'],
+    ['ann', '', 'me+shop bob', 'bob+shop', 'ann / bob,bob+shop'],
+    ['me', '', 'me+shop', '', 'me+shop / '],
     ['ann', 'list', 'list', 'me', 'list / '],
     ['ann', 'missing_mailbox@missing_domain', 'me friends@missing_domain', 'bob', 'ann / bob'],
     ['me', 'me', 'ann bob', 'cy', 'ann,bob / cy'],
