@@ -5,7 +5,6 @@ import { APP_BASE_ARGUMENT } from '#main/foundation/startArguments.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Shell, startShell, TEST_ORIGIN } from '#test/shell.ts'
 import { windowBrowser } from './browser/browsers.ts'
-import type { TargetInfo } from './browser/protocol.ts'
 import { displays } from './displays.ts'
 import type { AppWindow, WindowEvents } from './types.ts'
 import { windows } from './windows.ts'
@@ -200,17 +199,10 @@ test('after the death of their browser all windows come back with their pages', 
   const hands = shell.hands(first)
   await hands.evaluate(`new Promise(resolve => {
     addEventListener('frame-ended', () => { window.hasEnded = true })
-    const frame = Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', srcdoc: 'Alone', onload: resolve })
+    const frame = Object.assign(document.createElement('iframe'), { sandbox: 'allow-scripts', srcdoc: '<script>setTimeout(() => { while (true); }, 100)</script>', onload: resolve })
     document.body.append(frame)
   })`)
-  const { connection } = await windowBrowser.start()
-  const { targetInfos } = await connection.call<{ targetInfos: TargetInfo[] }>('Target.getTargets')
-  const { targetId } = targetInfos.find(({ type }) => type === 'iframe')!
-  const { sessionId } = await connection.call<{ sessionId: string }>('Target.attachToTarget', {
-    targetId,
-    flatten: true,
-  })
-  connection.tell('Page.crash', {}, sessionId)
+  await hands.evaluate(`dispatchEvent(new Event('end-frames'))`)
   await hands.until('window.hasEnded')
   await hands.evaluate(`document.querySelector('iframe').remove()`)
 

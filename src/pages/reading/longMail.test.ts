@@ -7,8 +7,8 @@ import { eventually } from '#test/pages/hands.ts'
 const LINES = Array.from({ length: 700 }, (_, n) => `<p id="line${n}">Line ${n} of a long letter</p>`)
 const LETTER = `<p><a href="https://plan.example/">The plan</a></p>\r\n${LINES.join('\r\n')}`
 
-const { main, app, click, shows, xdotool, close } = await startDesktopApp({
-  mails: [mailFrom('bob@example.org', textPart(LETTER, 'text/html'), 'Long')],
+const { main, app, click, shows, openMail, xdotool, close } = await startDesktopApp({
+  mails: ['Long', 'Next'].map(subject => mailFrom('bob@example.org', textPart(LETTER, 'text/html'), subject)),
 })
 after(close)
 
@@ -53,4 +53,12 @@ test('a mail in a process of its own takes the real mouse and keyboard', async (
   await eventually(async () => (await scrolled()) === 0, 'the beginning is back')
   xdotool('key', 'ctrl+comma')
   await app.window('#/settings')
+})
+
+test('a long mail does not wait for the one before, which still holds the process of both', async () => {
+  void main.inFrames('while (true);')
+  await openMail('Next')
+  const shown = `document.querySelector('.conversation-view .subject')?.textContent === 'Next' && document.querySelector('.mail-frame iframe')`
+  await main.until(`(${shown})?.offsetHeight > 10_000`)
+  assert.equal(await main.evaluate(`(${shown}).sandbox.value`), 'allow-scripts', 'it did not come as text')
 })

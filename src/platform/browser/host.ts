@@ -344,6 +344,7 @@ export class BrowserHost extends Emitter<HostEvents> {
       this.#sessions.delete(sessionId)
       this.#tabs.delete(sessionId)
       if (target?.sessionId === sessionId) this.#closed(target)
+      else target?.removeFrameSession(sessionId)
     })
     for (const method of PAGE_EVENTS) {
       connection.on(method, (params, sessionId) => {

@@ -97,6 +97,8 @@ export class PageTarget extends Emitter<TargetEvents> {
   /** While the print dialog is open. */
   isPrinting = false
   readonly #frames = new Map<string, Frame>()
+  /** Of those that have a process of their own. */
+  readonly #frameSessions = new Set<string>()
   readonly #contexts = new Map<string, Context>()
   readonly #scripts: PageScripts
   #shellContext: Context | null = null
@@ -300,8 +302,18 @@ export class PageTarget extends Emitter<TargetEvents> {
   /** Lives in another process than the page, such as the sandboxed frame of a mail. */
   addFrameSession(sessionId: string, info: TargetInfo): void {
     if (!this.#frames.has(info.targetId)) this.#frames.set(info.targetId, { url: info.url, parentId: '' })
+    this.#frameSessions.add(sessionId)
     this.#watchSession(sessionId)
     this.connection.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
+  }
+
+  /** Also when they answer no more. They share a process, but one that has not begun in it does not hear this. */
+  endFrames(): void {
+    for (const session of this.#frameSessions) this.connection.tell('Page.crash', {}, session)
+  }
+
+  removeFrameSession(sessionId: string): void {
+    this.#frameSessions.delete(sessionId)
   }
 
   #watchSession(sessionId: string): void {

@@ -115,7 +115,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
       this.#isLoading = true
     })
     target.on('loaded', () => this.#noteLoaded(target))
-    target.on('report', (report, frame) => this.#takeReport(report, frame))
+    target.on('report', (report, frame) => this.#takeReport(target, report, frame))
     target.on('post', (text, longTexts, frame, context) => {
       void this.#takePost(target, decode(text, held => longTexts[held]!) as Post, frame, context)
     })
@@ -350,7 +350,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     )
   }
 
-  #takeReport(report: ShellReport, frame: CallingFrame): void {
+  #takeReport(target: PageTarget, report: ShellReport, frame: CallingFrame): void {
     switch (report.kind) {
       case 'key':
         return this.emit('before-input', report.input)
@@ -365,6 +365,8 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
         return this.emit('will-frame-navigate', preventable(), report.url, !frame.hasParent)
       case 'application-menu':
         return this.onApplicationMenu()
+      case 'end-frames':
+        return target.endFrames()
       case 'context-menu':
         void this.#announceContextMenu(report.context)
     }

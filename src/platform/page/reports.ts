@@ -20,6 +20,8 @@ export type ShellReport =
   /** A way to elsewhere that the browser goes without a request; refused already. */
   | { kind: 'refused-navigation'; url: string }
   | { kind: 'application-menu' }
+  /** What goes on in the frames that have a process of their own is in the way of a new one. */
+  | { kind: 'end-frames' }
 
 /** `word` is the one under the pointer in editable text. */
 export type ClickedPlace = Omit<EditorContext, 'misspelledWord' | 'dictionarySuggestions'> & {

@@ -318,6 +318,7 @@ if (window === window.top) {
   Object.assign(globalThis, { shell })
   watchWindow()
   watchMenuButton()
+  window.addEventListener('end-frames', () => report({ kind: 'end-frames' }))
   window.addEventListener(
     'pointermove',
     event => {

@@ -71,6 +71,8 @@ async function cleanInFrame(html: string, earlier = 0): Promise<CleanMail> {
   const { element, isLoaded, hasEnded } = frame
   const { port1: port, port2 } = new MessageChannel()
   const isStarted = withTimeout(isLoaded, START_MS * 2 ** earlier, () => {
+    // What holds the process of all such frames may be a mail that was shown.
+    dispatchEvent(new Event('end-frames'))
     throw new EndedError('It has not started')
   })
   const answer = isStarted.then(() => {

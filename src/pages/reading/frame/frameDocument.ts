@@ -7,7 +7,7 @@ const BASE_STYLES = `
   html { overflow: auto hidden !important }
 }
 html { scrollbar-width: thin }
-:where(html) { font: 0.9375em / 1.6 system-ui, sans-serif; color: var(--mail-text) }
+:where(html) { font: 0.9375em / 1.6 system-ui, sans-serif; color: var(--mail-text); color-scheme: light dark }
 :where(body) { position: relative; margin: 0; display: flow-root; overflow-wrap: break-word }
 :where(.letter body) { max-width: 43rem }
 :where(.letter :is(body, [data-part="0"] > div) > :first-child) { margin-top: 0 }

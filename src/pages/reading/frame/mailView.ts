@@ -58,6 +58,7 @@ export function mailView(page: Document, tell: Tell) {
   const root = page.documentElement
   const sizes = new ResizeObserver(() => requestAnimationFrame(fit))
   let next: CleanMail | null = null
+  let isShown = false
   let hasOwnLook = false
   let look: Look | null = null
   let hasHistory = false
@@ -108,8 +109,8 @@ export function mailView(page: Document, tell: Tell) {
   /** To the width of the frame, and the frame to its height. */
   function fit(): void {
     const { body, defaultView: view } = page
-    // The frame may have been removed.
-    if (!view) return
+    // The frame may have been removed, and an empty one keeps the height of the one before it.
+    if (!view || !isShown) return
     // Something wider than before may have come.
     const isWider = root.scrollWidth > fittedContent + 1 && body.style.zoom !== String(MIN_ZOOM)
     if (root.clientWidth !== fittedWidth || isWider) {
@@ -157,6 +158,7 @@ export function mailView(page: Document, tell: Tell) {
       root.lang = mail.lang
       if (!root.dir && !body.dir && body.textContent.length > MAX_MIXED_LENGTH) body.dir = 'auto'
       page.body.replaceWith(body)
+      isShown = true
       restyle()
       hasRoomFor = pictureRoom()
       placePictures()

@@ -44,8 +44,8 @@ export function viewAway(frame: HTMLIFrameElement, tell: Tell) {
       port.postMessage([name, ...args])
     })
 
-  /** What the user does in the frame, for all who listen in the window. */
-  function pass(event: Event): void {
+  /** For all who listen in the window. Only a frame that has the focus can have got a key. */
+  function passKey(event: KeyboardEvent): void {
     if (document.activeElement === frame) frame.dispatchEvent(event)
   }
 
@@ -53,8 +53,10 @@ export function viewAway(frame: HTMLIFrameElement, tell: Tell) {
     answer: (value: never) => answers.shift()?.(value),
     active: () => window.securityAPI.reportActivity(),
     key: (type: string, key: KeyboardEventInit) =>
-      pass(new KeyboardEvent(type === 'keyup' ? type : 'keydown', { ...key, ...GOES_ON })),
-    pointer: (place: MouseEventInit) => pass(new MouseEvent('contextmenu', { ...place, ...GOES_ON })),
+      passKey(new KeyboardEvent(type === 'keyup' ? type : 'keydown', { ...key, ...GOES_ON })),
+    // The window may hear only later that the click has given the frame the focus.
+    pointer: (place: MouseEventInit) =>
+      frame.dispatchEvent(new MouseEvent('contextmenu', { ...place, ...GOES_ON })),
     height: (height: number) => tell('height', Number(height) || 0),
     async moved(distance: number) {
       await nextTick()
