@@ -344,8 +344,10 @@ test('a mail that comes into a folder below a local one that is being deleted st
   for (const path of ['Doomed', 'Safe']) assert.ok(await deleteLocalMailbox(id(path), made.accountId))
 })
 
-test('an account that is pointed at another user sends none of its old uids there', async () => {
+test('an account that is pointed at another user sends none of its old uids there, and keeps no old mail', async () => {
   const [account, other] = [await accountWith('Work'), await accountWith('Work')]
+  await account.append('Work', testMail({ subject: 'Of the mailbox before' }))
+  await account.sync()
   const [mail] = account.rows('Work') as [StoredMail]
   await (await world.server()).setUidValidity(other.user, 'Work', mail.uid_validity)
   const stored = getStoredCredentialsForMailAccount(account.id)!
@@ -362,6 +364,8 @@ test('an account that is pointed at another user sends none of its old uids ther
   assert.equal((await other.onServer('Work')).length, 1)
   await account.sync()
   assert.equal(isMailboxSwitchPending(account.id, 'Work'), false)
+  const kept = db.prepare("SELECT mailbox_id FROM mails WHERE subject = 'Of the mailbox before'").all()
+  assert.deepEqual(kept, [])
 })
 
 test('a folder that is renamed before it is matched with another mailbox sends none of its old uids there', async () => {

@@ -14,6 +14,7 @@ import { readWaitingMails } from '#main/intake/hydration/placeholderQueries.ts'
 import { countFolderRows, countUnreadRows } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { findById, updateMailboxUidValidity } from '#main/localCopy/folders/MailboxDAO.ts'
 import { evaluateMailboxStatusSkip, readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
+import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
 import { newestKnownMail, reusesUids } from '#main/localCopy/folders/reusedUids.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
@@ -158,7 +159,8 @@ async function passOverFolder(
     // The client's own record goes on with what the server reports, while the flags behind that are not here yet.
     const selected = { ...opened.selected }
     if (await reusesUids(client, selected, newest)) {
-      noteServerWasPutBack(mailbox)
+      // The mails of a mailbox that the user has left are to go.
+      if (!isMailboxSwitchPending(mailbox.mail_account_id, mailbox.path)) noteServerWasPutBack(mailbox)
       markUidRemapPending([mailbox.id])
     }
     if (isInbox(mailbox)) comparedConnections.add(client)
