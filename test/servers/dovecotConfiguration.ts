@@ -159,7 +159,7 @@ function publicNamespace(place: string): string {
 namespace public {
   type = public
   separator = /
-  prefix = Public/
+  prefix = Öffentlich/
   ${place}
   subscriptions = no
 }`

@@ -23,7 +23,7 @@ const roles = () => ['archive', 'trash', 'sent'].map(role => findBySpecialUse(ac
 test('the Archive, Trash or Snoozed of everybody never becomes the own one', async () => {
   const other = await account.other()
   for (const name of ['Archive', 'Trash', 'Sent', 'Snoozed', 'News'])
-    await other.mailboxCreate(`Public/${name}`)
+    await other.mailboxCreate(`Öffentlich/${name}`)
   await account.sync()
   assert.deepEqual(roles(), [undefined, undefined, undefined])
   assert.deepEqual(snoozedFolderPaths(account.id), [])
@@ -41,7 +41,7 @@ test('blocks take nothing out of a folder of everybody, and rules only when they
     testRule([['subject', 'starts_with', 'Offer']], [['move_to_trash']]),
     testRule(
       [
-        ['mailbox', 'equals', account.mailboxId('Public/News')],
+        ['mailbox', 'equals', account.mailboxId('Öffentlich/News')],
         ['subject', 'starts_with', 'Old'],
       ],
       [['move_to_trash']],
@@ -49,7 +49,7 @@ test('blocks take nothing out of a folder of everybody, and rules only when they
   ])
   await (await account.other()).mailboxCreate('Junk')
   await account.sync()
-  for (const path of ['INBOX', 'Public/News']) {
+  for (const path of ['INBOX', 'Öffentlich/News']) {
     await account.append(path, testMail({ subject: 'Spam', headers: { From: spammer } }))
     for (const subject of ['Offer', 'Old']) await account.append(path, testMail({ subject }))
   }
@@ -57,7 +57,7 @@ test('blocks take nothing out of a folder of everybody, and rules only when they
   await settleArrivals()
   const subjects = async (path: string) => (await account.onServer(path)).map(({ subject }) => subject).sort()
   assert.deepEqual(await subjects('INBOX'), ['Old'])
-  assert.deepEqual(await subjects('Public/News'), ['Offer', 'Spam'])
+  assert.deepEqual(await subjects('Öffentlich/News'), ['Offer', 'Spam'])
   assert.deepEqual(await subjects('Trash'), ['Offer', 'Old'])
   assert.equal(await countBlockedSenderMails({ kind: 'addresses', addresses: [spammer] }), 0)
 })

@@ -51,7 +51,7 @@ function withoutGuessedArchive(entries: ListResponse[]): ListResponse[] {
  * Changes the entries in place; returns the user's own.
  */
 function takeRolesFromOthers(client: ImapFlow, entries: ListResponse[]): ListResponse[] {
-  const [others, own] = partition(entries, ({ path }) => isOfOthers(client, path))
+  const [others, own] = partition(entries, entry => isOfOthers(client, entry))
   for (const entry of others) {
     const { specialUse: role } = entry
     if (!role || !MAPPABLE_FOLDER_ROLES.some(mappable => mappable === folderRoleOf(role))) continue

@@ -64,8 +64,7 @@ export async function listAccountFolders(attempt: Attempt): Promise<FolderListin
   const hasLabels = labelsAreTags(mailAccount.credentials)
   const synced = sortListedMailboxes(all.filter(folder => !shouldSkipMailbox(folder, hasLabels)))
   const added = storeFolderRows(mailAccount.id, synced)
-  const paths = synced.map(({ path }) => path)
-  noteFoldersOfOthers(mailAccount.id, client, paths)
+  noteFoldersOfOthers(mailAccount.id, client, synced)
   await nextTurn()
   if (!remembered) {
     setCachedMailboxList(mailAccount.id, all)
