@@ -2,6 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { AxeResults } from 'axe-core'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 
 /** Sends a command of the browser's protocol to one page. */
 type PageCall = <T>(method: string, params?: object) => Promise<T>
@@ -23,6 +24,8 @@ interface AxNode {
 
 /** What comes at once costs no more for it, and many browsers run side by side. */
 export const PATIENCE_MS = 90_000
+/** What is asked about a page while it is first drawn may never be answered. */
+const ASKED_AGAIN_MS = 10_000
 
 export type Hands = ReturnType<typeof createHands>
 
@@ -65,9 +68,14 @@ export function createHands(call: PageCall, errors: readonly string[]) {
     }
   }
 
+  const ask: PageCall = (method, params) =>
+    withTimeout(call(method, params), ASKED_AGAIN_MS, () => {
+      throw new Error(`No answer to ${method}`)
+    })
+
   async function query(role: string, name?: string): Promise<AxNode[]> {
-    const { root } = await call<{ root: { backendNodeId: number } }>('DOM.getDocument', { depth: 0 })
-    const { nodes } = await call<{ nodes: AxNode[] }>('Accessibility.queryAXTree', {
+    const { root } = await ask<{ root: { backendNodeId: number } }>('DOM.getDocument', { depth: 0 })
+    const { nodes } = await ask<{ nodes: AxNode[] }>('Accessibility.queryAXTree', {
       backendNodeId: root.backendNodeId,
       role,
       accessibleName: name,
@@ -81,8 +89,8 @@ export function createHands(call: PageCall, errors: readonly string[]) {
       if (!found) return undefined
       const backendNodeId = found.backendDOMNodeId
       try {
-        await call('DOM.scrollIntoViewIfNeeded', { backendNodeId })
-        const { model } = await call<{ model: { border: number[] } }>('DOM.getBoxModel', { backendNodeId })
+        await ask('DOM.scrollIntoViewIfNeeded', { backendNodeId })
+        const { model } = await ask<{ model: { border: number[] } }>('DOM.getBoxModel', { backendNodeId })
         const [left = 0, top = 0, , , right = 0, bottom = 0] = model.border
         const isDisabled = found.properties?.some(({ name, value }) => name === 'disabled' && value.value)
         return {

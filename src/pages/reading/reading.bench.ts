@@ -88,6 +88,10 @@ await main.evaluate(`
   }
   null`)
 
+// Of a conversation with unread mails, several open.
+await main.evaluate(`channelAPI.invoke('mark-all-as-read-in-all-inboxes')`)
+await main.until(`!document.querySelector('.mail-list .unread')`)
+
 const steps = {
   note: `timeToMail('Home', 'Note')`,
   bare: `timeToBareFrame(${JSON.stringify(NEWSLETTER)})`,
@@ -97,7 +101,7 @@ const steps = {
   short: `timeToMail('ArrowUp', 'Short')`,
 }
 const times = new Map(Object.keys(steps).map(name => [name, [] as number[]]))
-// The first round loads the pane's code and marks everything as read.
+// The first round loads the pane's code.
 for (let round = 0; round <= ROUNDS; round++) {
   for (const [name, step] of Object.entries(steps)) {
     const took = await main.evaluate<number>(step)
