@@ -1,4 +1,3 @@
-import { isAscii } from 'node:buffer'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { isNetworkError, logConnectionFailure } from '#main/connections/networkErrors.ts'
 import { playSendSound } from '#main/desktop/sounds.ts'
@@ -16,6 +15,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { RejectedRecipient } from './channels.ts'
 import { withAutocryptHeader } from './crypto/pgpSend.ts'
 import { localSentCryptoStatus, normalizeSendCryptoOptions } from './crypto/sendCryptoOptions.ts'
+import { deliverAll, withOtherLettersApart } from './deliverAll.ts'
 import {
   assembleMessage,
   compileMessage,
@@ -31,7 +31,7 @@ import { processSentCopies } from './sentCopies/processSentCopies.ts'
 import { attachLocalMailPid, enqueueSentCopy, withStoredCopy } from './sentCopies/SentCopyDAO.ts'
 import { holdSentCopySources } from './sentCopies/sourceHolds.ts'
 import { listUnfiledFiles } from './sentCopies/unfiledFiles.ts'
-import { allRecipientsRejectedMessage, rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
+import { allRecipientsRejectedMessage } from './shared/rejectedRecipients.ts'
 import {
   AnswerLostError,
   CutOffError,
@@ -149,8 +149,8 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
     }
     const send = (delivered: MessageToDeliver) =>
       deliver(accountId, fresh.credentials, { ...delivered, takeGivenId })
-    if (isAscii(headerOf(message.raw))) deliveries = deliveries.flatMap(withOtherLettersApart)
-    const rejected = await deliverAll(send, deliveries, record, mail.isOwedToBccAlone)
+    const toDeliver = withOtherLettersApart(message.raw, deliveries)
+    const rejected = await deliverAll(send, toDeliver, record, mail.isOwedToBccAlone)
     if (!isRecorded) record()
     if (rejected.length === 0) return { ok: true, messageId: message.messageId }
     const codes = rejected.map(({ response }) => /^\d{3}(?: \d\.\d+\.\d+)?/.exec(response)?.[0] ?? '?')
@@ -175,55 +175,6 @@ async function compileWireMessage(mail: OutgoingMail, willBeSigned: boolean): Pr
       .filter(Boolean),
     bccBlock: mail.bcc?.length ? await extractBccHeaderBlock(content.bcc) : null,
   }
-}
-
-const headerOf = (raw: Buffer) => raw.subarray(0, raw.indexOf('\r\n\r\n'))
-
-/**
- * An address such as jürgen@example.org asks for an extension, and where a server on the way lacks that, the mail comes
- * back, for whomever it is. A header that names such an address needs the extension itself.
- */
-function withOtherLettersApart({ envelope, bytes }: Delivery): Delivery[] {
-  const groups = Map.groupBy(envelope.to, address => isAscii(Buffer.from(address)))
-  return [true, false].flatMap(key => {
-    const to = groups.get(key)
-    return to ? { envelope: { ...envelope, to }, bytes } : []
-  })
-}
-
-/**
- * Once one delivery is out, the failure of another is reported, and no reason to send the whole mail again. `record` hears
- * after each whom the mail has not reached yet.
- */
-async function deliverAll(
-  send: (delivered: MessageToDeliver) => Promise<RejectedRecipient[]>,
-  deliveries: readonly Delivery[],
-  record: (unreached: string[]) => void,
-  isPartlyOut = false,
-): Promise<RejectedRecipient[]> {
-  const rejected: RejectedRecipient[] = []
-  const waiting = [...deliveries]
-  let isOut = false
-  while (waiting.length > 0) {
-    const { envelope, bytes } = waiting.shift()!
-    const sendIt = async () => send({ raw: await bytes(), envelope })
-    const refused = await sendIt().catch(error => {
-      const named = isOut || isPartlyOut ? rejectedRecipientsOf(error) : []
-      if (named.length > 0) return named
-      if (!isOut) throw error
-      return envelope.to.map(address => ({ address, response: errorMessage(error) }))
-    })
-    isOut = true
-    // Many servers take a hundred recipients at a time, and the mail again for the next ones. Some say so by the older
-    // code 552 (RFC 5321, 4.5.3.1.10).
-    const isOneTooMany = ({ response }: RejectedRecipient) =>
-      /^[45]52/.test(response) && refused.length < envelope.to.length
-    const to = refused.filter(isOneTooMany).map(({ address }) => address)
-    if (to.length > 0) waiting.unshift({ envelope: { ...envelope, to }, bytes })
-    rejected.push(...refused.filter(one => !isOneTooMany(one)))
-    record([...rejected.map(({ address }) => address), ...waiting.flatMap(({ envelope }) => envelope.to)])
-  }
-  return rejected
 }
 
 /** An account set up without TLS gets a second connection when its server insists on it. */

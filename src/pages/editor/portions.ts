@@ -1,5 +1,5 @@
 /**
- * Laying out a long mail in one go holds its window for a moment that a person notices. So a copy of it comes a portion
+ * Laying out a long quote in one go holds its window for a moment that a person notices. So a copy of it comes a portion
  * after the other, as it would from a slow network.
  */
 
@@ -9,7 +9,7 @@ const FIRST_PORTION = 6_000
 const LEAST_PORTION = 2_000
 /** What follows cheap content may take long. */
 const LARGEST_PORTION = 16_000
-/** Of what is there already: the browser goes through that for each portion, so a long mail must not have too many. */
+/** Of what is there already: the browser goes through that for each portion, so a long quote must not have too many. */
 const LEAST_SHARE = 1 / 32
 const WEIGHT_OF_ELEMENT = 80
 /** A picture, and the reading above a word, take as long as many others. */

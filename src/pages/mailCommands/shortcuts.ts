@@ -2,6 +2,7 @@ import { desktopSettings } from '#main/desktop/settings.ts'
 import { withKeyNames } from '#main/desktop/shared/keyNames.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { t } from '#pages/i18n.ts'
+import { keyMeant } from '#platform/shared/keyMeant.ts'
 import { MAIL_COMMANDS, type MailCommand, runCommand } from './commands.ts'
 import type { CommandTarget } from './target.ts'
 
@@ -63,9 +64,7 @@ export function keyProblem(command: MailCommand, key: string): string | undefine
 /** In the form of a command's `key`. */
 export function pressedKey(event: KeyboardEvent): string {
   const { code, ctrlKey, metaKey, altKey, shiftKey } = event
-  // On Windows, some letter keys of Hebrew and Greek keyboards type a sign, and only the number still tells the letter.
-  const numbered = code.startsWith('Key') ? String.fromCharCode(event.keyCode) : ''
-  const key = /^[!-@]$/.test(event.key) && /[A-Z]/.test(numbered) ? numbered : event.key
+  const key = keyMeant(event)
   // On a keyboard for another script, the place of a key stands in for its letter.
   const letter = /^[ -~]$/.test(key) ? key.toUpperCase() : code.replace(/^Key/, '')
   const name = isMac() && key === 'Backspace' ? 'Delete' : key.length === 1 ? letter : key

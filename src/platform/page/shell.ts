@@ -2,6 +2,7 @@
  * The shell's eyes and hands in a document: it runs in every frame of every window,
  * in a script world that the page can't reach, and before the page's own scripts.
  */
+import { keyMeant } from '../shared/keyMeant.ts'
 import type { KeyInput } from '../types.ts'
 import { closeMenu, showMenu } from './menuView.ts'
 import { showMessageBox } from './messageBoxView.ts'
@@ -83,11 +84,16 @@ function isCommandKey(event: KeyboardEvent): boolean {
 }
 
 function describeKey(event: KeyboardEvent): KeyInput {
-  const { code, keyCode, ctrlKey, metaKey, shiftKey, altKey } = event
-  // On Windows, some letter keys of Hebrew and Greek keyboards type a sign, and only the number still tells the letter.
-  const numbered = code.startsWith('Key') ? String.fromCharCode(keyCode) : ''
-  const key = /^[!-@]$/.test(event.key) && /[A-Z]/.test(numbered) ? numbered : event.key
-  return { type: 'keyDown', key, code, control: ctrlKey, meta: metaKey, shift: shiftKey, alt: altKey }
+  const { code, ctrlKey, metaKey, shiftKey, altKey } = event
+  return {
+    type: 'keyDown',
+    key: keyMeant(event),
+    code,
+    control: ctrlKey,
+    meta: metaKey,
+    shift: shiftKey,
+    alt: altKey,
+  }
 }
 
 /** The developer tools would read what the lock screen hides. */

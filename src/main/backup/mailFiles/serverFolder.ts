@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { uidsGone } from '#main/connections/FreshMailboxView.ts'
-import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { isPermanentLeaseFailure } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
@@ -83,7 +83,7 @@ class FolderReading {
   }
 
   async #list(client: ImapFlow): Promise<Set<number>> {
-    if (!client.mailbox) throw connectionLost()
+    if (!client.mailbox) throw imapConnectionGoneError()
     const { uidValidity, exists } = client.mailbox
     this.#uidValidity ??= uidValidity
     if (uidValidity !== this.#uidValidity) throw new Error('The folder was reset on the server meanwhile')
@@ -105,7 +105,7 @@ class FolderReading {
 
     const missing = block.filter(isMissing)
     const gone = await uidsGone(client, missing)
-    if (missing.length > 0 && isImapConnectionGone(client)) throw connectionLost()
+    if (missing.length > 0 && isImapConnectionGone(client)) throw imapConnectionGoneError()
     for (const uid of missing) {
       if (gone.has(uid)) this.#uids!.delete(uid)
       else await this.#handOver(uid, null)
@@ -133,5 +133,3 @@ class FolderReading {
     this.#uids!.delete(uid)
   }
 }
-
-const connectionLost = () => new Error('Connection lost')

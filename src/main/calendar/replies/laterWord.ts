@@ -27,7 +27,10 @@ interface LaterMail {
   auth_dmarc_result: string | null
 }
 
-/** Whether the event has been changed or cancelled in a later mail of the invitation's sender, or of the organizer of a forwarded one. */
+/**
+ * Whether the event has been changed or cancelled in a later mail of the invitation's sender, or of the organizer of a
+ * forwarded one.
+ */
 export async function laterWordOnEvent(mailPid: unknown, event: IcsEvent): Promise<LaterWord> {
   const pid = positiveInt(mailPid)
   if (!pid || !event.uid) return null

@@ -5,7 +5,7 @@ import { comparableAddress } from '#main/foundation/addresses/comparableAddress.
 import { findById } from '../accounts/MailAccountDAO.ts'
 import { getAllOwnAddresses, getOwnAddressesForAccount } from '../accounts/OwnAddresses.ts'
 
-interface UnsentMail {
+interface MailOutsideSent {
   accountId: number
   sender: string | null
   to: string | null
@@ -28,7 +28,7 @@ const NOT_IN_SENT = `
  * Local Folders hold the mail of all accounts, so both signs must be there.
  */
 export function isFromSharedAlias(pid: number): boolean {
-  const mail = prepared<UnsentMail>(db, NOT_IN_SENT).get(pid)
+  const mail = prepared<MailOutsideSent>(db, NOT_IN_SENT).get(pid)
   if (!mail?.sender) return false
   const { accountId, sender, to, cc, isJudged } = mail
   const holder = findById(accountId)

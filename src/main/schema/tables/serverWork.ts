@@ -66,7 +66,8 @@ export function setupQueueTables(db: Connection, log?: MigrationLog): void {
     );
     CREATE INDEX IF NOT EXISTS idx_pending_mail_deletions_account ON pending_mail_deletions (mail_account_id);
 
-    -- Those that have not been compared with their server since a backup was restored. Gmail's All Mail may be among them.
+    -- Those that have not been compared with their server since a backup was restored, here or on the server. Gmail's All
+    -- Mail may be among them.
     CREATE TABLE IF NOT EXISTS restored_folders (
       mailbox_id TEXT PRIMARY KEY,
       mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,

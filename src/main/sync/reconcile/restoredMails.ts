@@ -158,7 +158,10 @@ export function isRestoreUnderWay(accountId: number): boolean {
   return prepared(db, 'SELECT 1 FROM restored_folders WHERE mail_account_id = ?').get(accountId) !== undefined
 }
 
-/** The same for mails that were archived here before the backup: their rows lie in All Mail. */
+/**
+ * Mails that were archived here before the backup have their rows in All Mail. Those that it no longer holds are noted for
+ * deletion, which keeps the last copies.
+ */
 export async function findGoneFromAllMail(mailAccountId: number): Promise<DeletionOrder[]> {
   const mailboxPath = knownAllMailPath(db, mailAccountId)
   const mailboxId = formatMailboxId(mailboxPath ?? '', mailAccountId)

@@ -21,8 +21,8 @@ const INPUT = ['keydown', 'pointermove', 'wheel'] as const
 const SIGHT_MS = 2_000
 
 /** A frame whose process ends while it starts is silent, and nobody tells. Each further one gets twice as long. */
-const START_MS = 4_000
-const MAX_FRAMES = 3
+export const START_MS = 4_000
+export const MAX_FRAMES = 3
 
 class EndedError extends Error {}
 

@@ -86,7 +86,6 @@ const ON_PAPER = { text: '#16181d', link: '#1a4fc4', line: '#c8ccd4' }
 /** A letter takes the app's colors. A mail with a look of its own lies on white in both themes, as its sender saw it. */
 export function styleFrame(root: HTMLElement, hasOwnLook: boolean, look: Look): void {
   root.classList.toggle('letter', !hasOwnLook)
-  root.classList.toggle('paper', hasOwnLook)
   root.style.colorScheme = hasOwnLook ? 'only light' : look.colorScheme
   root.style.fontSize = `calc(${look.fontSize} * 0.9375)`
   setColors(root, hasOwnLook ? ON_PAPER : look)

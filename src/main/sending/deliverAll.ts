@@ -1,0 +1,56 @@
+import { isAscii } from 'node:buffer'
+import { errorMessage } from '#main/foundation/failures.ts'
+import type { RejectedRecipient } from './channels.ts'
+import type { Delivery } from './protection/protect.ts'
+import { rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
+import type { MessageToDeliver } from './smtpSignIn.ts'
+
+/**
+ * An address such as jürgen@example.org asks for an extension, and where a server on the way lacks that, the mail comes
+ * back, for whomever it is. A header that names such an address needs the extension itself.
+ */
+export function withOtherLettersApart(raw: Buffer, deliveries: readonly Delivery[]): readonly Delivery[] {
+  if (!isAscii(raw.subarray(0, raw.indexOf('\r\n\r\n')))) return deliveries
+  return deliveries.flatMap(({ envelope, bytes }) => {
+    const groups = Map.groupBy(envelope.to, address => isAscii(Buffer.from(address)))
+    return [true, false].flatMap(key => {
+      const to = groups.get(key)
+      return to ? { envelope: { ...envelope, to }, bytes } : []
+    })
+  })
+}
+
+/**
+ * Once one delivery is out, the failure of another is reported, and no reason to send the whole mail again. `record` hears
+ * after each whom the mail has not reached yet.
+ */
+export async function deliverAll(
+  send: (delivered: MessageToDeliver) => Promise<RejectedRecipient[]>,
+  deliveries: readonly Delivery[],
+  record: (unreached: string[]) => void,
+  isPartlyOut = false,
+): Promise<RejectedRecipient[]> {
+  const rejected: RejectedRecipient[] = []
+  const waiting = [...deliveries]
+  let isOut = false
+  while (waiting.length > 0) {
+    const { envelope, bytes } = waiting.shift()!
+    const sendIt = async () => send({ raw: await bytes(), envelope })
+    const refused = await sendIt().catch(error => {
+      const named = isOut || isPartlyOut ? rejectedRecipientsOf(error) : []
+      if (named.length > 0) return named
+      if (!isOut) throw error
+      return envelope.to.map(address => ({ address, response: errorMessage(error) }))
+    })
+    isOut = true
+    // Many servers take a hundred recipients at a time, and the mail again for the next ones. Some say so by the older
+    // code 552 (RFC 5321, 4.5.3.1.10).
+    const isOneTooMany = ({ response }: RejectedRecipient) =>
+      /^[45]52/.test(response) && refused.length < envelope.to.length
+    const to = refused.filter(isOneTooMany).map(({ address }) => address)
+    if (to.length > 0) waiting.unshift({ envelope: { ...envelope, to }, bytes })
+    rejected.push(...refused.filter(one => !isOneTooMany(one)))
+    record([...rejected.map(({ address }) => address), ...waiting.flatMap(({ envelope }) => envelope.to)])
+  }
+  return rejected
+}
