@@ -94,9 +94,18 @@ export async function openComposeWindow(payload: ComposePayload): Promise<void> 
   }
 }
 
+/** One in another process acts on a key before this window hears of it. What is around it scrolls as well. */
+function leaveDistantFrame(): void {
+  const frame = document.activeElement
+  if (!(frame instanceof HTMLIFrameElement) || frame.contentDocument) return
+  frame.blur()
+  frame.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })
+}
+
 /** The new window asks for the keys by their name. */
 function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Promise<void> } {
   releaseKeys()
+  leaveDistantFrame()
   lastCode = ''
   const keys: KeyPress[] = []
   let isDropped = false
