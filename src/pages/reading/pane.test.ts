@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
 import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailTextClick } from '#main/desktop/channels.ts'
@@ -801,6 +802,8 @@ test('a key means the message that the keyboard has gone into, and the next one 
     const page = await openFolder(bodies, answers, '[]')
     await openRow(page)
     for (const text of texts) await frameShows(page, text)
+    // While the frames settle, a Tab into one can lose the focus.
+    await delay(700)
     await page.press('F6')
     const isThere = `document.activeElement.matches('[data-pid="${pid}"] ${place}')`
     for (let tabs = 0; tabs < 30 && !(await page.evaluate(isThere)); tabs++) await page.press('Tab')
