@@ -306,17 +306,9 @@ test('an event that the server has filed under another name is the one that chan
   await account.settled()
 })
 
-test('an event that the server has filed under another name is declined there, though its first search fails', async t => {
-  const { account, receive } = await inbox(t)
-  const uid = 'busy'
-  const place = '/work/by-server.ics'
-  const found = `<multistatus xmlns="DAV:"><response><href>${place}</href></response></multistatus>`
-  const answers = [503, found]
-  const service = await startWebService({
-    'REPORT /work/': () => answers.shift(),
-    [`GET ${place}`]: () => invitationText({ uid, attendee: account.user }),
-    [`DELETE ${place}`]: () => 204,
-  })
+/** The account's calendars lie there, below "/work/", for as long as the test runs. */
+async function startCalendarServer(t: TestContext, answers: Parameters<typeof startWebService>[0]) {
+  const service = await startWebService(answers)
   const [calendars] = calDAVAccounts() as [CalDAVAccount]
   t.after(() => {
     service.stop()
@@ -324,6 +316,20 @@ test('an event that the server has filed under another name is declined there, t
   })
   const moved = calendars.calendars.map(calendar => ({ ...calendar, url: `${service.url}/work/` }))
   saveConfig('caldav', true, { accounts: [{ ...calendars, calendars: moved }] })
+  return service
+}
+
+test('an event that the server has filed under another name is declined there, though its first search fails', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'busy'
+  const place = '/work/by-server.ics'
+  const found = `<multistatus xmlns="DAV:"><response><href>${place}</href></response></multistatus>`
+  const answers = [503, found]
+  const service = await startCalendarServer(t, {
+    'REPORT /work/': () => answers.shift(),
+    [`GET ${place}`]: () => invitationText({ uid, attendee: account.user }),
+    [`DELETE ${place}`]: () => 204,
+  })
   await (await receive({ uid })).answer('DECLINED')
   await until(() => getCalDAVQueueStatus()[0]?.lastStatus === 503)
   await retryCalDAVQueue()
@@ -351,14 +357,10 @@ test('an invitation neither makes the calendar write to others nor answer a seco
   assert.doesNotMatch(stored, /victim|mallory/)
 
   const place = `/work/${uid}.ics`
-  const service = await startWebService({ [`GET ${place}`]: () => stored, [`DELETE ${place}`]: () => 204 })
-  const [calendars] = calDAVAccounts() as [CalDAVAccount]
-  t.after(() => {
-    service.stop()
-    saveConfig('caldav', true, { accounts: [calendars] })
+  const service = await startCalendarServer(t, {
+    [`GET ${place}`]: () => stored,
+    [`DELETE ${place}`]: () => 204,
   })
-  const moved = calendars.calendars.map(calendar => ({ ...calendar, url: `${service.url}/work/` }))
-  saveConfig('caldav', true, { accounts: [{ ...calendars, calendars: moved }] })
   await invitation.answer('DECLINED')
   await until(() => getCalDAVQueueStatus().length === 0)
   assert.equal(service.to(`DELETE ${place}`)[0]!.headers['schedule-reply'], 'F')

@@ -139,8 +139,8 @@ test('a text that names its sender, and a meeting in his name, hold on to him', 
   await page.close()
 })
 
-test('after an undo, the button says that the conversation is still to be archived, and the mail can leave without that', async () => {
-  const page = await pages.open({
+const openToSend = () =>
+  pages.open({
     route: 'compose-mail',
     answers: {
       ...calmAnswers([accountRecord(1, 'Studio')]),
@@ -148,6 +148,9 @@ test('after an undo, the button says that the conversation is still to be archiv
       'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
     },
   })
+
+test('after an undo, the button says that the conversation is still to be archived, and the mail can leave without that', async () => {
+  const page = await openToSend()
   const lists = { to: ['bob@example.org'], cc: [], bcc: [], replyTo: [], recipientNames: {}, attachments: [] }
   await page.push('init-compose-mail-data', {
     ...{ type: 'editoutbox', outboxId: 1, mailAccountId: 1, from: 'mara@studio.example', ...lists },
@@ -170,14 +173,7 @@ test('after an undo, the button says that the conversation is still to be archiv
 })
 
 test('a faulty address is corrected where it was typed', async () => {
-  const page = await pages.open({
-    route: 'compose-mail',
-    answers: {
-      ...calmAnswers([accountRecord(1, 'Studio')]),
-      'smtp:preflight-crypto': () => ({ ok: true }),
-      'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
-    },
-  })
+  const page = await openToSend()
   await page.push('init-compose-mail-data', { type: 'new', subject: 'Hello', mailAccountId: 1 })
   await page.until(`document.querySelector('main:not([inert])')`)
   await page.type('anna')

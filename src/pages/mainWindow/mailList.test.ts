@@ -759,13 +759,20 @@ test('a color that is being written outlasts a reload, and goes when the write f
   await page.until(`!${isFlagged}`)
 })
 
-test('everything in a view goes as one job', async t => {
+/** A job over all 300 mails does them all, unless the answers say otherwise. */
+async function openWithAllSelected(t: TestContext, answers: Answers = {}) {
   const page = await openWith(t, mailsUpTo(300), {
     'bulk-scope-action:count': () => 300,
     'bulk-scope-action:run': ({ jobId }) => ({ jobId, total: 300, done: 300, failed: 0, cancelled: false }),
+    ...answers,
   })
   await page.press('Control+a')
   await page.sees('heading', '300 conversations selected')
+  return page
+}
+
+test('everything in a view goes as one job', async t => {
+  const page = await openWithAllSelected(t)
   await page.press('Control+e')
   await page.sees('dialog', 'Archive all 300?')
   await page.click('button', 'Archive')
@@ -779,13 +786,7 @@ test('everything in a view goes as one job', async t => {
 })
 
 test('a view that goes on showing its deleted mail keeps none of it selected', async t => {
-  const page = await openWith(t, mailsUpTo(300), {
-    'bulk-scope-action:count': () => 300,
-    'bulk-scope-action:count-in-trash': () => 0,
-    'bulk-scope-action:run': ({ jobId }) => ({ jobId, total: 300, done: 300, failed: 0, cancelled: false }),
-  })
-  await page.press('Control+a')
-  await page.sees('heading', '300 conversations selected')
+  const page = await openWithAllSelected(t, { 'bulk-scope-action:count-in-trash': () => 0 })
   await page.press('Delete')
   await page.sees('dialog', 'Move all 300 to the trash?')
   await page.press('Enter')
@@ -794,15 +795,12 @@ test('a view that goes on showing its deleted mail keeps none of it selected', a
 })
 
 test('of everything in a view, the user hears what another job kept back', async t => {
-  const page = await openWith(t, mailsUpTo(300), {
-    'bulk-scope-action:count': () => 300,
+  const page = await openWithAllSelected(t, {
     'bulk-scope-action:run': ({ jobId }) => {
       const counts = { total: 120, done: 120, failed: 0, passedOver: 180 }
       return { jobId, cancelled: false, ...counts }
     },
   })
-  await page.press('Control+a')
-  await page.sees('heading', '300 conversations selected')
   await page.press('Control+e')
   await page.sees('dialog', 'Archive all 300?')
   await page.click('button', 'Archive')

@@ -36,6 +36,7 @@ export const EXPECT_GONE_MAILS = `
   WHERE mail_account_id IN (SELECT id FROM mail_accounts WHERE account_type IS NOT 'local')
   GROUP BY mail_account_id, mailbox_id`
 
+/** In the middle of a sync, where going through all mails of the account would hold the windows. */
 const EXPECT_GONE_MAILS_OF_ACCOUNT = `
   INSERT OR REPLACE INTO restored_folders (mailbox_id, mail_account_id, newest_pid)
   SELECT id, mail_account_id, (SELECT max(pid) FROM mails) FROM mailboxes

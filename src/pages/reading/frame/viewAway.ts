@@ -94,7 +94,6 @@ export function viewAway(frame: HTMLIFrameElement, tell: Tell) {
   frame.contentWindow!.postMessage(null, '*', [port2])
 
   function selectOn(distance: number): void {
-    if (!frame.isConnected) return clearInterval(scrolling)
     const { top } = inSight()
     scroller.scrollTop += distance
     void call('goOnSelecting', inSight().top - top)
@@ -107,10 +106,7 @@ export function viewAway(frame: HTMLIFrameElement, tell: Tell) {
     return { top: (around.top - own.top) / zoom, bottom: (around.bottom - own.top) / zoom }
   }
 
-  function noteSight(): void {
-    if (frame.isConnected) void call('noteSight', inSight().top)
-    else scroller.removeEventListener('scroll', noteSight)
-  }
+  const noteSight = () => void call('noteSight', inSight().top)
   scroller.addEventListener('scroll', noteSight, { passive: true })
 
   return {
@@ -126,6 +122,14 @@ export function viewAway(frame: HTMLIFrameElement, tell: Tell) {
     },
     fold: (isFolded: boolean) => call('fold', isFolded),
     whole: () => call('whole'),
+    /** The frame has been removed, or emptied by a move in the page. */
+    letGo(): void {
+      port.close()
+      widths.disconnect()
+      clearTimeout(fitting)
+      clearInterval(scrolling)
+      scroller.removeEventListener('scroll', noteSight)
+    },
   }
 }
 
