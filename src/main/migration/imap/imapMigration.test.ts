@@ -139,6 +139,22 @@ test('what a full destination refused is retried, also after the source was renu
   await isCopiedOnce()
 })
 
+test('a retry after a run that broke off does not say that everything is copied', async () => {
+  const { to, config, isCopiedOnce } = await pair(9)
+  const later = { sourcePath: 'Sent', destinationPath: 'Sent', enabled: true, sourceMessageCount: 1 }
+  to.proxy.onCommand(/ APPEND .*\b0?1-Jan-2020/, { refuse: 'NO [OVERQUOTA] Mailbox is full' }, 1)
+  const run = migrate(config)
+  await heldAppend(to, 3)
+  requests['imap-migrate:cancel']()
+  assert.partialDeepStrictEqual(await run, { success: false, pendingFailed: 1 })
+  const retry = { success: false, totalMigrated: 1, pendingFailed: 0 }
+  assert.partialDeepStrictEqual(await migrate(config, 'retry-failed'), retry)
+  assert.partialDeepStrictEqual(await migrate(config), { success: true })
+  await isCopiedOnce()
+  const more = { ...config, folderMappings: [...config.folderMappings, later] }
+  assert.partialDeepStrictEqual(await migrate(more, 'retry-failed'), { success: false }, 'ticked since')
+})
+
 test("the folders in which Gmail shows other folders' mails again are told by their role", async t => {
   const gmail = await startGmail()
   t.after(gmail.stop)

@@ -93,7 +93,11 @@ function startMigration(
     lastSession = remembered
     session.emitProgress()
     lastRunEnded = lastRunEnded.then(async () => {
-      const result = await guarded('[ImapMigration] Fatal error:', () => runMigration(session), null)
+      const result = await guarded(
+        '[ImapMigration] Fatal error:',
+        () => runMigration(session, config.folderMappings),
+        null,
+      )
       remembered.result = result
       if (activeMigration() === session) setActiveMigration(null)
       if (result) broadcast('imap-migrate:complete', result)

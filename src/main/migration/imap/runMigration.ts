@@ -5,6 +5,7 @@ import {
   type DeltaState,
   folderStateOf,
   loadDeltaState,
+  notReachedCount,
   pendingFailedCount,
   planRun,
   recordFolderRun,
@@ -20,8 +21,14 @@ import {
   type MigrationSession,
 } from './MigrationSession.ts'
 
-/** Copies the folders one after the other, and saves how far it came. Never rejects. */
-export async function runMigration(session: MigrationSession): Promise<ImapMigrationResult> {
+/**
+ * Copies the folders one after the other, and saves how far it came. Never rejects. A retry takes but a few mails, and
+ * has succeeded only if nothing of all the chosen folders is left.
+ */
+export async function runMigration(
+  session: MigrationSession,
+  chosenFolders = session.config.folderMappings,
+): Promise<ImapMigrationResult> {
   const { config, progress } = session
   let state: DeltaState | undefined
   const folderResults: ImapMigrationFolderResult[] = []
@@ -54,9 +61,11 @@ export async function runMigration(session: MigrationSession): Promise<ImapMigra
 
   const total = (counter: 'migrated' | 'failed' | 'deletedSkipped') =>
     folderResults.reduce((sum, folder) => sum + (folder[counter] ?? 0), 0)
-  const pendingFailed = state ? pendingFailedCount(state, config.folderMappings) : 0
+  const pendingFailed = state ? pendingFailedCount(state, chosenFolders) : 0
+  const notReached = state ? notReachedCount(state, chosenFolders) : 0
   const isFlawless =
-    pendingFailed === 0 && !folderResults.some(({ failed, folderError }) => failed > 0 || folderError)
+    pendingFailed + notReached === 0 &&
+    !folderResults.some(({ failed, folderError }) => failed > 0 || folderError)
   return {
     sessionId: progress.sessionId,
     success: ending.phase === 'complete' && isFlawless,
