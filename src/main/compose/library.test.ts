@@ -91,10 +91,10 @@ test('the answered mail is looked for in another account only when that leaves n
   const [own, second, third] = ['a', 'b', 'c'].map(addAccount) as [number, number, number]
   for (const id of ['only@x', 'twice@x', 'madeup', 'madeup__dup_uid7']) addMail(second, id)
   addMail(third, 'twice@x')
-  const found = [findOriginalAccountId(own, '<only@x>'), findOriginalAccountId(own, 'only@x', third)]
+  const references = ['<only@x>', 'twice@x', 'madeup']
   assert.deepEqual(
-    [...found, findOriginalAccountId(own, 'twice@x'), findOriginalAccountId(own, 'madeup')],
-    [second, null, null, null],
+    references.map(reference => findOriginalAccountId(own, reference)),
+    [second, null, null],
   )
   assert.deepEqual(
     [referenceIsAmbiguous(second, 'madeup'), referenceIsAmbiguous(second, 'twice@x')],

@@ -31,20 +31,12 @@ export function referenceIsAmbiguous(accountId: number, reference: Reference): b
   return isFallbackMessageId(identity) && pidsSharingIdentity(accountId, identity).length > 1
 }
 
-/**
- * A recorded account is binding: once its copy is gone, a copy elsewhere is not the mail that
- * the user acted on. Without one, another account counts only when it is the only holder.
- */
-export function findOriginalAccountId(
-  accountId: number,
-  reference: Reference,
-  recorded?: unknown,
-): number | null {
+/** Another account than the given one counts only when it is the only holder. */
+export function findOriginalAccountId(accountId: number, reference: Reference): number | null {
   const identity = identityOf(reference)
   const find = () => {
-    const first = positiveInt(recorded) ?? accountId
-    if (pidsSharingIdentity(first, identity).length > 0) return first
-    if (positiveInt(recorded) || isFallbackMessageId(identity)) return null
+    if (pidsSharingIdentity(accountId, identity).length > 0) return accountId
+    if (isFallbackMessageId(identity)) return null
     const others = db.prepare<object, { id: number }>(OTHER_HOLDERS).all({ accountId, identity })
     return others.length === 1 ? others[0]!.id : null
   }
@@ -56,7 +48,10 @@ function resolveOriginalAccountId(accountId: number, reference: Reference, recor
   return (reference && originalAccountForSend(accountId, reference, recorded)) || accountId
 }
 
-/** The account to record when the user presses Send. */
+/**
+ * The account to record when the user presses Send. One that is recorded already is binding: once its copy is gone, a
+ * copy elsewhere is not the mail that the user acted on.
+ */
 export function originalAccountForSend(
   accountId: number,
   reference: Reference,

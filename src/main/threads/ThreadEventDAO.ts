@@ -39,7 +39,7 @@ interface ThreadEventInput {
 }
 
 /** `thread_id` is the thread that the mail was in before the action, if any. */
-export interface MailHistoryInput extends ThreadEventInput {
+interface MailHistoryInput extends ThreadEventInput {
   mail_pid: number
 }
 

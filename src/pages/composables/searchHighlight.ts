@@ -22,15 +22,12 @@ export interface HighlightCriteria {
 }
 
 /** A pattern for every place that the search may have found, whatever its case; null when there is nothing to mark. */
-export function buildSearchHighlightRegex(
-  criteria: HighlightCriteria | null | undefined,
-  extraTerms: readonly string[] = [],
-): RegExp | null {
+export function buildSearchHighlightRegex(criteria: HighlightCriteria | null | undefined): RegExp | null {
   if (!criteria) return null
   const { subject, subjectOnly, fromEmail, toEmail, ccEmail } = criteria
   const text = searchedPart(criteria.text)
   const people = subjectOnly ? [] : [fromEmail, toEmail, ccEmail]
-  const values = [subject, ...people, ...extraTerms].map(value => withoutQuotes(searchedPart(value)))
+  const values = [subject, ...people].map(value => withoutQuotes(searchedPart(value)))
   const terms = new Set([...phrasesOf(text), ...[stripFtsSyntax(text), ...values].flatMap(termsOf)])
   for (const term of [...terms]) for (const variant of spellingVariants(term)) terms.add(variant)
 

@@ -12,9 +12,9 @@ const PIECE_LENGTH = 60_000
 type Marked = { [MARK]: 'undefined' | 'date' | 'map' | 'set' | 'bytes' | 'text' | 'json'; value?: unknown }
 
 /** Takes a long text, which travels ahead in pieces, and returns the number that stands for it. */
-export type Hold = (pieces: Iterable<string>) => number
+type Hold = (pieces: Iterable<string>) => number
 /** Returns what was held under the number. */
-export type Take = (held: number) => string
+type Take = (held: number) => string
 
 export function encode(value: unknown, hold?: Hold): string {
   const text = JSON.stringify(value === undefined ? { [MARK]: 'undefined' } : mark(value, hold))

@@ -153,8 +153,8 @@ export function decodedLeaf(
   }
 }
 
-export function extractMimePart(message: Uint8Array, partId: string, maxBytes?: number): Buffer | null {
-  return extractMimePartWithCharset(message, partId, maxBytes)?.buf ?? null
+export function extractMimePart(message: Uint8Array, partId: string): Buffer | null {
+  return extractMimePartWithCharset(message, partId)?.buf ?? null
 }
 
 export function firstLeafOfType(parts: readonly MimePart[], type: string): string | null {

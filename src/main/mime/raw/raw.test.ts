@@ -16,6 +16,7 @@ import { extractHeaderField } from './RawMessageHeaders.ts'
 import {
   type AttachmentRowFacts,
   extractMimePart,
+  extractMimePartWithCharset,
   matchAttachmentPart,
   readMimeParts,
   toImapflowBodyStructure,
@@ -118,7 +119,7 @@ test('parts are numbered as a server numbers them, and an embedded message is on
 
 test('one part is extracted', () => {
   assert.deepEqual(extractMimePart(message, '2'), pdf)
-  assert.equal(String(extractMimePart(message, '2', 4)), 'pdfp')
+  assert.equal(String(extractMimePartWithCharset(message, '2', 4)?.buf), 'pdfp')
   assert.equal(extractMimePart(message, '1.2')?.length, 0)
   assert.equal(extractMimePart(message, '1'), null)
   assert.equal(String(extractMimePart(Buffer.from(filePart('a', 'a/b', 'alone')), '1')), 'alone')

@@ -21,7 +21,7 @@ const MAX_KEYDATA = 9_500
 const LINE_LENGTH = 76
 const KEYDATA = 'keydata='
 
-export interface AutocryptHeader {
+interface AutocryptHeader {
   addr: string
   preferEncrypt: PreferEncrypt
   keydata: string

@@ -7,7 +7,7 @@ const OF_IDENTITIES = `
   tag_id = @tagId AND mail_account_id = @accountId AND identity IN (SELECT value FROM json_each(@identities))`
 
 /** Changes existing assignments only; returns how many. */
-export function markLabelSeen(
+function markLabelSeen(
   db: Connection,
   accountId: number,
   tagId: number,
