@@ -1,5 +1,6 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
+import { uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { describeImapError } from '#main/connections/imapErrors.ts'
 import type { LeaseFailureReason } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -7,6 +8,7 @@ import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { normalizeFlagsToJson } from '#main/foundation/flags/flagLists.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { identityOfEnvelope } from '#main/identity/envelopeIdentity.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { resolveServerId, withDupUidSuffix } from '#main/identity/storedId.ts'
@@ -32,7 +34,7 @@ import type { HistoryOption } from '../move/historyNotes.ts'
 import { recordCopyHistory } from '../move/historyNotes.ts'
 import type { AppendTarget, Landed, MailToAppend } from './checkedAppend.ts'
 import { appendCheckingLanding, fetchForAppend, leaseAppendTarget } from './checkedAppend.ts'
-import { insertCopyOfRow, rowNamed } from './copyRows.ts'
+import { holderIn, insertCopyOfRow, rowNamed } from './copyRows.ts'
 
 // A copy is fetched and appended, even within one account: only an APPEND can be checked after its answer was lost.
 
@@ -40,6 +42,8 @@ interface CopyOptions {
   history?: HistoryOption
   /** A target that was deleted on the server is not created again. */
   keepGoneTarget?: boolean
+  /** A mail that the target has already is not copied again, unless that one is among these: it stands for another mail. */
+  taken?: ReadonlySet<number>
 }
 
 interface CopyResult {
@@ -88,6 +92,8 @@ export async function copyMessageToMailbox(
     const target = await leaseAppendTarget({ accountId: toAccountId, path: toPath })
     if ('cause' in target) return withoutServer(toAccountId, target.cause)
     try {
+      const holder = options.taken && holderIn(target, mail, options.taken)
+      if (holder && (await isStillThere(target, holder))) return { success: true, newMailPid: holder.pid }
       const message = await inFolder(source, mail.path, [mail], () => fetchForAppend(source, mail.uid))
       if (message) return await appendCopy(mail, message, target, options)
       // It is being moved, here or by another device, and has a new place soon. Or it is gone, and soon its row is, too.
@@ -107,6 +113,20 @@ export async function copyMessageToMailbox(
       mayWorkLater: isNetworkError(error),
     }
   }
+}
+
+/** Another device may have deleted it a moment ago. What can't be told counts as there. */
+function isStillThere(
+  target: AppendTarget,
+  { uid, uid_validity }: { uid: number; uid_validity: number | null },
+): Promise<boolean> {
+  const place = { uid, uidValidity: uid_validity ?? 0 }
+  const look = () => uidsGone(target.client(), [uid])
+  return guarded(
+    `${LABEL}: could not look for an earlier copy:`,
+    async () => !(await inFolder(target.client(), target.path, [place], look)).has(uid),
+    true,
+  )
 }
 
 async function appendCopy(
@@ -190,7 +210,13 @@ function identityOfCopy(mail: MailPlace, message: MailToAppend, target: Folder, 
   return storedIdsFor(target.accountId, mailboxIdOf(target), [copy])[0]!
 }
 
-/** Copies a selection as one action of the user. An account that cannot be used is asked once, not for each mail. */
+/** The copies that are being made, by mail and target: who orders one again waits for it. */
+const inHand = new Map<string, Promise<CopyResult>>()
+
+/**
+ * Copies a selection as one action of the user. An account that cannot be used is asked once, not for each mail. A copy
+ * that was cut short, or that takes long, is ordered once more as a whole: what the target has counts as copied.
+ */
 export async function copyMessagesToMailboxOnce(
   items: readonly MoveItem[],
   toAccountId: number,
@@ -202,12 +228,20 @@ export async function copyMessagesToMailboxOnce(
   const { blocked } = await checkBatchSignIn([toAccountId], sourceIds, { label: 'copyMessagesToMailboxOnce' })
   const history = { actionId: newHistoryActionId() }
   const keptBack: UnavailableAccount[] = []
+  const taken = new Set<number>()
+  const copyOnce = (item: MoveItem) => {
+    const key = `${item.mailPid} ${formatMailboxId(toPath, toAccountId)}`
+    const copying =
+      inHand.get(key) ??
+      copyMessageToMailbox(item, toAccountId, toPath, { history, taken }).finally(() => inHand.delete(key))
+    inHand.set(key, copying)
+    return copying
+  }
   const repeated = new Set(pidsOf([...repeatedGmailRows(placesOf(items))]))
   for (const item of items.filter(({ mailPid }) => !repeated.has(mailPid))) {
     const known = blocked.get(toAccountId) ?? blocked.get(item.mail_account_id)
-    const copy = known
-      ? { success: false, unavailable: known }
-      : await copyMessageToMailbox(item, toAccountId, toPath, { history })
+    const copy = known ? { success: false, unavailable: known } : await copyOnce(item)
+    if (copy.newMailPid) taken.add(copy.newMailPid)
     if (copy.unavailable) {
       blocked.set(copy.unavailable.accountId, copy.unavailable)
       keptBack.push(copy.unavailable)

@@ -1,6 +1,9 @@
 import { settleNewRows } from '#main/attachments/rows/attachmentRows.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
+import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { COLUMNS_WITHOUT_LONG_BODY } from '#main/localCopy/mails/longBodies.ts'
 import { MAIL_WRITABLE_COLUMNS } from '#main/localCopy/mails/MailWriteSql.ts'
@@ -62,4 +65,27 @@ export function rowNamed(folder: Folder, messageId: string): number | undefined 
     )
     .pluck()
     .get(messageId, folder.accountId, mailboxIdOf(folder))
+}
+
+const ROWS = `SELECT ${TRAIT_COLUMNS}, m.pid FROM mails AS m`
+const ROWS_NAMED = `${ROWS}
+  WHERE @id <> '' AND m.mail_account_id = @accountId AND m.mail_identity BETWEEN @id AND @id || '__namesake~'
+    AND +m.mailbox_id = @mailboxId AND m.uid > 0`
+
+type Holder = TraitRow & { pid: number; uid: number; uid_validity: number | null }
+
+/** The row by which the folder has the mail already: its own, or one that is not `taken` by another mail like it. */
+export function holderIn(
+  folder: Folder,
+  { pid, messageId }: MailPlace,
+  taken: ReadonlySet<number>,
+): Holder | undefined {
+  // A server gives each copy an id of its own.
+  const traits = (row: Holder) => ({ ...traitsOf(row), serverId: undefined })
+  const mail = prepared<Holder>(db, `${ROWS} WHERE m.pid = ?`).get(pid)
+  const named = { accountId: folder.accountId, id: plainMessageId(messageId), mailboxId: mailboxIdOf(folder) }
+  const isCopy = (row: Holder) => !taken.has(row.pid) && compareMails(traits(mail!), traits(row)) === 'same'
+  return prepared<Holder>(db, ROWS_NAMED)
+    .all(named)
+    .find(row => row.pid === pid || (mail && isCopy(row)))
 }

@@ -27,7 +27,7 @@ import { sourcesOnServer } from '#test/sending.ts'
 import type { StoredMail } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { newTag, tagsOf } from '#test/tagging.ts'
-import { copyMessagesToMailboxOnce } from './copyMail.ts'
+import { copyMessagesToMailboxOnce, copyMessageToMailbox } from './copyMail.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)
@@ -111,14 +111,40 @@ test('a refused APPEND leaves the source alone, and two moves of one mail at onc
 test('a copy whose answer is lost is made once, and a second copy gets a row of its own', async () => {
   const account = await accountWithMails(world, 'a')
   const [pids, uids] = selection(account, 'INBOX')
-  const copy = () =>
-    copyMessagesToMailboxOnce(moveItemsOf(pids, uids, account.id, 'INBOX'), account.id, 'Copies')
-  assert.equal((await copy()).copied, 1)
+  const [mail] = moveItemsOf(pids, uids, account.id, 'INBOX')
+  const copy = () => copyMessageToMailbox(mail!, account.id, 'Copies')
+  assert.equal((await copy()).success, true)
   account.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
-  assert.equal((await copy()).copied, 1)
+  assert.equal((await copy()).success, true)
   await account.sync()
   await assertFolder(account, 'Copies', 'a a')
   await assertFolder(account, 'INBOX', 'a')
+})
+
+test('a selection that is copied again, after a failure or while it runs, is in its target once', async () => {
+  const [source, target] = [await accountWithMails(world, 'a b'), await accountWithMails(world, '')]
+  const twin = testMail({ subject: 'twin' })
+  for (const _ of 'aa') await source.append('INBOX', twin, [], new Date(Date.UTC(2026, 0, 1)))
+  await source.sync()
+  for (const [account, path] of [
+    [target, 'Archive'],
+    [source, 'Copies'],
+  ] as const) {
+    const [pids, uids] = selection(source, 'INBOX')
+    const copy = () =>
+      copyMessagesToMailboxOnce(moveItemsOf(pids, uids, source.id, 'INBOX'), account.id, path)
+    account.proxy.onCommand(/ APPEND /, { delay: 0 }, 1)
+    account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
+    assert.partialDeepStrictEqual(await copy(), { copied: 3, failed: 1 })
+    assert.partialDeepStrictEqual(await Promise.all([copy(), copy()]), [{ copied: 4 }, { copied: 4 }])
+    await account.sync()
+    await assertFolder(account, path, 'a b twin twin')
+
+    await (await account.other(path)).messageDelete('1')
+    assert.partialDeepStrictEqual(await copy(), { copied: 4 })
+    await account.sync()
+    await assertFolder(account, path, 'a b twin twin')
+  }
 })
 
 test('a copy of a long mail has all of its text, also without a message file', async () => {
