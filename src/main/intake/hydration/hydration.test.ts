@@ -83,13 +83,38 @@ test('a cut line costs no body', async () => {
 
 test('a mail that the server refuses holds up no other, and the repair brings it back', async () => {
   const { account, uids, notPresent } = await waitingMails(3)
-  account.proxy.onCommand(/UID FETCH (1:3|1,2,3|3,2,1|2) /, { refuse: 'NO [SERVERBUG] Cannot read' })
+  account.proxy.onCommand(/UID FETCH (1:3|1,2,3|3,2,1|2) /, { refuse: 'NO Cannot read' })
   await hydrate(account, { INBOX: uids })
   assert.deepEqual(notPresent(), ['unavailable'])
 
   account.proxy.clear()
   assert.ok((await repairBrokenMailBodies()).candidateCount >= 1)
   await until(() => notPresent().length === 0)
+})
+
+test('bodies that the server refuses for now come with the next sync, and are given up after a day', async t => {
+  const { account, uids, states } = await waitingMails(2)
+  await account.sync()
+  await until(() => states().every(state => state === 'present'))
+  const refuse = async () => {
+    db.prepare('UPDATE mails SET mail_body = ? WHERE mail_account_id = ?').run(
+      METADATA_BODY_PLACEHOLDER,
+      account.id,
+    )
+    account.proxy.onCommand(/UID FETCH /, { refuse: 'NO [UNAVAILABLE] Try again later' })
+    await hydrate(account, { INBOX: uids })
+  }
+  await refuse()
+  assert.deepEqual(states(), ['pending', 'pending'])
+  account.proxy.clear()
+  await account.sync()
+  await until(() => states().every(state => state === 'present'))
+
+  await refuse()
+  const now = performance.now.bind(performance)
+  t.mock.method(performance, 'now', () => now() + 25 * 3_600_000)
+  await hydrate(account, { INBOX: uids })
+  assert.deepEqual(states(), ['unavailable', 'unavailable'])
 })
 
 test('after the folder was renumbered no row is filled or given up by its old uid', async () => {

@@ -5,6 +5,7 @@ import {
   describeImapError,
   isImapConnectionClosed,
   isMissingMailboxError,
+  isPassingRefusal,
   isTransientFetchFailure,
 } from '#main/connections/imapErrors.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
@@ -29,6 +30,7 @@ import {
   unmatchedHydrationUids,
 } from './hydrationTargets.ts'
 import { getNextHydrationBatchFromDB, readWaitingMails } from './placeholderQueries.ts'
+import { forgetPutOff, notePutOff, putOffUids } from './putOffMails.ts'
 
 // The work of a hydration pass in one folder, on one connection.
 
@@ -230,7 +232,7 @@ export class FolderRun {
   async #findForgotten(): Promise<number[]> {
     await flushBodyUpdateQueue(this.#pass.profiler)
     const { accountId, mailboxId } = this.#folder
-    const known = this.#largeUids.union(unmatchedHydrationUids(this.#folder))
+    const known = this.#largeUids.union(unmatchedHydrationUids(this.#folder)).union(putOffUids(mailboxId))
     const uids = await getNextHydrationBatchFromDB(
       accountId,
       mailboxId,
@@ -247,6 +249,7 @@ export class FolderRun {
       `[Background Hydration] DB fallback stuck: ${uids.length} UIDs in ${path}, marking as unfetchable`,
     )
     await markBodiesUnfetchable(this.#folder, uids)
+    forgetPutOff(this.#folder.mailboxId, uids)
     this.#pass.counts.unfetchable += uids.length
   }
 
@@ -265,6 +268,7 @@ export class FolderRun {
       return this.#retryOrGiveUp(workList, batch, applied, error)
     }
     this.#settle(batch)
+    forgetPutOff(this.#folder.mailboxId, batch)
     this.#reportProgress()
     if (this.#batches % BATCHES_PER_REFRESH === 0) await this.#showBodies()
     const duration = performance.now() - startedAt
@@ -280,6 +284,7 @@ export class FolderRun {
         `${givenUp.length} given up, ${retry.length} retried, ${split.length} fetched alone from now on`,
     )
     if (givenUp.length === 0) return
+    if (isPassingRefusal(error)) notePutOff(this.#folder.mailboxId, givenUp)
     this.#settle(givenUp)
     this.#report('hydration-skipped', { skippedCount: givenUp.length })
     this.#reportProgress()

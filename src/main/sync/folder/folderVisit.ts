@@ -11,6 +11,7 @@ import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { fullTurn } from '#main/foundation/timeBasedYielder.ts'
 import { enqueueBackgroundHydration } from '#main/intake/hydration/backgroundHydration.ts'
 import { readWaitingMails } from '#main/intake/hydration/placeholderQueries.ts'
+import { putOffUids } from '#main/intake/hydration/putOffMails.ts'
 import { countFolderRows, countUnreadRows } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { findById, updateMailboxUidValidity } from '#main/localCopy/folders/MailboxDAO.ts'
 import { evaluateMailboxStatusSkip, readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
@@ -56,7 +57,8 @@ export async function visitFolder(
   if (isUnchanged && !(await wasRestored(attempt.client, mailbox).catch(() => true))) {
     // The live connection may have read the folder before any pass did.
     updateMailboxUidValidity(mailboxId, uidValidity)
-    if (!handedToHydration.has(mailboxId)) await handWaitingBodiesToHydration(mailbox)
+    if (!handedToHydration.has(mailboxId) || putOffUids(mailboxId).size > 0)
+      await handWaitingBodiesToHydration(mailbox)
     return 'synced'
   }
 

@@ -1,0 +1,25 @@
+// "Try again later" may be over in a second, or be all that a server ever says about a broken mail.
+
+const LONGEST_WAIT_MS = 24 * 3_600_000
+
+/** By folder, the uids that were refused for now, and since when. */
+const refusedSince = new Map<string, Map<number, number>>()
+
+/** The mails whose bodies may still come. Each sync has them asked for again. */
+export function putOffUids(mailboxId: string): Set<number> {
+  const now = performance.now()
+  const waiting = [...(refusedSince.get(mailboxId) ?? [])].filter(
+    ([, since]) => now - since < LONGEST_WAIT_MS,
+  )
+  return new Set(waiting.map(([uid]) => uid))
+}
+
+export function notePutOff(mailboxId: string, uids: readonly number[]): void {
+  const folder = refusedSince.get(mailboxId) ?? new Map<number, number>()
+  for (const uid of uids) if (!folder.has(uid)) folder.set(uid, performance.now())
+  refusedSince.set(mailboxId, folder)
+}
+
+export function forgetPutOff(mailboxId: string, uids: readonly number[]): void {
+  for (const uid of uids) refusedSince.get(mailboxId)?.delete(uid)
+}
