@@ -126,6 +126,8 @@ for (const withoutExtensions of [false, true]) {
       for (const mail of [withoutId, twice, testMail({ subject: 'New' }), twice, kept])
         await account.append('Work', mail, ['\\Seen'])
 
+      // For all mails at once, for a part of them, and for the one without an id.
+      account.proxy.onCommand(/ FETCH .*ENVELOPE/, { refuse: 'NO [UNAVAILABLE] Later' }, 3)
       assert.equal(await account.sync(), true)
       await assertSameAsServer(account, 'Work')
       const names = (rows: typeof before) => rows.map(({ pid, subject }) => `${pid} ${subject}`).sort()

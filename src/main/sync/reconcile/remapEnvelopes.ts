@@ -1,5 +1,9 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
-import { isImapConnectionGone, isTransientFetchFailure } from '#main/connections/imapErrors.ts'
+import {
+  isImapConnectionGone,
+  isPassingRefusal,
+  isTransientFetchFailure,
+} from '#main/connections/imapErrors.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { MessageEnvelope } from '#main/foundation/mails/messageIds.ts'
@@ -17,6 +21,11 @@ const REMAP_SINGLE_FETCH_LIMIT = 200
 
 /** What a server refused to describe is not asked for again while the app runs. */
 const remapRefusedUids = new Set<string>()
+
+/** A server that says "later" for longer than this never describes that mail. */
+const LONGEST_PUT_OFF_MS = 10 * 60_000
+/** By folder generation, when the server first said so. */
+const putOffSince = new Map<string, number>()
 
 export interface EnvelopeQuery {
   /** With the folder selected. */
@@ -38,7 +47,10 @@ interface FolderIdentities {
   allIdentified: boolean
 }
 
-/** Asks which message each UID of a folder is. Ends early, and incomplete, when `shouldStop` says so. */
+/**
+ * Asks which message each UID of a folder is. Ends early, and incomplete, when `shouldStop` says so. Throws when the server
+ * can't say yet: rows that only a complete answer can place would be dropped.
+ */
 export async function fetchFolderIdentities(query: EnvelopeQuery): Promise<FolderIdentities> {
   const { client, serverUids, mailboxPath, isGmail, shouldStop } = query
   const keyOf = (uid: number) => `${query.mailboxId}:${query.uidValidity}:${uid}`
@@ -103,7 +115,7 @@ export async function fetchFolderIdentities(query: EnvelopeQuery): Promise<Folde
  * such a UID gets an answer about that one mail. Returns the refused UIDs; gives up with the connection.
  */
 async function askLeftOutUids(
-  { client, shouldStop }: EnvelopeQuery,
+  { client, mailboxId, uidValidity, shouldStop }: EnvelopeQuery,
   uids: number[],
   note: (message: FetchMessageObject) => void,
   isAnswered: (uid: number) => boolean,
@@ -117,6 +129,7 @@ async function askLeftOutUids(
       for (const message of await client.fetchAll(group, REMAP_FETCH_QUERY, { uid: true })) note(message)
     } catch (error) {
       if (isTransientFetchFailure(client, error)) return false
+      if (group.length === 1 && isPassingRefusal(error) && mayWait(`${mailboxId}:${uidValidity}`)) throw error
     }
     return !isImapConnectionGone(client)
   }
@@ -128,4 +141,10 @@ async function askLeftOutUids(
     }
   }
   return refused
+}
+
+function mayWait(folder: string): boolean {
+  const since = putOffSince.get(folder) ?? performance.now()
+  putOffSince.set(folder, since)
+  return performance.now() - since < LONGEST_PUT_OFF_MS
 }
