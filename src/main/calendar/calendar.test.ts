@@ -682,6 +682,39 @@ test('a refused sign-in keeps the change until the password is right', async () 
   assert.match(await entry(uid), /SUMMARY:A mail/)
 })
 
+test('what waits for a calendar follows it to the new address of its server, or the user hears that it is lost', async t => {
+  const address = radicale.url.replace('127.0.0.1', 'localhost')
+  const discover = (url: string) =>
+    requests['integrations:caldav:discover'](event, 'a', url, 'alice', 'calendar-secret', 'basic')
+  t.after(async () => {
+    await discover(radicale.url)
+    await save({ password: 'calendar-secret' })
+  })
+  const context = contextOf({ mailPid: 9, subject: 'Waits', from: [{ address: 'bob@example.org' }] })
+  const addOffline = async () => {
+    const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+    await executeAction('caldav', 'add_to_calendar', CALENDAR, context)
+    offline.mock.restore()
+    return db.prepare<[], string>('SELECT uid FROM caldav_pending_writes').pluck().get()!
+  }
+  const uid = await addOffline()
+  const moved = { serverUrl: address, password: 'calendar-secret' }
+  // The new server was out of reach when its calendars were searched for.
+  await save(moved)
+  await processCalDAVWriteQueue()
+  assert.partialDeepStrictEqual(getCalDAVQueueStatus(), [{ pending: 1 }])
+  assert.equal((await discover(address)).success, true)
+  await save(moved)
+  await until(() => getCalDAVQueueStatus().length === 0)
+  assert.match(await entry(uid), /SUMMARY:Waits/)
+
+  await addOffline()
+  db.prepare("UPDATE caldav_pending_writes SET calendar_url = calendar_url || 'old/'").run()
+  await processCalDAVWriteQueue()
+  assert.deepEqual(getCalDAVQueueStatus(), [])
+  assert.equal(world.sent('show-toast').at(-1)!.message, '“Waits” could not be saved to the calendar.')
+})
+
 test('a calendar that is out of reach keeps back the changes of its own account alone, and is soon asked again', async t => {
   const signInPage = createServer((request, response) =>
     response

@@ -11,6 +11,7 @@ import {
   type WriteOutcome,
   withoutSeries,
 } from './attemptWrite.ts'
+import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
 import { declinedByOne, withOtherAnswers } from './otherAnswers.ts'
 import {
   announceQueueChange,
@@ -18,6 +19,7 @@ import {
   dueKeys,
   type EventKey,
   enqueue,
+  followCalendars,
   loadRow,
   makeDue,
   makeUnansweredDue,
@@ -128,6 +130,9 @@ export async function retryCalDAVQueue(
 ): Promise<void> {
   if (accountId) signInReported.delete(accountId)
   else signInReported.clear()
-  guarded('[caldav] retrying pending calendar changes failed:', () => makeDue(accountId, releaseHeld))
+  guarded('[caldav] retrying pending calendar changes failed:', () => {
+    calDAVAccounts().forEach(followCalendars)
+    makeDue(accountId, releaseHeld)
+  })
   await processCalDAVWriteQueue()
 }

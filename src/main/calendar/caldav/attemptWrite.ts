@@ -20,7 +20,8 @@ import { type CalendarChange, type PendingWrite, postpone, removeRow } from './p
 const MINUTE = 60_000
 /** The last one repeats. Of a server that is out of reach it is the third: a VPN comes back unannounced. */
 const RETRY_MINUTES = [1, 5, 15, 60, 180]
-const NO_PASSWORD_WAIT_MS = 5 * MINUTE
+/** For an account without a password, or whose calendars are still to be found. */
+const INCOMPLETE_WAIT_MS = 5 * MINUTE
 const GIVE_UP_AFTER_MS = 7 * 1440 * MINUTE
 const QUEUE = 'settings.integrations.caldav.queue'
 
@@ -49,15 +50,21 @@ export async function attemptWrite(row: PendingWrite, isAwaited: boolean): Promi
     log(`pending calendar change dropped (${account})`)
     return finish({ status: 'failed', error: account }, true)
   }
+  const hasCalendar = account.calendars.some(({ url }) => url === row.calendarUrl)
+  if (!hasCalendar && account.calendars.length > 0) {
+    log('pending calendar change dropped (calendar no longer configured)')
+    return finish({ status: 'failed', error: '' })
+  }
+  const isComplete = account.password && hasCalendar
   // The week may have passed with the computer off, or in the moment in which a wrong clock was set right.
-  const hadItsChance = row.attempts >= RETRY_MINUTES.length || !account.password
+  const hadItsChance = row.attempts >= RETRY_MINUTES.length || !isComplete
   if (hadItsChance && Date.now() - row.createdAt > GIVE_UP_AFTER_MS) {
     log('calendar change given up after a week')
     return finish({ status: 'failed', error: t(`${QUEUE}.gaveUp`) }, false)
   }
-  if (!account.password) {
-    reportSignIn(account, 'signInNoPassword')
-    postpone(row, NO_PASSWORD_WAIT_MS)
+  if (!account.password) reportSignIn(account, 'signInNoPassword')
+  if (!isComplete) {
+    postpone(row, INCOMPLETE_WAIT_MS)
     return { status: 'queued' }
   }
 
@@ -98,7 +105,6 @@ function resolveTarget(row: PendingWrite): CalDAVAccount | string {
   if (!config.enabled) return 'integration disabled'
   const account = calDAVAccounts(config).find(({ id }) => id === row.accountId)
   if (!account) return 'account removed'
-  if (!account.calendars.some(({ url }) => url === row.calendarUrl)) return 'calendar no longer configured'
   return row.source === 'invitation-reply' && !account.autoAddInvitations ? 'auto-add switched off' : account
 }
 
@@ -169,7 +175,10 @@ export function reportFailure({ summary }: CalendarChange, error: string): void 
   broadcast('show-toast', {
     type: 'error',
     title: t(`${QUEUE}.toastFailedTitle`),
-    message: t(`${QUEUE}.toastFailedMessage`, { event: summary || t(`${QUEUE}.untitledEvent`), error }),
+    message: t(`${QUEUE}.toastFailedMessage`, {
+      event: summary || t(`${QUEUE}.untitledEvent`),
+      error,
+    }).trim(),
   })
 }
 

@@ -1,7 +1,7 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import type { CalDAVPending, CalDAVQueueStatus } from '../channels.ts'
+import type { CalDAVAccount, CalDAVPending, CalDAVQueueStatus } from '../channels.ts'
 
 /** The changes that wait for a calendar server: at most one for each event in each calendar. */
 
@@ -137,6 +137,23 @@ export function makeDue(accountId: string | null, releaseHeld: boolean): void {
     WHERE caldav_account_id = ifnull(@accountId, caldav_account_id)
   `).run({ accountId, now: Date.now() })
   announceQueueChange()
+}
+
+/** A server that got another address has the same calendars there. */
+export function followCalendars({ id, calendars }: CalDAVAccount): void {
+  const waiting = db
+    .prepare<[string], string>(
+      'SELECT DISTINCT calendar_url FROM caldav_pending_writes WHERE caldav_account_id = ?',
+    )
+    .pluck()
+    .all(id)
+  for (const old of waiting.filter(old => !calendars.some(({ url }) => url === old))) {
+    const moved = calendars.find(({ url }) => new URL(url).pathname === URL.parse(old)?.pathname)
+    if (!moved) continue
+    db.prepare(
+      'UPDATE OR IGNORE caldav_pending_writes SET calendar_url = ? WHERE caldav_account_id = ? AND calendar_url = ?',
+    ).run(moved.url, id, old)
+  }
 }
 
 export function getCalDAVQueueStatus(): CalDAVQueueStatus[] {
