@@ -128,17 +128,19 @@ test('refreshed tokens never replace those of a newer sign-in', () => {
   assert.equal(getStoredCredentialsForMailAccount(accountId)?.oauth_access_token, 'new')
 })
 
+const SEALED_ELSEWHERE = btoa('sealed on another computer')
+
 test('secrets that do not open here are kept aside before new ones are written', () => {
   const { accountId, login } = addAccount('moved')
-  database.settings.set('mailCredentials', 'sealed on another computer')
+  database.settings.set('mailCredentials', SEALED_ELSEWHERE)
   assert.equal(getStoredCredentialsForMailAccount(accountId), undefined)
   createOrUpdate({ ...login, mail_account_id: accountId, incoming_password: 'typed again' })
   assert.equal(getStoredCredentialsForMailAccount(accountId)?.incoming_password, 'typed again')
-  assert.equal(database.settings.get(UNREADABLE_CREDENTIALS_KEY), 'sealed on another computer')
+  assert.equal(database.settings.get(UNREADABLE_CREDENTIALS_KEY), SEALED_ELSEWHERE)
 })
 
 test('secrets that a locked keyring held back return with it, except where new ones were typed', t => {
-  database.settings.delete(UNREADABLE_CREDENTIALS_KEY)
+  database.settings.set(UNREADABLE_CREDENTIALS_KEY, SEALED_ELSEWHERE)
   const [first, second] = [addAccount('first'), addAccount('second')]
   useTestSecureStorage(false)
   t.after(() => useTestSecureStorage(true))
@@ -149,5 +151,5 @@ test('secrets that a locked keyring held back return with it, except where new o
   takeBackUnreadableCredentials()
   const passwordOf = (accountId: number) => getStoredCredentialsForMailAccount(accountId)?.incoming_password
   assert.deepEqual([passwordOf(first.accountId), passwordOf(second.accountId)], ['typed again', 'secret in'])
-  assert.equal(database.settings.get(UNREADABLE_CREDENTIALS_KEY), undefined)
+  assert.equal(database.settings.get(UNREADABLE_CREDENTIALS_KEY), SEALED_ELSEWHERE)
 })

@@ -12,7 +12,10 @@ import { settings } from '#main/foundation/settings.ts'
 
 const CREDENTIALS_KEY = 'mailCredentials'
 
-/** The first value that did not open on this computer, kept as it was until it does. No page can reach it. */
+/**
+ * The values that did not open on this computer, each kept as it was until it does, with spaces between them: what another
+ * computer has sealed never will. No page can reach them.
+ */
 export const UNREADABLE_CREDENTIALS_KEY = 'mailCredentialsUnreadable'
 
 /** In the order in which they are written. */
@@ -140,23 +143,36 @@ function savedRow(accountId: number): string {
  * secrets since have theirs back.
  */
 export function takeBackUnreadableCredentials(): void {
-  const kept = openKeptEntries()
+  const copies = keptCopies()
+  const kept: Record<string, StoredEntry> = {}
+  const closed: string[] = []
+  for (const copy of copies) {
+    const opened = openKeptEntries(copy)
+    if (opened) Object.assign(kept, opened)
+    else closed.push(copy)
+  }
   const { entries, unreadable } = readStoredEntries()
-  if (!kept || unreadable) return
+  if (closed.length === copies.length || unreadable) return
   const current = entriesByAccount(entries ?? {})
-  const missing = Object.entries(entriesByAccount(kept)).filter(
+  const missing = Object.entries(kept).filter(
     ([accountId, entry]) => !current[accountId] && entry.incoming_username === usernameOf(Number(accountId)),
   )
   if (missing.length > 0) writeStoredEntries({ ...current, ...Object.fromEntries(missing) })
-  settings().delete(UNREADABLE_CREDENTIALS_KEY)
+  if (closed.length > 0) settings().set(UNREADABLE_CREDENTIALS_KEY, closed.join(' '))
+  else settings().delete(UNREADABLE_CREDENTIALS_KEY)
 }
 
-function openKeptEntries(): StoredEntries | null {
+/** The oldest first. */
+function keptCopies(): string[] {
+  const copies = (settings().get(UNREADABLE_CREDENTIALS_KEY) as string | undefined) ?? ''
+  return copies.split(' ').filter(Boolean)
+}
+
+function openKeptEntries(copy: string): Record<string, StoredEntry> | null {
   try {
-    const text = decryptFromBase64(settings().get(UNREADABLE_CREDENTIALS_KEY) as string | undefined)
-    const entries = text === null ? null : JSON.parse(text)
-    if (entries) settleInterruptedSaves(entries)
-    return entries
+    const entries = JSON.parse(decryptFromBase64(copy)!)
+    settleInterruptedSaves(entries)
+    return entriesByAccount(entries)
   } catch {
     return null
   }
@@ -172,11 +188,8 @@ function usernameOf(accountId: number): unknown {
 
 function quarantineUnreadableCredentials(): void {
   try {
-    if (settings().has(UNREADABLE_CREDENTIALS_KEY)) {
-      console.error('mailCredentials could not be opened; an earlier unreadable copy is already kept')
-      return
-    }
-    settings().set(UNREADABLE_CREDENTIALS_KEY, settings().get(CREDENTIALS_KEY))
+    const copies = new Set([...keptCopies(), settings().get(CREDENTIALS_KEY) as string])
+    settings().set(UNREADABLE_CREDENTIALS_KEY, [...copies].join(' '))
     console.error(
       `mailCredentials could not be opened; kept under '${UNREADABLE_CREDENTIALS_KEY}' before writing a new one`,
     )
