@@ -1,3 +1,4 @@
+import { escapeAttribute } from '#main/foundation/escapeAttribute.ts'
 import type { MessageKey, MessageParams } from '#main/i18n/mainI18n.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
@@ -81,7 +82,7 @@ export function buildStartupSplashHtml({
   mode,
   hidePercentUntilUpdate,
 }: SplashOptions): string {
-  const lines = [phase].flat().map(escapeHtml).join('<br>')
+  const lines = [phase].flat().map(escapeAttribute).join('<br>')
   const progress =
     mode === 'indeterminate'
       ? '<div class="track"><div class="slider"></div></div>'
@@ -91,7 +92,7 @@ export function buildStartupSplashHtml({
 <head>
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
-<title>${escapeHtml(title)}</title>
+<title>${escapeAttribute(title)}</title>
 <style>
   html, body { height: 100% }
   body {
@@ -110,7 +111,7 @@ export function buildStartupSplashHtml({
 </style>
 </head>
 <body>
-<h1>${escapeHtml(title)}</h1>
+<h1>${escapeAttribute(title)}</h1>
 <div id="phase">${lines}</div>
 ${progress}
 </body>
@@ -122,10 +123,6 @@ function updateScript(phase: string, percent: number): string {
     document.getElementById('phase').textContent = ${JSON.stringify(phase)};
     document.getElementById('bar').style.width = '${percent}%';
     document.getElementById('pct').textContent = '${percent}%'`
-}
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
 }
 
 function pause(ms: number): Promise<void> {

@@ -32,6 +32,7 @@ import {
 } from '#main/database/upkeep/maintenance.ts'
 import { evaluateFtsOptimize, evaluateVacuumMaintenance } from '#main/database/upkeep/maintenanceDecisions.ts'
 import { rebaseStorePaths } from '#main/database/upkeep/StorePathRebase.ts'
+import { codeOf } from '#main/foundation/failures.ts'
 import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { store } from '#main/runtime/Store.ts'
@@ -120,10 +121,6 @@ async function openDatabase(): Promise<void> {
       if (!(await handleOrphanedDatabase())) return app.quit()
     }
   }
-}
-
-function codeOf(error: unknown): string {
-  return String((error as { code?: unknown } | null)?.code)
 }
 
 /**

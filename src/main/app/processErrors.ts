@@ -1,4 +1,5 @@
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
+import { codeOf } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 
 /**
@@ -34,7 +35,7 @@ function messageOf(error: unknown): string {
 /** The kind of a transient failure, or null for an error that matters by itself. */
 export function classifyTransient(error: unknown): string | null {
   try {
-    const code = String((error as { code?: unknown } | null | undefined)?.code ?? '').toUpperCase()
+    const code = codeOf(error).toUpperCase()
     if (TRANSIENT_CODES.includes(code)) return code
     const message = messageOf(error).toLowerCase()
     return TRANSIENT_WORDINGS.find(([fragment]) => message.includes(fragment))?.[1] ?? null

@@ -14,7 +14,7 @@ import {
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { isDiskFullError } from '#main/database/sqliteTransactions.ts'
 import { createSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
-import { errorMessage } from '#main/foundation/failures.ts'
+import { codeOf, errorMessage } from '#main/foundation/failures.ts'
 import { logger } from '#main/foundation/log/Logger.ts'
 import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
@@ -184,10 +184,6 @@ export function showStartupErrorDialog(error: unknown, step: StartupStep, logCon
 
 function isRefusedWrite(error: unknown): boolean {
   return /^(SQLITE_READONLY|EROFS|EACCES|EPERM)/.test(codeOf(error))
-}
-
-function codeOf(error: unknown): string {
-  return String((error as { code?: unknown } | null)?.code)
 }
 
 /** The error often speaks of something else, such as a file that could not be opened, or has given the room back. */

@@ -1,7 +1,8 @@
+import { codeOf } from '#main/foundation/failures.ts'
 import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
 import type { SignInPauseCause } from './AccountSignInGate.ts'
 import { accountServices } from './accountServices.ts'
-import { fieldsOf, textOf } from './errorFields.ts'
+import { fieldsOf } from './errorFields.ts'
 import { isCredentialRejection } from './imapErrors.ts'
 import { isCertificateRejectedError } from './trust/TlsVerificationError.ts'
 
@@ -39,7 +40,7 @@ export class ImapConnectUnavailableError extends Error {
   declare readonly code?: string
 
   constructor(accountId: number, original?: unknown) {
-    const code = textOf(fieldsOf(original).code).trim()
+    const code = codeOf(original).trim()
     super(
       code
         ? `imap lease failed for account ${accountId}: ${code}`

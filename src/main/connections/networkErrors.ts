@@ -1,4 +1,5 @@
-import { fieldsOf, isObject, textOf } from './errorFields.ts'
+import { codeOf } from '#main/foundation/failures.ts'
+import { isObject, textOf } from './errorFields.ts'
 
 /** Codes that always mean the network, whatever the message says. */
 const NETWORK_ERROR_CODES = new Set([
@@ -59,7 +60,7 @@ const NETWORK_ERROR_PATTERNS = [
  */
 export function isNetworkError(error: unknown): boolean {
   if (error === null || error === undefined) return false
-  const code = textOf(fieldsOf(error).code).toUpperCase()
+  const code = codeOf(error).toUpperCase()
   if (NETWORK_ERROR_CODES.has(code)) return true
   const message = messageOf(error).toLowerCase()
   if (NON_NETWORK_PATTERNS.some(pattern => message.includes(pattern))) return false

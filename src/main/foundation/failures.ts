@@ -4,6 +4,11 @@ export function errorMessage(error: unknown, whenEmpty = 'Unknown error'): strin
   return String((hasFields ? (error as Partial<Error>).message : error) ?? '') || whenEmpty
 }
 
+/** Such as "ENOENT" or "SQLITE_BUSY"; empty for an error without one. */
+export function codeOf(error: unknown): string {
+  return String(Object(error).code ?? '')
+}
+
 /**
  * Runs work whose failure must not stop the caller: the error is logged behind `logText`
  * and the result is `fallback`. Asynchronous work gives a promise that never rejects.

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { codeOf } from '#main/foundation/failures.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import { activeSyncProfiler, type ProfilerScope } from './SyncProfiler.ts'
@@ -182,7 +183,7 @@ async function runHandler(handler: FetchHandler, message: FetchMessageObject): P
   try {
     await handler(message)
   } catch (error) {
-    if (textOf(fieldsOf(error).code).includes('UNIQUE')) return
+    if (codeOf(error).includes('UNIQUE')) return
     console.error('fetchMessagesInBatches parallel handler error:', error)
   }
 }

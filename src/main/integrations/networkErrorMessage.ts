@@ -1,5 +1,4 @@
-import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
-import { errorMessage } from '#main/foundation/failures.ts'
+import { codeOf, errorMessage } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 
 const MAX_SHOWN = 200
@@ -26,7 +25,7 @@ const CAUSES = [
 
 /** Why a request got no answer, in the user's language. */
 export function networkErrorMessage(error: unknown): string {
-  const code = textOf(fieldsOf(error).code)
+  const code = codeOf(error)
   const message = errorMessage(error, '')
   const cause = CAUSES.find(([, codes, messages]) => codes.test(code) || messages?.test(message))
   if (cause) return t(`networkErrors.${cause[0]}`)

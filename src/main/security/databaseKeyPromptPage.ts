@@ -1,3 +1,5 @@
+import { escapeAttribute } from '#main/foundation/escapeAttribute.ts'
+
 interface KeyPromptTexts {
   title: string
   intro: string
@@ -75,10 +77,6 @@ export function buildKeyPromptPage(texts: KeyPromptTexts): string {
 }
 
 function escapeAll(texts: KeyPromptTexts): KeyPromptTexts {
-  const escaped = Object.entries(texts).map(([name, text]) => [name, escapeHtml(text)])
+  const escaped = Object.entries(texts).map(([name, text]) => [name, escapeAttribute(text)])
   return Object.fromEntries(escaped) as KeyPromptTexts
-}
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
 }

@@ -1,7 +1,7 @@
 import { findTemplateVariables } from '#main/compose/shared/templateVariableSyntax.ts'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { escapeAttribute } from '#main/foundation/escapeAttribute.ts'
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
-import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 
 /** The variables that the app fills in; the user is asked for any other. */
 export const KNOWN_VARIABLES = [
@@ -60,7 +60,7 @@ export function knownValues({ recipient, sender, subject, locale }: TemplateCont
 /** Values are text. Formatting that begins or ends inside a placeholder is kept, so that every tag still has its partner. */
 export function fillTemplate(html: string, values: ReadonlyMap<string, string>): string {
   return findTemplateVariables(html).reduceRight((filled, { key, placeholder, start, end }) => {
-    const value = escapeHtml(values.get(key) ?? '').replaceAll('"', '&quot;')
+    const value = escapeAttribute(values.get(key) ?? '')
     const tags = placeholder.match(/<[^>]*>/g) ?? []
     return filled.slice(0, start) + value + tags.join('') + filled.slice(end)
   }, html)

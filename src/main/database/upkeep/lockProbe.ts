@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { codeOf } from '#main/foundation/failures.ts'
 import { type Connection, openConnection } from '../connection.ts'
 import { getDatabasePath } from '../databaseFile.ts'
 import { getOrCreateDatabaseKey } from '../encryption/databaseKey.ts'
@@ -12,8 +13,7 @@ export function probeDatabaseLock(): Error | null {
     return null
   } catch (error) {
     // Not by its text: a keyring that is locked says so in the same words.
-    const code = String((error as { code?: unknown } | null)?.code)
-    return /^SQLITE_(BUSY|LOCKED)/.test(code) ? (error as Error) : null
+    return /^SQLITE_(BUSY|LOCKED)/.test(codeOf(error)) ? (error as Error) : null
   } finally {
     conn?.close()
   }

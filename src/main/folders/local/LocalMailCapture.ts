@@ -1,10 +1,9 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import type { AccountSkipReason } from '#main/actions/channels.ts'
-import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
 import { isMailboxSelected, selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import type { DeleteOutcome } from '#main/connections/imapStoreOps.ts'
-import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { codeOf, errorMessage, guarded } from '#main/foundation/failures.ts'
 import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
 import { bulkSkipReasonFromLeaseCause } from '#main/foundation/skipReasons.ts'
 import { identityMatches } from '#main/identity/envelopeIdentity.ts'
@@ -181,7 +180,7 @@ async function store({ pid }: CaptureRow, message: RawMessage, result: CaptureRe
     result.captured.set(pid, await storeRawMessage(message))
     result.failed.delete(pid)
   } catch (error) {
-    const code = textOf(fieldsOf(error).code)
+    const code = codeOf(error)
     console.error(`[LocalMailCapture] storing the message of pid ${pid} failed:`, code || errorMessage(error))
     if (DISK_ERROR_CODES.includes(code)) result.failed.set(pid, 'disk')
   }

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { pipeline as connect, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { codeOf } from '#main/foundation/failures.ts'
 import { moveFile } from '#main/foundation/moveFile.ts'
 import { createDecryptStream, createEncryptStream, fileIdFromUuid } from '#main/security/LocalMailCrypto.ts'
 
@@ -190,7 +190,7 @@ export async function rewriteStoreToPlain(dir: string, key: string) {
         await writeDurably(path, target => pipeline(openRawStream(dir, key, from), target))
       result.renames.push({ from, to })
     } catch (error) {
-      result[/^E[A-Z]+$/.test(textOf(fieldsOf(error).code)) ? 'failed' : 'unreadable']++
+      result[/^E[A-Z]+$/.test(codeOf(error)) ? 'failed' : 'unreadable']++
     }
   }
   return result

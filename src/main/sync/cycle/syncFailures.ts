@@ -6,7 +6,7 @@ import {
 } from '#main/connections/imapErrors.ts'
 import { ImapAuthRejectedError, ImapConnectUnavailableError } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { errorMessage } from '#main/foundation/failures.ts'
+import { codeOf, errorMessage } from '#main/foundation/failures.ts'
 
 /** What `isNetworkError` does not take for the network without a code. One more attempt costs little. */
 const RETRYABLE_TEXT = /connection reset|connection closed|network/i
@@ -40,7 +40,7 @@ export function syncAttemptWorthRepeating(error: unknown): boolean {
 }
 
 export function getErrorDescription(error: unknown): string {
-  const code = textOf(fieldsOf(error).code)
+  const code = codeOf(error)
   const text = errorMessage(error).slice(0, DESCRIPTION_LENGTH)
   return code ? `${code}: ${text}` : text
 }

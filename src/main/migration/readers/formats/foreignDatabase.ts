@@ -2,6 +2,7 @@ import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync, statSync }
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import Database from 'better-sqlite3-multiple-ciphers'
+import { codeOf } from '#main/foundation/failures.ts'
 import { isSqliteFile } from '../../detection/fileProbes.ts'
 import { MigrationError } from '../../importModel.ts'
 import type { Dictionary } from '../values.ts'
@@ -22,7 +23,7 @@ export function readDatabase<T>(path: string, read: (db: ForeignDatabase) => T):
     return readOpened(open(path), read)
   } catch (error) {
     // Some programs keep their database to themselves as long as they run.
-    if (!String(Object(error).code).startsWith('SQLITE_BUSY')) throw error
+    if (!codeOf(error).startsWith('SQLITE_BUSY')) throw error
     return readCopiedDatabase(path, read)
   }
 }
