@@ -1,15 +1,11 @@
 import { formatByteSize } from '#main/foundation/format/ByteSize.ts'
-import { formatLocaleDateTime, getNumberFormat } from '#main/foundation/format/localeFormats.ts'
+import { formatLocaleDateTime, getNumberFormat, variantOf } from '#main/foundation/format/localeFormats.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import { i18n, t } from './i18n.ts'
 
 type Stem<Key> = Key extends `${infer Name}One` ? (`${Name}Many` extends MessageKey ? Name : never) : never
 
-/** The locale for dates and numbers: the system's own variant of the page's language, where it has one. */
-export function formatLocale(): string {
-  const language = i18n.global.locale.value
-  return navigator.languages.find(tag => tag.toLowerCase().startsWith(language)) ?? language
-}
+export const formatLocale = (): string => variantOf(i18n.global.locale.value, navigator.languages)
 
 export const formatCount = (count: number): string => getNumberFormat(formatLocale()).format(count)
 

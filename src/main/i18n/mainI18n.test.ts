@@ -4,7 +4,14 @@ import { fileURLToPath } from 'node:url'
 import en from '#locales/en.json' with { type: 'json' }
 import { SUPPORTED_LOCALES } from '#locales/supportedLocales.ts'
 import { readCatalogueFile } from '#main/runtime/catalogueFiles.ts'
-import { getLocale, mapAppLocaleToSpellcheckLang, resolveOSLocale, setLocale, t } from './mainI18n.ts'
+import {
+  formatLocale,
+  getLocale,
+  mapAppLocaleToSpellcheckLang,
+  resolveOSLocale,
+  setLocale,
+  t,
+} from './mainI18n.ts'
 
 type Node = string | { [name: string]: Node }
 
@@ -104,6 +111,19 @@ test('the stored choice wins over the system, and both over English', () => {
   for (const [choice, system, locale] of cases) {
     assert.equal(setLocale(choice, system), locale)
     assert.equal(getLocale(), locale)
+  }
+})
+
+test('dates are written as the system does it, where it has the language', () => {
+  const cases = [
+    ['en', 'en_GB.UTF-8', 'en-GB'],
+    ['de', 'en-GB', 'de'],
+    ['fi', 'fil-PH', 'fi'],
+    ['pt-br', 'pt-PT', 'pt-br'],
+  ] as const
+  for (const [choice, system, locale] of cases) {
+    setLocale(choice, system)
+    assert.equal(formatLocale(), locale)
   }
 })
 

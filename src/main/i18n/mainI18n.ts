@@ -1,6 +1,7 @@
 import en from '#locales/en.json' with { type: 'json' }
 import type { Placeholders } from '#locales/placeholders.ts'
 import { type LocaleCode, SUPPORTED_LOCALES } from '#locales/supportedLocales.ts'
+import { variantOf } from '#main/foundation/format/localeFormats.ts'
 
 type Catalogue = typeof en
 
@@ -75,6 +76,11 @@ export function getLocale(): LocaleCode {
   return currentLocale
 }
 
+let systemTag = ''
+
+/** For dates and numbers, as the pages write them. */
+export const formatLocale = (): string => variantOf(currentLocale, [systemTag])
+
 const localeListeners = new Set<() => void>()
 
 /** Returns the function that ends the listening. */
@@ -89,6 +95,7 @@ export function onLocaleChange(listener: () => void): () => void {
  */
 export function setLocale(code?: string, systemLocale?: string): LocaleCode {
   const before = currentLocale
+  systemTag = withoutCharset(systemLocale).replaceAll('_', '-')
   currentLocale = supportedLocale(code) ?? resolveOSLocale(systemLocale) ?? 'en'
   if (readCatalogue && !messages.has(currentLocale)) messages.set(currentLocale, readCatalogue(currentLocale))
   if (currentLocale !== before) for (const listener of localeListeners) listener()
@@ -102,9 +109,11 @@ function supportedLocale(code: string | undefined): LocaleCode | undefined {
 
 /** The supported locale closest to what the operating system reports, such as `de_DE.UTF-8`. */
 export function resolveOSLocale(systemLocale?: string): LocaleCode | undefined {
-  const [withoutCharset] = (systemLocale ?? '').split('.')
-  return supportedLocale(withoutCharset) ?? supportedLocale(withoutCharset?.split(/[-_]/)[0])
+  const tag = withoutCharset(systemLocale)
+  return supportedLocale(tag) ?? supportedLocale(tag.split(/[-_]/)[0])
 }
+
+const withoutCharset = (systemLocale = ''): string => systemLocale.split('.')[0]!
 
 export function mapAppLocaleToSpellcheckLang(code?: string): string | undefined {
   const locale = supportedLocale(code)

@@ -6,7 +6,7 @@ import {
 import { storedFileSize } from '#main/attachments/stores/OutgoingStores.ts'
 import { formatByteSize, processByteUnitSystem } from '#main/foundation/format/ByteSize.ts'
 import { readSetting } from '#main/foundation/settings.ts'
-import { getLocale, t } from '#main/i18n/mainI18n.ts'
+import { formatLocale, t } from '#main/i18n/mainI18n.ts'
 import { estimateInlineImageBytes } from '#main/mime/text/inlineImages.ts'
 import type { PostSendAction, SendAttachment } from './channels.ts'
 import { sendingSettings } from './settings.ts'
@@ -37,7 +37,7 @@ export function attachmentLimitRefusal(html: string, attachments: readonly SendA
     estimateInlineImageBytes(html),
   )
   if (total <= limit) return null
-  const written = (bytes: number) => formatByteSize(bytes, getLocale(), system)
+  const written = (bytes: number) => formatByteSize(bytes, formatLocale(), system)
   return t('compose.send_.attachmentLimitExceeded', { size: written(total), limit: written(limit) })
 }
 

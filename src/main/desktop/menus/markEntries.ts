@@ -2,7 +2,7 @@ import { actionSettings } from '#main/actions/settings.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { FLAG_COLOR_META, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
 import { readSetting } from '#main/foundation/settings.ts'
-import { getLocale, t } from '#main/i18n/mainI18n.ts'
+import { formatLocale, getLocale, t } from '#main/i18n/mainI18n.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { readTagsOfConversations } from '#main/tags/conversationTags.ts'
@@ -87,7 +87,7 @@ function snoozeEntry({ page, selection, moveSet, asking }: MessageMenuContext): 
   if (snoozed.length === eligible.length) return remove
 
   const presets = offeredSnoozePresets().map(({ preset, at }) => ({
-    label: `${t(PRESET_LABELS[preset])} (${formatSnoozePreview(at, getLocale())})`,
+    label: `${t(PRESET_LABELS[preset])} (${formatSnoozePreview(at, formatLocale())})`,
     click: asking(() => sendTo(page, 'message-context-snooze', { preset })),
   }))
   const custom = entry(

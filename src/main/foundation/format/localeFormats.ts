@@ -15,6 +15,11 @@ const canonicalLocales = new LRUCache<string, string>(128)
 /** A time of day as the language writes it: with "2-digit" minutes, "02:05" would lose its zero. */
 export const CLOCK = { hour: 'numeric', minute: 'numeric' } as const
 
+/** The locale for dates and numbers: the system's own variant of the app's language, where it has one. */
+export function variantOf(language: string, systemLocales: readonly string[]): string {
+  return systemLocales.find(tag => `${tag}-`.toLowerCase().startsWith(`${language}-`)) ?? language
+}
+
 /** The empty text for what is no valid date. */
 export function formatLocaleDateTime(
   value: Date | number | string | null | undefined,

@@ -1,5 +1,5 @@
 import { cleanSenderName, visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
-import { getLocale, t } from '#main/i18n/mainI18n.ts'
+import { formatLocale, t } from '#main/i18n/mainI18n.ts'
 import type { ItemTexts } from '../../channels.ts'
 import type { ActionContext } from '../../provider.ts'
 import { htmlToMarkdown } from './htmlToMarkdown.ts'
@@ -17,7 +17,7 @@ export function senderText({ from: [sender] }: ActionContext): string {
 }
 
 export function mailDateText({ date }: ActionContext): string {
-  return date ? new Date(date).toLocaleString(getLocale()) : ''
+  return date ? new Date(date).toLocaleString(formatLocale()) : ''
 }
 
 interface DescriptionForm {
