@@ -1,4 +1,5 @@
 import { linesContainSql, literalTermMatcher, textContainsSql } from '#main/database/textMatching.ts'
+import { mailsFTSConfig } from '../ftsIndexes.ts'
 import { splitFtsQuery } from '../ftsQuery.ts'
 import { sanitizeExclusions } from '../shared/searchExclusions.ts'
 import {
@@ -12,8 +13,10 @@ import { type Bind, inAnyForm, negated } from './criteriaSql.ts'
 
 /** The text of a search and its excluded words, where the index cannot or must not find them. */
 
-const TEXT_COLUMNS = ['m.subject', 'm.mail_preview', 'm.body_search_text']
-const FTS_ADDRESS_COLUMNS = ['m.mail_from', 'm.mail_to', 'm.mail_cc', 'm.mail_bcc']
+const TEXT_COLUMNS = mailsFTSConfig.columns.flatMap(({ name, computed }) => (computed ? [] : `m.${name}`))
+const ADDRESS_COLUMNS = mailsFTSConfig.columns
+  .flatMap(({ computed }) => computed?.from ?? [])
+  .map(name => `m.${name}`)
 
 /** "literal" never touches the index; with "inMatch" the caller's own MATCH leaves out what the index finds. */
 type ExclusionMode = 'literal' | 'index' | 'inMatch'
@@ -35,7 +38,7 @@ export function literalTermClauses(terms: string[], { subjectOnly }: SearchCrite
     const { text, addressList } = boundMatcher(term, bind)
     return subjectOnly
       ? text('m.subject')
-      : anyOf([...TEXT_COLUMNS.map(text), ...FTS_ADDRESS_COLUMNS.map(addressList)])
+      : anyOf([...TEXT_COLUMNS.map(text), ...ADDRESS_COLUMNS.map(addressList)])
   })
 }
 
