@@ -72,7 +72,7 @@ plugin {
   quota_rule = *:storage=${quota}
   acl = vfile
 }
-${wishes.publicFolders ? publicNamespace(`location = maildir:${folder}/mail/public:LAYOUT=fs`) : ''}
+${wishes.publicFolders ? publicNamespace(`location = maildir:${folder}/mail/public:LAYOUT=fs`, wishes.dottedPaths) : ''}
 ${services(wishes)}`,
   }
 }
@@ -141,7 +141,7 @@ protocol imap {
 quota user {
   storage_size = ${quota}
 }
-${wishes.publicFolders ? publicNamespace(`mail_path = ${folder}/mail/public`) : ''}
+${wishes.publicFolders ? publicNamespace(`mail_path = ${folder}/mail/public`, wishes.dottedPaths) : ''}
 ${services(wishes)}`,
   }
 }
@@ -154,12 +154,12 @@ function userLines(users: Wishes['users'], quotaField: (quota: string) => string
   return lines.join('')
 }
 
-function publicNamespace(place: string): string {
+function publicNamespace(place: string, dottedPaths = false): string {
   return `
 namespace public {
   type = public
-  separator = /
-  prefix = Öffentlich/
+  separator = ${dottedPaths ? '.' : '/'}
+  prefix = Öffentlich${dottedPaths ? '.' : '/'}
   ${place}
   subscriptions = no
 }`

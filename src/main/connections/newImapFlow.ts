@@ -4,6 +4,7 @@ import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { piecesOf } from '#main/runtime/longBytes.ts'
 import { boundResponses } from './boundedResponses.ts'
 import { placeLongLiterals } from './longLiterals.ts'
+import { leavePathsToUs } from './namespaces.ts'
 import { readRawHeaders } from './rawHeaders.ts'
 
 /** The largest mail that any usual server takes, with room to spare. */
@@ -31,6 +32,7 @@ export function newImapFlow(options: ImapFlowOptions): ImapFlow {
   // Mail from files often has bare line feeds, and strict servers refuse it.
   client.append = async (path, content, ...rest) =>
     append(path, typeof content === 'string' ? content : await withCrlf(content), ...rest)
+  leavePathsToUs(client)
   boundVanished(client)
   readRawHeaders(client)
   boundResponses(client)

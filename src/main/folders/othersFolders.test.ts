@@ -1,20 +1,28 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import type { ImapFlow } from 'imapflow'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { countBlockedSenderMails } from '#main/contacts/blockedSenderMoves.ts'
 import { setContactBlocked } from '#main/contacts/blocking.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
-import { snoozedFolderPaths } from '#main/triage/snooze/snoozedFolder.ts'
+import { ensureSnoozedMailbox, snoozedFolderPaths } from '#main/triage/snooze/snoozedFolder.ts'
+import { moveTo, selection } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
+import { inFolder } from '#test/storedFolder.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
 
 const world = await startMailWorld()
-const server = await startDovecot({ publicFolders: true })
+const [server, dotted] = await Promise.all([
+  startDovecot({ publicFolders: true }),
+  startDovecot({ publicFolders: true, dottedPaths: true }),
+])
 after(async () => {
   await world.close()
-  await server.stop()
+  await Promise.all([server.stop(), dotted.stop()])
 })
 const login = { port: server.port, user: 'alice@example.test', password: 'secret' }
 const account = await world.addAccount({ own: login })
@@ -32,6 +40,30 @@ test('the Archive, Trash or Snoozed of everybody never becomes the own one', asy
   await account.sync()
   assert.deepEqual(roles(), ['Old/Archive', 'Trash', undefined])
   assert.deepEqual(snoozedFolderPaths(account.id), ['Snoozed'])
+})
+
+test('where the own folders lie below the inbox, those of everybody are there, too', async () => {
+  const user = login.user
+  const own = await world.addAccount({ own: { ...login, port: dotted.port } })
+  const folders = db.prepare('SELECT path, is_of_others FROM mailboxes WHERE mail_account_id = ?').raw()
+  for (const path of ['INBOX.Work', 'Öffentlich.Trash', 'Öffentlich.News'])
+    await dotted.doveadm('mailbox', 'create', '-u', user, path)
+  own.proxy.onCommand(/ NAMESPACE/, { refuse: 'NO Later' }, 1)
+  await own.sync()
+  const listed = { INBOX: 0, 'INBOX.Work': 0, 'Öffentlich.Trash': 1, 'Öffentlich.News': 1 }
+  assert.deepEqual(Object.fromEntries(folders.all(own.id) as [string, number][]), listed)
+
+  const file = (path: string) => (client: ImapFlow) => client.append(path, testMail({ subject: path }))
+  for (const path of ['Öffentlich.News', 'INBOX.Work']) await inFolder(own, path, file(path))
+  await own.sync()
+  await moveTo(selection(own, 'Öffentlich.News'), own.id, 'INBOX.Work')
+  assert.equal(ensureRoleFolder(own.id, 'trash')?.path, 'INBOX.Trash')
+  assert.equal(await ensureSnoozedMailbox(own.id), 'INBOX.Snoozed')
+  await own.sync()
+  assert.deepEqual(
+    own.rows('INBOX.Work').map(({ subject }) => subject),
+    ['INBOX.Work', 'Öffentlich.News'],
+  )
 })
 
 test('blocks take nothing out of a folder of everybody, and rules only when they name it', async () => {

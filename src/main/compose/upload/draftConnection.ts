@@ -1,6 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { hasImapCapability, isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { ownPrefixOf } from '#main/connections/namespaces.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
 
 /**
@@ -20,7 +21,6 @@ export async function selectFolder(client: ImapFlow, path: string): Promise<void
 
 /** The part of the IMAP client that its types leave out. */
 interface RawCommands {
-  namespace?: { prefix?: string }
   exec(command: string, attributes: unknown[]): Promise<{ next(): void }>
 }
 
@@ -28,7 +28,7 @@ interface RawCommands {
 export async function createDraftsFolder(client: ImapFlow, path: string): Promise<void> {
   const raw = client as unknown as RawCommands
   // The client's own command knows how to encode any name, but it cannot ask for a role.
-  const needsEncoding = /[^\w ]/.test(path) || Boolean(raw.namespace?.prefix)
+  const needsEncoding = /[^\w ]/.test(path) || ownPrefixOf(client) !== ''
   if (hasImapCapability(client, 'CREATE-SPECIAL-USE') && !needsEncoding) {
     const atom = (value: string) => ({ type: 'ATOM', value })
     const created = await raw

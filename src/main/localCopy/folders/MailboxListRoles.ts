@@ -1,10 +1,10 @@
 import type { ImapFlow, ListOptions, ListResponse } from 'imapflow'
 import { specialUse as detectRole, flags as ROLE_ATTRIBUTES } from 'imapflow/lib/special-use.js'
+import { learnNamespaces, ownerOfFolder } from '#main/connections/namespaces.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { partition } from '../mails/mailPlaces.ts'
 import { folderRoleOf, MAPPABLE_FOLDER_ROLES } from './MailboxDAO.ts'
-import { isOfOthers } from './othersFolders.ts'
 
 type Entry = Pick<ListResponse, 'path' | 'name' | 'delimiter' | 'flags' | 'specialUse' | 'specialUseSource'>
 
@@ -21,6 +21,7 @@ const loggedMoves = new Set<string>()
 
 /** The one way to list a server's folders, so that everybody sees the same roles. Selects no folder. */
 export async function listMailboxes(client: ImapFlow, options?: ListOptions): Promise<ListResponse[]> {
+  await learnNamespaces(client)
   const entries = await client.list(options)
   if (client.capabilities.has('X-GM-EXT-1')) return withoutGuessedArchive(entries)
   const own = takeRolesFromOthers(client, entries)
@@ -30,7 +31,7 @@ export async function listMailboxes(client: ImapFlow, options?: ListOptions): Pr
       console.info(`[sync] folder role ${role} goes to ${maskName(to)} instead of ${maskName(from)}`)
     loggedMoves.add(key)
   }
-  return entries
+  return entries.filter(({ path }) => ownerOfFolder(client, path))
 }
 
 /**
@@ -51,7 +52,7 @@ function withoutGuessedArchive(entries: ListResponse[]): ListResponse[] {
  * Changes the entries in place; returns the user's own.
  */
 function takeRolesFromOthers(client: ImapFlow, entries: ListResponse[]): ListResponse[] {
-  const [others, own] = partition(entries, entry => isOfOthers(client, entry))
+  const [others, own] = partition(entries, ({ path }) => ownerOfFolder(client, path) !== 'user')
   for (const entry of others) {
     const { specialUse: role } = entry
     if (!role || !MAPPABLE_FOLDER_ROLES.some(mappable => mappable === folderRoleOf(role))) continue

@@ -21,7 +21,7 @@ interface FolderRow {
 export function expectedFolder(accountId: number, name: string) {
   const folders = db
     .prepare<[number], FolderRow>(
-      'SELECT path, delimiter, server_confirmed FROM mailboxes WHERE mail_account_id = ?',
+      'SELECT path, delimiter, server_confirmed FROM mailboxes WHERE mail_account_id = ? AND is_of_others = 0',
     )
     .all(accountId)
   const delimiter = folders.find(folder => folder.delimiter)?.delimiter ?? '/'

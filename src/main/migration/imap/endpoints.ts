@@ -6,6 +6,7 @@ import {
   isImapConnectionClosed,
 } from '#main/connections/imapErrors.ts'
 import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
+import { ownPrefixOf } from '#main/connections/namespaces.ts'
 import { newImapFlow } from '#main/connections/newImapFlow.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
 import { imapTlsOptions, mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
@@ -125,7 +126,7 @@ export async function validateConnection(
         messageCount: status?.messages ?? 0,
         delimiter: delimiter || '/',
       }))
-    return { ok: true, folders, prefix: client.namespace?.prefix ?? '' }
+    return { ok: true, folders, prefix: ownPrefixOf(client) }
   } catch (error) {
     const isWrongPassword = endpoint.mode !== 'existing' && isCredentialRejection(error)
     return { ok: false, error: isWrongPassword ? t('imapSmtpForm.refused') : describeMigrationError(error) }

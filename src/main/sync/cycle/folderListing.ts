@@ -4,6 +4,7 @@ import { noteNewFolders } from '#main/arrivals/appearance.ts'
 import { imapConnectionGoneError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
+import { ownPrefixOf } from '#main/connections/namespaces.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -181,7 +182,7 @@ export async function pruneVanishedFolders(
     hadFailedMailboxes: isLeftOut || failed.some(folder => added.has(folder.path) || isUnread(folder)),
     connectionLost: isImapConnectionClosed(client),
     mailboxIdOf,
-    namespacePrefix: client.namespace?.prefix,
+    namespacePrefix: ownPrefixOf(client),
     pendingMassRemoval: getPendingMassRemoval(accountId, revision),
   })
   if (isLeftOut && plan.candidateCount > 0) lookElsewhere(accountId)

@@ -1,6 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { isMailboxAlreadyExistsError } from '#main/connections/imapErrors.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { ownPrefixOf } from '#main/connections/namespaces.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -70,7 +71,7 @@ async function createOnServer(accountId: number): Promise<string | null> {
 }
 
 async function createFolder(client: ImapFlow): Promise<string> {
-  const requested = (client.namespace?.prefix ?? '') + FOLDER_NAME
+  const requested = ownPrefixOf(client) + FOLDER_NAME
   try {
     return (await client.mailboxCreate(requested)).path || requested
   } catch (error) {
