@@ -110,11 +110,12 @@ for (let round = 0; round <= ROUNDS; round++) {
   }
 }
 const timeOf = (name: keyof typeof steps) => median(times.get(name)!)
+// It is cleaned and laid out in a process of its own, which costs some 40 ms, and leaves the window free meanwhile.
 reportRatio(
   'a key to a painted 100 KB newsletter, against a bare frame',
   timeOf('newsletter'),
   timeOf('bare'),
-  2.5,
+  3.5,
 )
 reportRatio('opening a conversation of 200 mails, against one of 3', timeOf('long'), timeOf('short'), 2)
 await close()
