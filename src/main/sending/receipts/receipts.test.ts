@@ -107,6 +107,21 @@ test('a receipt that may have arrived is not sent again unasked', async t => {
   assert.equal(reader.smtp.received.length, 1)
 })
 
+test('a request that another device has answered asks for no second receipt here', async () => {
+  const account = await world.addAccount()
+  const bob = 'bob@example.org'
+  const asking = () => testMail({ headers: { From: bob, 'Disposition-Notification-To': bob } })
+  await account.append('INBOX', asking(), ['\\Seen', '$MDNSent'])
+  await account.append('INBOX', asking())
+  await account.sync()
+  const requests = db.prepare('SELECT count(mdn_requested) FROM mails WHERE mail_account_id = ?').pluck()
+  await until(() => requests.get(account.id) === 2)
+  assert.deepEqual(
+    account.rows('INBOX').map(({ pid }) => receiptRequestState(pid).action),
+    ['none', 'ask'],
+  )
+})
+
 test('a mail in Local Folders, from where none can leave, asks for no receipt', async () => {
   const account = await world.addAccount()
   const bob = 'bob@example.org'
