@@ -13,6 +13,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { announceIfNewArrival } from '#main/desktop/notifications/NewMailAnnouncer.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
@@ -125,8 +126,10 @@ async function act(
       : undefined,
   })
   if (!meetsRules) return releaseArrival(pid)
+  const wasRead = hasMailFlag(item.message.flags, 'seen')
   // For a body that will never come, no arrival of one would start a pass.
-  if ((await dealWith(mail, readHeaders, { mayWaitForBody: true })) === 'held') scheduleSettleArrivals()
+  if ((await dealWith(mail, readHeaders, { mayWaitForBody: true, wasRead })) === 'held')
+    scheduleSettleArrivals()
 }
 
 /**
@@ -173,7 +176,7 @@ async function moveBlocked(mails: readonly ArrivedMail[]): Promise<void> {
 async function dealWith(
   { pid, accountId, isBounce }: ArrivedMail,
   readHeaders: () => string | undefined,
-  options: { mayWaitForBody: boolean },
+  options: { mayWaitForBody: boolean; wasRead: boolean },
 ): Promise<'held' | 'done'> {
   const judgement = judgeMail(pid, readHeaders)
   const cleansUp = isBounce === 1 && areBouncesCleanedUp() && isReport(readHeaders())
@@ -184,8 +187,7 @@ async function dealWith(
   if (mustWait && holdArrival(pid, readHeaders())) return 'held'
   // Otherwise it stays noted, so that after a crash in between they act again.
   if (judgement && !mayActAgain(judgement)) releaseArrival(pid)
-  // Another device may have snoozed it before this one saw it.
-  if (judgement) await actOn(judgement, { leavesSnoozed: true })
+  if (judgement) await actOn(judgement, options)
   if (cleansUp) await guarded('[arrivals] the clean-up of a bounce failed:', () => cleanUpBounce(pid))
   releaseArrival(pid)
   return 'done'
@@ -239,7 +241,7 @@ async function settleOne(pid: number, held: WaitingArrival, blocked: ArrivedMail
   else await settle(mail, held)
 }
 
-async function settle(mail: ArrivedMail, { headers, heldAt, isBodyPending }: WaitingArrival): Promise<void> {
-  const mayWaitForBody = isBodyPending === 1 && wallAgeMs(heldAt) < LONGEST_HOLD_MS
-  await dealWith(mail, () => headers ?? undefined, { mayWaitForBody })
+async function settle(mail: ArrivedMail, held: WaitingArrival): Promise<void> {
+  const mayWaitForBody = held.isBodyPending === 1 && wallAgeMs(held.heldAt) < LONGEST_HOLD_MS
+  await dealWith(mail, () => held.headers ?? undefined, { mayWaitForBody, wasRead: held.wasRead === 1 })
 }

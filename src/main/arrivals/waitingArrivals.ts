@@ -14,16 +14,16 @@ import { appearanceOf, readFirstReading } from './appearance.ts'
 const IN_HAND = 0
 
 const NOTE_NEW_ROW = `
-  INSERT OR IGNORE INTO automation_pending_rules (pid, mailbox_id, headers, held_at)
-  SELECT pid, mailbox_id, @headers, ${IN_HAND} FROM mails WHERE mailbox_id = @mailboxId AND uid = @uid`
+  INSERT OR IGNORE INTO automation_pending_rules (pid, mailbox_id, headers, held_at, was_read)
+  SELECT pid, mailbox_id, @headers, ${IN_HAND}, is_seen FROM mails WHERE mailbox_id = @mailboxId AND uid = @uid`
 
 const HOLD = `
-  INSERT INTO automation_pending_rules (pid, mailbox_id, headers, held_at)
-  SELECT pid, mailbox_id, @headers, @now FROM mails WHERE pid = @pid
+  INSERT INTO automation_pending_rules (pid, mailbox_id, headers, held_at, was_read)
+  SELECT pid, mailbox_id, @headers, @now, is_seen FROM mails WHERE pid = @pid
   ON CONFLICT (pid) DO UPDATE SET headers = ifnull(@headers, headers), held_at = iif(held_at = ${IN_HAND}, @now, held_at)`
 
 const READ = `
-  SELECT w.pid, w.headers, w.held_at AS heldAt, m.mailbox_id IS w.mailbox_id AS isInPlace,
+  SELECT w.pid, w.headers, w.held_at AS heldAt, w.was_read AS wasRead, m.mailbox_id IS w.mailbox_id AS isInPlace,
     coalesce(m.mail_body, '') IN ('', @placeholder) OR m.crypto_content_status IS 'pending' AS isBodyPending
   FROM automation_pending_rules w LEFT JOIN mails m ON m.pid = w.pid WHERE w.pid = @pid`
 
@@ -31,6 +31,8 @@ export interface WaitingArrival {
   pid: number
   headers: string | null
   heldAt: number
+  /** Before this device first saw it. */
+  wasRead: number
   /** Whoever has moved the mail since has dealt with it. */
   isInPlace: number
   /** The body has not come, or is still to be decrypted. */

@@ -490,6 +490,30 @@ test('a mail that another device has snoozed meets the rules, and stays snoozed'
   assert.deepEqual(await subjectsIn(account, 'Bills'), [])
 })
 
+test('what the user has filed on another device stays there, and what a server or a program files meets the rules', async () => {
+  const account = await syncedAccount()
+  const toBills = ['move_to_mailbox', account.mailboxId('Bills')] as [string, string]
+  replaceAutomationRules([
+    testRule([['subject', 'contains', 'Bill']], [['set_flag_color', 'red'], toBills]),
+    testRule(
+      [
+        ['mailbox', 'equals', account.mailboxId('Archive')],
+        ['subject', 'equals', 'Report'],
+      ],
+      [toBills],
+    ),
+  ])
+  await account.append('INBOX', testMail({ subject: 'Bill, read' }), ['\\Seen'])
+  await account.append('Archive', testMail({ subject: 'Bill, filed' }), ['\\Seen'])
+  await account.append('Archive', testMail({ subject: 'Bill, unread' }))
+  await account.append('Archive', testMail({ subject: 'Report' }), ['\\Seen'])
+  await account.sync()
+  await until(async () => (await account.onServer('Bills')).length === 3)
+  await until(async () => (await account.onServer('Archive'))[0]?.flags.has('\\Flagged'))
+  await processDeferredAutomationQueue()
+  assert.deepEqual(await subjectsIn(account, 'Archive'), ['Bill, filed'])
+})
+
 test('a mail whose copy did not land is not moved away, and a run can be cancelled', async () => {
   const account = await syncedAccount('One', 'Two')
   replaceAutomationRules([

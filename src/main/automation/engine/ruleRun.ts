@@ -1,3 +1,4 @@
+import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { buildRuleContext, readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import type { RuleEvaluationContext } from '#main/search/conditions/contextTypes.ts'
 import {
@@ -5,6 +6,7 @@ import {
   evaluateRules,
   type RuleResult,
 } from '#main/search/conditions/RuleEvaluator.ts'
+import { effectOf } from '#main/search/shared/catalogue.ts'
 import { type AutomationRule, valueAsList, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { getAutomationRulesSnapshot, getExecutableRules } from '../store/ruleCache.ts'
 import { runOrDeferActions } from './deferredQueue.ts'
@@ -15,15 +17,26 @@ export interface Judgement {
   results: RuleResult[]
 }
 
-/** In another user's folder, what a rule does happens to everybody: there, only those that name the folder act by themselves. */
-function mayActIn(mailboxId: string, { conditions }: AutomationRule): boolean {
-  const namesFolder = conditions.some(
+function namesFolder({ conditions }: AutomationRule, mailboxId: string): boolean {
+  return conditions.some(
     condition =>
       condition?.field === 'mailbox' &&
       ['equals', 'in'].includes(condition.operator) &&
       valueAsList(condition.value).map(valueAsText).includes(mailboxId),
   )
-  return namesFolder || !readFolder(mailboxId)?.is_of_others
+}
+
+/** In another user's folder, what a rule does happens to everybody: there, only those that name the folder act by themselves. */
+function mayActIn(mailboxId: string, rule: AutomationRule): boolean {
+  return namesFolder(rule, mailboxId) || !readFolder(mailboxId)?.is_of_others
+}
+
+/**
+ * Whoever reads a mail on another device and files it there has the last word, also where this one sees it only later. What
+ * the server or a program files mostly comes unread.
+ */
+function wasFiledByHand({ mailboxPath, mailboxSpecialUse }: RuleEvaluationContext): boolean {
+  return ![mailboxPath.toLowerCase(), folderRoleOf(mailboxSpecialUse)].includes('inbox')
 }
 
 /** Changes nothing. Null when no rule is switched on, or the mail is gone. Without `chosen` rules, it is an arriving mail. */
@@ -50,18 +63,22 @@ export function judgeMail(
 }
 
 /**
- * Undecided rules count as not matched. Resolves when every action has run or is queued. With `leavesSnoozed`, a mail
- * that is snoozed stays so: moved away, it would not come back when the user wants it.
+ * Undecided rules count as not matched. Resolves when every action has run or is queued. An arriving mail that another
+ * device has snoozed stays so: moved away, it would not come back when the user wants it.
  */
-export async function actOn({ context, results }: Judgement, { leavesSnoozed = false } = {}): Promise<void> {
+export async function actOn({ context, results }: Judgement, arrival?: { wasRead: boolean }): Promise<void> {
   const { mailPid, mailAccountId, mailboxId, headers } = context
   for (const { rule, matched } of results)
     console.log(
       `[automation] rule ${rule.id} on mailPid ${mailPid}:`,
       matched ? 'matched' : 'undecided, left alone',
     )
-  const actions = collectExecutableActions(results)
+  const isFiled = arrival?.wasRead && wasFiledByHand(context)
+  const actions = results.flatMap(result => {
+    const mayMove = !isFiled || namesFolder(result.rule, mailboxId)
+    return collectExecutableActions([result]).filter(({ type }) => mayMove || effectOf(type) !== 'move')
+  })
   if (actions.length === 0) return
-  const mustStay = leavesSnoozed && context.isSnoozed
+  const mustStay = arrival && context.isSnoozed
   await runOrDeferActions(actions, { mailPid, mailboxId, headers, mustStay }, mailAccountId)
 }

@@ -59,6 +59,12 @@ export function setupAutomationPendingRulesTable(db: Connection, log: MigrationL
       )
     `),
   )
+  addColumnsIfMissing(
+    db,
+    'automation_pending_rules',
+    [{ name: 'was_read', def: 'INTEGER NOT NULL DEFAULT 0' }],
+    log,
+  )
   if (created) log.info?.('Created automation_pending_rules')
   return created
 }
