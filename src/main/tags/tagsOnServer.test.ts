@@ -89,6 +89,25 @@ test('a tag that another device sets and removes follows here', async () => {
   assert.deepEqual(tagsOf(pid), [])
 })
 
+test('a tag that another device takes off right before it moves the mail goes here too, unless the new folder takes none', async () => {
+  for (const takesKeywords of [true, false]) {
+    const account = await world.addAccount()
+    for (const subject of ['done', 'open']) await account.append('INBOX', testMail({ subject }), ['Errand'])
+    await account.sync()
+    const phone = await account.other('INBOX')
+    await phone.messageFlagsRemove('1', ['Errand'])
+    await phone.messageMove('1:2', 'Archive')
+    if (!takesKeywords) permitOnly(account, '\\Flagged')
+    // As on a wake-up, the inbox comes first.
+    await account.sync({ folders: ['INBOX'] })
+    for (let round = 0; round < 2; round++) await account.sync()
+    assert.deepEqual(
+      account.rows('Archive').map(({ pid }) => tagsOf(pid)),
+      [takesKeywords ? [] : ['Errand'], ['Errand']],
+    )
+  }
+})
+
 test('offline changes wait in the queue, where the later one withdraws the contrary', async () => {
   const { account, synced } = await accountWithMail()
   const [pid, kept, undone] = [await synced(), newTag('Kept'), newTag('Undone')]

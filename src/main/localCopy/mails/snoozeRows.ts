@@ -56,6 +56,14 @@ const INSERT = `
     SELECT 1 FROM snoozed_mails WHERE status = 'pending' AND mail_account_id = @accountId AND identity = @identity
       AND original_mailbox_path = @origin), NULL, @identity) AS identity) AS own`
 
+// A wake-up of this device that was cut off still has to mark its mail.
+const END_ELSEWHERE = `
+  DELETE FROM snoozed_mails AS s
+  WHERE s.mail_account_id = @accountId AND s.status = 'pending' AND s.move_state = 'confirmed' AND s.wake_started_at IS NULL
+    AND EXISTS (
+      SELECT 1 FROM mails WHERE mail_account_id = s.mail_account_id AND mail_identity = s.identity AND pid > @newestPid)
+    AND ${hasLeftSnoozedSql('s')}`
+
 /** `known`: the mail was snoozed already, and has only got another time. */
 export function beginSnooze(snooze: NewSnooze): { id: number; known?: Snooze } {
   const values = { ...snooze, isThere: Number(snooze.isThere), now: Date.now() }
@@ -85,6 +93,14 @@ export function confirmQueuedSnooze(actionId: number): boolean {
 /** Leaves the mail where it is. False when there is no such open snooze. */
 export function endSnooze(id: number): boolean {
   return prepared(db, `DELETE FROM snoozed_mails WHERE id = ? AND status = 'pending'`).run(id).changes > 0
+}
+
+/**
+ * For mails that another device has brought back, and that have got rows above `newestPid` since: should it snooze them
+ * again, they would come back at the old time.
+ */
+export function endSnoozesEndedElsewhere(accountId: number, newestPid: number): void {
+  prepared(db, END_ELSEWHERE).run({ accountId, newestPid })
 }
 
 /** A sync may have replaced the mail's row. */

@@ -28,6 +28,7 @@ import {
   deleteMissingMessagesAsync,
   replayPendingMailDeletions,
 } from '../reconcile/guardedDeletion.ts'
+import { followMailsMovedElsewhere } from '../reconcile/movedElsewhere.ts'
 import {
   findGoneFromAllMail,
   isRestoreUnderWay,
@@ -90,7 +91,12 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<Att
     if (isOfAll) noteFoldersCompared(accountId, true)
     const startedAt = performance.now()
     if (!shouldStop()) isWhole = await syncFolders(attempt)
-    if (isOfAll && isWhole) noteFoldersCompared(accountId)
+    if (isOfAll && isWhole) {
+      guarded('[sync] following mails that another device moved failed:', () =>
+        followMailsMovedElsewhere(accountId),
+      )
+      noteFoldersCompared(accountId)
+    }
     if (isOfAll) noteLookedEverywhere(accountId, performance.now() - startedAt)
     if (isOfAll) noteAccountSynced(accountId)
   } catch (error) {

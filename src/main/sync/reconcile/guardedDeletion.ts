@@ -27,6 +27,7 @@ import { announceThreadCounts, settleThreadsAsync } from '#main/localCopy/mails/
 import { replayPendingMailDeletionsCore } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { noteTaggedRowsGone, type TaggedRow } from './movedElsewhere.ts'
 import { fileLastCopies, findLastCopies } from './restoredMails.ts'
 
 /**
@@ -106,6 +107,11 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
       tellOfChangeElsewhere(pid)
       if (thread_id) threadIds.add(thread_id)
     }
+    if (!order.areFetchedAgain)
+      noteTaggedRowsGone(
+        mailAccountId,
+        removed.filter(row => row.isTagged === 1),
+      )
     result.keptElsewhere.push(...existing.filter(pid => !removed.some(row => row.pid === pid)))
     releaseDraftsOnlyHere(mailboxId, free)
   }
@@ -200,7 +206,10 @@ async function deleteChunk(
   })
   const reads = [
     `SELECT pid FROM mails WHERE pid IN (SELECT value ->> 'pid' FROM json_each(@targets))`,
-    `SELECT pid, thread_id FROM mails WHERE pid IN (${eligible})`,
+    `SELECT pid, thread_id, mail_identity AS identity, flags, EXISTS (
+       SELECT 1 FROM mail_tag_metadata AS tag
+       WHERE tag.mail_account_id = mails.mail_account_id AND tag.identity = mail_identity) AS isTagged
+     FROM mails WHERE pid IN (${eligible})`,
   ].map((text): Statement => ({ ...statement(text), method: 'all' }))
   const deletes = [
     // Another program may have moved them, and they turn up elsewhere.
@@ -208,7 +217,8 @@ async function deleteChunk(
     ...deleteMailsWithTracesSql(eligible, 'stay', history),
   ].map(text => statement(text))
 
-  type Results = [{ pid: number }[], { pid: number; thread_id: string | null }[]]
+  type Removed = TaggedRow & { pid: number; thread_id: string | null; isTagged: number }
+  type Results = [{ pid: number }[], Removed[]]
   const [existing, removed] = await dbAsync
     .batch<Results>([...reads, ...migrations, ...deletes])
     .catch(error => {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
+import { activeMovePids } from '#main/actions/move/activeMoves.ts'
 import { moveMessageToMailbox } from '#main/actions/move/singleMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteLocalMailbox } from '#main/folders/local/deleteLocalMailbox.ts'
@@ -10,6 +11,7 @@ import { IS_SNOOZED_SQL, SNOOZE_COUNT_SQL } from '#main/localCopy/mails/SnoozeSq
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { decideReconciliation } from '#main/queue/snoozeLocation.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
+import { EXPECT_GONE_MAILS } from '#main/sync/reconcile/restoredMails.ts'
 import { notifications } from '#platform/notifications.ts'
 import { ask, selection } from '#test/mailWorldActions.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
@@ -161,6 +163,34 @@ test('a mail that another device has brought back before it is due stays read, a
   assert.equal(await wakeWhatIsSnoozed(account), 1)
   assert.deepEqual([await whereabouts(account), notified, snoozesOf(account)], ['Archive read', [], []])
   await assertSameAsServer(account, 'Archive')
+})
+
+test('a snooze that another device has ended does not end the next one', async () => {
+  const { account, mail } = await accountWithMail()
+  await snooze(mail.pid)
+  await until(() => activeMovePids.size === 0)
+  await (await account.other('Snoozed')).messageMove('1', 'Archive')
+  await account.sync()
+  await (await account.other('Archive')).messageMove('1', 'Snoozed')
+  await account.sync()
+  assert.deepEqual([await wakeWhatIsSnoozed(account), await whereabouts(account)], [0, 'Snoozed read'])
+})
+
+test('after a restore, nobody is reminded of snoozes that have ended since the backup', async () => {
+  const { account, mail } = await accountWithMail()
+  await snooze(mail.pid)
+  await (await account.other('Snoozed')).messageMove('1', 'Archive')
+  db.exec(EXPECT_GONE_MAILS)
+  db.exec(`DELETE FROM restored_folders WHERE mail_account_id <> ${account.id}`)
+  notified.length = 0
+  assert.equal(await whileOffline(() => wakeWhatIsSnoozed(account)), 0)
+  await account.sync()
+  await processDueSnoozes()
+  await drainQueue()
+  assert.deepEqual([await whereabouts(account), notified, snoozesOf(account)], ['Archive read', [], []])
+
+  await snooze(account.rows('Archive')[0]!.pid)
+  assert.equal(await wakeWhatIsSnoozed(account), 1)
 })
 
 test('a mail that another device has moved before its snooze reached the server is where that device put it', async () => {
