@@ -141,7 +141,7 @@ export interface AccountRemovalOptions {
   dropUnfinished?: UnfinishedWork
 }
 
-/** How many mails would be lost with an account, by what they still wait for. */
+/** How much would be lost with an account, by what it is or still waits for. Notes, snoozes and follow-ups go on where another account has the mail. */
 export interface UnfinishedWork {
   moving: number
   outbox: number
@@ -151,6 +151,10 @@ export interface UnfinishedWork {
   snoozed: number
   /** On mails. No server has them. */
   notes: number
+  /** Open ones. Only this device would remind. */
+  followUps: number
+  /** Smart folders and saved searches that look into this account alone. */
+  views: number
   /** To another server, by a run that goes on, ended early or left some out. */
   copying: number
 }

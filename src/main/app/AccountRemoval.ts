@@ -37,13 +37,17 @@ import {
   deleteMailsSql,
   deleteViewsOfAccountSql,
 } from '#main/localCopy/mails/deletions.ts'
-import { END_SNOOZES_OF_ACCOUNT_SQL } from '#main/localCopy/mails/snoozeRows.ts'
+import {
+  END_SNOOZES_OF_ACCOUNT_SQL,
+  HAND_SNOOZES_TO_OTHER_ACCOUNTS_SQL,
+} from '#main/localCopy/mails/snoozeRows.ts'
 import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { deleteDeltaStatesForAccount } from '#main/migration/imap/deltaState.ts'
 import { endMigrationOf } from '#main/migration/imap/imapMigrationRequests.ts'
 import { clearBackgroundHydrationQueue } from '#main/mime/parser/nativeParserPool.ts'
 import { unfinishedWorkOf } from '#main/owed/removals.ts'
 import { settleQueuedMovesForAccountRemoval } from '#main/queue/endings/sweeps.ts'
+import { leaveMetadataToOtherAccounts } from '#main/queue/IdentityMetadataCarry.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
@@ -103,6 +107,7 @@ const ACCOUNT_ROWS: readonly { step?: string; sql: string }[] = [
     sql: `UPDATE ${table} SET mail_account_id = NULL WHERE mail_account_id = @accountId AND is_private = 0
       AND fingerprint NOT IN (SELECT fingerprint FROM ${table} WHERE is_private = 1)`,
   })),
+  { sql: HAND_SNOOZES_TO_OTHER_ACCOUNTS_SQL },
   {
     step: 'Removing snoozed mails from Pendravell...',
     sql: END_SNOOZES_OF_ACCOUNT_SQL,
@@ -258,6 +263,7 @@ function deleteAccountRows(
 ): void {
   const keyTaker = keyTransferOption(options)
   if (typeof keyTaker === 'number') transferKeysOnRemoval(accountId, keyTaker)
+  leaveMetadataToOtherAccounts(db, accountId)
   for (const { step, sql } of ACCOUNT_ROWS) {
     if (step) report?.(step, 0, 1)
     db.prepare(sql).run({ accountId })

@@ -9,9 +9,14 @@ import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { addToOutbox } from '#main/sending/outbox/OutboxDAO.ts'
 import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
-import { setNoteForMail } from '#main/triage/NoteDAO.ts'
+import { listFollowUps, scheduleFollowUp } from '#main/triage/followUps/FollowUpDAO.ts'
+import { checkForReplies } from '#main/triage/followUps/followUpJobs.ts'
+import { getNoteForPid, setNoteForMail } from '#main/triage/NoteDAO.ts'
+import { isPinned, setPinForMail } from '#main/triage/PinDAO.ts'
+import { listSnoozes } from '#main/triage/snooze/SnoozeDAO.ts'
 import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
 import { goOffline, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
@@ -19,6 +24,9 @@ import { unfinishedWorkOf } from './removals.ts'
 
 const world = await startMailWorld()
 after(world.close)
+
+const followUp = (mailPid: number) =>
+  scheduleFollowUp({ mailPid, remind_at: Date.now() + 86_400_000, tracked_recipients: ['bob@example.org'] })
 
 async function accountWithFolders(paths: string[], subjects = '') {
   const account = await world.addAccount()
@@ -52,6 +60,8 @@ test('an account is removed only with the user’s word for what is lost with it
   ]
   await scheduleSnoozes({ mailPids: selection(account, 'Old', 'e')[0], wake_at: Date.now() + 86_400_000 })
   setNoteForMail(selection(account, 'Snoozed', 'e')[0][0]!, 'Ask Bob')
+  followUp(selection(account, 'Snoozed', 'e')[0][0]!)
+  createSmartFolder({ name: 'Bills', mail_account_id: account.id })
   const online = goOffline(t)
   await moveTo(selection(account, 'Old'), other.id, 'New')
   await moveTo(selection(other, 'New', 'c'), account.id, 'Old')
@@ -63,13 +73,66 @@ test('an account is removed only with the user’s word for what is lost with it
     from: account.user,
     to: ['x@example.org'],
   })
-  const losses = { moving: 2, outbox: 1, drafts: 0, sentCopies: 0, snoozed: 1, notes: 1, copying: 0 }
+  const losses = {
+    moving: 2,
+    outbox: 1,
+    drafts: 0,
+    sentCopies: 0,
+    snoozed: 1,
+    notes: 1,
+    followUps: 1,
+    views: 1,
+    copying: 0,
+  }
   assert.deepEqual(unfinishedWorkOf(account.id), losses)
 
   assert.equal(await removeMailAccountInSteps(account.id), false)
   assert.equal(subjectsOf(other.rows('New')), 'a b')
   assert.equal(await removeMailAccountInSteps(account.id, { dropUnfinished: losses }), true)
   assert.equal(subjectsOf(other.rows('New')), 'c')
+})
+
+test('what hangs off mails that another account has, too, goes on there after the removal', async () => {
+  const [account, heir] = [await accountWithFolders([]), await accountWithFolders([])]
+  const [kept, snoozed] = [testMail({ subject: 'kept' }), testMail({ subject: 'snoozed' })]
+  for (const { append } of [account, heir]) {
+    await append('INBOX', kept)
+    await append('INBOX', snoozed)
+  }
+  await account.sync()
+  const pidOf = (owner: typeof account, subject: string, path = 'INBOX') =>
+    selection(owner, path, subject)[0][0]!
+  const wake_at = Date.now() + 86_400_000
+  for (const subject of ['kept', 'snoozed']) {
+    setNoteForMail(pidOf(account, subject), subject)
+    setPinForMail(pidOf(account, subject), true)
+    followUp(pidOf(account, subject))
+  }
+  await scheduleSnoozes({ mailPids: [pidOf(account, 'snoozed')], wake_at })
+  const { snoozed: before, notes, followUps } = unfinishedWorkOf(account.id)
+  assert.deepEqual([before, notes, followUps], [1, 2, 2])
+
+  // As a copy to another server would leave it.
+  await (await heir.other()).mailboxCreate('Snoozed')
+  await (await heir.other('INBOX')).messageMove('2', 'Snoozed')
+  await heir.sync()
+  assert.ok(Object.values(unfinishedWorkOf(account.id)).every(count => count === 0))
+  assert.equal(await removeMailAccountInSteps(account.id), true)
+  for (const [subject, path] of [
+    ['kept', 'INBOX'],
+    ['snoozed', 'Snoozed'],
+  ] as const) {
+    const pid = pidOf(heir, subject, path)
+    checkForReplies()
+    assert.deepEqual(
+      [getNoteForPid(pid)?.note, isPinned(pid), listFollowUps(pid).map(({ status }) => status)],
+      [subject, true, ['pending']],
+    )
+  }
+  assert.deepEqual(
+    listSnoozes(pidOf(heir, 'snoozed', 'Snoozed')).map(snooze => snooze.wake_at),
+    [wake_at],
+  )
 })
 
 test('a folder is neither deleted nor renamed while mails are on their way out of it or into it', async t => {

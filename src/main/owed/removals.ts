@@ -1,6 +1,8 @@
 import type { UnfinishedWork } from '#main/accounts/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteFoldersSql } from '#main/localCopy/mails/deletions.ts'
+import { copyElsewhereSql } from '#main/localCopy/mails/otherAccounts.ts'
+import { SNOOZES_OF_ACCOUNT_ALONE_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { countMailsNotCopied } from '#main/migration/imap/deltaState.ts'
 import { type DebtKind, debtsOf, foldersOf } from './debts.ts'
 
@@ -65,12 +67,19 @@ export function unfinishedWorkOf(accountId: number): UnfinishedWork {
     outbox: mailsOf('outbox').length,
     drafts: mailsOf('draft').length,
     sentCopies: mailsOf('sentCopy').length,
-    snoozed: countOf("snoozed_mails WHERE status = 'pending' AND mail_account_id = ?", accountId),
+    snoozed: countOf(SNOOZES_OF_ACCOUNT_ALONE_SQL, accountId),
     notes: countOf(
       `mail_note_metadata AS note WHERE mail_account_id = ? AND EXISTS (
-        SELECT 1 FROM mails WHERE mail_account_id = note.mail_account_id AND mail_identity = note.identity)`,
+        SELECT 1 FROM mails WHERE mail_account_id = note.mail_account_id AND mail_identity = note.identity)
+        AND ${copyElsewhereSql('note', 'm.pid')} IS NULL`,
       accountId,
     ),
+    followUps: countOf(
+      `follow_up_reminders AS fu WHERE fu.status = 'pending' AND fu.mail_account_id = ?
+        AND ${copyElsewhereSql('fu', 'm.pid')} IS NULL`,
+      accountId,
+    ),
+    views: countOf('saved_searches WHERE mail_account_id = ?', accountId),
     copying: countMailsNotCopied(accountId),
   }
 }

@@ -1,9 +1,11 @@
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { FOLLOW_UP_OPEN_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
+import { copyElsewhereSql } from '#main/localCopy/mails/otherAccounts.ts'
 
-// Tags, the note and hidden tags hang off account and mail identity, so a move into another account must take them
-// along. The order is always carry, then release, and the release only once the move is final. Nothing here
+// Tags, the note, the pin and hidden tags hang off account and mail identity, so a move into another account must take
+// them along, and so must the removal of an account whose mails another one has. The order is always carry, then release, and the release only once the move is final. Nothing here
 // throws, or aborts the caller's transaction.
 
 type Identities = Iterable<string | null | undefined>
@@ -15,7 +17,7 @@ export interface CarriedTag {
   keyword?: string | null
 }
 
-const TABLES = ['mail_tag_metadata', 'mail_note_metadata', 'hidden_tag_assignments']
+const TABLES = ['mail_tag_metadata', 'mail_note_metadata', 'mail_pin_metadata', 'hidden_tag_assignments']
 const AMONG = 'identity IN (SELECT value FROM json_each(@identities))'
 
 const COPY = [
@@ -28,6 +30,8 @@ const COPY = [
   WHERE mail_account_id = @from AND ${AMONG}
   ON CONFLICT (mail_account_id, identity) DO UPDATE SET note = excluded.note, updated_at = excluded.updated_at
   WHERE ifnull(excluded.updated_at, '') > ifnull(updated_at, '')`,
+  `INSERT OR IGNORE INTO mail_pin_metadata (mail_account_id, identity, identity_kind, pinned_at)
+  SELECT @to, ifnull(@newIdentity, identity), identity_kind, pinned_at FROM mail_pin_metadata WHERE mail_account_id = @from AND ${AMONG}`,
 ]
 
 /** A follow-up whose mail has left the account altogether. Another one finds its mail by the row. */
@@ -36,10 +40,6 @@ const SEND_FOLLOW_UPS_AFTER = `
   WHERE mail_account_id = @from AND ${AMONG} AND NOT EXISTS (
     SELECT 1 FROM mails WHERE mail_account_id = @from AND mail_identity = follow_up_reminders.identity)`
 
-const COPY_PIN = `
-  INSERT OR IGNORE INTO mail_pin_metadata (mail_account_id, identity, identity_kind, pinned_at)
-  SELECT @to, @newIdentity, identity_kind, pinned_at FROM mail_pin_metadata WHERE mail_account_id = @from AND ${AMONG}`
-
 /** Tags that both accounts have stay, with what is known of their Gmail labels. */
 const CLEAR_FOR_REPLACE = [
   `DELETE FROM mail_tag_metadata WHERE mail_account_id = @to AND ${AMONG} AND (tag_id, identity) NOT IN (
@@ -47,7 +47,17 @@ const CLEAR_FOR_REPLACE = [
   )`,
   `DELETE FROM hidden_tag_assignments WHERE mail_account_id = @to AND ${AMONG}`,
   `DELETE FROM mail_note_metadata WHERE mail_account_id = @to AND ${AMONG}`,
+  `DELETE FROM mail_pin_metadata WHERE mail_account_id = @to AND ${AMONG}`,
 ]
+
+const MAILS_WITH_HEIR = `
+  SELECT identity, ${copyElsewhereSql('own', 'm.mail_account_id')} AS heir
+  FROM (${TABLES.map(table => `SELECT mail_account_id, identity FROM ${table} WHERE mail_account_id = @accountId`).join(' UNION ')}) AS own`
+
+/** Each finds its mail again by the identity. */
+const LEAVE_FOLLOW_UPS = `
+  UPDATE follow_up_reminders AS fu SET mail_pid = NULL, mail_account_id = ${copyElsewhereSql('fu', 'm.mail_account_id')}
+  WHERE mail_account_id = @accountId AND ${FOLLOW_UP_OPEN_SQL} AND ${copyElsewhereSql('fu', 'm.pid')} IS NOT NULL`
 
 const RELEASE = TABLES.map(
   table => `
@@ -102,6 +112,19 @@ export function replaceIdentityMetadata(
   )
 }
 
+/** Before an account is removed. Throws when something would be lost that the user has not been told of. */
+export function leaveMetadataToOtherAccounts(db: Connection, accountId: number): void {
+  const mails = db
+    .prepare<object, { identity: string; heir: number | null }>(MAILS_WITH_HEIR)
+    .all({ accountId })
+  for (const [heir, group] of Map.groupBy(mails, mail => mail.heir)) {
+    const identities = group.map(mail => mail.identity)
+    if (heir !== null && !carryIdentityMetadata(db, accountId, heir, identities))
+      throw new Error('The notes of the account could not be handed over')
+  }
+  db.prepare(LEAVE_FOLLOW_UPS).run({ accountId })
+}
+
 /** For a mail that goes on under another Message-ID. The old one keeps what it has: another device may go on with that. */
 export function copyMetadataToIdentity(
   db: Connection,
@@ -111,7 +134,7 @@ export function copyMetadataToIdentity(
 ): void {
   const failure = '[identity-carry] could not copy tags and notes to another Message-ID:'
   const accounts = { from: accountId, to: accountId, newIdentity }
-  runAll(db, [...COPY, COPY_PIN], accounts, usableIdentities([identity]), failure)
+  runAll(db, COPY, accounts, usableIdentities([identity]), failure)
 }
 
 /** Drops what the account holds for those identities that none of its rows carries any more. */

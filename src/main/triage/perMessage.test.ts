@@ -38,7 +38,7 @@ async function move(from: TestAccount, fromPath: string, to: TestAccount, toPath
   assert.ok((await moveMessagesToMailboxWithOutcome([item], to.id, toPath)).ok)
 }
 
-test('tag, note and pin stay with a mail through moves and a renumbering; the pin stays in its account', async () => {
+test('tag, note and pin stay with a mail through moves, also into another account, and a renumbering', async () => {
   const [account, second] = [await world.addAccount(), await world.addAccount()]
   await account.append('INBOX', testMail())
   await account.sync()
@@ -60,7 +60,7 @@ test('tag, note and pin stay with a mail through moves and a renumbering; the pi
   await until(async () => (await account.sync()) && account.rows('INBOX')[0]?.uid_validity === 77)
   assert.deepEqual(marksIn(account, 'INBOX'), all)
   await move(account, 'INBOX', second, 'INBOX')
-  assert.deepEqual(marksIn(second, 'INBOX'), [['Stays', '<p>Call back</p>', false]])
+  assert.deepEqual(marksIn(second, 'INBOX'), all)
 })
 
 test('pins and notes cover every copy, and refuse a mail without Message-ID', async () => {

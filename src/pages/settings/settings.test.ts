@@ -457,7 +457,10 @@ const meetingAccount: ConferencingSummary = {
 
 test('a removal names what is lost, its keys go to the heir, and a failure is told', async () => {
   const removals: [number, AccountRemovalOptions | undefined][] = []
-  const unfinished = { moving: 0, outbox: 2, drafts: 0, sentCopies: 0, snoozed: 0, notes: 0, copying: 3 }
+  const unfinished = {
+    ...{ moving: 0, outbox: 2, drafts: 0, sentCopies: 0, snoozed: 0, notes: 0 },
+    ...{ followUps: 4, views: 0, copying: 3 },
+  }
   const page = await pages.open({
     route: 'settings/accounts',
     answers: {
@@ -481,6 +484,7 @@ test('a removal names what is lost, its keys go to the heir, and a failure is to
   await page.sees('combobox', 'Its encryption keys go to')
   await page.until(`document.body.innerText.includes('these are the last copies of its emails')`)
   await page.until(`document.body.innerText.includes('Emails waiting to be sent: 2')`)
+  await page.until(`document.body.innerText.includes('reminders that will not come: 4')`)
   await page.until(`document.body.innerText.includes('not copied to the other server yet: 3')`)
   await page.click('button', 'Remove')
   await page.sees('alert', '')

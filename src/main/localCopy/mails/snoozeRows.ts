@@ -1,7 +1,13 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Snooze } from '#main/triage/channels.ts'
-import { hasLeftSnoozedSql, isUnsettledSnoozeSql, SNOOZED_FOLDER_IDS_SQL } from './SnoozeSql.ts'
+import { copyElsewhereSql } from './otherAccounts.ts'
+import {
+  hasLeftSnoozedSql,
+  isUnsettledSnoozeSql,
+  ORPHANED_SNOOZED_MAIL_SQL,
+  SNOOZED_FOLDER_IDS_SQL,
+} from './SnoozeSql.ts'
 import { correctSetAhead } from './setAhead.ts'
 
 /**
@@ -154,6 +160,18 @@ export function leaveSnoozedMailsSql(pids: string, snoozes: 'go' | 'stay'): stri
     `UPDATE snoozed_mails SET mail_pid = NULL WHERE ${isOfMails}`,
   ]
 }
+
+/** Its mail lies in another account's Snoozed folder, too, where nothing would bring it back. */
+const SNOOZE_HEIR = copyElsewhereSql('s', 'm.pid', ORPHANED_SNOOZED_MAIL_SQL)
+
+export const HAND_SNOOZES_TO_OTHER_ACCOUNTS_SQL = `
+  UPDATE OR IGNORE snoozed_mails AS s SET mail_pid = heir.pid, mail_account_id = heir.mail_account_id FROM mails AS heir
+  WHERE s.mail_account_id = @accountId AND s.status = 'pending' AND s.move_state = 'confirmed' AND heir.pid = ${SNOOZE_HEIR}`
+
+/** What the user loses with an account. */
+export const SNOOZES_OF_ACCOUNT_ALONE_SQL = `
+  snoozed_mails AS s WHERE s.status = 'pending' AND s.mail_account_id = ? AND NOT ${hasLeftSnoozedSql('s')}
+    AND ${SNOOZE_HEIR} IS NULL`
 
 export const END_SNOOZES_OF_ACCOUNT_SQL = `
   DELETE FROM snoozed_mails WHERE mail_account_id = @accountId
