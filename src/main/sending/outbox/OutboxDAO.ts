@@ -8,7 +8,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { deleteEvent } from '#main/threads/ThreadEventDAO.ts'
-import type { OutboxCounts, OutboxItem } from '../channels.ts'
+import type { OutboxCounts, OutboxItem, RejectedRecipient } from '../channels.ts'
 import { withoutPassphrase } from '../crypto/sendCryptoOptions.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
 import { attachmentLimitRefusal, localPathOf, missingAttachmentRefusal } from '../sendChecks.ts'
@@ -29,6 +29,8 @@ export interface OutboxRow extends OutboxItem {
   is_confirmed: number
   /** Set once others have the mail, and it leaves for its present recipients alone. */
   named_json: OutgoingMail['named'] | null
+  /** Set once the server may have taken the mail without an answer: whom it had refused by then. */
+  refused_json: RejectedRecipient[] | null
 }
 
 interface QueuedMail extends SendRequest {
@@ -168,6 +170,12 @@ export function noteGivenId(accountId: number, messageId: string, givenId: strin
   db.prepare(
     'UPDATE outbox SET message_id = @givenId WHERE mail_account_id = @accountId AND message_id = @messageId',
   ).run({ accountId, messageId, givenId })
+}
+
+/** The server may have the mail, but not for those whom it `refused`. Whoever tries it next has to look first. */
+export function noteUnheard(id: number, refused: readonly RejectedRecipient[]): void {
+  const sql = 'UPDATE outbox SET refused_json = @refused WHERE id = @id'
+  commitDurably(() => db.prepare(sql).run({ id, refused: JSON.stringify(refused) }))
 }
 
 /** The mail's draft stays. */

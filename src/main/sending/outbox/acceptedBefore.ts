@@ -1,31 +1,36 @@
+import type { ImapFlow } from 'imapflow'
+import { selectFolder, withDraftClient } from '#main/compose/upload/draftConnection.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
-import { probeSentCopy } from '../sentCopies/probeSentCopy.ts'
+import { searchCopy } from '../sentCopies/probeSentCopy.ts'
 import type { OutboxRow } from './OutboxDAO.ts'
 
 const PATIENCE_MS = 15_000
 
 /**
  * True when an earlier attempt got the mail to its server, and only the answer was lost: some providers file by themselves
- * what they send, and then it is in Sent. False, too, when the server does not tell.
+ * what they send, and then it is in Sent. Undefined when the server does not tell.
  */
-export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Promise<boolean> {
+export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Promise<boolean | undefined> {
   // It is in Sent because others have got it.
   if (row.named_json) return false
-  // The answer to an invitation was tried before it came into the outbox. A mail from before this start may have left before
-  // the profile folder was copied back from a backup.
-  const isFirstTry = row.attempts < 2 && row.created_at >= performance.timeOrigin
-  if (isFirstTry && !row.is_confirmed && !row.ics_payload_json) return false
+  // A mail from before this start may have left before the profile folder was copied back from a backup.
+  if (!row.refused_json && row.created_at >= performance.timeOrigin) return false
   const sent = findBySpecialUse(row.mail_account_id, 'sent')
-  const look = () =>
-    probeSentCopy({ ...row, message_id: messageId, resent_message_id: null }, sent?.path, false)
+  if (!sent) return false
+  const wanted = { ...row, message_id: messageId, resent_message_id: null }
+  const look = async (client: ImapFlow) => {
+    await selectFolder(client, sent.path)
+    return searchCopy(client, wanted, false)
+  }
+  // Over a connection of its own: a sync may keep the other one for as long as a long folder takes.
   const found = await guarded(
     '[Outbox] could not look for what an earlier attempt has sent:',
-    () => withTimeout(look(), PATIENCE_MS, () => 'absent'),
-    'absent',
+    () => withTimeout(withDraftClient(row.mail_account_id, look), PATIENCE_MS, () => null),
+    null,
   )
-  return typeof found === 'object'
+  return Array.isArray(found) || (found === 'absent' ? false : undefined)
 }
 
 /** Bcc recipients get an encrypted mail apart, after the others: what is in Sent does not tell whether they have it. */

@@ -14,6 +14,9 @@ const WAS_ACCEPTED = `
   SELECT 1 FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id
   WHERE m.message_id = @messageId AND m.mail_account_id = @accountId AND mb.special_use = 'sent' AND NOT @hasBccApart`
 
+const SETTLE = `
+  UPDATE outbox SET status = @status, last_error = @error, refused_json = ifnull(refused_json, '[]') WHERE id = @id`
+
 /**
  * Settles the rows whose attempt never came to an end. Without a record of its acceptance
  * nobody can tell whether the server has the mail: it is tried again, and the attempt stays
@@ -32,7 +35,7 @@ export function resetInterruptedSends({ includeEditing = false } = {}): void {
       guarded('[Outbox] could not record the answer:', () =>
         updateEventData(row.rsvp_event_id, { queued: false, failed: false }),
       )
-      clearAwayDelivered(row.id, row.draft_pid)
+      clearAwayDelivered(row.id, row.draft_pid, row.refused_json ?? [])
     } else if (row.status === 'editing') settle(row, 'failed', row.last_error)
     else if (row.attempts >= Math.abs(row.max_attempts))
       settle(row, 'failed', t('outboxPanel.error.interrupted'))
@@ -43,7 +46,8 @@ export function resetInterruptedSends({ includeEditing = false } = {}): void {
 
 function wasAccepted(row: OutboxRow): boolean {
   // The job and the copy in Sent are from when the others got it.
-  if (row.named_json) return false
+  if (row.named_json)
+    return [row.to_addresses, row.cc_addresses, row.bcc_addresses].every(list => !list?.length)
   const accountId = row.mail_account_id
   const messageId = getSanitizedMessageId(row.message_id)
   const wanted = { accountId, messageId, hasBccApart: Number(hasBccApart(row)) }
@@ -51,9 +55,5 @@ function wasAccepted(row: OutboxRow): boolean {
 }
 
 function settle({ id }: OutboxRow, status: 'pending' | 'failed', error: string | null): void {
-  db.prepare('UPDATE outbox SET status = @status, last_error = @error WHERE id = @id').run({
-    id,
-    status,
-    error,
-  })
+  db.prepare(SETTLE).run({ id, status, error })
 }

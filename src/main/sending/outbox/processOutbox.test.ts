@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import fs from 'node:fs'
 import { after, mock, test } from 'node:test'
+import type { ImapFlow } from 'imapflow'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { outboxAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
@@ -8,6 +9,7 @@ import { DRAFT_MARK_FIELD, draftMark } from '#main/compose/upload/draftMessage.t
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { RequestEvent } from '#platform/types.ts'
@@ -131,7 +133,17 @@ test('a mail whose acceptance was not heard of leaves once where the server file
   await processOutbox()
   await account.append('Sent', account.smtp.received[0]!.raw)
   BackoffManager.clearBackoff(account.id)
+  // As during a long sync.
+  const isSent = Promise.withResolvers<void>()
+  const holdInbox = async (client: ImapFlow) => {
+    const lock = await client.getMailboxLock('INBOX')
+    await isSent.promise
+    lock.release()
+  }
+  const syncing = withImapClient(account.id, holdInbox, assert.fail)
   assert.equal(await processOutbox(), 1)
+  isSent.resolve()
+  await syncing
   assert.deepEqual(
     getOutboxItems().map(({ status, to_addresses, cc_addresses }) => [status, to_addresses, cc_addresses]),
     [['failed', [], ['ann@example.org']]],
@@ -140,6 +152,25 @@ test('a mail whose acceptance was not heard of leaves once where the server file
   await account.settled()
   assert.ok((await account.onServer('INBOX'))[0]!.flags.has('\\Answered'))
   await until(() => account.rows('Sent').length === 1)
+})
+
+test('a mail that may have left waits while its mailbox does not answer, and a restart knows who was refused', async t => {
+  const account = await addSendingAccount(world, t)
+  account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)
+  account.smtp.refuse('recipient', 550, 'No such user', 'ann@example.org')
+  addToOutbox(account.mail({ cc: ['ann@example.org'] }))
+  await processOutbox()
+  await account.append('Sent', account.smtp.received[0]!.raw)
+  BackoffManager.clearBackoff(account.id)
+  account.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { cut: 'before' })
+  await processOutbox()
+  assert.deepEqual([states(), account.smtp.received.length], [['pending 1'], 1])
+  account.proxy.clear()
+
+  await account.sync()
+  db.prepare("UPDATE outbox SET status = 'sending'").run()
+  resetInterruptedSends()
+  assert.partialDeepStrictEqual(getOutboxItems(), [{ to_addresses: [], cc_addresses: ['ann@example.org'] }])
 })
 
 test('a mail that waited for the network leaves without a look into the mailbox, which may be slow', async t => {
@@ -307,13 +338,13 @@ test('a mail stays in the outbox for those whom the server refuses, and only the
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
 })
 
-for (const end of ['', 'the line breaks', 'the app is killed'])
-  test(`a server that takes two recipients at once gets the mail again for the others${end && `, also when ${end} in between`}`, async t => {
+for (const end of ['', 'the line breaks in between', 'the app is killed in between', 'the app is killed then'])
+  test(`a server that takes two recipients at once gets the mail again for the others${end && `, also when ${end}`}`, async t => {
     const account = await addSendingAccount(world, t)
     account.smtp.takeAtOnce(2)
     const to = ['a', 'b', 'c', 'd', 'e'].map(name => `${name}@example.org`)
     const id = addToOutbox(account.mail({ to }), end.includes('killed') ? 'sending' : 'pending')
-    if (end) {
+    if (end.includes('between')) {
       account.line.onCommand(/^MAIL FROM/, { delay: 0 }, 1)
       account.line.onCommand(/^MAIL FROM/, { cut: 'before' }, 1)
     }

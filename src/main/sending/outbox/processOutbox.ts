@@ -10,7 +10,6 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import type { CalendarReplyPayload } from '../calendarReplies.ts'
-import type { RejectedRecipient } from '../channels.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
 import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts'
 import { type FailedSend, recordPostSendJob, type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
@@ -24,6 +23,7 @@ import {
   broadcastOutboxStatus,
   heldSendsEnded,
   holdWhileSending,
+  noteUnheard,
   type OutboxRow,
   retryDeliveredRemovals,
 } from './OutboxDAO.ts'
@@ -58,8 +58,10 @@ const cutOffs = new Map<number, number>()
 /** More often, the mail is the reason: too long for the line or the server, or for too many. */
 const CUT_OFFS_BY_CHANCE = 3
 
-/** By the ids of mails whose acceptance nobody heard of: whom the server had refused by then. */
-const refusedBefore = new Map<number, RejectedRecipient[]>()
+/** By the ids of mails that may have left unheard: how often their account did not tell. */
+const unanswered = new Map<number, number>()
+/** Then the mail leaves, perhaps a second time: better than never. */
+const QUESTIONS = 3
 
 /** By account: a server that is slow or does not answer holds up its own mails alone. */
 const running = new Map<number, Promise<number>>()
@@ -151,6 +153,11 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
     const inReplyTo = reply ? reply.original_message_id : mail.inReplyTo
     return finishAccepted(row, { ...mail, inReplyTo }, messageId)
   }
+  if (wasAccepted === undefined && staysInDoubt(row)) {
+    putBack(row, t('outboxPanel.error.interrupted'))
+    putOff(row.id)
+    return 'kept'
+  }
   const missing = missingAttachmentRefusal(mail.attachments ?? [])
   if (missing) return fail(row, missing, true)
   if (!wasAccepted && (await wasTakenUpElsewhere(row)))
@@ -165,6 +172,14 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   return settleAttempt(row, result)
 }
 
+/** A user who presses "Try again" knows that it may arrive twice. */
+function staysInDoubt({ id, refused_json, is_confirmed }: OutboxRow): boolean {
+  if (!refused_json || is_confirmed) return false
+  const count = (unanswered.get(id) ?? 0) + 1
+  unanswered.set(id, count)
+  return count <= QUESTIONS
+}
+
 /** The provider has filed the mail; left are the marks on the one that it answers. */
 function finishAccepted(row: OutboxRow, mail: OutgoingMail, messageId: string): 'delivered' {
   recordPostSendJob(mail, messageId, null)
@@ -175,7 +190,7 @@ function finishAccepted(row: OutboxRow, mail: OutgoingMail, messageId: string): 
     await syncSentByMessageId(row.mail_account_id, messageId)
     await processSentCopies()
   })
-  return finishDelivery(row, { ok: true, messageId, rejectedRecipients: refusedBefore.get(row.id) })
+  return finishDelivery(row, { ok: true, messageId, rejectedRecipients: row.refused_json ?? [] })
 }
 
 /** For a row that stands at "sending": records what came of its attempt, and tells the user. */
@@ -200,7 +215,7 @@ export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' |
   const isByServer = (obstacle === 'unasked' || obstacle === 'put-off') && !refusedInMarker(row.last_error)
   // A server that takes the mail and never says so must not get it without end.
   if (obstacle === 'answer-lost') {
-    refusedBefore.set(row.id, rejectedRecipients)
+    noteUnheard(row.id, rejectedRecipients)
     fail(row, error, false)
   } else putBack(row, isByServer ? error : null)
   if (obstacle === 'put-off') putOff(row.id)
@@ -259,7 +274,7 @@ function finishDelivery(row: OutboxRow, result: SendResult & { ok: true }): 'del
   endWait(row.id)
   clearAwayDelivered(row.id, row.draft_pid, result.rejectedRecipients)
   cutOffs.delete(row.id)
-  refusedBefore.delete(row.id)
+  unanswered.delete(row.id)
   guarded(`[Outbox] Item ${row.id} was sent, but a later step failed:`, () => {
     BackoffManager.clearSendBackoff(row.mail_account_id)
     announceDelivery(row, result.messageId, result.rejectedRecipients)

@@ -8,24 +8,25 @@ import { refusedMarker } from '../shared/rejectedRecipients.ts'
 import { broadcastOutboxStatus, getOutboxItemForEdit } from './OutboxDAO.ts'
 import { putOff } from './putOff.ts'
 
-/** What was to follow the mail has followed it. */
+/** What was to follow the mail has followed it. One that the user took back may turn out to have left. */
 const NARROW = `
-  UPDATE outbox SET to_addresses = @to, cc_addresses = @cc, bcc_addresses = @bcc, post_send_action = NULL,
+  UPDATE outbox SET to_addresses = @to, cc_addresses = @cc, bcc_addresses = @bcc, post_send_action = NULL, refused_json = NULL,
     named_json = ifnull(named_json, json_object('to', json(to_addresses), 'cc', json(ifnull(cc_addresses, '[]')))),
     pgp_options_json = json_remove(pgp_options_json, '$.recipientEmails')
-  WHERE id = @id AND status = 'sending'`
+  WHERE id = @id AND status IN ('sending', 'editing')`
 
 const KEEP = `
   UPDATE outbox SET status = @status, last_error = @marker, attempts = 0, draft_pid = NULL, delay_until = NULL
-  WHERE id = @id AND status = 'sending'`
+  WHERE id = @id AND status IN ('sending', 'editing')`
 
 /**
  * The server has taken the mail, but not for these recipients. The row goes on for them alone: whatever ends the app now,
- * they get it once, and the others not again. It stays the same mail, so that whoever answers to all reaches all.
+ * they get it once, and the others not again. It stays the same mail, so that whoever answers to all reaches all. Once
+ * the last of them have it, the row names nobody.
  */
 export function narrowToRest(id: number, unreached: readonly string[]): void {
-  const row = unreached.length > 0 && getOutboxItemForEdit(id)
-  if (!row) return
+  const row = getOutboxItemForEdit(id)
+  if (!row || (unreached.length === 0 && !row.named_json)) return
   const rest = new Map(unreached.map(address => [comparable(address), address]))
   const [to, cc, bcc] = [row.to_addresses, row.cc_addresses, row.bcc_addresses].map(list =>
     (list ?? []).filter(entry => rest.delete(comparable(entry))),

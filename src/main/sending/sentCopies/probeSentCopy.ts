@@ -62,7 +62,7 @@ async function searchFolder(
       acquireTimeout: LOCK_TIMEOUT_MS,
       description: `sent-copy:probe:${job.id}`,
     })
-    const found = await searchCopy(client, job, isRetry ? undefined : new Date(job.created_at - DAY_MS))
+    const found = await searchCopy(client, job, isRetry)
     if (typeof found === 'string') return found
     // What a provider has filed by itself stays where it put it.
     const isMoved =
@@ -81,7 +81,13 @@ async function searchFolder(
   }
 }
 
-async function searchCopy(client: ImapFlow, job: WantedCopy, since?: Date): Promise<Miss | number[]> {
+/** In the selected folder. */
+export async function searchCopy(
+  client: ImapFlow,
+  job: WantedCopy,
+  isRetry: boolean,
+): Promise<Miss | number[]> {
+  const since = isRetry ? undefined : new Date(job.created_at - DAY_MS)
   const header = job.message_id ? 'Message-ID' : 'Resent-Message-ID'
   const id = job.message_id ?? job.resent_message_id!
   // A redirect shares its Message-ID with the redirected mail, which may lie in this folder itself.
