@@ -179,11 +179,19 @@ async function anyConnects(targets: ServerTarget[]): Promise<boolean> {
 
 /** Names of public resolvers; without an account they are all there is to ask for. */
 const PUBLIC_NAMES = ['one.one.one.one', 'dns.google', 'dns.quad9.net']
-const IMAPS_PORT = 993
+const DEFAULT_PORTS = { incoming: 993, outgoing: 465 }
 
-export const networkMonitor = new NetworkMonitor({ readTargets: incomingServers, publicNames: PUBLIC_NAMES })
+export const networkMonitor = new NetworkMonitor({
+  readTargets: () => serversOf('incoming'),
+  publicNames: PUBLIC_NAMES,
+})
 
-function incomingServers(): ServerTarget[] {
+/** Mail can leave while no incoming server answers. */
+export async function canSend(): Promise<boolean> {
+  return networkMonitor.isOnline || anyConnects(serversOf('outgoing'))
+}
+
+function serversOf(side: 'incoming' | 'outgoing'): ServerTarget[] {
   const { findAllAccounts, getStoredCredentialsForMailAccount } = accountServices()
   const orNone = <T>(read: () => T[]): T[] => {
     try {
@@ -194,10 +202,11 @@ function incomingServers(): ServerTarget[] {
   }
   return orNone(findAllAccounts).flatMap(({ id }) =>
     orNone(() => {
-      const { provider, incoming_server, incoming_port } = getStoredCredentialsForMailAccount(id) ?? {}
-      if (!incoming_server) return []
-      const isBridge = isLocalProtonBridge(provider, incoming_server)
-      return [{ host: incoming_server, port: Number(incoming_port) || IMAPS_PORT, isBridge }]
+      const credentials = getStoredCredentialsForMailAccount(id)
+      const host = credentials?.[`${side}_server`]
+      if (!host) return []
+      const port = Number(credentials[`${side}_port`]) || DEFAULT_PORTS[side]
+      return [{ host, port, isBridge: isLocalProtonBridge(credentials.provider, host) }]
     }),
   )
 }

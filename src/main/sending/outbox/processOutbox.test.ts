@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import fs from 'node:fs'
 import { after, mock, test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
+import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { outboxAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
@@ -11,6 +12,7 @@ import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { findSecrets } from '#test/secrets.ts'
@@ -359,6 +361,18 @@ for (const end of ['', 'the line breaks in between', 'the app is killed in betwe
     await account.settled()
     assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
   })
+
+test('a mail leaves while no incoming server answers, and rests while no outgoing one does either', async t => {
+  const account = await addSendingAccount(world, t)
+  t.mock.getter(networkMonitor, 'isOnline', () => false)
+  addToOutbox(account.mail())
+  assert.equal(await processOutbox(), 1)
+  createOrUpdate({ ...getStoredCredentialsForMailAccount(account.id), outgoing_port: 1 })
+  addToOutbox(account.mail())
+  const told = world.sent('outbox:changed').length
+  await processOutbox()
+  assert.deepEqual([states(), world.sent('outbox:changed').length], [['pending 0'], told])
+})
 
 test('mails that wait for a server that is slow or down hold back no other account', async t => {
   const slow = await addSendingAccount(world, t)

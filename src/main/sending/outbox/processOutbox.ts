@@ -2,7 +2,7 @@ import { sendCalendarReplyFromOutbox } from '#main/calendar/replies/deliverReply
 import { messageIdForSending } from '#main/compose/upload/sentDrafts.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
-import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { canSend, networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
@@ -69,7 +69,6 @@ const running = new Map<number, Promise<number>>()
 /** One attempt for each mail that is due; returns how many went out. Leaves out accounts whose run is still going. */
 export async function processOutbox(): Promise<number> {
   retryDeliveredRemovals()
-  if (!networkMonitor.isOnline) return 0
   resetInterruptedSends()
   if (syncSignInMarkers()) broadcastOutboxStatus()
   const rows = db.prepare<[number], Pick<OutboxRow, 'id' | 'mail_account_id'>>(DUE).all(Date.now())
@@ -77,6 +76,7 @@ export async function processOutbox(): Promise<number> {
     rows.filter(({ id }) => !isPutOff(id) && !undoTimers.has(id)),
     row => row.mail_account_id,
   )
+  if (due.size === 0 || !(await canSend())) return 0
   return total([...due].map(([accountId, rows]) => startRun(accountId, rows)))
 }
 
