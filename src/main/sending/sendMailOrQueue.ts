@@ -18,7 +18,7 @@ import {
   holdWhileSending,
   removeFromOutbox,
 } from './outbox/OutboxDAO.ts'
-import { settleAttempt } from './outbox/processOutbox.ts'
+import { settleAttempt, waitsForUser } from './outbox/processOutbox.ts'
 import { narrowToRest } from './outbox/restOfMail.ts'
 import type { SendRequest } from './sendRequest.ts'
 import { sendSMTPMail, wasCutOff } from './sendSMTPMail.ts'
@@ -97,6 +97,8 @@ async function sendFromOutbox(
   mail: SendRequest,
   isAwaited: () => boolean,
 ): Promise<SendOutcome> {
+  const waiting = getOutboxItemForEdit(outboxId)
+  if (waiting && (await waitsForUser(waiting))) return { ok: true, queued: true, outboxId }
   const result = await sendSMTPMail({
     ...mail,
     noteUnreached: addresses => narrowToRest(outboxId, addresses),

@@ -581,6 +581,19 @@ test('a mail that waited leaves when its draft was deleted and others like it we
   await account.settled()
 })
 
+test('a mail asks before it leaves when its draft was sent from another device while its window stood open', async t => {
+  const account = await addSendingAccount(world, t)
+  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
+  await until(() => account.rows('Drafts')[0]?.uid)
+  await (await account.other('Drafts')).messageDelete('1:*')
+  await account.append('Sent', testMail({ subject: 'Hello', headers: { To: 'bob@example.org' } }))
+  const { now } = Date
+  t.mock.method(Date, 'now', () => now() + 3_600_000)
+  await sendMailOrQueue(account.mail({ draftPid: pid }))
+  assert.match(getOutboxItems()[0]!.last_error!, /another device/)
+  assert.deepEqual([states(), account.smtp.received], [['failed 1'], []])
+})
+
 const DRAFT_STILL_THERE: Record<string, (draft: { account: SendingAccount; pid: number }) => unknown> = {
   async 'went up again while the server was asked'({ account, pid }) {
     account.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { delay: 1000 }, 1)

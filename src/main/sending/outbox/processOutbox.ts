@@ -160,8 +160,7 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   }
   const missing = missingAttachmentRefusal(mail.attachments ?? [])
   if (missing) return fail(row, missing, true)
-  if (!wasAccepted && (await wasTakenUpElsewhere(row)))
-    return fail(row, t('outboxPanel.error.changedElsewhere'), true)
+  if (!wasAccepted && (await waitsForUser(row))) return 'kept'
   const result = await (reply
     ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, messageId, row.rsvp_event_id)
     : sendSMTPMail({
@@ -170,6 +169,13 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
         noteUnreached: addresses => narrowToRest(row.id, addresses),
       }))
   return settleAttempt(row, result)
+}
+
+/** For a row that stands at "sending": true when its draft was taken up on another device. */
+export async function waitsForUser(row: OutboxRow): Promise<boolean> {
+  if (!(await wasTakenUpElsewhere(row))) return false
+  fail(row, t('outboxPanel.error.changedElsewhere'), true)
+  return true
 }
 
 /** A user who presses "Try again" knows that it may arrive twice. */

@@ -5,32 +5,40 @@ import { withDraftClient } from '#main/compose/upload/draftConnection.ts'
 import { DRAFT_MARK_FIELD, draftMark } from '#main/compose/upload/draftMessage.ts'
 import { asNumberedNow, hasCopy, isCopyOf, markInHeader } from '#main/compose/upload/draftRevisions.ts'
 import { markOfSentMail } from '#main/compose/upload/sentDrafts.ts'
+import { appendStateOf } from '#main/compose/upload/uploadState.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import { folderSyncedRecently } from '#main/sync/FolderSyncStamps.ts'
 import type { OutboxRow } from './OutboxDAO.ts'
 
 /**
- * While a mail waits, its draft still lies on the server, and the user may send or change it on another device. The mail
- * here would then be a second one, or an older text.
+ * While a mail waits, or its window stands open, its draft lies on the server, and the user may send or change it on
+ * another device. The mail here would then be a second one, or an older text.
  */
 
-/** A mail that leaves sooner is not worth the question. */
-const MIN_WAIT_MS = 60_000
+/** Within this time after the last word of the draft, a mail is not worth the question. */
+const FRESH_MS = 60_000
 const PATIENCE_MS = 15_000
 const DAY_MS = 24 * 60 * 60_000
+/** A draft's window may stand open for days, also behind a closed lid. */
+const LONGEST_OPEN_MS = 30 * DAY_MS
 const NEWEST_MAILS = 200
 
 /** False, too, when the servers do not tell: the user has pressed "Send". */
 export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
   const { draft_pid: pid } = row
-  if (!pid || row.is_confirmed || row.named_json || wallAgeMs(row.created_at) < MIN_WAIT_MS) return false
+  if (!pid || row.is_confirmed || row.named_json) return false
   const draft = revisionOfDraft(pid)
   // The server never had it.
   if (draft?.uid === 0) return false
+  const isFresh = draft !== undefined && wasHeardOf(pid, draft)
+  if (isFresh && wallAgeMs(row.created_at) < FRESH_MS) return false
+  const since = row.created_at - (isFresh ? 0 : LONGEST_OPEN_MS)
   const accountId = draft?.accountId ?? row.mail_account_id
   const hasLeft = async (client: ImapFlow) =>
     !draft || !((await isStillThere(client, draft)) || wasChangedHere(pid, draft))
@@ -42,14 +50,21 @@ export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
     const cameOfIt = id === accountId ? cameOfDraft : hasSameMark
     for (const role of ['sent', 'drafts']) {
       const folder = findBySpecialUse(id, role)
-      const mails = folder ? await newestMails(client, folder.path, row.created_at) : []
-      if (mails.some(mail => isCopyOf(draftId, mail) || (isNewer(mail, row) && cameOfIt(mail, row))))
+      const mails = folder ? await newestMails(client, folder.path, since) : []
+      if (mails.some(mail => isCopyOf(draftId, mail) || (isNewer(mail, since) && cameOfIt(mail, row))))
         return true
     }
     return false
   }
   const accounts = findAll().filter(account => account.account_type !== 'local')
   return (await Promise.all(accounts.map(({ id }) => ask(id, wentOnIn(id))))).includes(true)
+}
+
+/** The draft was on the server a moment ago. */
+function wasHeardOf(pid: number, { accountId, mailboxPath }: DraftRevision): boolean {
+  const { lastAppendAt, lastAppendedFingerprint } = appendStateOf(pid)
+  const isUp = lastAppendedFingerprint !== null && wallAgeMs(lastAppendAt) < FRESH_MS
+  return isUp || folderSyncedRecently(formatMailboxId(mailboxPath, accountId))
 }
 
 function ask(accountId: number, look: (client: ImapFlow) => Promise<boolean>): Promise<boolean> {
@@ -81,8 +96,8 @@ async function newestMails(client: ImapFlow, path: string, since: number): Promi
   return client.fetchAll(uids.slice(-NEWEST_MAILS), items, { uid: true })
 }
 
-const isNewer = ({ internalDate }: FetchMessageObject, row: OutboxRow) =>
-  Number(new Date(internalDate ?? 0)) >= row.created_at
+const isNewer = ({ internalDate }: FetchMessageObject, since: number) =>
+  Number(new Date(internalDate ?? 0)) >= since
 
 const markOf = (mail: FetchMessageObject) => markInHeader(mail) || markOfSentMail(mail.envelope?.messageId)
 
