@@ -125,6 +125,11 @@ export const BackoffManager = {
     return remaining(outgoingBackoffStates.get(accountId)) > 0
   },
 
+  /** In a row. */
+  sendFailures(accountId: number): number {
+    return outgoingBackoffStates.get(accountId)?.consecutiveFailures ?? 0
+  },
+
   clearSendBackoff(accountId: number): void {
     outgoingBackoffStates.delete(accountId)
   },

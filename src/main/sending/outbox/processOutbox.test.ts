@@ -374,6 +374,25 @@ test('a mail leaves while no incoming server answers, and rests while no outgoin
   assert.deepEqual([states(), world.sent('outbox:changed').length], [['pending 0'], told])
 })
 
+test('a mail whose outgoing server stays out of reach while others answer says so', async t => {
+  const account = await addSendingAccount(world, t)
+  const outgoing_server = 'smtp.misspelt.invalid'
+  createOrUpdate({ ...getStoredCredentialsForMailAccount(account.id), outgoing_server })
+  addToOutbox(account.mail())
+  let ahead = 0
+  const { now } = Date
+  t.mock.method(Date, 'now', () => now() + ahead)
+  const reasons = []
+  for (const _ of [1, 2, 3, 4]) {
+    await processOutbox()
+    ahead += 60_000
+    reasons.push(getOutboxItems()[0]!.last_error)
+  }
+  assert.deepEqual(reasons.slice(0, 3), [null, null, null])
+  assert.match(reasons[3]!, /smtp\.misspelt\.invalid cannot be reached/)
+  assert.deepEqual(states(), ['pending 0'])
+})
+
 test('mails that wait for a server that is slow or down hold back no other account', async t => {
   const slow = await addSendingAccount(world, t)
   const down = await addSendingAccount(world, t)

@@ -8,6 +8,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import type { CalendarReplyPayload } from '../calendarReplies.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
@@ -57,6 +58,9 @@ const PUT_BACK_UNCHARGED = `
 const cutOffs = new Map<number, number>()
 /** More often, the mail is the reason: too long for the line or the server, or for too many. */
 const CUT_OFFS_BY_CHANCE = 3
+
+/** A server that is away for longer, while others answer, may be misspelt. */
+const FAILURES_BY_CHANCE = 3
 
 /** By the ids of mails that may have left unheard: how often their account did not tell. */
 const unanswered = new Map<number, number>()
@@ -207,9 +211,7 @@ export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' |
     refusal,
     obstacle,
     rejectedRecipients = [],
-  }: FailedSend = breaksTheLine(row, result)
-    ? { ok: false, error: t('outboxPanel.error.breaksLine'), obstacle: 'put-off' }
-    : result
+  }: FailedSend = withCause(row, result)
   if (refusal) {
     putBack(row, signInMarker(refusal.cause))
     if (refusal.gateWasNew && refusal.cause === 'auth-rejected') announcePause(row.mail_account_id, error)
@@ -228,6 +230,20 @@ export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' |
   else if (obstacle !== 'quit') BackoffManager.recordSendFailure(row.mail_account_id, error)
   if (isByServer && row.last_error !== error) announceRefusal(row, error)
   return 'kept'
+}
+
+/** What looks like a network failure may have another reason, which the user can mend. */
+function withCause(row: OutboxRow, result: FailedSend): FailedSend {
+  if (breaksTheLine(row, result))
+    return { ok: false, error: t('outboxPanel.error.breaksLine'), obstacle: 'put-off' }
+  const { mail_account_id: accountId } = row
+  const isServerGone =
+    result.obstacle === 'line' &&
+    networkMonitor.isOnline &&
+    BackoffManager.sendFailures(accountId) >= FAILURES_BY_CHANCE
+  if (!isServerGone) return result
+  const server = getStoredCredentialsForMailAccount(accountId)?.outgoing_server ?? ''
+  return { ok: false, error: t('outboxPanel.error.outgoingUnreachable', { server }), obstacle: 'unasked' }
 }
 
 /** Answers to invitations are short, and keep their order. */
