@@ -30,6 +30,8 @@ import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
 import { loadInlinePictures } from '#pages/reading/frame/inlinePictures.ts'
 import {
   EMPTY_LINE,
@@ -99,12 +101,19 @@ function senderOfNewMail(accountId: number | undefined): string {
 
 const defaultSignature = (from: string) => signatureHtml(identityOf(from)?.signatureId ?? null)
 
+/** Of a mail that the user wrote, perhaps on another computer, which may know more aliases. */
 function senderWith(sender: AddressEntry | undefined, accountId: number): string {
   const [accounts, address] = [sendingAccounts.value, sender?.address]
-  const selection =
-    fromSelectionForAddress(address, accounts, aliases.value, accountId, sender?.name) ??
-    fromSelectionValueForAccount(accountId)
-  return identityOf(selection) ? selection : senderOfNewMail(accountId)
+  const known = fromSelectionForAddress(address, accounts, aliases.value, accountId, sender?.name)
+  if (known && identityOf(known)) return known
+  if (address)
+    useToast().add({
+      type: 'warning',
+      message: t('compose.window.otherSender', { address }),
+      timeoutMs: 0,
+    })
+  const ofAccount = fromSelectionValueForAccount(accountId)
+  return identityOf(ofAccount) ? ofAccount : senderOfNewMail(accountId)
 }
 
 async function fromSourceMail({

@@ -101,6 +101,22 @@ test('a mail that is taken up again keeps its sender, all who get the answers, a
   await page.close()
 })
 
+test('a draft from an address that only another computer knows says that its sender has changed', async () => {
+  const mail_from = [{ name: '', address: 'tips@studio.example' }]
+  const page = await pages.open({
+    route: 'compose-mail',
+    answers: {
+      ...calmAnswers([accountRecord(1, 'Studio')]),
+      'get-mail-for-mailpid': () =>
+        new Mail({ pid: 2, mail_account_id: 1, date: 1, mail_body: 'Hello', mail_from }),
+      'get-draft-attachments-for-prefill': () => [],
+    },
+  })
+  await page.push('init-compose-mail-data', { type: 'editdraft', mailPid: 2, mailAccountId: 1 })
+  await page.until(`document.body.innerText.includes('written as tips@studio.example')`)
+  await page.close()
+})
+
 test('a text that names its sender, and a meeting in his name, hold on to him', async () => {
   const alias = { id: 7, mail_account_id: 2, email_address: 'office@home.example', display_name: null }
   const meetings = { provider: 'zoom', is_provider_default: 0, linked_mail_account_id: null } as const
