@@ -111,7 +111,7 @@ async function sendFromOutbox(
     }
     // This also tells the user, in the window's place. The row may name only the last recipients by now.
     const { to: to_addresses, cc: cc_addresses = [], bcc: bcc_addresses = [] } = mail
-    settleAttempt({ ...row, to_addresses, cc_addresses, bcc_addresses }, result)
+    settleAttempt({ ...row, to_addresses, cc_addresses, bcc_addresses, named_json: null }, result)
     return { ok: true, queued: true, outboxId }
   }
   // The window still has the mail, and tells why it did not leave. During a quit nobody would read that.

@@ -1101,8 +1101,8 @@ test('the user hears who did not get a mail, and that it has left while the outb
     id: 7,
     subject: 'Offer',
     status: 'pending',
-    to_addresses: ['bob@example.test'],
-    last_error: 'refused:bob@example.test (450 Later)',
+    to_addresses: ['ann@example.test', 'bob@example.test'],
+    last_error: 'refused:ann@example.test, bob@example.test',
   } as OutboxItem
   const page = await openWith(t, mailsUpTo(1), {
     'network:status': () => ({ isOnline: false, lastCheck: 0 }),
@@ -1111,6 +1111,9 @@ test('the user hears who did not get a mail, and that it has left while the outb
     'outbox:delete': () => ({ ok: false }),
   })
   const refusal = '“Offer” did not reach everyone. Refused: bob@example.test (450 Later)'
+  await page.until(`document.querySelector('.toast')?.innerText.includes('ann@')`)
+  mail.last_error = 'refused:bob@example.test (450 Later)'
+  await page.push('outbox:changed', { pending: 1, failed: 0 })
   await page.until(`document.querySelector('.toast')?.innerText.includes(${JSON.stringify(refusal)})`)
   await page.click('button', 'Offline, 1 change waiting')
   await page.until(`document.querySelector('.outbox-row')?.innerText.includes(${JSON.stringify(refusal)})`)

@@ -36,6 +36,8 @@ export function announceDelivery(
       message: t('outboxPanel.toast.sentMessage', { subject }),
     })
   }
+  // The first ones may be awaited already, and a new reminder would end that.
+  if (row.named_json) return
   const mail = {
     mail_account_id: row.mail_account_id,
     subject: row.subject ?? '',

@@ -142,7 +142,7 @@ test('a mail whose acceptance was not heard of leaves once where the server file
     await isSent.promise
     lock.release()
   }
-  const syncing = withImapClient(account.id, holdInbox, assert.fail)
+  const syncing = withImapClient(account.id, holdInbox, () => assert.fail())
   assert.equal(await processOutbox(), 1)
   isSent.resolve()
   await syncing
@@ -319,6 +319,7 @@ test('a mail stays in the outbox for those whom the server refuses, and only the
   const cc = ['cem@example.org']
   addToOutbox(account.mail({ to, cc, bcc: ['eve@example.org'], draftPid: pid, attachments }))
   assert.deepEqual([await processOutbox(), await processOutbox()], [1, 0])
+  const offers = world.sent('followup-suggest-after-send').length
   const [row] = getOutboxItems()
   assert.partialDeepStrictEqual(row, {
     ...{ status: 'pending', attempts: 0, draft_pid: null },
@@ -328,6 +329,7 @@ test('a mail stays in the outbox for those whom the server refuses, and only the
   account.smtp.accept()
   outboxRequests['outbox:retry'](event, row!.id)
   await until(() => states().length === 0)
+  assert.equal(world.sent('followup-suggest-after-send').length, offers)
   assert.deepEqual(
     account.smtp.received.map(mail => mail.to),
     [['ann@example.org', 'cem@example.org', 'eve@example.org'], ['Bob@bücher.example']],
@@ -340,7 +342,12 @@ test('a mail stays in the outbox for those whom the server refuses, and only the
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
 })
 
-for (const end of ['', 'the line breaks in between', 'the app is killed in between', 'the app is killed then'])
+for (const end of [
+  '',
+  'the line breaks in between',
+  'the app is killed in between',
+  'the app is killed then',
+])
   test(`a server that takes two recipients at once gets the mail again for the others${end && `, also when ${end}`}`, async t => {
     const account = await addSendingAccount(world, t)
     account.smtp.takeAtOnce(2)

@@ -206,12 +206,7 @@ function finishAccepted(row: OutboxRow, mail: OutgoingMail, messageId: string): 
 /** For a row that stands at "sending": records what came of its attempt, and tells the user. */
 export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' | 'kept' {
   if (result.ok) return finishDelivery(row, result)
-  const {
-    error,
-    refusal,
-    obstacle,
-    rejectedRecipients = [],
-  }: FailedSend = withCause(row, result)
+  const { error, refusal, obstacle, rejectedRecipients = [] }: FailedSend = withCause(row, result)
   if (refusal) {
     putBack(row, signInMarker(refusal.cause))
     if (refusal.gateWasNew && refusal.cause === 'auth-rejected') announcePause(row.mail_account_id, error)

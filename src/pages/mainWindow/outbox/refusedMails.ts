@@ -38,7 +38,7 @@ export function followRefusedMails(): void {
     for (const [key, { subject, status, last_error }] of refused) {
       const isGivenUp = status === 'failed'
       if (sheet?.id === 'outbox') withdraw(key)
-      else if (told.get(key) !== isGivenUp) {
+      else if (told.get(key) !== isGivenUp || toast.toasts.some(one => one.key === key)) {
         const named = subject || t('outboxPanel.noSubject')
         const list = refusedInMarker(last_error)
         const title = t(list ? 'compose.send_.partialTitle' : 'outboxPanel.toast.sendFailedTitle')
@@ -46,7 +46,7 @@ export function followRefusedMails(): void {
           ? t('outboxPanel.toast.partialMessage', { subject: named, list })
           : t('outboxPanel.toast.sendFailedMessage', { subject: named, error: last_error ?? '' })
         const action = { label: t('outboxPanel.title'), callback: () => openSheet('outbox') }
-        // The main process may have told of it already, without the way to mend it.
+        // The main process may have told of it already, without the way to mend it; or some have got the mail since.
         const id = toast.add({ type: list ? 'warning' : 'error', key, title, message })
         toast.update(id, { message, action, timeoutMs: 0 })
       }
