@@ -24,6 +24,8 @@ import type { OutboxRow } from './OutboxDAO.ts'
 /** Within this time after the last word of the draft, a mail is not worth the question. */
 const FRESH_MS = 60_000
 const PATIENCE_MS = 15_000
+/** For a mail that the user has just sent. */
+const SHORT_PATIENCE_MS = 3_000
 const DAY_MS = 24 * 60 * 60_000
 /** A draft's window may stand open for days, also behind a closed lid. */
 const LONGEST_OPEN_MS = 30 * DAY_MS
@@ -37,12 +39,13 @@ export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
   // The server never had it.
   if (draft?.uid === 0) return false
   const isFresh = draft !== undefined && wasHeardOf(pid, draft)
-  if (isFresh && wallAgeMs(row.created_at) < FRESH_MS) return false
+  const isNew = wallAgeMs(row.created_at) < FRESH_MS
+  if (isFresh && isNew) return false
   const since = row.created_at - (isFresh ? 0 : LONGEST_OPEN_MS)
   const accountId = draft?.accountId ?? row.mail_account_id
   const hasLeft = async (client: ImapFlow) =>
     !draft || !((await isStillThere(client, draft)) || wasChangedHere(pid, draft))
-  if (!(await ask(accountId, hasLeft))) return false
+  if (!(await ask(accountId, hasLeft, isNew ? SHORT_PATIENCE_MS : PATIENCE_MS))) return false
 
   const draftId = plainMessageId(draft?.identity ?? '')
   const wentOnIn = (id: number) => async (client: ImapFlow) => {
@@ -67,10 +70,14 @@ function wasHeardOf(pid: number, { accountId, mailboxPath }: DraftRevision): boo
   return isUp || folderSyncedRecently(formatMailboxId(mailboxPath, accountId))
 }
 
-function ask(accountId: number, look: (client: ImapFlow) => Promise<boolean>): Promise<boolean> {
+function ask(
+  accountId: number,
+  look: (client: ImapFlow) => Promise<boolean>,
+  patienceMs = PATIENCE_MS,
+): Promise<boolean> {
   return guarded(
     '[Outbox] could not look for what has become of the draft on other devices:',
-    async () => (await withTimeout(withDraftClient(accountId, look), PATIENCE_MS, () => false)) === true,
+    async () => (await withTimeout(withDraftClient(accountId, look), patienceMs, () => false)) === true,
     false,
   )
 }
