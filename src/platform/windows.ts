@@ -1,5 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises'
-import { isDeepStrictEqual } from 'node:util'
 import { appearance } from './appearance.ts'
 import { appEvents } from './browser/appState.ts'
 import { offscreenBrowser, windowBrowser } from './browser/browsers.ts'
@@ -8,18 +6,13 @@ import { diedTooOften } from './browser/deaths.ts'
 import { NoWindowsError } from './browser/launch.ts'
 import { leaveWithoutWindows } from './browser/lifecycle.ts'
 import { type PageTarget, setTimeZoneOf } from './browser/pageTarget.ts'
-import type { BrowserBounds } from './browser/protocol.ts'
 import { ShellPage } from './browser/shellPage.ts'
 import { endWhenStuck } from './browser/stuckPages.ts'
-import { displays, readDisplays, roomIn } from './displays.ts'
+import { displays, readDisplays } from './displays.ts'
 import { Emitter, preventable } from './emitter.ts'
 import type { ShellReport } from './page/reports.ts'
 import type { AppWindow, Rectangle, Unsubscribe, WindowEvents, WindowOptions, Windows } from './types.ts'
-
-type WindowState = BrowserBounds['windowState']
-
-const STATE_CHANGES_WITHIN_MS = 500
-const STATE_CHECK_MS = 50
+import { WindowPlace } from './windowPlace.ts'
 
 const open = new Set<ShellWindow>()
 /** Those that are prepared and have not appeared yet. */
@@ -33,15 +26,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   readonly isOffscreen: boolean
   readonly #options: WindowOptions
   #target: PageTarget | null = null
-  #bounds: Rectangle
-  #normalBounds: Rectangle
-  /** The normal bounds from before the changes that are going on until `#changesUntil`. */
-  #restingBounds: Rectangle
-  #changesUntil = 0
-  #state: WindowState = 'normal'
-  /** Changes of place and state, one after the other; the first waits for the window to be there. */
-  #changes: Promise<void>
-  readonly #opened = Promise.withResolvers<void>()
+  readonly #place: WindowPlace
   #isShown: boolean
   #isFocused = false
   #isClosable: boolean
@@ -49,18 +34,17 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   #hasPainted = false
   #title: string
   #backgroundColor: string | undefined
-  #corrected = ''
-  #lastChange = 0
 
   constructor(options: WindowOptions) {
     super()
     this.#options = options
     this.isOffscreen = options.page?.offscreen === true
     this.parent = (options.parent as ShellWindow | undefined) ?? null
-    this.#bounds = placeOf(options)
-    this.#normalBounds = this.#bounds
-    this.#restingBounds = this.#bounds
-    this.#changes = this.#opened.promise
+    const placedTarget = () => (this.isOffscreen || this.#isDestroyed ? null : this.#target)
+    this.#place = new WindowPlace(options, placedTarget, event => {
+      this.emit(event)
+      if (event === 'restore') this.#noteShown()
+    })
     this.#isShown = options.show !== false
     this.#isClosable = options.closable !== false
     this.#title = options.title ?? ''
@@ -78,13 +62,13 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     page.onUnplacedLoad = () => {}
     // A page can't open a window with a file in it.
     const url = page.address.startsWith('file:') ? 'about:blank' : page.address
-    const stateBefore = this.#state
+    const stateBefore = this.#place.state
     const prepared = this.#target ?? undefined
     this.#target = null
     const host = this.isOffscreen ? offscreenBrowser : windowBrowser
     try {
       if (!this.isOffscreen && displays.all().length === 0) await this.#placeAnew()
-      const { x, y, width, height } = this.#normalBounds
+      const { x, y, width, height } = this.#place.normalBounds
       this.#target = await host.open({
         url,
         takesFirstWindow: page.preferences.bridge === 'app',
@@ -106,8 +90,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     }
     if (this.#isDestroyed) return this.#closeTarget()
     if (page.address !== url) void page.navigate()
-    await this.#settle(stateBefore)
-    this.#opened.resolve()
+    await this.#place.settle(stateBefore)
   }
 
   /** Loads the page ahead of the window. False when the browser does not do that. */
@@ -151,8 +134,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     await windowBrowser.start()
     const [target] = windowBrowser.targets
     if (target) await readDisplays(target)
-    this.#bounds = placeOf(this.#options)
-    this.#normalBounds = this.#bounds
+    this.#place.choose()
   }
 
   override on<K extends keyof WindowEvents>(
@@ -192,7 +174,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   focus(): void {
-    void this.#enqueue(target => target.call('Page.bringToFront'))
+    this.#place.enqueue(target => target.call('Page.bringToFront'))
   }
 
   close(): void {
@@ -227,57 +209,48 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   isMinimized(): boolean {
-    return this.#state === 'minimized'
+    return this.#place.state === 'minimized'
   }
 
   isMaximized(): boolean {
-    return this.#state === 'maximized'
+    return this.#place.state === 'maximized'
   }
 
   isFullScreen(): boolean {
-    return this.#state === 'fullscreen'
+    return this.#place.state === 'fullscreen'
   }
 
   minimize(): void {
-    this.#changeState(() => 'minimized')
+    this.#place.changeState(() => 'minimized')
   }
 
   maximize(): void {
-    this.#changeState(() => 'maximized')
+    this.#place.changeState(() => 'maximized')
   }
 
   unmaximize(): void {
-    this.#changeState(state => (state === 'maximized' ? 'normal' : state))
+    this.#place.changeState(state => (state === 'maximized' ? 'normal' : state))
   }
 
   restore(): void {
-    this.#changeState(state => (state === 'minimized' ? 'normal' : state))
+    this.#place.changeState(state => (state === 'minimized' ? 'normal' : state))
   }
 
   setFullScreen(fullScreen: boolean): void {
-    this.#changeState(state => (fullScreen ? 'fullscreen' : state === 'fullscreen' ? 'normal' : state))
+    this.#place.changeState(state => (fullScreen ? 'fullscreen' : state === 'fullscreen' ? 'normal' : state))
   }
 
   getBounds(): Rectangle {
-    return { ...this.#bounds }
+    return this.#place.bounds
   }
 
   getNormalBounds(): Rectangle {
-    return { ...this.#normalBounds }
+    return this.#place.normalBounds
   }
 
   setBounds(bounds: Partial<Rectangle>): void {
-    if (waiting.has(this)) this.#bounds = placeOf({ ...this.#options, ...bounds })
-    else this.#bounds = { ...this.#bounds, ...bounds }
-    this.#normalBounds = this.#bounds
-    if (waiting.has(this)) return
-    this.#changesUntil = 0
-    const { x: left, y: top, width, height } = this.#bounds
-    void this.#enqueue(async target => {
-      if (this.#state !== 'normal') await setBounds(target, { windowState: 'normal' })
-      await setBounds(target, { left, top, width, height })
-      await this.#readBounds()
-    })
+    if (waiting.has(this)) this.#place.choose(bounds)
+    else this.#place.move(bounds)
   }
 
   setTitle(title: string): void {
@@ -339,7 +312,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
 
   #takeReport(report: ShellReport): void {
     if (report.kind === 'focus') this.#noteFocus(report.focused)
-    if (report.kind === 'moved') void this.#followChange()
+    if (report.kind === 'moved') void this.#place.followChange()
     if (report.kind === 'appearance') appearance.note(report.isDark)
   }
 
@@ -408,125 +381,6 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
     this.page.onUnplacedLoad = () => void this.open()
     this.#losePage('killed', connection)
   }
-
-  // ── Place and size ──
-
-  #enqueue(change: (target: PageTarget) => Promise<unknown>): Promise<void> {
-    this.#changes = this.#changes.then(async () => {
-      if (this.#target && !this.isOffscreen) await change(this.#target)
-    })
-    // The window may be closed meanwhile.
-    this.#changes = this.#changes.catch(() => {})
-    return this.#changes
-  }
-
-  #changeState(next: (state: WindowState) => WindowState): void {
-    void this.#enqueue(async target => {
-      await this.#readBounds()
-      const before = this.#state
-      const windowState = next(before)
-      if (windowState === before) return
-      // The browser knows no way from one of the other states to the next.
-      if (before !== 'normal' && windowState !== 'normal') await setBounds(target, { windowState: 'normal' })
-      await setBounds(target, { windowState })
-      await this.#awaitState(windowState)
-    })
-  }
-
-  /** The window manager changes the state in its own time, or not at all. */
-  async #awaitState(wanted: WindowState): Promise<void> {
-    for (let waited = 0; waited < STATE_CHANGES_WITHIN_MS; waited += STATE_CHECK_MS) {
-      await this.#readBounds()
-      if (this.#state === wanted || this.#isDestroyed) return
-      await delay(STATE_CHECK_MS)
-    }
-  }
-
-  /** The page notices a change of state before the window manager is done with it. */
-  async #followChange(): Promise<void> {
-    const change = ++this.#lastChange
-    for (const pause of [0, STATE_CHECK_MS, STATE_CHANGES_WITHIN_MS, 2 * STATE_CHANGES_WITHIN_MS]) {
-      await delay(pause)
-      if (change !== this.#lastChange) return
-      await this.#readBounds()
-    }
-  }
-
-  /** Brings a window that has just opened to its place, when the browser chose another. */
-  async #settle(state: WindowState): Promise<void> {
-    const target = this.#target
-    if (!target || this.isOffscreen) return
-    const { x: left, y: top, width, height } = this.#normalBounds
-    try {
-      const opened = await boundsOf(target)
-      const isPlaced =
-        opened.left === left && opened.top === top && opened.width === width && opened.height === height
-      if (opened.windowState === 'normal' && !isPlaced) await setBounds(target, { left, top, width, height })
-      if (state !== 'normal' && state !== opened.windowState) await setBounds(target, { windowState: state })
-      this.#take(await boundsOf(target))
-    } catch {
-      // The window is closed.
-    }
-  }
-
-  async #readBounds(): Promise<void> {
-    const target = this.#target
-    if (!target || this.isOffscreen) return
-    const bounds = await boundsOf(target).catch(() => null)
-    if (!bounds || this.#isDestroyed) return
-    const before = { ...this.#bounds, state: this.#state }
-    this.#take(bounds)
-    this.#announceChanges(before)
-    this.#keepWithinLimits()
-  }
-
-  #take({ left: x, top: y, width, height, windowState }: BrowserBounds): void {
-    this.#bounds = { x, y, width, height }
-    // A window grows before its state says that it is maximized.
-    const isGrowing =
-      windowState !== 'normal' && this.#state === 'normal' && performance.now() < this.#changesUntil
-    if (isGrowing) this.#normalBounds = this.#restingBounds
-    this.#state = windowState
-    if (windowState === 'normal') this.#noteNormalBounds()
-  }
-
-  #noteNormalBounds(): void {
-    if (isDeepStrictEqual(this.#bounds, this.#normalBounds)) return
-    if (performance.now() > this.#changesUntil) this.#restingBounds = this.#normalBounds
-    this.#changesUntil = performance.now() + STATE_CHANGES_WITHIN_MS
-    this.#normalBounds = this.#bounds
-  }
-
-  #announceChanges(before: Rectangle & { state: WindowState }): void {
-    const { x, y, width, height } = this.#bounds
-    if (this.#state !== before.state) {
-      if (this.#state === 'minimized') this.emit('minimize')
-      if (before.state === 'minimized') {
-        this.emit('restore')
-        this.#noteShown()
-      }
-      if (this.#state === 'maximized') this.emit('maximize')
-      if (before.state === 'maximized') this.emit('unmaximize')
-    }
-    if (width !== before.width || height !== before.height) this.emit('resize')
-    if (x !== before.x || y !== before.y) this.emit('move')
-  }
-
-  /** The browser knows no smallest size of its own. */
-  #keepWithinLimits(): void {
-    if (this.#state !== 'normal') return
-    const { minWidth = 0, minHeight = 0, resizable = true } = this.#options
-    const { width, height } = this.#bounds
-    const fixed = placeOf(this.#options)
-    const allowed = resizable
-      ? { width: Math.max(width, minWidth), height: Math.max(height, minHeight) }
-      : { width: fixed.width, height: fixed.height }
-    const correction = `${width}x${height}`
-    // A window manager may insist on its own size.
-    if ((allowed.width === width && allowed.height === height) || correction === this.#corrected) return
-    this.#corrected = correction
-    this.setBounds(allowed)
-  }
 }
 
 export const windows: Windows = {
@@ -555,46 +409,4 @@ export const windows: Windows = {
 /** One that is hidden holds its parent up no longer. */
 function modalChildOf(parent: AppWindow): ShellWindow | null {
   return [...open].find(window => window.parent === parent && window.modal && window.isVisible()) ?? null
-}
-
-async function boundsOf({ connection, targetId }: PageTarget): Promise<BrowserBounds> {
-  const { bounds } = await connection.call<{ bounds: BrowserBounds }>('Browser.getWindowForTarget', {
-    targetId,
-  })
-  return bounds
-}
-
-async function setBounds(
-  { connection, targetId }: PageTarget,
-  bounds: Partial<BrowserBounds>,
-): Promise<void> {
-  const { windowId } = await connection.call<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
-  await connection.call('Browser.setWindowBounds', { windowId, bounds })
-}
-
-/** Without a place of its own, a window opens in the middle of the screen, and no larger than that. */
-function placeOf({
-  x,
-  y,
-  width = 800,
-  height = 600,
-  minWidth = 0,
-  minHeight = 0,
-  page,
-}: WindowOptions): Rectangle {
-  const [display] = displays.all()
-  if (!display || page?.offscreen) return { x: x ?? 0, y: y ?? 0, width, height }
-  const room = roomIn(display.workArea)
-  const size =
-    x === undefined && y === undefined
-      ? {
-          width: Math.max(Math.min(width, room.width), minWidth),
-          height: Math.max(Math.min(height, room.height), minHeight),
-        }
-      : { width, height }
-  return {
-    x: x ?? Math.round(room.x + Math.max(0, room.width - size.width) / 2),
-    y: y ?? Math.round(room.y + Math.max(0, room.height - size.height) / 2),
-    ...size,
-  }
 }
