@@ -198,7 +198,8 @@ export const mailActionRequests: Subsystem<ActionRequests>['requests'] = {
       mails.refusedPids.length === 0
     )
   },
-  'empty-special-folders': (_event, role, mailboxId) => emptySpecialFolders(role, mailboxId),
+  'empty-special-folders': (_event, role, mailboxId, newestPid) =>
+    emptySpecialFolders(role, mailboxId, newestPid),
   'mail:clear-deleted-mark': (_event, pid) =>
     guarded('mail:clear-deleted-mark failed:', () => clearDeletedMark(pid), 'failed' as const),
 }

@@ -153,7 +153,11 @@ export interface ActionRequests {
   ) => LocalTransferResult
   'delete-messages-from-mailbox': (pids: number[], uids: number[], accountId: number, path: string) => boolean
   /** Without a folder, that of every account. */
-  'empty-special-folders': (role: EmptyFolderRole, mailboxId: string | null) => { results: EmptiedFolder[] }
+  'empty-special-folders': (
+    role: EmptyFolderRole,
+    mailboxId: string | null,
+    newestPid?: number,
+  ) => { results: EmptiedFolder[] }
   'mail:clear-deleted-mark': (pid: number) => DeletedMarkAnswer
 }
 

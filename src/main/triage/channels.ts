@@ -169,6 +169,8 @@ export interface BulkScopeRequest {
   target?: BulkTarget | null
   filterTab?: string
   grouping?: ListGrouping
+  /** What has come since the user was asked, he has not seen: rows above this one are left alone. */
+  newestPid?: number
   /** Mails of a "trash" job that are in Trash already are deleted for good. */
   deleteInTrash?: boolean
   markAsReadFirst?: boolean
@@ -261,6 +263,7 @@ export interface TriageRequests {
   /** Mails, or conversations in a grouped list. */
   'bulk-scope-action:count': (scope: BulkScope, filterTab?: string, grouping?: ListGrouping) => number
   'bulk-scope-action:count-in-trash': (scope: BulkScope, filterTab?: string) => number
+  'bulk-scope-action:newest-pid': () => number
   /** Answers when the job has ended. */
   'bulk-scope-action:run': (request: BulkScopeRequest) => BulkJobAnswer
   'bulk-scope-action:cancel': (jobId: string) => { ok: boolean }

@@ -32,6 +32,8 @@ export interface WholeView {
   grouping?: BulkScopeGrouping
   /** Counts rows, which are conversations in a grouped list. */
   count: number
+  /** The newest of all mails when they were counted. */
+  newestPid: number
   /** For what cannot be done as one job; of a very large view these are the first. */
   loadRows(): Promise<CommandTarget>
   /** For a view that goes on showing what was deleted: the next key would delete that for good. */

@@ -26,7 +26,7 @@ export async function runOnWholeView(
   folder?: FolderRecord,
 ): Promise<void> {
   const { emailAPI } = window
-  const { scope, filterTab, grouping } = view
+  const { scope, filterTab, grouping, newestPid } = view
   const inTrash = action === 'trash' ? await countInTrash(view) : 0
   if (!(await isWanted(view, action, inTrash))) return
   forgetUndoSteps()
@@ -54,6 +54,7 @@ export async function runOnWholeView(
       action,
       filterTab,
       grouping,
+      newestPid,
       target: folder && { toMailAccountId: folder.mail_account_id, toMailboxPath: folder.path },
       deleteInTrash: inTrash > 0,
       markAsReadFirst:

@@ -763,6 +763,7 @@ test('a color that is being written outlasts a reload, and goes when the write f
 async function openWithAllSelected(t: TestContext, answers: Answers = {}) {
   const page = await openWith(t, mailsUpTo(300), {
     'bulk-scope-action:count': () => 300,
+    'bulk-scope-action:newest-pid': () => 301,
     'bulk-scope-action:run': ({ jobId }) => ({ jobId, total: 300, done: 300, failed: 0, cancelled: false }),
     ...answers,
   })
@@ -781,6 +782,7 @@ test('everything in a view goes as one job', async t => {
     scope: { kind: 'virtual', specialUse: 'inbox' },
     action: 'archive',
     grouping: { mode: 'thread' },
+    newestPid: 301,
   })
   await page.until('document.body.innerText.includes("300 of 300 emails done")')
 })

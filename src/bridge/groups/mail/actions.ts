@@ -36,8 +36,8 @@ export function actionsBridge({ request, subscription, allow }: Calls) {
       return deleteMessages(pids, uids, Number(accountId), String(Array.isArray(paths) ? paths[0] : paths))
     },
 
-    emptySpecialFolders: (role: EmptyFolderRole, mailboxId?: string | null) =>
-      emptyFolders(role, mailboxId ?? null),
+    emptySpecialFolders: (role: EmptyFolderRole, mailboxId?: string | null, newestPid?: number) =>
+      emptyFolders(role, mailboxId ?? null, newestPid),
     setMailsAsSeenOrUnseen: request('set-mails-as-seen-or-unseen'),
     markAllAsReadInMailbox: request('mark-all-as-read-in-mailbox'),
     markAllAsReadInAllInboxes: request('mark-all-as-read-in-all-inboxes'),

@@ -33,6 +33,7 @@ export function triageBridge({ request, subscription, allow }: Calls) {
 
       bulkScopeCount: request('bulk-scope-action:count'),
       bulkScopeCountInTrash: request('bulk-scope-action:count-in-trash'),
+      bulkScopeNewestPid: request('bulk-scope-action:newest-pid'),
       bulkScopeRun: request('bulk-scope-action:run'),
       bulkScopeCancel: request('bulk-scope-action:cancel'),
       onBulkScopeProgress: subscription('bulk-scope-action-progress'),

@@ -10,7 +10,7 @@ import { ask } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { whileOffline } from '#test/tagging.ts'
 import { cancelBulkScopeAction, runBulkRefsJob } from './bulkJob.ts'
-import { runBulkScopeAction } from './bulkRequests.ts'
+import { bulkRequests, runBulkScopeAction } from './bulkRequests.ts'
 import type { ChunkOutcome } from './bulkWork.ts'
 import {
   collectScopeMailRefs,
@@ -83,6 +83,24 @@ test('mails that are in Trash already are deleted only when the request says so'
     deleted: 2,
   })
   assert.deepEqual(await counts('INBOX', 'Trash'), [1, 0])
+})
+
+test('a job over a whole view leaves alone what has come since the user was asked', async () => {
+  const { account, counts } = await accountWith({ INBOX: [[], ['\\Seen']], Trash: [[]] })
+  const newestPid = bulkRequests['bulk-scope-action:newest-pid']()
+  // Another device throws one mail away, and an answer to the other one brings their conversation into the tab.
+  await (await account.other('INBOX')).messageMove('1', 'Trash')
+  const answered = `<${account.rows('INBOX')[1]!.message_id}>`
+  await account.append('INBOX', testMail({ headers: { 'In-Reply-To': answered } }))
+  await account.sync()
+  const grouping = { mode: 'thread' as const, senderEmails: [] }
+  const remove = (path: string, filterTab: string) => {
+    const scope = { kind: 'mailbox', mailboxId: account.mailboxId(path) } as const
+    return run({ scope, filterTab, grouping, newestPid, action: 'trash', deleteInTrash: true })
+  }
+  assert.partialDeepStrictEqual(await remove('Trash', 'all'), { total: 1, deleted: 1 })
+  assert.partialDeepStrictEqual(await remove('INBOX', 'unread'), { total: 0 })
+  assert.deepEqual(await counts('INBOX', 'Trash'), [2, 1])
 })
 
 test('a mail that is deleted while its job waits for it makes no failure of the others', async () => {

@@ -1,4 +1,5 @@
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { newestPid } from '#main/queue/copiedSources.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type {
   BulkJobAnswer,
@@ -32,6 +33,7 @@ export const bulkRequests = {
   },
   'bulk-scope-action:count-in-trash': (_event, scope, filterTab) =>
     isValidBulkScope(scope) ? countScopeMailsInTrash(scope, filterTab) : 0,
+  'bulk-scope-action:newest-pid': newestPid,
   'bulk-scope-action:run': (_event, request) => runBulkScopeAction(request),
   'bulk-scope-action:cancel': (_event, jobId) => cancelBulkScopeAction(String(jobId ?? '')),
 } satisfies Handlers
@@ -52,7 +54,7 @@ export async function runBulkScopeAction(request: BulkScopeRequest): Promise<Bul
     deleteInTrash: action === 'trash' && request.deleteInTrash === true,
     markAsReadFirst: MOVES_MARKING_READ.includes(action) && request.markAsReadFirst === true,
     async collect() {
-      const refs = await collectScopeMailRefs(scope, filterTab, action, grouping)
+      const refs = await collectScopeMailRefs(scope, filterTab, action, grouping, request.newestPid)
       if (action === 'seen' || action === 'unseen') return refs
       return withRowsInInbox(grouping ? leaveStayingMails(refs, action) : refs)
     },

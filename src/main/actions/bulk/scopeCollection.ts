@@ -40,15 +40,25 @@ interface View {
   params: Record<string, unknown>
 }
 
-/** With a grouping, every conversation that has a mail in the tab is taken with all its mails in the view. */
+/**
+ * With a grouping, every conversation that has a mail in the tab is taken with all its mails in the view. Rows above
+ * `newestPid` are left out.
+ */
 export async function collectScopeMailRefs(
   scope: BulkScope,
   filterTab = 'all',
   action?: BulkAction,
   grouping?: BulkScopeGrouping | null,
+  newestPid?: number,
 ): Promise<ScopeMailRef[]> {
-  const view = await viewOf(scope)
-  if (!view) return []
+  const whole = await viewOf(scope)
+  if (!whole) return []
+  const view = newestPid
+    ? {
+        conditions: [...whole.conditions, '+m.pid <= @newestPid'],
+        params: { ...whole.params, newestPid },
+      }
+    : whole
   const toChange = tabCondition(action === 'seen' ? 'unread' : action === 'unseen' ? 'read' : 'all')
   if (!grouping || scope.kind === 'sender') {
     const sql = `SELECT ${REF_COLUMNS_SQL} ${fromWhere(view, [...tabCondition(filterTab), ...toChange])}`

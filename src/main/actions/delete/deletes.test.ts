@@ -8,6 +8,7 @@ import { RELEASE_UID } from '#main/localCopy/folders/releasedUids.ts'
 import { markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { extractUidReplayTargets } from '#main/localCopy/queue/uidHandover.ts'
+import { newestPid } from '#main/queue/copiedSources.ts'
 import { emptyReplayResult } from '#main/queue/replay/replayResult.ts'
 import { completeActionWithUidHandover } from '#main/queue/run/completeAction.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
@@ -158,6 +159,17 @@ test('emptying takes Trash and Junk only, and its notice names the account that 
   assert.deepEqual(world.sent('special-folders-emptied'), [{ mailboxIds: [good.mailboxId('Trash')] }])
   await assertFolder(good, 'Trash', '')
   await assertFolder(bad, 'Trash', 'c')
+})
+
+test('emptying the trash spares what has come into it since the user was asked', async () => {
+  const account = await accountWithMails(world, 'seen mistake')
+  const [pids, uids, ids, , paths] = selection(account, 'INBOX', 'seen')
+  await ask('move-messages-to-trash-mailbox', pids, uids, ids, account.id, paths)
+  const newest = newestPid()
+  await (await account.other('INBOX')).messageMove('1:*', 'Trash')
+  await account.sync()
+  await emptySpecialFolders('trash', account.mailboxId('Trash'), newest)
+  await assertFolder(account, 'Trash', 'mistake')
 })
 
 test('a mail that is on its way out of the trash stays when the trash is emptied, which is no failure', async () => {

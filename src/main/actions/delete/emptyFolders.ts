@@ -17,17 +17,19 @@ type Target = Pick<MailboxRow, 'id' | 'mail_account_id' | 'path'>
 
 /**
  * Deletes every mail of one Trash or Junk folder, or of all those that the combined folder shows. Throws, before any
- * mail is touched, for anything else.
+ * mail is touched, for anything else. Rows above `newestPid` stay: they have come since the user was asked.
  */
 export async function emptySpecialFolders(
   role: EmptyFolderRole,
   mailboxId?: string | null,
+  newestPid = Number.MAX_SAFE_INTEGER,
 ): Promise<{ results: EmptiedFolder[] }> {
   if (!isEmptyFolderRole(role))
     throw new Error(`emptySpecialFolders: not a folder role that can be emptied: ${role}`)
   const byAccount = Map.groupBy(emptyTargets(role, mailboxId), folder => folder.mail_account_id)
   // The accounts side by side, so that a slow server delays no other.
-  const results = (await Promise.all(Array.from(byAccount.values(), emptyInTurn))).flat()
+  const emptying = Array.from(byAccount.values(), folders => emptyInTurn(folders, newestPid))
+  const results = (await Promise.all(emptying)).flat()
   if (results.some(folder => folder.count > 0)) {
     broadcast('refresh-all-mail-data-from-db', { reloadMailList: true })
     broadcast('sidebar-counts-changed')
@@ -43,14 +45,14 @@ function emptyTargets(role: EmptyFolderRole, mailboxId?: string | null): Target[
   return [folder]
 }
 
-async function emptyInTurn(folders: Target[]): Promise<EmptiedFolder[]> {
+async function emptyInTurn(folders: Target[], newestPid: number): Promise<EmptiedFolder[]> {
   const results: EmptiedFolder[] = []
   for (const folder of folders) {
     const { id: mailboxId, mail_account_id: accountId } = folder
     const failed = { outcome: 'failed', count: 0 } as const
     const result = await guarded(
       `emptySpecialFolders: emptying ${mailboxId} failed`,
-      () => emptyFolder(folder),
+      () => emptyFolder(folder, newestPid),
       failed,
     )
     results.push({ accountId, accountName: accountNameOf(accountId), mailboxId, ...result })
@@ -58,15 +60,16 @@ async function emptyInTurn(folders: Target[]): Promise<EmptiedFolder[]> {
   return results
 }
 
-async function emptyFolder({
-  id,
-  mail_account_id: accountId,
-  path,
-}: Target): Promise<Pick<EmptiedFolder, 'outcome' | 'count'>> {
+async function emptyFolder(
+  { id, mail_account_id: accountId, path }: Target,
+  newestPid: number,
+): Promise<Pick<EmptiedFolder, 'outcome' | 'count'>> {
   if (networkMonitor.isOnline && isSignInPaused(accountId)) return { outcome: 'sign-in', count: 0 }
   const mails = db
-    .prepare<[string], { pid: number; uid: number }>('SELECT pid, uid FROM mails WHERE mailbox_id = ?')
-    .all(id)
+    .prepare<[string, number], { pid: number; uid: number }>(
+      'SELECT pid, uid FROM mails WHERE mailbox_id = ? AND +pid <= ?',
+    )
+    .all(id, newestPid)
   const count = mails.length
   if (count === 0) return { outcome: 'emptied', count }
   const outcome = await deleteMessagesFromMailboxWithOutcome(pidsOf(mails), uidsOf(mails), accountId, path, {

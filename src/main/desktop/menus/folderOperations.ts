@@ -14,6 +14,7 @@ import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { type MessageKey, type MessageParams, t } from '#main/i18n/mainI18n.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { newestPid } from '#main/queue/copiedSources.ts'
 import type { Toast } from '#main/runtime/channels.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { FolderMenuRequest } from '../channels.ts'
@@ -152,6 +153,7 @@ async function purge(
 
 export async function emptyFolderFromMenu(role: EmptyFolderRole, mailboxId: string): Promise<void> {
   const question = role === 'trash' ? 'emptyTrash' : 'deleteAllJunk'
+  const newest = newestPid()
   const isWanted = await confirm({
     askSetting: role === 'trash' ? actionSettings.confirmEmptyTrash : actionSettings.confirmDeleteAllJunk,
     title: t(`mainProcess.confirm.${question}Title`),
@@ -162,7 +164,7 @@ export async function emptyFolderFromMenu(role: EmptyFolderRole, mailboxId: stri
   // Without its id, the folders of all accounts would be emptied.
   if (!isWanted || !mailboxId) return
   const answer = await guarded(`Exception while emptying ${role}:`, () =>
-    emptySpecialFolders(role, mailboxId),
+    emptySpecialFolders(role, mailboxId, newest),
   )
   if (answer) broadcast('show-toast', { title: '', ...emptyFolderNotice(role, false, answer, t) })
   else tell('error', 'mainProcess.toast.errorTitle', 'mailList.emptyFolder.error')

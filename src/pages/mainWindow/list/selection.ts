@@ -128,7 +128,7 @@ export async function selectWholeView(): Promise<void> {
       ? { mode, senderEmails: [...senders], excludeReactions: hidesReactions.value }
       : undefined
   const keys = selectedKeys.value
-  const count = await window.emailAPI.bulkScopeCount(scope, query.tab, grouping)
+  const counts = await countMails(scope, query.tab, grouping)
   if (keys !== selectedKeys.value) return
   selectLoadedRows()
   // At once, so that a command that comes before the rows are loaded takes all of them.
@@ -136,14 +136,20 @@ export async function selectWholeView(): Promise<void> {
     scope,
     filterTab: query.tab,
     grouping,
-    count,
+    ...counts,
     loadRows: () => loadRows(query),
     deselect: () => wholeView.value?.scope === scope && clearSelection(),
   }
   wholeView.value = whole
-  if (count > FEW_ROWS) return
+  if (whole.count > FEW_ROWS) return
   await loadRowsUpTo(MAX_SELECTED_ROWS)
   if (wholeView.value === whole && !hasMoreRows.value) selectLoadedRows()
+}
+
+/** A mail that comes in between is counted and not taken: the other way round, nobody would have been asked about it. */
+async function countMails(...view: Parameters<typeof window.emailAPI.bulkScopeCount>) {
+  const newestPid = await window.emailAPI.bulkScopeNewestPid()
+  return { newestPid, count: await window.emailAPI.bulkScopeCount(...view) }
 }
 
 async function loadRows({ view, tab }: NonNullable<typeof shownQuery.value>): Promise<CommandTarget> {
@@ -225,8 +231,8 @@ export function followSelection(): void {
 async function recountWholeView(): Promise<void> {
   const whole = wholeView.value
   if (!whole) return
-  const count = await window.emailAPI.bulkScopeCount(whole.scope, whole.filterTab, whole.grouping)
-  if (wholeView.value === whole && count !== whole.count) wholeView.value = { ...whole, count }
+  const counts = await countMails(whole.scope, whole.filterTab, whole.grouping)
+  if (wholeView.value === whole && counts.count !== whole.count) wholeView.value = { ...whole, ...counts }
 }
 
 /** A mail gets another key when its conversation is built or the grouping changes. */

@@ -109,6 +109,7 @@ async function markAllRead(view: MailView): Promise<void> {
 async function emptyFolders(role: EmptyFolderRole, folder?: FolderRecord): Promise<void> {
   const question = role === 'trash' ? 'emptyTrash' : 'deleteAllJunk'
   const asks = role === 'trash' ? actionSettings.confirmEmptyTrash : actionSettings.confirmDeleteAllJunk
+  const newestPid = await window.emailAPI.bulkScopeNewestPid()
   const isWanted =
     !useSetting(asks).value ||
     (await useConfirm().confirm({
@@ -119,6 +120,6 @@ async function emptyFolders(role: EmptyFolderRole, folder?: FolderRecord): Promi
     }))
   if (!isWanted) return
   forgetUndoSteps()
-  const answer = await window.emailAPI.emptySpecialFolders(role, folder?.id)
+  const answer = await window.emailAPI.emptySpecialFolders(role, folder?.id, newestPid)
   useToast().add(emptyFolderNotice(role, folder === undefined, answer, t))
 }
