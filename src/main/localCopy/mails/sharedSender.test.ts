@@ -28,3 +28,22 @@ test('what one of two people who share the app has got from the other is not tak
   ] as const)
     assert.equal(isFromSharedAlias(await inLocalFolders(account, folder, to)), expected, `${folder} ${to}`)
 })
+
+test('what a web form sends in the name of the user is not from the user, unlike what lies in Sent', async () => {
+  const account = await world.addAccount()
+  const send = (folder: string, subject: string, headers: Record<string, string>) =>
+    account.append(folder, testMail({ subject, headers: { From: account.user, ...headers } }))
+  const form = { 'Reply-To': 'customer@example.org', To: 'orders@example.test' }
+  await send('INBOX', 'Form', form)
+  await send('Archive', 'Read form', { ...form, To: `boss@example.test, ${account.user}` })
+  await send('Archive', 'Sent and filed', form)
+  await send('INBOX', 'To a colleague', { To: `boss@example.test, ${account.user}` })
+  const copied = { ...form, 'Message-ID': '<copied@example.test>' }
+  for (const folder of ['INBOX', 'Sent']) await send(folder, 'Copied to oneself', copied)
+  await account.sync()
+  const received = ['INBOX', 'Archive'].flatMap(folder => account.rows(folder))
+  assert.deepEqual(
+    received.filter(({ pid }) => isFromSharedAlias(pid)).map(({ subject }) => subject),
+    ['Form', 'Read form'],
+  )
+})

@@ -1,6 +1,7 @@
 import { toAddressStrings } from '#main/bodies/shared/replyRecipients.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import { findById } from '../accounts/MailAccountDAO.ts'
 import { getAllOwnAddresses, getOwnAddressesForAccount } from '../accounts/OwnAddresses.ts'
@@ -10,12 +11,16 @@ interface MailOutsideSent {
   sender: string | null
   to: string | null
   cc: string | null
+  replyTo: string | null
+  isInInbox: number
   isJudged: number
 }
 
 /** What the user has sent may lie in any folder, but no server has judged where it comes from. */
 const NOT_IN_SENT = `
   SELECT mail.mail_account_id AS accountId, mail.sender_email AS sender, mail.mail_to AS "to", mail.mail_cc AS cc,
+    mail.mail_replyto AS replyTo,
+    mail.mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'inbox') AS isInInbox,
     coalesce(mail.auth_spf_result, mail.auth_dkim_result, mail.auth_dmarc_result) IS NOT NULL AS isJudged
   FROM mails mail
   WHERE mail.pid = ? AND NOT EXISTS (
@@ -24,17 +29,29 @@ const NOT_IN_SENT = `
       AND folder.special_use = 'sent')`
 
 /**
- * Whether the mail came from somebody with whom the user shares an alias, such as the address of an office, or the app.
- * Local Folders hold the mail of all accounts, so both signs must be there.
+ * Whether the mail came from somebody with whom the user shares an alias, such as the address of an office, or the app;
+ * or from a web form that sends in the user's name.
  */
 export function isFromSharedAlias(pid: number): boolean {
   const mail = prepared<MailOutsideSent>(db, NOT_IN_SENT).get(pid)
   if (!mail?.sender) return false
-  const { accountId, sender, to, cc, isJudged } = mail
+  const { accountId, sender, to, cc } = mail
   const holder = findById(accountId)
   const isLocal = holder?.account_type === 'local'
   const own = isLocal ? getAllOwnAddresses() : getOwnAddressesForAccount(accountId)
-  if (!own.has(sender) || comparableAddress(sender) === comparableAddress(holder?.email_address)) return false
-  const isToUser = [to, cc].flatMap(toAddressStrings).some(address => address !== sender && own.has(address))
-  return isLocal ? isJudged === 1 && isToUser : isJudged === 1 || isToUser
+  if (!own.has(sender)) return false
+  const isJudged = mail.isJudged === 1
+  const readers = [to, cc].flatMap(toAddressStrings).filter(address => own.has(address))
+  if (wantsAnswersElsewhere(mail)) return isJudged || mail.isInInbox === 1 || readers.length > 0
+  if (comparableAddress(sender) === comparableAddress(holder?.email_address)) return false
+  const isToUser = readers.some(address => address !== sender)
+  // Local Folders hold the mail of all accounts, so both signs must be there.
+  return isLocal ? isJudged && isToUser : isJudged || isToUser
+}
+
+/** As a form does for whoever filled it in. */
+function wantsAnswersElsewhere({ replyTo }: MailOutsideSent): boolean {
+  const own = getAllOwnAddresses()
+  const answered = toAddressStrings(replyTo).filter(isValidEmail)
+  return answered.length > 0 && !answered.some(address => own.has(address))
 }

@@ -47,6 +47,7 @@ test('a reply goes to the author, and never to the user unless nobody else is th
     ['ann', 'missing_mailbox@missing_domain', 'me friends@missing_domain', 'bob', 'ann / bob'],
     ['me', 'me', 'ann bob', 'cy', 'ann,bob / cy'],
     ['me', 'customer', 'me', '', 'customer / '],
+    ['me', 'customer', 'me boss', '', 'customer / boss', ''],
     ['list', 'me', 'list', 'bob', 'list / bob'],
     ['list', 'ann', 'list', 'me', 'ann / list'],
     ['list', 'home', 'list', 'bob', 'home / list,bob'],
