@@ -59,6 +59,15 @@ const CASES: [
   ],
   ['an orphan within the week', [{ date: 0 }, orphan({ date: WEEK, subject: 'Re: big plan' })], [[1, 2]]],
   ['an orphan after the week', [{ date: 0 }, orphan({ date: WEEK + 1 })], [[1], [2]]],
+  [
+    'orphans of two people who have written to one address of a shop, and what the user answers one of them',
+    [
+      orphan({ mail_from: 'ann@x', mail_to: 'orders@x' }),
+      { in_reply_to: 'gone@x', mail_to: 'orders@x' },
+      { in_reply_to: 'lost@x', mail_from: 'me@x', mail_to: 'ann@x' },
+    ],
+    [[1, 3], [2]],
+  ],
   ['an orphan that shares only the user', [{}, orphan({ mail_from: 'eve@x' })], [[1], [2]]],
   [
     'an orphan that shares only a sender of the Sent folder',

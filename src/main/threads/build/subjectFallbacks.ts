@@ -2,7 +2,8 @@ import { addressesOf } from './addresses.ts'
 import type { Container, Row, Tick } from './containers.ts'
 
 // Finds a conversation for replies whose headers lead nowhere. A mail without threading headers never joins
-// another by its subject, and the user's own addresses never count as a shared participant.
+// another by its subject, and the user's own addresses never count as a shared participant. What two people have in common
+// by having written to one address, such as that of a shop, is no conversation.
 
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS
@@ -49,6 +50,12 @@ export class Trees {
     return fields.flatMap(field => this.#addressesOf(field)).filter(address => !this.#own.has(address))
   }
 
+  /** Who must take part in a conversation that the mail goes on with: its author, or whom the user has sent it to. */
+  partnersOf({ first }: Container): string[] {
+    const authors = this.foreignIn(first.from)
+    return authors.length > 0 ? authors : this.foreignIn(first.to, first.cc)
+  }
+
   of(root: Container): TreeFacts {
     let facts = this.#facts.get(root)
     if (facts) return facts
@@ -81,7 +88,7 @@ export function orphanedReplies(containers: readonly Container[]): Set<Container
   )
 }
 
-/** Joins each orphan to the last recent thread of the same subject and a shared participant. Returns how many. */
+/** Joins each orphan to the last recent thread of the same subject in which its author takes part. Returns how many. */
 export function joinBySubject(
   containers: Container[],
   orphans: Set<Container>,
@@ -151,7 +158,8 @@ function joinTreesOfSubject(
     const { participants } = trees.of(top)
     let position = -1
     if (orphans.has(top))
-      for (const address of participants) position = Math.max(position, lastRecentPosition(address, date))
+      for (const address of trees.partnersOf(top))
+        position = Math.max(position, lastRecentPosition(address, date))
     if (position >= 0) {
       trees.join(top, open[position]!)
       joined++
@@ -221,7 +229,7 @@ function bestCandidate(
   const signature = signatureOf(orphan.normalizedSubject)
   let best: Candidate | undefined
   let bestScore = MIN_SCORE - 1
-  for (const address of trees.of(orphan).participants) {
+  for (const address of trees.partnersOf(orphan)) {
     for (const candidate of daysBefore(orphan).flatMap(day => filed.get(`${day} ${address}`) ?? [])) {
       const { root, latest } = candidate
       const shared = signature & candidate.signature
