@@ -18,7 +18,6 @@ import { composeSettings } from '#main/compose/settings.ts'
 import { asTyped } from '#main/compose/shared/unfinishedAddresses.ts'
 import { type AddressEntry, parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
 import {
-  determineReplyIdentity,
   fromSelectionForAddress,
   fromSelectionValueForAccount,
 } from '#main/foundation/addresses/senderIdentity.ts'
@@ -45,7 +44,7 @@ import {
 import { type MailFields, type MailOrigin, type StoredFile, untouchedCrypto } from './composition.ts'
 import { choiceFor } from './crypto/cryptoChoice.ts'
 import { typedAddresses } from './recipients/typedAddresses.ts'
-import { aliases, identityOf, offeredSenders, sendingAccounts } from './senders.ts'
+import { aliases, identityOf, offeredSenders, senderOfReply, sendingAccounts } from './senders.ts'
 import { signatureHtml } from './signature.ts'
 
 /** What a window starts with. */
@@ -145,9 +144,7 @@ async function fromSourceMail({
   const html = loaded?.html ?? textOf(coming)
   const [sender, to, cc] = [source.mail_from, source.mail_to, source.mail_cc].map(toAddressStrings)
   const answered = { mailAccountId: source.mail_account_id, from: isFromSharedAlias ? [] : sender, to, cc }
-  const from =
-    determineReplyIdentity(answered, sendingAccounts.value, aliases.value)?.selection ??
-    senderOfNewMail(undefined)
+  const from = senderOfReply(answered) ?? senderOfNewMail(undefined)
   const start = (prefillMessageText ? linesOf(prefillMessageText) : EMPTY_LINE) + defaultSignature(from)
   if (type === 'forward') {
     const text = start + forwardQuote(source, html)

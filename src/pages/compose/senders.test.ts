@@ -55,6 +55,22 @@ test('a mail that is sent right behind its last recipient leaves from the addres
   await page.close()
 })
 
+test('a reply leaves from an account that is offered as sender, also where the mail went to another one', async () => {
+  const [old, current] = ['mara@studio.example', 'mara@home.example']
+  const to = [{ name: '', address: old }]
+  const page = await pages.open({
+    route: 'compose-mail',
+    answers: {
+      ...calmAnswers([accountRecord(1, 'Studio', {}, { hide_from_compose: 1 }), accountRecord(2, 'Home')]),
+      'get-mail-for-mailpid': pid =>
+        new Mail({ pid, mail_account_id: pid, date: 1, subject: 'Offer', mail_body: 'Hello', mail_to: to }),
+    },
+  })
+  await page.push('init-compose-mail-data', { type: 'reply', mailPid: 2, mailAccountId: 2 })
+  await page.sees('button', `From Mara Lindqvist ${current}`)
+  await page.close()
+})
+
 test('a mail that is taken up again keeps its sender, all who get the answers, and where the answered mail lies', async () => {
   const [mara, owner] = [
     { name: 'Mara Lindqvist', address: 'mara@studio.example' },

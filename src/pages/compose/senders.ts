@@ -1,5 +1,7 @@
 import { computed } from 'vue'
 import {
+  type AnsweredMail,
+  determineReplyIdentity,
   fromSelectionValueForAccount,
   fromSelectionValueForAlias,
   resolveFromSelection,
@@ -15,11 +17,13 @@ export const sendingAccounts = computed(() =>
 export const identityOf = (selection: string | null | undefined): SenderIdentity | null =>
   resolveFromSelection(selection, sendingAccounts.value, aliases.value)
 
-/** Each account followed by its aliases. An account that the user has hidden is listed only while it is chosen. */
+/** An account that the user has hidden is offered only while it is chosen. */
+const offeredAccounts = (chosenId?: number) =>
+  sendingAccounts.value.filter(({ id, hide_from_compose }) => !hide_from_compose || id === chosenId)
+
+/** Each account followed by its aliases. */
 export function offeredSenders(chosen = ''): (SenderIdentity & { selection: string })[] {
-  const chosenAccountId = identityOf(chosen)?.mailAccountId
-  return sendingAccounts.value
-    .filter(({ id, hide_from_compose }) => !hide_from_compose || id === chosenAccountId)
+  return offeredAccounts(identityOf(chosen)?.mailAccountId)
     .flatMap(({ id }) => [
       fromSelectionValueForAccount(id),
       ...aliases.value
@@ -27,6 +31,13 @@ export function offeredSenders(chosen = ''): (SenderIdentity & { selection: stri
         .map(alias => fromSelectionValueForAlias(alias.id)),
     ])
     .map(selection => ({ ...identityOf(selection)!, selection }))
+}
+
+/** The account that holds the mail may always answer it. */
+export function senderOfReply(mail: AnsweredMail & { mailAccountId: number }): string | undefined {
+  const accounts = offeredAccounts(mail.mailAccountId)
+  const ofThem = aliases.value.filter(alias => accounts.some(({ id }) => id === alias.mail_account_id))
+  return determineReplyIdentity(mail, accounts, ofThem)?.selection
 }
 
 export const senderLabel = ({ fromName, fromAddress }: SenderIdentity): string =>

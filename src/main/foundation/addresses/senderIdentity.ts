@@ -121,7 +121,7 @@ export function resolveFromSelection(
 }
 
 /** The mail that is answered: the account that holds it and its bare addresses. */
-interface AnsweredMail {
+export interface AnsweredMail {
   mailAccountId?: number | null
   from?: readonly string[] | null
   to?: readonly string[] | null
