@@ -6,6 +6,7 @@ import {
   visibleDisplayText,
   withoutFilledIn,
 } from '#main/foundation/addresses/displayTexts.ts'
+import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
@@ -23,16 +24,20 @@ export function personOf(entry: SenderEntry | null | undefined): Person {
 
 export const senderOf = (mail: Pick<MailSummary, 'mail_from'>) => personOf(displayedSender(mail.mail_from))
 
-/** Also where the address is the user's own, somebody may share it, such as that of an office. */
+/**
+ * Also where the address is the user's own, somebody may share it, such as that of an office. A web form may send under
+ * any of them, and asks for answers elsewhere.
+ */
 export async function isWrittenByUser(
-  mail: Pick<MailSummary, 'pid' | 'mail_account_id' | 'mail_from'>,
+  mail: Pick<Mail, 'pid' | 'mail_account_id' | 'mail_from' | 'mail_replyto'>,
 ): Promise<boolean> {
   const { address } = senderOf(mail)
   if (!isOwnIn(mail.mail_account_id, address)) return false
   const isAlias = useMailAccounts().aliases.value.some(
     ({ email_address }) => comparableAddress(email_address) === comparableAddress(address),
   )
-  return !isAlias || !(await window.emailAPI.isFromSharedAlias(mail.pid))
+  const mayBeForm = mail.mail_replyto.some(entry => !isOwnIn(mail.mail_account_id, personOf(entry).address))
+  return !(isAlias || mayBeForm) || !(await window.emailAPI.isFromSharedAlias(mail.pid))
 }
 
 /** Whether the address is the user's own, in a mail that the account holds. */

@@ -577,10 +577,12 @@ test('a mail of Local Folders can be deleted, but not go to folders that exist o
     assert.deepEqual(page.callsOf(`move-messages-to-${role}-mailbox`), [])
 })
 
-test('a follow-up of a mail from an alias waits for those it was sent to, not for the user', async t => {
+const people = (...addresses: string[]) => addresses.map(address => ({ name: '', address }))
+
+test('a follow-up of a mail from an alias waits for all whom it was sent to, not for the user', async t => {
   const [alias, self, kim] = ['Sales@studio.example', 'mara@studio.example', 'kim@example.org']
-  const people = (...addresses: string[]) => addresses.map(address => ({ name: '', address }))
-  const mail = listMail(1, { mail_from: people(alias), mail_to: people(kim), mail_cc: people(self, alias) })
+  const lists = { mail_to: people(self), mail_cc: people(kim, alias), mail_bcc: people('lea@example.org') }
+  const mail = listMail(1, { mail_from: people(alias), ...lists })
   const sender = { id: 7, mail_account_id: 1, email_address: alias, display_name: null }
   const page = await openWith(t, [mail], {
     'list-aliases': () => [{ ...sender, default_signature_id: null, order_number: 0 }],
@@ -592,7 +594,48 @@ test('a follow-up of a mail from an alias waits for those it was sent to, not fo
   await page.click('button', 'More')
   await page.click('menuitem', 'Follow up…')
   await page.click('button', 'Remind me')
-  assert.partialDeepStrictEqual(await page.call('followup:schedule'), [{ tracked_recipients: [kim] }])
+  assert.partialDeepStrictEqual(await page.call('followup:schedule'), [
+    { tracked_recipients: [kim, 'lea@example.org'] },
+  ])
+})
+
+test('whoever filled in a web form is waited for, also where the form sends in the name of the user', async t => {
+  const [self, customer, list] = ['mara@studio.example', 'customer@example.org', 'list@example.org']
+  const inConversation = { thread_id: '1:form', mail_from: people(self), mail_replyto: people(customer) }
+  const page = await openWith(
+    t,
+    [
+      listMail(1, { ...inConversation, mail_to: people(self) }),
+      listMail(2, { ...inConversation, mail_to: people(self) }),
+      listMail(3, { mail_from: people('form@example.org'), mail_replyto: people(customer) }),
+      listMail(4, {
+        mail_from: people('ann@example.org'),
+        mail_replyto: people(list),
+        mail_to: people(list),
+      }),
+    ],
+    {
+      'mail:is-from-shared-alias': () => true,
+      'followup:schedule': () => true,
+      'followup:list-pending': () => [],
+    },
+  )
+  const awaited: unknown[] = []
+  for (const row of [1, 3, 4]) {
+    await page.press('ArrowDown')
+    if (row === 1)
+      await page.until(`document.querySelector('article .closed .sender')?.innerText === '${self}'`)
+    await page.click('button', 'More')
+    await page.click('menuitem', 'Follow up…')
+    await page.click('button', 'Remind me')
+    await eventually(() => page.callsOf('followup:schedule').length > awaited.length, 'it is set')
+    awaited.push(page.callsOf('followup:schedule').at(-1))
+  }
+  assert.partialDeepStrictEqual(awaited, [
+    [{ tracked_recipients: [customer] }],
+    [{ tracked_recipients: ['form@example.org', customer] }],
+    [{ tracked_recipients: ['ann@example.org'] }],
+  ])
 })
 
 test('whoever writes from an alias that the user shares stands by name, and is waited for', async t => {

@@ -136,11 +136,16 @@ async function undoSnooze(
 }
 
 export async function askForFollowUp(mail: Mail): Promise<void> {
-  const awaited = (await isWrittenByUser(mail)) ? [...mail.mail_to, ...mail.mail_cc] : mail.mail_from
-  return setFollowUp(
-    { mailPid: mail.pid },
-    awaited.map(entry => personOf(entry).address),
-  )
+  const addressesOf = (people: Mail['mail_to']) => people.map(entry => personOf(entry).address.toLowerCase())
+  const readers = addressesOf([...mail.mail_to, ...mail.mail_cc])
+  // Who fills in a web form answers from an address of his own. That of a mailing list is everybody's.
+  const awaited = (await isWrittenByUser(mail))
+    ? [...readers, ...addressesOf(mail.mail_bcc)]
+    : [
+        ...addressesOf(mail.mail_from),
+        ...addressesOf(mail.mail_replyto).filter(address => !readers.includes(address)),
+      ]
+  return setFollowUp({ mailPid: mail.pid }, awaited)
 }
 
 export async function setFollowUp(
