@@ -122,8 +122,8 @@ function sightingsIn(mails: UnsyncedContactMail[], mode: string): Map<string, Si
     const [sender] = entriesOf(mail.mail_from)
     if (!sender) return
     const isLatest = mail.is_latest === 1
-    // Of an address that sends to many, only the latest mail tells whose name it bears.
-    const name = isInOthersName(mail) || (mail.is_newsletter && !isLatest) ? '' : sender.name
+    // Of an address that may send for others, only the latest mail tells whose name it bears.
+    const name = isInOthersName(mail) || (mail.may_bear_others_name && !isLatest) ? '' : sender.name
     note([{ ...sender, name }], isLatest && sender.name !== '')
   }
   for (const mail of mails) {
@@ -135,11 +135,12 @@ function sightingsIn(mails: UnsyncedContactMail[], mode: string): Map<string, Si
 }
 
 /**
- * Many lists, and sites that pass on comments, send from one address in the name of whoever wrote. Under that name the
- * user would write to all of them in place of one person.
+ * Many lists, web forms and sites that pass on comments send from one address in the name of whoever wrote. Under that
+ * name the user would write to all of them in place of one person.
  */
-function isInOthersName({ mail_from, mail_to, is_newsletter, sender_names }: UnsyncedContactMail): boolean {
-  if (!is_newsletter) return false
+function isInOthersName(mail: UnsyncedContactMail): boolean {
+  const { mail_from, mail_to, may_bear_others_name, sender_names } = mail
+  if (!may_bear_others_name) return false
   const [sender] = entriesOf(mail_from)
   return sender_names > NAMES_OF_ONE || entriesOf(mail_to).some(({ email }) => email === sender?.email)
 }

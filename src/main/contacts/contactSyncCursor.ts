@@ -8,7 +8,11 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 /** A draft may hold half an address, and nobody has got it yet. */
 const IS_DRAFT = `(+mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'drafts')) IS 1`
 
-const NEWSLETTERS_ASKED = 20
+const MAILS_ASKED = 20
+
+/** Mailing lists do, and web forms, which want the answers to go elsewhere. So may a person, under one name. */
+const MAY_BEAR_OTHERS_NAME = `(is_newsletter = 1
+  OR (instr(mail_replyto, '@') > 0 AND instr(lower(mail_replyto), sender_email) = 0)) IS 1`
 
 /** The address lists are JSON text, as stored. */
 export interface UnsyncedContactMail {
@@ -17,10 +21,11 @@ export interface UnsyncedContactMail {
   mail_to: string | null
   mail_cc: string | null
   mail_bcc: string | null
-  is_newsletter: 0 | 1 | null
+  /** The sender is one who may send in the names of others. */
+  may_bear_others_name: 0 | 1
   /** 1 unless a later mail of the same sender is stored. */
   is_latest: 0 | 1
-  /** Under how many names the latest newsletters of the sender came; 0 unless this is the last of them. */
+  /** Under how many names the latest such mails of the sender came; 0 unless this is the last of them. */
   sender_names: number
 }
 
@@ -29,13 +34,15 @@ export function findUnsyncedContactMailsAfterPidAsync(
   afterPid = 0,
 ): Promise<UnsyncedContactMail[]> {
   return dbAsync.all(
-    `SELECT *, iif(is_newsletter = 1 AND is_latest, (
+    `SELECT *, iif(may_bear_others_name AND is_latest, (
         SELECT count(DISTINCT mail_from) FROM (
-          SELECT mail_from FROM mails WHERE is_newsletter = 1 AND sender_email = unread.sender_email
-          ORDER BY date DESC LIMIT ${NEWSLETTERS_ASKED})
+          SELECT mail_from, ${MAY_BEAR_OTHERS_NAME} AS is_asked FROM mails
+          WHERE sender_email = unread.sender_email ORDER BY date DESC LIMIT ${MAILS_ASKED})
+        WHERE is_asked
       ), 0) AS sender_names
       FROM (
-        SELECT pid, mail_from, mail_to, mail_cc, mail_bcc, is_newsletter, sender_email, NOT EXISTS (
+        SELECT pid, mail_from, mail_to, mail_cc, mail_bcc, sender_email,
+          ${MAY_BEAR_OTHERS_NAME} AS may_bear_others_name, NOT EXISTS (
           SELECT 1 FROM mails later WHERE later.sender_email = mails.sender_email AND later.date > mails.date
         ) AS is_latest FROM mails
         WHERE is_contact_synced = 0 AND pid > @afterPid AND NOT ${IS_DRAFT} ORDER BY pid LIMIT @limit

@@ -240,6 +240,17 @@ test('an address that sends in the names of many people bears none of them', asy
   assert.ok((await listed()).includes('devel'))
 })
 
+test('a web form bears none of the names of those who filled it in, and a person keeps hers wherever the answers go', async () => {
+  const answersTo = (address: string) => ({ mail_replyto: [{ address, name: '' }] })
+  for (const [at, name] of ['Ann', 'Jane', 'Tom'].entries())
+    mail(at + 1, `form@shop.org ${name}`, ['info@shop.org'], answersTo(`${name}@home.org`))
+  for (const pid of [4, 5, 6]) mail(pid, 'ada@work.org Ada', ['info@shop.org'], answersTo('ada@home.org'))
+  for (const [at, name] of ['Bo', 'Bo B.', 'Bo at work'].entries())
+    mail(at + 7, `bo@b.org ${name}`, [], answersTo('BO@b.org'))
+  await syncContacts()
+  assert.deepEqual(await listed(), ['Ada', 'Bo at work', 'form@shop.org', 'info@shop.org'])
+})
+
 test('no mail takes back the name that the user gave a contact', async () => {
   mail(1, 'ada@a.org Ada')
   await syncContacts()
