@@ -1,5 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { getAllOwnAddresses, OWN_ADDRESSES_CTE } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { BlockRule, NewBlockedPattern } from './channels.ts'
 import { normalizeEmail } from './shared/contactInput.ts'
 import { IS_LIVE_SQL } from './store/contactSql.ts'
@@ -27,9 +27,8 @@ const MATCHERS = new Map<string, (address: string, pattern: string) => boolean>(
   ['ends_with', (address, pattern) => address.endsWith(pattern)],
 ])
 
-/** For a column of lower-case addresses. */
-export const isNotOwnSql = (column: string) =>
-  `${column} NOT IN (WITH ${OWN_ADDRESSES_CTE} SELECT addr FROM own_addresses)`
+/** For a column of lower-case addresses; `@own` is `ownAddressesJson()`. */
+export const isNotOwnSql = (column: string) => `${column} NOT IN (SELECT value FROM json_each(@own))`
 
 let cached: Blocks | undefined
 

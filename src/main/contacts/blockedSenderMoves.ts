@@ -11,6 +11,7 @@ import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import { ownAddressesJson } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
 import type { BlockedSenderMoveFinished } from '#main/triage/channels.ts'
@@ -111,7 +112,9 @@ async function collectBlockedSenderRefs(selector: BlockedSenderSelector): Promis
   if (!sender) return []
   // By themselves, the senders come from an index, and not from the row of every mail.
   const sql = `${MOVABLE_MAILS} AND m.pid IN (SELECT m.pid FROM mails m WHERE ${sender.sql})`
-  const rows = await dbAsync.all<ScopeMailRow>(sql, [sender.params], { lane: 'ui' })
+  const rows = await dbAsync.all<ScopeMailRow>(sql, [{ ...sender.params, own: ownAddressesJson() }], {
+    lane: 'ui',
+  })
   // On Gmail a move to Spam or Trash drops all labels at once; the moves of the message's other rows would fail.
   return [...Map.groupBy(rows, row => row.mail_account_id)]
     .flatMap(([accountId, ofAccount]) =>

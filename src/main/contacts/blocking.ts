@@ -4,7 +4,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { Contact } from '#main/foundation/records/Contact.ts'
 import { readSetting } from '#main/foundation/settings.ts'
-import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { getAllOwnAddresses, ownAddressesJson } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import {
@@ -142,7 +142,7 @@ async function pidsOfPattern({ pattern, match_type }: BlockRule): Promise<Set<nu
 /** Not within the write, since it may look at every sender. */
 async function pidsWhere(condition: string, params: object = {}): Promise<Set<number>> {
   const sql = `SELECT json_group_array(pid) AS pids FROM mails WHERE ${condition}`
-  const row = await dbAsync.get<{ pids: string }>(sql, [params])
+  const row = await dbAsync.get<{ pids: string }>(sql, [{ ...params, own: ownAddressesJson() }])
   return new Set(JSON.parse(row!.pids))
 }
 

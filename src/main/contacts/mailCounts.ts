@@ -2,7 +2,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { onePassAtATime } from '#main/foundation/onePassAtATime.ts'
-import { OWN_ADDRESSES_CTE, UNCOUNTED_SPECIAL_USE_SQL } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { ownAddressesJson, UNCOUNTED_SPECIAL_USE_SQL } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { IS_LIVE_SQL } from './store/contactSql.ts'
 
 // The numbers that suggestions are ranked by. They are counted on the read lane; only changed rows are written.
@@ -32,13 +32,13 @@ const WRITE_CONTACT = `
   WHERE id = @id AND ${IS_LIVE_SQL}`
 
 /** Counts messages, so that a copy in a second folder adds nothing. */
-const changedAddressesSql = () => `
-  WITH ${OWN_ADDRESSES_CTE},
-  sent AS MATERIALIZED (
+const CHANGED_ADDRESSES = `
+  WITH sent AS MATERIALIZED (
     SELECT m.first_recipient_email AS address, max(m.date) AS latest,
       count(DISTINCT coalesce(nullif(m.message_id, ''), m.pid)) AS messages
     FROM mails m
-    WHERE m.sender_email IN own_addresses AND m.first_recipient_email != '' AND coalesce(m.is_system_message, 0) = 0
+    WHERE m.sender_email IN (SELECT value FROM json_each(@own)) AND m.first_recipient_email != ''
+      AND coalesce(m.is_system_message, 0) = 0
       AND NOT EXISTS (SELECT 1 FROM mailboxes WHERE id = m.mailbox_id AND special_use IN ${UNCOUNTED_SPECIAL_USE_SQL})
     GROUP BY m.first_recipient_email)
   SELECT e.id, coalesce(messages, 0) AS messages, latest FROM contact_emails e LEFT JOIN sent ON address = lower(e.email)
@@ -51,11 +51,11 @@ const WRITE_ADDRESS =
 export const updateAllContactEmailCounts = onePassAtATime(() =>
   guarded('[ContactDAO] updateAllContactEmailCounts failed:', async () => {
     await writeChanged(CHANGED_CONTACTS, WRITE_CONTACT)
-    await writeChanged(changedAddressesSql(), WRITE_ADDRESS)
+    await writeChanged(CHANGED_ADDRESSES, WRITE_ADDRESS)
   }),
 )
 
 async function writeChanged(readSql: string, writeSql: string): Promise<void> {
-  const changed = (await dbAsync.all(readSql)).map(row => [row])
+  const changed = (await dbAsync.all(readSql, [{ own: ownAddressesJson() }])).map(row => [row])
   for (const chunk of chunkArray(changed, WRITE_CHUNK)) await dbAsync.preparedBatch(writeSql, chunk)
 }

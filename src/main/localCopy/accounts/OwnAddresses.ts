@@ -1,13 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { spellingsOf } from '#main/foundation/addresses/outgoingAddresses.ts'
 
-/** The user's own addresses, those of accounts and of aliases, as `own_addresses(addr)`. Local Folders have none. */
-export const OWN_ADDRESSES_CTE = `own_addresses AS (
-  SELECT LOWER(email_address) AS addr FROM mail_accounts WHERE email_address != ''
-  UNION
-  SELECT LOWER(email_address) FROM mail_account_aliases WHERE email_address != ''
-)`
-
 /** The roles of the folders whose mails do not count as the user's traffic. */
 export const UNCOUNTED_SPECIAL_USE_SQL = "('trash', 'junk', 'drafts', 'all')"
 
@@ -35,6 +28,9 @@ export function getOwnAddressesForAccount(accountId: number): Set<string> {
 export function getAllOwnAddresses(): Set<string> {
   return readAddresses(OF_ALL, {})
 }
+
+/** For statements that read them with `json_each(@own)`. */
+export const ownAddressesJson = (): string => JSON.stringify([...getAllOwnAddresses()])
 
 function readAddresses(sql: string, values: object): Set<string> {
   const rows = db.prepare<object, { email_address: string | null }>(sql).all(values)

@@ -1,5 +1,6 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { parseRows } from '#main/foundation/rowShaping.ts'
+import { ownAddressesJson } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { hasLeftSnoozedSql } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -51,8 +52,7 @@ const TOP_CONTACTS = `
     c.profile_image, c.background_color_hex, c.font_color_hex
   FROM contacts c
   WHERE NOT ifnull(c.is_deleted, 0) AND NOT ifnull(c.is_blocked, 0) AND c.id NOT IN (
-    SELECT contact_id FROM contact_emails WHERE email COLLATE NOCASE IN (
-      SELECT email_address FROM mail_accounts UNION ALL SELECT email_address FROM mail_account_aliases))
+    SELECT contact_id FROM contact_emails WHERE email COLLATE NOCASE IN (SELECT value FROM json_each(@own)))
   ORDER BY total_count DESC LIMIT 5`
 
 const RECENT_ACTIVITY = `
@@ -126,7 +126,7 @@ export const dashboardRequests = {
   'dashboard:upcoming-snoozes': () => readRows(UPCOMING_SNOOZES),
   'dashboard:account-stats': () => readRows(ACCOUNT_STATS),
   'dashboard:recent-notes': () => readRows(RECENT_NOTES),
-  'dashboard:top-contacts': () => readRows(TOP_CONTACTS),
+  'dashboard:top-contacts': () => readRows(TOP_CONTACTS, { own: ownAddressesJson() }),
   'dashboard:recent-activity': () => readRows(RECENT_ACTIVITY),
   'dashboard:unanswered-mails': () => readRows(UNANSWERED_MAILS),
   'dashboard:outbox-overview': () => readRows(OUTBOX_OVERVIEW),
@@ -138,8 +138,8 @@ export const dashboardRequests = {
   'dashboard:email-volume-trend': getEmailVolumeTrend,
 } satisfies Handlers
 
-async function readRows<Row>(sql: string): Promise<Row[]> {
-  return parseRows(await dbAsync.all<Row>(sql, [{ now: Date.now() }], { lane: 'search' }))
+async function readRows<Row>(sql: string, more: object = {}): Promise<Row[]> {
+  return parseRows(await dbAsync.all<Row>(sql, [{ now: Date.now(), ...more }], { lane: 'search' }))
 }
 
 async function readRow<Row>(sql: string): Promise<Row> {

@@ -34,7 +34,8 @@ const verdicts = (dmarc: string | null) => ({
 })
 storeAccount(1)
 storeAccount(2)
-insert('mail_account_aliases', { mail_account_id: 1, email_address: 'alias@example.org' })
+// Typed with the letters of its domain, which headers give in ASCII.
+insert('mail_account_aliases', { mail_account_id: 1, email_address: 'Alias@bücher.example' })
 // Its account has no address, and most mails name somebody without a name.
 createLocalMailbox('Kept')
 storeMail(1, {
@@ -65,7 +66,7 @@ storeMail(5, {
   pgp_status: 'decrypted',
 })
 storeMail(6, {
-  ...from('alias@example.org', march(30, 9)),
+  ...from('alias@xn--bcher-kva.example', march(30, 9)),
   mailbox_id: '1-Sent',
   in_reply_to: '2@x',
   first_recipient_email: 'anna@a.org',

@@ -1,5 +1,6 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import { ownAddressesJson } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { searchSettings } from '../settings.ts'
 import { buildSeries, getCalendarWindow } from '../shared/statisticsRollup.ts'
 import type {
@@ -136,6 +137,7 @@ function boundValues({ startMs, endMs, accountId, parts, calendar }: Params) {
     calendarStart: calendar.startMs,
     calendarEnd: calendar.endMs,
     accountId,
+    own: ownAddressesJson(),
     wantsCurrent,
     wantsPrevious,
     wantsCalendar: wants('calendar'),

@@ -1,4 +1,4 @@
-import { OWN_ADDRESSES_CTE, UNCOUNTED_SPECIAL_USE_SQL } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { UNCOUNTED_SPECIAL_USE_SQL } from '#main/localCopy/accounts/OwnAddresses.ts'
 
 const TOP = 10
 const HOUR_MS = 3_600_000
@@ -35,8 +35,8 @@ function localTimeSql(startMs: number, endMs: number): string {
 
 /**
  * The whole statistics page as one row, with a JSON column for each part.
- * A window whose flag is 0 stays empty; `@accountId` is NULL for all accounts. No mail outside of the given time is
- * shown with its day.
+ * A window whose flag is 0 stays empty; `@accountId` is NULL for all accounts, `@own` the user's addresses. No mail
+ * outside of the given time is shown with its day.
  */
 export function buildOverviewSql(
   startMs: number,
@@ -67,7 +67,7 @@ export function buildOverviewSql(
       min(CASE WHEN instr(${t}.sender_email, '@') > 0 THEN substr(${t}.sender_email, instr(${t}.sender_email, '@') + 1) END) AS sender_domain`
 
   return `
-    WITH ${OWN_ADDRESSES_CTE},
+    WITH own_addresses AS MATERIALIZED (SELECT value AS addr FROM json_each(@own)),
     -- Most mails of a short period have high pids, and sets of all others would take longer than the period.
     first_read AS MATERIALIZED (
       SELECT min(pid) AS pid FROM mails WHERE ${between('iif(@wantsPrevious, @previousStart, @startMs)', '@endMs')}),

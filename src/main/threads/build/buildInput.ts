@@ -1,5 +1,6 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { indexHint } from '../indexHint.ts'
 import type { BuildJob, PackedRows } from './buildPlan.ts'
 
@@ -43,7 +44,8 @@ export async function loadBuildJob(accountId: number): Promise<BuildJob | null> 
     stored: { threads: threads.rows, nodes: nodes.rows, threadsOfMails: threadsOfMails.rows },
     now,
     reportPids: await loadReportPids(accountId),
-    ownAddresses: readOwnAddresses(),
+    // Local Folders may hold mail of any account.
+    ownAddresses: [...getAllOwnAddresses()],
     sentMailboxIds: readSentMailboxIds(accountId),
   }
 }
@@ -54,15 +56,6 @@ async function loadReportPids(accountId: number): Promise<number[]> {
     return dbAsync.all<{ pid: number }>(sql, [accountId])
   })
   return (await Promise.all(reads)).flat().map(row => row.pid)
-}
-
-/** Those of all accounts, since Local Folders may hold mail of any of them. */
-function readOwnAddresses(): string[] {
-  const sql = `
-    SELECT email_address FROM (
-      SELECT email_address FROM mail_accounts UNION SELECT email_address FROM mail_account_aliases
-    ) WHERE instr(email_address, '@') > 0`
-  return db.prepare(sql).pluck().all() as string[]
 }
 
 function readSentMailboxIds(accountId: number): string[] {

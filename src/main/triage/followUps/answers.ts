@@ -3,7 +3,7 @@ import { spellingsOf } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { realIdSql } from '#main/identity/knownMails.ts'
 import { resolveMailIdentity } from '#main/identity/storedId.ts'
-import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { ownAddressesJson } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { AUTOMATIC_ANSWER } from '#main/localCopy/columns/answerKind.ts'
 import type { FollowUp } from '../channels.ts'
 import type { TrackedMail } from './FollowUpDAO.ts'
@@ -64,7 +64,7 @@ function findAnswer(
       threadId: mail?.thread_id || reminder.thread_id,
       sentAt: mail?.date ?? reminder.created_at,
       addresses: JSON.stringify([reminder.tracked_recipients].flat().flatMap(spellingsOf)),
-      own: JSON.stringify([...getAllOwnAddresses()]),
+      own: ownAddressesJson(),
       pid: mail?.pid ?? null,
       identity: reminder.identity ?? '',
       isDue: Number(isDue),
