@@ -1,10 +1,11 @@
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { markMdnSentKeywordOnServer } from '#main/tags/marks/markKeywords.ts'
+import { markMdnSentKeywordOnServer, readFlagsOnServer } from '#main/tags/marks/markKeywords.ts'
 import { app } from '#platform/app.ts'
 import type { ReceiptMode, SendingRequests } from '../channels.ts'
 import {
@@ -59,6 +60,13 @@ async function sendMdnResponse(
   }
   mdnSendsInFlight.add(pid)
   try {
+    // Right after a wake-up, this device doesn't know yet what others have done.
+    const flags = await readFlagsOnServer(pid)
+    if (hasMailFlag(flags, 'mdnsent')) {
+      markMdnResponseSent(pid)
+      return { ok: false, refused: 'already-sent' }
+    }
+    if (flags === null && mode === 'automatic') return { ok: false, refused: 'not-allowed' }
     await deliverReceipt(request, request.address, mode)
   } catch (error) {
     console.error('[MDN] Failed to send read receipt:', error)

@@ -107,8 +107,8 @@ test('a receipt that may have arrived is not sent again unasked', async t => {
   assert.equal(reader.smtp.received.length, 1)
 })
 
-test('a request that another device has answered asks for no second receipt here', async () => {
-  const account = await world.addAccount()
+test('a request that another device has answered is not answered here, also before a sync has told of it', async t => {
+  const account = await addSendingAccount(world, t)
   const bob = 'bob@example.org'
   const asking = () => testMail({ headers: { From: bob, 'Disposition-Notification-To': bob } })
   await account.append('INBOX', asking(), ['\\Seen', '$MDNSent'])
@@ -120,6 +120,11 @@ test('a request that another device has answered asks for no second receipt here
     account.rows('INBOX').map(({ pid }) => receiptRequestState(pid).action),
     ['none', 'ask'],
   )
+  await (await account.other('INBOX')).messageFlagsAdd('2', ['$MDNSent'])
+  const late = account.rows('INBOX')[1]!.pid
+  const answer = await receiptRequests['send-mdn-response']({} as RequestEvent, late, 'manual')
+  assert.deepEqual([answer, account.smtp.received], [{ ok: false, refused: 'already-sent' }, []])
+  assert.equal(receiptRequestState(late).action, 'none')
 })
 
 test('a mail in Local Folders, from where none can leave, asks for no receipt', async () => {

@@ -1,11 +1,12 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { UidGenerationChangedError } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { openUserFlagWrite, pidsInOnlineMoves } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { withTagClient } from '../changes/serverTagWrite.ts'
 import { storeTagOverRange, withCheckedUids } from '../changes/tagStore.ts'
-import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
+import { resolveTagTargetsForPids, type TagTarget } from '../changes/tagTargets.ts'
 
 /**
  * Leave a mark on the server for other mail programs after a read receipt or a redirect went out. The app itself
@@ -36,6 +37,22 @@ export function markRedirectedKeywordOnServer(pid: number): Promise<MarkOutcome>
   return markOnServer(pid, { keyword: '$Redirected', logTag: '[Redirect]', interactive: false })
 }
 
+/** Null when another device has moved or deleted the mail; undefined when the server cannot be asked just now. */
+export function readFlagsOnServer(pid: number): Promise<Set<string> | null | undefined> {
+  return guarded(`[marks] could not read the flags of pid=${pid} on the server:`, async () => {
+    const target = targetOf(pid)
+    if (typeof target === 'string') return undefined
+    const { uid, uidValidity, mailAccountId, mailboxPath } = target
+    const answer = await withTagClient(mailAccountId, true, client =>
+      withCheckedUids(client, mailboxPath, [uid], { uidValidity }, async () => {
+        const mail = await client.fetchOne(uid, { uid: true, flags: true }, { uid: true })
+        return { flags: mail ? (mail.flags ?? new Set<string>()) : null }
+      }),
+    )
+    return answer?.flags
+  })
+}
+
 async function markOnServer(pid: number, mark: Mark): Promise<MarkOutcome> {
   const userWrite = openUserFlagWrite()
   try {
@@ -53,11 +70,16 @@ async function markOnServer(pid: number, mark: Mark): Promise<MarkOutcome> {
   }
 }
 
-async function storeMark(pid: number, { keyword, interactive }: Mark): Promise<MarkOutcome> {
+function targetOf(pid: number): TagTarget | 'no-target' | 'pending-move' {
   const [target] = resolveTagTargetsForPids([pid])
   if (!target?.uid || !target.mailboxPath || !target.mailAccountId) return 'no-target'
-  if (pidsWithUnfinishedMoves(db, [pid]).size > 0 || pidsInOnlineMoves([pid]).size > 0) return 'pending-move'
+  const isMoving = pidsWithUnfinishedMoves(db, [pid]).size > 0 || pidsInOnlineMoves([pid]).size > 0
+  return isMoving ? 'pending-move' : target
+}
 
+async function storeMark(pid: number, { keyword, interactive }: Mark): Promise<MarkOutcome> {
+  const target = targetOf(pid)
+  if (typeof target === 'string') return target
   const { uid, uidValidity, mailAccountId, mailboxPath } = target
   try {
     const outcomes = await withTagClient(mailAccountId, interactive, client =>
