@@ -39,8 +39,8 @@ import {
  * Who acts on a mail that arrived, and where. Whatever stores fetched mails ends here, and for a mail that only got a
  * new row nobody acts.
  *
- * - A blocked sender's mail goes to Junk or Trash, but not out of a folder in NEVER_EMPTIED_BY_BLOCKS or of another user.
- *   Nobody else acts.
+ * - A blocked sender's mail goes to Junk or Trash, but not out of a folder in NEVER_EMPTIED_BY_BLOCKS or of another user,
+ *   and not once the user has filed it. Nobody else acts.
  * - The notifier tells of it (`folderAnnouncesNewMail`), unless a rule moves it away.
  * - The rules run (`rulesRunInFolder`), and then the clean-up of a bounce.
  */
@@ -63,6 +63,11 @@ interface ArrivedMail {
   specialUse: string | null
   isOfOthers: number
   isBounce: number | null
+  /**
+   * The user has read it on another device and filed it there, which is the last word. What the server or a program files
+   * mostly comes unread.
+   */
+  wasFiled: boolean
 }
 
 const READ_ARRIVED_MAIL = `
@@ -75,10 +80,16 @@ const READ_ARRIVED_MAIL = `
  * None when nobody is to act on it: the user's own answer, or a mail with another device's deletion mark, as he has moved
  * or deleted it there.
  */
-function readArrivedMail(pid: number, readHeaders: () => string | undefined): ArrivedMail | undefined {
+function readArrivedMail(
+  pid: number,
+  readHeaders: () => string | undefined,
+  wasRead: boolean,
+): ArrivedMail | undefined {
   if (pidsWithDeletedMark(db, [pid]).size > 0) return undefined
   const mail = prepared<ArrivedMail>(db, READ_ARRIVED_MAIL).get(pid)
-  return mail && !isOwnAnswer(mail, readHeaders) ? mail : undefined
+  if (!mail || isOwnAnswer(mail, readHeaders)) return undefined
+  const isInInbox = [mail.path.toLowerCase(), folderRoleOf(mail.specialUse)].includes('inbox')
+  return { ...mail, wasFiled: wasRead && !isInInbox }
 }
 
 /** For each new row of a fetched mail. Never rejects; a mail that nobody could act on yet is held. */
@@ -105,7 +116,8 @@ async function act(
   // The first sync of an account brings thousands of them, so it asks nothing about each row.
   if (isOfFirstReading(item)) return
   const readHeaders = () => extractHeaderString(item.message)
-  const mail = hasArrived() ? readArrivedMail(pid, readHeaders) : undefined
+  const wasRead = hasMailFlag(item.message.flags, 'seen')
+  const mail = hasArrived() ? readArrivedMail(pid, readHeaders, wasRead) : undefined
   if (!mail) return releaseArrival(pid)
   if (isFromBlockedSender(mail)) return moveBlocked([mail])
 
@@ -126,10 +138,8 @@ async function act(
       : undefined,
   })
   if (!meetsRules) return releaseArrival(pid)
-  const wasRead = hasMailFlag(item.message.flags, 'seen')
   // For a body that will never come, no arrival of one would start a pass.
-  if ((await dealWith(mail, readHeaders, { mayWaitForBody: true, wasRead })) === 'held')
-    scheduleSettleArrivals()
+  if ((await dealWith(mail, readHeaders, { mayWaitForBody: true })) === 'held') scheduleSettleArrivals()
 }
 
 /**
@@ -145,8 +155,9 @@ function isOwnAnswer({ from, to, cc, bcc }: ArrivedMail, readHeaders: () => stri
   return headers !== undefined && !/^received:/im.test(headers)
 }
 
-function isFromBlockedSender({ from }: ArrivedMail): boolean {
-  return addressesIn(from).some(sender => isEmailBlocked(sender?.address))
+/** One that the user has filed counts as welcome. */
+function isFromBlockedSender({ from, wasFiled }: ArrivedMail): boolean {
+  return !wasFiled && addressesIn(from).some(sender => isEmailBlocked(sender?.address))
 }
 
 const addressesIn = (column: unknown) => parseRowJsonArray<{ address?: unknown } | null>(column)
@@ -174,9 +185,9 @@ async function moveBlocked(mails: readonly ArrivedMail[]): Promise<void> {
 
 /** Has the rules act, and then the clean-up of a bounce; or all of it waits. */
 async function dealWith(
-  { pid, accountId, isBounce }: ArrivedMail,
+  { pid, accountId, isBounce, wasFiled }: ArrivedMail,
   readHeaders: () => string | undefined,
-  options: { mayWaitForBody: boolean; wasRead: boolean },
+  options: { mayWaitForBody: boolean },
 ): Promise<'held' | 'done'> {
   const judgement = judgeMail(pid, readHeaders)
   const cleansUp = isBounce === 1 && areBouncesCleanedUp() && isReport(readHeaders())
@@ -187,7 +198,7 @@ async function dealWith(
   if (mustWait && holdArrival(pid, readHeaders())) return 'held'
   // Otherwise it stays noted, so that after a crash in between they act again.
   if (judgement && !mayActAgain(judgement)) releaseArrival(pid)
-  if (judgement) await actOn(judgement, options)
+  if (judgement) await actOn(judgement, { wasFiled })
   if (cleansUp) await guarded('[arrivals] the clean-up of a bounce failed:', () => cleanUpBounce(pid))
   releaseArrival(pid)
   return 'done'
@@ -231,7 +242,8 @@ async function settleOnce(accountId: number): Promise<void> {
 }
 
 async function settleOne(pid: number, held: WaitingArrival, blocked: ArrivedMail[]): Promise<void> {
-  const mail = held.isInPlace ? readArrivedMail(pid, () => held.headers ?? undefined) : undefined
+  const readHeaders = () => held.headers ?? undefined
+  const mail = held.isInPlace ? readArrivedMail(pid, readHeaders, held.wasRead === 1) : undefined
   if (!mail) {
     console.log('[arrivals] nobody acts on mailPid', pid, 'which waited: moved, deleted or an own answer')
     releaseArrival(pid)
@@ -241,7 +253,7 @@ async function settleOne(pid: number, held: WaitingArrival, blocked: ArrivedMail
   else await settle(mail, held)
 }
 
-async function settle(mail: ArrivedMail, held: WaitingArrival): Promise<void> {
-  const mayWaitForBody = held.isBodyPending === 1 && wallAgeMs(held.heldAt) < LONGEST_HOLD_MS
-  await dealWith(mail, () => held.headers ?? undefined, { mayWaitForBody, wasRead: held.wasRead === 1 })
+async function settle(mail: ArrivedMail, { headers, heldAt, isBodyPending }: WaitingArrival): Promise<void> {
+  const mayWaitForBody = isBodyPending === 1 && wallAgeMs(heldAt) < LONGEST_HOLD_MS
+  await dealWith(mail, () => headers ?? undefined, { mayWaitForBody })
 }

@@ -439,6 +439,19 @@ test('a blocked mail whose move breaks off does not stay in the inbox', async t 
   )
 })
 
+test('blocked mail that the user has read and filed on another device stays there', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  for (const flags of [['\\Seen'], []])
+    await account.append('Archive', testMail({ headers: { From: SPAMMER } }), flags)
+  await account.sync()
+  await settleArrivals()
+  assert.deepEqual(
+    (await account.onServer('Archive')).map(({ flags }) => flags.has('\\Seen')),
+    [true],
+  )
+})
+
 test('without a Junk folder, blocked mail goes to Trash', async () => {
   const account = await world.addAccount()
   await account.sync()

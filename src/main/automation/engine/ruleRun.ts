@@ -1,4 +1,3 @@
-import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { buildRuleContext, readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import type { RuleEvaluationContext } from '#main/search/conditions/contextTypes.ts'
 import {
@@ -31,14 +30,6 @@ function mayActIn(mailboxId: string, rule: AutomationRule): boolean {
   return namesFolder(rule, mailboxId) || !readFolder(mailboxId)?.is_of_others
 }
 
-/**
- * Whoever reads a mail on another device and files it there has the last word, also where this one sees it only later. What
- * the server or a program files mostly comes unread.
- */
-function wasFiledByHand({ mailboxPath, mailboxSpecialUse }: RuleEvaluationContext): boolean {
-  return ![mailboxPath.toLowerCase(), folderRoleOf(mailboxSpecialUse)].includes('inbox')
-}
-
 /** Changes nothing. Null when no rule is switched on, or the mail is gone. Without `chosen` rules, it is an arriving mail. */
 export function judgeMail(
   mailPid: number,
@@ -64,18 +55,18 @@ export function judgeMail(
 
 /**
  * Undecided rules count as not matched. Resolves when every action has run or is queued. An arriving mail that another
- * device has snoozed stays so: moved away, it would not come back when the user wants it.
+ * device has snoozed stays so: moved away, it would not come back when the user wants it. One that the user has filed
+ * there is moved on only by rules that name the folder.
  */
-export async function actOn({ context, results }: Judgement, arrival?: { wasRead: boolean }): Promise<void> {
+export async function actOn({ context, results }: Judgement, arrival?: { wasFiled: boolean }): Promise<void> {
   const { mailPid, mailAccountId, mailboxId, headers } = context
   for (const { rule, matched } of results)
     console.log(
       `[automation] rule ${rule.id} on mailPid ${mailPid}:`,
       matched ? 'matched' : 'undecided, left alone',
     )
-  const isFiled = arrival?.wasRead && wasFiledByHand(context)
   const actions = results.flatMap(result => {
-    const mayMove = !isFiled || namesFolder(result.rule, mailboxId)
+    const mayMove = !arrival?.wasFiled || namesFolder(result.rule, mailboxId)
     return collectExecutableActions([result]).filter(({ type }) => mayMove || effectOf(type) !== 'move')
   })
   if (actions.length === 0) return
