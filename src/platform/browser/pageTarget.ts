@@ -3,9 +3,9 @@ import { Emitter } from '../emitter.ts'
 import type { ShellFunctions, ShellReport } from '../page/reports.ts'
 import type { Page, PagePreferences, Preventable } from '../types.ts'
 import { type BrowserConnection, GoneError } from './connection.ts'
+import { ContextPosts } from './contextPosts.ts'
 import type { PageScripts } from './pageScripts.ts'
 import type { BrowserEvents, ExceptionDetails, FrameInfo, TargetInfo } from './protocol.ts'
-import { encode } from './wire.ts'
 
 /** The script world of the shell's own code, in every frame of every window. */
 const SHELL_WORLD = 'pendravell-shell'
@@ -21,8 +21,8 @@ export interface CallingFrame {
 
 type TargetEvents = {
   report: [report: ShellReport, frame: CallingFrame]
-  /** A text of the bridge in the given script world, with the long texts that belong into it. */
-  post: [text: string, longTexts: string[], frame: CallingFrame, context: Context]
+  /** From the bridge in the given script world. */
+  post: [post: unknown, frame: CallingFrame, context: Context]
   /** A page or frame wants to go elsewhere. */
   'will-navigate': [event: Preventable, url: string, isMainFrame: boolean]
   /** The main document at this address may not be loaded; the old one stays. */
@@ -55,13 +55,7 @@ export interface Context {
   frameId: string
   world: string
   sessionId: string
-  /** What has come so far of a post in pieces: the text that more follows of, and the long texts that are whole. */
-  begun: string
-  longTexts: string[]
-  /** What is still on its way there; null when all has come. */
-  posting: Promise<void> | null
-  /** Settles no earlier than the last event among it. */
-  postingEvents: Promise<void> | null
+  posts: ContextPosts
 }
 
 /** Empty as long as the browser knows it by itself. */
@@ -106,7 +100,6 @@ export class PageTarget extends Emitter<TargetEvents> {
   #shellReady = Promise.withResolvers<void>()
   #bridgeContext: Context | null = null
   #isGone = false
-  #lastHeld = 0
 
   constructor(
     connection: BrowserConnection,
@@ -250,53 +243,9 @@ export class PageTarget extends Emitter<TargetEvents> {
     })
   }
 
-  /**
-   * Hands a value to the bridge of the main document, or into the document that `context` names. Long texts go ahead in
-   * pieces, and what other windows and requests get comes in between. Only answers overtake each other: a page must not
-   * hear of a change before it has what is older.
-   */
-  post(
-    kind: 'answer' | 'failure' | 'event',
-    key: number | string,
-    value: unknown,
-    context = this.#bridgeContext,
-  ): void {
-    if (!context) return
-    const longTexts = new Map<number, Iterable<string>>()
-    const text = encode(value, long => {
-      longTexts.set(++this.#lastHeld, long)
-      return this.#lastHeld
-    })
-    const last = () => this.#run(context, `shellReceive('${kind}',${JSON.stringify(key)},${quoted(text)})`)
-    const earlier = kind === 'event' ? context.posting : context.postingEvents
-    if (!earlier && longTexts.size === 0) return void last()
-
-    const posting = this.#postInPieces(kind, longTexts, context, earlier).then(last)
-    const all = Promise.all([context.posting, posting]).then(() => {
-      if (context.posting === all) context.posting = null
-      if (context.postingEvents === all) context.postingEvents = null
-    })
-    context.posting = all
-    if (kind === 'event') context.postingEvents = all
-  }
-
-  async #postInPieces(
-    kind: string,
-    longTexts: ReadonlyMap<number, Iterable<string>>,
-    context: Context,
-    earlier: Promise<void> | null,
-  ): Promise<void> {
-    await earlier
-    // What is written ahead of the page would be in the way of everything else in the pipe.
-    for (const [held, pieces] of longTexts)
-      for (const piece of pieces) await this.#run(context, `shellHold('${kind}',${held},${quoted(piece)})`)
-  }
-
-  /** Never rejects: a page that is gone needs nothing more. */
-  async #run({ uniqueId }: Context, expression: string): Promise<void> {
-    // Only `replMode` bypasses the cache of compiled scripts, which would keep every text twice over for minutes.
-    const params = { expression, uniqueContextId: uniqueId, replMode: true }
-    await this.call('Runtime.evaluate', params).catch(() => {})
+  /** Tells the bridge of the main document. */
+  postEvent(channel: string, payload: unknown): void {
+    this.#bridgeContext?.posts.send('event', channel, payload)
   }
 
   /** Lives in another process than the page, such as the sandboxed frame of a mail. */
@@ -400,10 +349,9 @@ export class PageTarget extends Emitter<TargetEvents> {
         frameId,
         world,
         sessionId,
-        begun: '',
-        longTexts: [],
-        posting: null,
-        postingEvents: null,
+        posts: new ContextPosts(code =>
+          this.call('Runtime.evaluate', { ...code, uniqueContextId: info.uniqueId }),
+        ),
       }
       this.#contexts.set(`${sessionId} ${info.id}`, context)
       if (frameId !== this.targetId) return
@@ -434,7 +382,9 @@ export class PageTarget extends Emitter<TargetEvents> {
       if (!frame) return
       const caller = { url: frame.url, hasParent: frame.parentId !== null }
       if (name === 'shellReport') this.emit('report', JSON.parse(payload) as ShellReport, caller)
-      else if (name === 'shellPost') this.#takePiece(payload, caller, context)
+      if (name !== 'shellPost') return
+      const post = context.posts.take(payload)
+      if (post !== undefined) this.emit('post', post, caller, context)
     },
     'Runtime.consoleAPICalled': ({ args }) => {
       this.emit('console', args.map(arg => String(arg.value ?? arg.description ?? '')).join(' '))
@@ -445,20 +395,6 @@ export class PageTarget extends Emitter<TargetEvents> {
       if (context?.world === BRIDGE_WORLD) this.emit('bridge-failed', reason)
       else this.emit('console', reason)
     },
-  }
-
-  /** Puts together again what `page/posting.ts` took apart. */
-  #takePiece(piece: string, caller: CallingFrame, context: Context): void {
-    if (piece.startsWith('+')) {
-      context.begun += piece.slice(1)
-    } else if (piece.startsWith('=')) {
-      context.longTexts.push(context.begun + piece.slice(1))
-      context.begun = ''
-    } else {
-      const { longTexts } = context
-      context.longTexts = []
-      this.emit('post', piece, longTexts, caller, context)
-    }
   }
 
   #noteNavigation(info: FrameInfo): void {
@@ -475,11 +411,6 @@ export class PageTarget extends Emitter<TargetEvents> {
     this.#shellContext = null
     if (!this.#isGone) this.#shellReady = Promise.withResolvers()
   }
-}
-
-/** Within double quotes, each quote of the text would take four letters in the message to the browser. */
-function quoted(text: string): string {
-  return `'${text.replaceAll('\\', '\\\\').replaceAll("'", "\\'").replaceAll('\n', '\\n').replaceAll('\r', '\\r')}'`
 }
 
 function reasonOf({ exception, text }: ExceptionDetails): string {

@@ -12,7 +12,6 @@ import type {
   RequestEvent,
 } from '../types.ts'
 import type { CallingFrame, Context, PageTarget } from './pageTarget.ts'
-import { decode } from './wire.ts'
 
 type Post = [kind: 'request' | 'message' | 'path', id: number, channel: string, args: unknown[]]
 
@@ -116,9 +115,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     })
     target.on('loaded', () => this.#noteLoaded(target))
     target.on('report', (report, frame) => this.#takeReport(target, report, frame))
-    target.on('post', (text, longTexts, frame, context) => {
-      void this.#takePost(target, decode(text, held => longTexts[held]!) as Post, frame, context)
-    })
+    target.on('post', (post, frame, context) => void this.#takePost(target, post as Post, frame, context))
     target.on('console', text => this.emit('console-message', text))
     target.on('bridge-failed', reason => this.emit('bridge-failed', reason))
     this.#target.resolve(target)
@@ -186,7 +183,7 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
   }
 
   send(channel: string, ...payload: unknown[]): void {
-    this.#current?.post('event', channel, payload)
+    this.#current?.postEvent(channel, payload)
   }
 
   reload(): void {
@@ -388,9 +385,9 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     try {
       const answer =
         kind === 'path' ? await pathOf(target, id, context) : await answerRequest(event, channel, args)
-      target.post('answer', id, answer, context)
+      context.posts.send('answer', id, answer)
     } catch (error) {
-      target.post('failure', id, error instanceof Error ? error.message : String(error), context)
+      context.posts.send('failure', id, error instanceof Error ? error.message : String(error))
     }
   }
 }
