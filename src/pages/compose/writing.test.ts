@@ -178,15 +178,21 @@ test('a line from right to left says so to the programs of its readers', async (
   await closed()
 })
 
-test('what somebody writes from an address that is also an alias of the user is answered to that person', async () => {
+test('what somebody writes from an alias of the user is answered to that person, and a web form to whoever filled it in', async () => {
   const aliasId = await inMain<number>(`emailAPI.loadMailAccountsFromDB().then(async ([account]) =>
     (await aliasAPI.upsert({ mail_account_id: account.id, email_address: 'office@example.org' })).id)`)
-  const headers = { From: 'Office <office@example.org>', To: `zoe@example.org, ${ALICE}` }
-  await imap.deliver(ALICE, testMail({ subject: 'Offer', headers }))
-  await shows('Offer')
-  const { pid } = (await mailsIn('inbox')).find(({ subject }) => subject === 'Offer')!
-  const answer = await send(await open({ type: 'reply', mailPid: pid }))
-  assert.deepEqual([answer.headers.from, answer.envelope], [`Alice <${ALICE}>`, ['office@example.org']])
+  const office = { From: 'Office <office@example.org>', To: `zoe@example.org, ${ALICE}` }
+  const form = { From: ALICE, To: 'zoe@example.org', 'Reply-To': 'customer@example.org' }
+  for (const [subject, headers, expected] of [
+    ['Offer', office, 'office@example.org'],
+    ['Question', form, 'customer@example.org'],
+  ] as const) {
+    await imap.deliver(ALICE, testMail({ subject, headers }))
+    await shows(subject)
+    const { pid } = (await mailsIn('inbox')).find(mail => mail.subject === subject)!
+    const answer = await send(await open({ type: 'reply', mailPid: pid }))
+    assert.deepEqual([answer.headers.from, answer.envelope], [`Alice <${ALICE}>`, [expected]])
+  }
   await inMain(`aliasAPI.remove(${aliasId})`)
 })
 

@@ -29,7 +29,7 @@ test('what one of two people who share the app has got from the other is not tak
     assert.equal(isFromSharedAlias(await inLocalFolders(account, folder, to)), expected, `${folder} ${to}`)
 })
 
-test('what a web form sends in the name of the user is not from the user, unlike what lies in Sent', async () => {
+test('what a web form sends in the name of the user is not from the user, also where the provider puts a copy into Sent', async () => {
   const account = await world.addAccount()
   const send = (folder: string, subject: string, headers: Record<string, string>) =>
     account.append(folder, testMail({ subject, headers: { From: account.user, ...headers } }))
@@ -37,13 +37,16 @@ test('what a web form sends in the name of the user is not from the user, unlike
   await send('INBOX', 'Form', form)
   await send('Archive', 'Read form', { ...form, To: `boss@example.test, ${account.user}` })
   await send('Archive', 'Sent and filed', form)
+  const list = 'walks@lists.example.org'
+  await send('INBOX', 'Own post', { To: list, Cc: account.user, 'Reply-To': list })
   await send('INBOX', 'To a colleague', { To: `boss@example.test, ${account.user}` })
   const copied = { ...form, 'Message-ID': '<copied@example.test>' }
-  for (const folder of ['INBOX', 'Sent']) await send(folder, 'Copied to oneself', copied)
+  for (const folder of ['INBOX', 'Sent']) await send(folder, 'Form with a copy', copied)
+  await send('Sent', 'Sent', { ...form, Cc: account.user })
   await account.sync()
-  const received = ['INBOX', 'Archive'].flatMap(folder => account.rows(folder))
+  const received = ['INBOX', 'Archive', 'Sent'].flatMap(folder => account.rows(folder))
   assert.deepEqual(
     received.filter(({ pid }) => isFromSharedAlias(pid)).map(({ subject }) => subject),
-    ['Form', 'Read form'],
+    ['Form', 'Form with a copy', 'Read form', 'Form with a copy'],
   )
 })

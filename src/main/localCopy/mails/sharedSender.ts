@@ -6,34 +6,35 @@ import { comparableAddress } from '#main/foundation/addresses/comparableAddress.
 import { findById } from '../accounts/MailAccountDAO.ts'
 import { getAllOwnAddresses, getOwnAddressesForAccount } from '../accounts/OwnAddresses.ts'
 
-interface MailOutsideSent {
+interface StoredMail {
   accountId: number
   sender: string | null
   to: string | null
   cc: string | null
   replyTo: string | null
   isInInbox: number
+  isInSent: number
   isJudged: number
 }
 
+const hasCopyIn = (role: string) => `EXISTS (
+  SELECT 1 FROM mails copy JOIN mailboxes folder ON folder.id = copy.mailbox_id
+  WHERE copy.mail_account_id = mail.mail_account_id AND copy.mail_identity = mail.mail_identity
+    AND folder.special_use = '${role}')`
+
 /** What the user has sent may lie in any folder, but no server has judged where it comes from. */
-const NOT_IN_SENT = `
+const MAIL = `
   SELECT mail.mail_account_id AS accountId, mail.sender_email AS sender, mail.mail_to AS "to", mail.mail_cc AS cc,
-    mail.mail_replyto AS replyTo,
-    mail.mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'inbox') AS isInInbox,
+    mail.mail_replyto AS replyTo, ${hasCopyIn('inbox')} AS isInInbox, ${hasCopyIn('sent')} AS isInSent,
     coalesce(mail.auth_spf_result, mail.auth_dkim_result, mail.auth_dmarc_result) IS NOT NULL AS isJudged
-  FROM mails mail
-  WHERE mail.pid = ? AND NOT EXISTS (
-    SELECT 1 FROM mails sent JOIN mailboxes folder ON folder.id = sent.mailbox_id
-    WHERE sent.mail_account_id = mail.mail_account_id AND sent.mail_identity = mail.mail_identity
-      AND folder.special_use = 'sent')`
+  FROM mails mail WHERE mail.pid = ?`
 
 /**
  * Whether the mail came from somebody with whom the user shares an alias, such as the address of an office, or the app;
  * or from a web form that sends in the user's name.
  */
 export function isFromSharedAlias(pid: number): boolean {
-  const mail = prepared<MailOutsideSent>(db, NOT_IN_SENT).get(pid)
+  const mail = prepared<StoredMail>(db, MAIL).get(pid)
   if (!mail?.sender) return false
   const { accountId, sender, to, cc } = mail
   const holder = findById(accountId)
@@ -42,16 +43,20 @@ export function isFromSharedAlias(pid: number): boolean {
   if (!own.has(sender)) return false
   const isJudged = mail.isJudged === 1
   const readers = [to, cc].flatMap(toAddressStrings).filter(address => own.has(address))
-  if (wantsAnswersElsewhere(mail)) return isJudged || mail.isInInbox === 1 || readers.length > 0
+  const isFromForm = wantsAnswersElsewhere(mail)
+  // A form may send through the user's own account, and some providers then put a copy into Sent.
+  if (isFromForm && mail.isInInbox === 1) return true
+  if (mail.isInSent === 1) return false
+  if (isFromForm) return isJudged || readers.length > 0
   if (comparableAddress(sender) === comparableAddress(holder?.email_address)) return false
   const isToUser = readers.some(address => address !== sender)
   // Local Folders hold the mail of all accounts, so both signs must be there.
   return isLocal ? isJudged && isToUser : isJudged || isToUser
 }
 
-/** As a form does for whoever filled it in. */
-function wantsAnswersElsewhere({ replyTo }: MailOutsideSent): boolean {
-  const own = getAllOwnAddresses()
+/** As a form does for whoever filled it in. A mailing list, which wants them too, has got the mail itself. */
+function wantsAnswersElsewhere({ replyTo, to, cc }: StoredMail): boolean {
+  const known = getAllOwnAddresses().union(new Set([to, cc].flatMap(toAddressStrings)))
   const answered = toAddressStrings(replyTo).filter(isValidEmail)
-  return answered.length > 0 && !answered.some(address => own.has(address))
+  return answered.length > 0 && !answered.some(address => known.has(address))
 }
