@@ -39,10 +39,12 @@ import {
  * Who acts on a mail that arrived, and where. Whatever stores fetched mails ends here, and for a mail that only got a
  * new row nobody acts.
  *
- * - A blocked sender's mail goes to Junk or Trash, but not out of a folder in NEVER_EMPTIED_BY_BLOCKS or of another user,
- *   and not once the user has filed it. Nobody else acts.
+ * - A blocked sender's mail goes to Junk or Trash, but not out of a folder in NEVER_EMPTIED_BY_BLOCKS, and not once the
+ *   user has filed it. Nobody else acts.
  * - The notifier tells of it (`folderAnnouncesNewMail`), unless a rule moves it away.
  * - The rules run (`rulesRunInFolder`), and then the clean-up of a bounce.
+ *
+ * In a folder of another user or of everybody, only rules that name it change anything.
  */
 
 const LONGEST_HOLD_MS = 7 * 24 * 60 * 60_000
@@ -185,12 +187,12 @@ async function moveBlocked(mails: readonly ArrivedMail[]): Promise<void> {
 
 /** Has the rules act, and then the clean-up of a bounce; or all of it waits. */
 async function dealWith(
-  { pid, accountId, isBounce, wasFiled }: ArrivedMail,
+  { pid, accountId, isBounce, isOfOthers, wasFiled }: ArrivedMail,
   readHeaders: () => string | undefined,
   options: { mayWaitForBody: boolean },
 ): Promise<'held' | 'done'> {
   const judgement = judgeMail(pid, readHeaders)
-  const cleansUp = isBounce === 1 && areBouncesCleanedUp() && isReport(readHeaders())
+  const cleansUp = isBounce === 1 && !isOfOthers && areBouncesCleanedUp() && isReport(readHeaders())
   const mustWait =
     isShuttingDown() ||
     (judgement && mustRulesWait(judgement, options)) ||

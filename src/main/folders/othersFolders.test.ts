@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
+import { countScopeMails } from '#main/actions/bulk/scopeCollection.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { countBlockedSenderMails } from '#main/contacts/blockedSenderMoves.ts'
@@ -8,12 +9,14 @@ import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import { runPostSendAction } from '#main/sending/sentCopies/postSendAction.ts'
 import { ensureSnoozedMailbox, snoozedFolderPaths } from '#main/triage/snooze/snoozedFolder.ts'
+import { wakeOrphanedSnoozedMail } from '#main/triage/snooze/wakeUp.ts'
 import { moveTo, selection } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { inFolder } from '#test/storedFolder.ts'
-import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 
 const world = await startMailWorld()
 const [server, dotted] = await Promise.all([
@@ -92,4 +95,45 @@ test('blocks take nothing out of a folder of everybody, and rules only when they
   assert.deepEqual(await subjects('Öffentlich/News'), ['Offer', 'Spam'])
   assert.deepEqual(await subjects('Trash'), ['Offer', 'Old'])
   assert.equal(await countBlockedSenderMails({ kind: 'addresses', addresses: [spammer] }), 0)
+})
+
+test('what somebody has snoozed in a folder of everybody is neither snoozed here nor woken', async () => {
+  await account.append('Öffentlich/Snoozed', testMail({ subject: 'Theirs' }))
+  await account.append('Snoozed', testMail({ subject: 'Mine' }))
+  await account.sync()
+  assert.equal(await countScopeMails({ kind: 'virtual', specialUse: 'snoozed' }), 1)
+  const wake = (path: string) => wakeOrphanedSnoozedMail(account.rows(path)[0]!.pid)
+  assert.deepEqual([await wake('Öffentlich/Snoozed'), await wake('Snoozed')], [false, true])
+})
+
+test('a failure report in a folder of everybody stays unread', async () => {
+  world.database.settings.set('appSettings.bounce', { autoCleanup: 'mark-read' })
+  const headers = { 'Content-Type': 'multipart/report; report-type=delivery-status; boundary=b' }
+  const body = '--b\r\n\r\nUser unknown\r\n--b--'
+  const isRead = async (path: string) =>
+    (await account.onServer(path)).find(({ subject }) => subject === 'Report')!.flags.has('\\Seen')
+  for (const path of ['Öffentlich/News', 'INBOX']) {
+    await account.append(path, testMail({ subject: 'Report', headers, body }))
+    await account.sync()
+  }
+  await settleArrivals()
+  await until(() => isRead('INBOX'))
+  assert.equal(await isRead('Öffentlich/News'), false)
+})
+
+test('"Send and archive" takes a copy out of a folder of everybody only for an answer to a mail that lies just there', async () => {
+  const paths = ['INBOX', 'Öffentlich/News']
+  for (const [id, places] of [
+    ['both', paths],
+    ['there', paths.slice(1)],
+  ] as const) {
+    const mail = testMail({ subject: id, headers: { 'Message-ID': `<${id}@example.org>` } })
+    for (const path of places) await account.append(path, mail)
+    await account.sync()
+    await until(() => account.rows('Öffentlich/News').every(row => row.thread_id))
+    assert.equal(await runPostSendAction('archive', account.id, `${id}@example.org`), true)
+  }
+  const left = async (path: string) =>
+    (await account.onServer(path)).map(({ subject }) => subject).filter(subject => /both|there/.test(subject))
+  assert.deepEqual([await left('INBOX'), await left('Öffentlich/News')], [[], ['both']])
 })

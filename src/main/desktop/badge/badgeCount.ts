@@ -10,7 +10,7 @@ const OF_AN_ACCOUNT = 'b.mail_account_id IN (SELECT id FROM mail_accounts)'
 
 const FOLDERS = {
   all: `${OF_AN_ACCOUNT} AND ${IS_COUNTED}`,
-  inbox: `${OF_AN_ACCOUNT} AND 'inbox' IN (b.special_use, lower(b.path), lower(b.name))`,
+  inbox: `${OF_AN_ACCOUNT} AND b.is_of_others = 0 AND 'inbox' IN (b.special_use, lower(b.path), lower(b.name))`,
   accounts: `b.mail_account_id IN (SELECT value FROM json_each(@accountIds)) AND ${IS_COUNTED}`,
   mailboxes: 'b.id IN (SELECT value FROM json_each(@mailboxIds))',
 }

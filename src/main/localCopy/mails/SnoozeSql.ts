@@ -1,7 +1,7 @@
 /** What counts as snoozed, everywhere in the app; `mails` is expected under the alias `m`. */
 
-/** By name: the role of a folder does not survive every sync. */
-export const SNOOZED_FOLDER_IDS_SQL = `SELECT id FROM mailboxes WHERE LOWER(name) = 'snoozed'`
+/** By name: the role of a folder does not survive every sync. What another user has snoozed waits for that one. */
+export const SNOOZED_FOLDER_IDS_SQL = `SELECT id FROM mailboxes WHERE LOWER(name) = 'snoozed' AND is_of_others = 0`
 
 /** The copies of its message that the snooze may stand for; one with a snooze of its own is none of them. */
 const copiesOfSnoozeSql = (s: string) => `

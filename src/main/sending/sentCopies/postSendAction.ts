@@ -20,11 +20,12 @@ interface ThreadMail {
   path: string
   name: string | null
   special_use: string | null
+  is_of_others: number
 }
 
 const MAILS_OF_THREAD = `
   SELECT m.pid, COALESCE(m.uid, 0) AS uid, m.message_id, m.mail_account_id, m.flag_color, m.date, m.is_seen,
-    mb.path, mb.name, mb.special_use
+    mb.path, mb.name, mb.special_use, mb.is_of_others
   FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id WHERE m.thread_id = ?`
 
 /** Acts on the conversation of the referenced mail, whose id may have changed while the job waited. False is worth a retry. */
@@ -39,9 +40,13 @@ export async function runPostSendAction(
     .prepare<[number, string], { thread_id: string }>(THREAD_OF_MESSAGE_ID_SQL)
     .get(accountId, messageId)
   if (!thread) return true
-  const mails = db.prepare<[string], ThreadMail>(MAILS_OF_THREAD).all(thread.thread_id)
+  const everywhere = db.prepare<[string], ThreadMail>(MAILS_OF_THREAD).all(thread.thread_id)
+  const answered = everywhere.filter(mail => mail.message_id === messageId)
+  // What happens in another user's folder happens to everybody, so only who answers a mail from there means it, too.
+  const otherPaths = answered.every(mail => mail.is_of_others) ? answered.map(({ path }) => path) : []
+  const mails = everywhere.filter(mail => !mail.is_of_others || otherPaths.includes(mail.path))
   if (action !== 'archive') return removeFlags(mails)
-  const referenced = Math.max(...mails.filter(mail => mail.message_id === messageId).map(({ date }) => date))
+  const referenced = Math.max(...answered.map(({ date }) => date))
   // Another answer may have come since the user pressed "Send".
   return archive(
     mails.filter(mail => mail.is_seen || mail.date <= referenced),

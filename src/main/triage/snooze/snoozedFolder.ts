@@ -10,15 +10,14 @@ import { expectedFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { createOrUpdateMailbox, findAllForMailAccount, findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import { applyListedMailboxOrder } from '#main/localCopy/folders/MailboxListOrder.ts'
+import { SNOOZED_FOLDER_IDS_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { withLabelClient } from '#main/tags/gmail/GmailLabelOps.ts'
-
-/** The Snoozed folder is found by its name: the role of a folder does not survive every sync. */
 
 const FOLDER_NAME = 'Snoozed'
 
 const SNOOZED_FOLDERS = `
-  SELECT path FROM mailboxes WHERE mail_account_id = ? AND LOWER(name) = 'snoozed' AND is_of_others = 0
+  SELECT path FROM mailboxes WHERE mail_account_id = ? AND id IN (${SNOOZED_FOLDER_IDS_SQL})
   ORDER BY server_confirmed DESC`
 
 /** Two while a local "Snoozed" waits beside the server's for the next sync; the server's comes first. */
