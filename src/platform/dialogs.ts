@@ -58,7 +58,7 @@ async function ask(parent: AppWindow | null, box: MessageBox, title = 'Pendravel
     return (window.page as ShellPage).callShell('showMessageBox', box)
   }
   await windowBrowser.start()
-  const first = windowBrowser.firstWindow
+  const first = windowBrowser.untakenWindow
   if (first) return first.callShell('showMessageBox', box)
 
   const own = windows.create({ width: 480, height: 320, title, resizable: false })

@@ -25,7 +25,7 @@ interface Opening {
 }
 
 /** A page that comes next. */
-interface Awaited {
+interface NextPage {
   prepare(target: PageTarget): void
   opened: PromiseWithResolvers<PageTarget>
   /** The window that a page out of sight will open from. */
@@ -40,7 +40,7 @@ const ANSWER_TIMEOUT_MS = 1_000
 /** Somebody may be waiting for this very window, which can open without that. */
 const PREPARE_TIMEOUT_MS = 5_000
 /** A page that hangs must not keep the next window closed. */
-const FORGET_TIMEOUT_MS = 15_000
+const RELEASE_TIMEOUT_MS = 15_000
 
 /**
  * One browser process and the pages in it. It is started when first needed, ends with
@@ -54,12 +54,12 @@ export class BrowserHost extends Emitter<HostEvents> {
   /** Two browsers can't share the profile, so the next one waits for the end of the last. */
   #ending: Promise<unknown> | null = null
   #scripts: PageScripts | Promise<PageScripts> | null = null
-  #firstWindow: PageTarget | null = null
-  #awaited: Awaited | null = null
+  #untakenWindow: PageTarget | null = null
+  #next: NextPage | null = null
   /** The page that comes next out of sight. */
-  #preparing: Awaited | null = null
+  #preparing: NextPage | null = null
   /** Settles when the last page out of sight has its window or is lost, and is no longer wanted there. */
-  #forgotten: Promise<void> = Promise.resolve()
+  #aheadReleased: Promise<void> = Promise.resolve()
   /** The page that the browser opened with. Only from here it opens others that were loaded out of sight. */
   #starter: PageTarget | null = null
   /** Sessions of tabs, with the page in each that is known from there. */
@@ -72,8 +72,8 @@ export class BrowserHost extends Emitter<HostEvents> {
   }
 
   /** The window that the browser opened at its start, until a page takes it over. */
-  get firstWindow(): PageTarget | null {
-    return this.#firstWindow
+  get untakenWindow(): PageTarget | null {
+    return this.#untakenWindow
   }
 
   get isRunning(): boolean {
@@ -111,7 +111,7 @@ export class BrowserHost extends Emitter<HostEvents> {
   openHidden(url: string, prepare: (target: PageTarget) => void): Promise<PageTarget> {
     const opened = this.#queue.then(async () => {
       const { connection } = await this.start()
-      return this.#await(prepare, () => connection.call('Target.createTarget', { url, hidden: true }))
+      return this.#openNext(prepare, () => connection.call('Target.createTarget', { url, hidden: true }))
     })
     this.#queue = opened.catch(() => {})
     return opened
@@ -123,15 +123,15 @@ export class BrowserHost extends Emitter<HostEvents> {
    */
   async prepare(url: string, prepare: (target: PageTarget) => void): Promise<PageTarget> {
     // For the next page the browser gives up one that has no window yet, which would then open without a document.
-    const before = this.#forgotten
-    const { promise: forgotten, resolve: noteForgotten } = Promise.withResolvers<void>()
-    this.#forgotten = forgotten
-    const isLate = delay(FORGET_TIMEOUT_MS, true, { ref: false })
+    const before = this.#aheadReleased
+    const { promise: released, resolve: noteReleased } = Promise.withResolvers<void>()
+    this.#aheadReleased = released
+    const isLate = delay(RELEASE_TIMEOUT_MS, true, { ref: false })
     const isFree = !(await Promise.race([before.then(() => false), isLate]))
     await this.#queue
     const opener = isFree && this.#openers().find(one => one === this.#starter)
     if (!opener) {
-      void before.then(noteForgotten)
+      void before.then(noteReleased)
       throw new Error('No window can be prepared now')
     }
     const opened = Promise.withResolvers<PageTarget>()
@@ -140,17 +140,17 @@ export class BrowserHost extends Emitter<HostEvents> {
       () => opened.reject(new Error('The browser prepares no window')),
       PREPARE_TIMEOUT_MS,
     )
-    const forget = () => {
-      opener.callShell('loadAhead', url, false).then(noteForgotten, noteForgotten)
+    const release = () => {
+      opener.callShell('loadAhead', url, false).then(noteReleased, noteReleased)
     }
     opener.callShell('loadAhead', url, true).catch(opened.reject)
     try {
       const target = await opened.promise
-      target.on('shown', forget)
-      target.on('gone', forget)
+      target.on('shown', release)
+      target.on('gone', release)
       return target
     } catch (error) {
-      forget()
+      release()
       throw error
     } finally {
       clearTimeout(timer)
@@ -183,7 +183,7 @@ export class BrowserHost extends Emitter<HostEvents> {
     this.#current = running
     const { connection } = running
     const firstWindow = Promise.withResolvers<PageTarget>()
-    if (options.startPage) this.#awaited = { prepare: () => {}, opened: firstWindow, isFirst: true }
+    if (options.startPage) this.#next = { prepare: () => {}, opened: firstWindow, isFirst: true }
 
     connection.on('Fetch.requestPaused', request => {
       const ask = () => this.emit('request', connection, request, this.#targetOfFrame(request.frameId))
@@ -194,7 +194,7 @@ export class BrowserHost extends Emitter<HostEvents> {
     // The gate stands before the first page can ask for anything.
     connection.tell('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
     connection.tell('Browser.setDownloadBehavior', { behavior: 'deny' })
-    void running.ended.then(() => this.#forget(running))
+    void running.ended.then(() => this.#dropBrowser(running))
 
     const scripts = this.#scripts instanceof Promise ? await this.#scripts : this.#scripts
     this.#route(connection, scripts)
@@ -211,10 +211,10 @@ export class BrowserHost extends Emitter<HostEvents> {
         )
       }),
     ])
-    this.#awaited = null
+    this.#next = null
     if (options.startPage) {
-      this.#firstWindow = await firstWindow.promise
-      this.#starter = this.#firstWindow
+      this.#untakenWindow = await firstWindow.promise
+      this.#starter = this.#untakenWindow
       connection.tell('Target.setAutoAttach', AUTO_ATTACH)
     }
     return running
@@ -233,9 +233,9 @@ export class BrowserHost extends Emitter<HostEvents> {
   async #open(opening: Opening): Promise<PageTarget> {
     const wasRunning = this.isRunning
     const { connection, ended } = await this.start()
-    const first = this.#firstWindow
+    const first = this.#untakenWindow
     if (first && (opening.takesFirstWindow || !wasRunning)) {
-      this.#firstWindow = null
+      this.#untakenWindow = null
       opening.prepare(first)
       first.navigateAhead(opening.url).catch(() => {})
       return first
@@ -252,7 +252,7 @@ export class BrowserHost extends Emitter<HostEvents> {
       opening.prepare(target)
     }
     try {
-      return await this.#await(prepare, () => {
+      return await this.#openNext(prepare, () => {
         if (!opener) return connection.call('Target.createTarget', { url: opening.url })
         const features = `popup,noopener,${opening.features}`
         const expression = `void window.open(${JSON.stringify(opening.url)}, '', ${JSON.stringify(features)})`
@@ -284,16 +284,16 @@ export class BrowserHost extends Emitter<HostEvents> {
     return this.targets.filter(({ isWindow, isClosing }) => isWindow && !isClosing)
   }
 
-  async #await(prepare: (target: PageTarget) => void, open: () => Promise<unknown>): Promise<PageTarget> {
+  async #openNext(prepare: (target: PageTarget) => void, open: () => Promise<unknown>): Promise<PageTarget> {
     const opened = Promise.withResolvers<PageTarget>()
-    this.#awaited = { prepare, opened }
+    this.#next = { prepare, opened }
     const timer = setTimeout(() => opened.reject(new Error('The browser opened no window')), OPEN_TIMEOUT_MS)
     open().catch(opened.reject)
     try {
       return await opened.promise
     } finally {
       clearTimeout(timer)
-      this.#awaited = null
+      this.#next = null
     }
   }
 
@@ -303,21 +303,21 @@ export class BrowserHost extends Emitter<HostEvents> {
       if (!parent && targetInfo.targetId === this.#starter?.targetId)
         return connection.tell('Target.detachFromTarget', { sessionId })
       const owner = this.#sessions.get(parent)
-      const awaited = this.#awaitedAs(targetInfo, parent)
+      const next = this.#matchNext(targetInfo, parent)
       if (targetInfo.type === 'tab') {
-        if (this.#awaited?.isFirst || this.#preparing) {
+        if (this.#next?.isFirst || this.#preparing) {
           this.#tabs.set(sessionId, null)
           connection.tell('Target.setAutoAttach', AUTO_ATTACH, sessionId)
         }
       } else if (owner && targetInfo.type === 'iframe') {
         this.#sessions.set(sessionId, owner)
         return owner.addFrameSession(sessionId, targetInfo)
-      } else if (awaited) {
-        const target = new PageTarget(connection, sessionId, targetInfo, scripts, awaited.opener)
+      } else if (next) {
+        const target = new PageTarget(connection, sessionId, targetInfo, scripts, next.opener)
         this.#sessions.set(sessionId, target)
         if (parent) this.#tabs.set(parent, target)
-        awaited.prepare(target)
-        awaited.opened.resolve(target)
+        next.prepare(target)
+        next.opened.resolve(target)
       } else if (this.#preparing && targetInfo.subtype === 'prerender') {
         // The first window's tab tells of it too. It must not run before its own tab has.
         const resume = () => connection.tell('Runtime.runIfWaitingForDebugger', {}, sessionId)
@@ -337,7 +337,7 @@ export class BrowserHost extends Emitter<HostEvents> {
       if (!shown || shown.isWindow) return
       shown.isWindow = true
       shown.emit('shown')
-      this.#awaited?.opened.resolve(shown)
+      this.#next?.opened.resolve(shown)
     })
     connection.on('Target.detachedFromTarget', ({ sessionId }) => {
       const target = this.#sessions.get(sessionId)
@@ -353,15 +353,15 @@ export class BrowserHost extends Emitter<HostEvents> {
     }
   }
 
-  #awaitedAs({ type, subtype, url, openerId }: TargetInfo, parent: string): Awaited | null {
+  #matchNext({ type, subtype, url, openerId }: TargetInfo, parent: string): NextPage | null {
     const isInTab = this.#tabs.has(parent)
     // The first window's tab tells of pages out of sight, too.
     if (isInTab && (type !== 'page' || this.#tabs.get(parent))) return null
     if (subtype === 'prerender') return this.#preparing
-    if (isInTab || this.#awaited?.isFirst) return isInTab && this.#awaited?.isFirst ? this.#awaited : null
+    if (isInTab || this.#next?.isFirst) return isInTab && this.#next?.isFirst ? this.#next : null
     // One with an opener only keeps the place of a page out of sight.
     const isHidden = type === 'other' && !openerId && !url.startsWith('devtools:')
-    return !parent && (type === 'page' || isHidden) ? this.#awaited : null
+    return !parent && (type === 'page' || isHidden) ? this.#next : null
   }
 
   #targetOfFrame(frameId: string): PageTarget | null {
@@ -369,18 +369,18 @@ export class BrowserHost extends Emitter<HostEvents> {
   }
 
   #closed(target: PageTarget): void {
-    if (this.#firstWindow === target) this.#firstWindow = null
+    if (this.#untakenWindow === target) this.#untakenWindow = null
     if (this.#starter === target) this.#starter = null
-    if (!this.#awaited && !this.targets.some(({ isWindow }) => isWindow)) this.#end()
+    if (!this.#next && !this.targets.some(({ isWindow }) => isWindow)) this.#end()
     target.leave('closed')
   }
 
   /** The process has ended: whatever still had a page in it lost it. */
-  #forget(running: RunningBrowser): void {
+  #dropBrowser(running: RunningBrowser): void {
     if (this.#current === running) {
       this.#current = null
       this.#running = null
-      this.#firstWindow = null
+      this.#untakenWindow = null
       this.#starter = null
     }
     const lost = this.targets.filter(({ connection }) => connection === running.connection)
