@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import {
+  classifyAppendRefusal,
   isImapConnectionClosed,
   isImapConnectionGone,
   isMailboxAlreadyExistsError,
@@ -123,6 +124,7 @@ export class DestinationFolder {
     for (let losses = 0; ; ) {
       try {
         const outcome = await this.#tryOnce(await this.#session.clientFor('dest'), mail)
+        if (outcome === 'appended') this.#session.noteLanding()
         return outcome === 'unknown'
           ? { error: t('imapMigration.errors.notVerifiable'), retryable: true, retried: losses }
           : outcome
@@ -130,6 +132,7 @@ export class DestinationFolder {
         if (error instanceof MigrationEnd) throw error
         const retryable = isRetryableError(error)
         if (retryable) this.#session.throwIfCancelled()
+        else if (classifyAppendRefusal(error) === 'over-quota') this.#session.noteLackOfRoom(mail)
         const counts = this.#session.lossCounts('dest')
         if (!retryable || (counts && losses >= maxRetries))
           return { error: describeMigrationError(error), retryable, retried: losses }

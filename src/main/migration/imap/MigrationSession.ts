@@ -4,6 +4,7 @@ import { closeQuietly, closeWithGrace } from '#main/connections/imapOwnedClient.
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { connectMigrationClient, describeMigrationEndpoint, describeMigrationError } from './endpoints.ts'
 import type {
@@ -19,6 +20,9 @@ const RECOVERY_MAX_ATTEMPTS = 10
 const RECOVERY_DELAYS_MS = [5_000, 10_000, 20_000, 40_000]
 const RECOVERY_MAX_DELAY_MS = 60_000
 const OFFLINE_RECHECK_MS = 60_000
+/** So many mails that have no room, with none between them that has, mean a full mailbox. Large ones prove nothing. */
+const REFUSALS_BY_FULL_MAILBOX = 10
+const MAX_TELLING_BYTES = 1024 * 1024
 
 /** Ends the whole migration, where any other error ends one folder or fails one mail. */
 export class MigrationEnd extends Error {}
@@ -54,6 +58,7 @@ export class MigrationSession {
   #cancelled = false
   #wake: (() => void) | undefined
   #lastProgressEmit = 0
+  #mailsWithoutRoom = 0
 
   constructor(config: ImapMigrationConfig) {
     const mappings = config.folderMappings.filter(({ enabled }) => enabled)
@@ -108,6 +113,17 @@ export class MigrationSession {
   /** Going offline is no fault of the mail in hand, also when the loss shows only after the network is back. */
   lossCounts(side: Side): boolean {
     return networkMonitor.isOnline && !this.#droppedOffline.has(this.#clients.get(side)!)
+  }
+
+  noteLanding(): void {
+    this.#mailsWithoutRoom = 0
+  }
+
+  /** Ends the migration of a full mailbox: all further mails would be downloaded only to be refused. */
+  noteLackOfRoom({ size = 0 }: { size?: number }): void {
+    if (size > MAX_TELLING_BYTES || ++this.#mailsWithoutRoom < REFUSALS_BY_FULL_MAILBOX) return
+    const account = describeMigrationEndpoint(this.config.destination)
+    throw new MigrationEnd(t('mailActions.refused.mailboxFull', { account }))
   }
 
   async closeClients(): Promise<void> {

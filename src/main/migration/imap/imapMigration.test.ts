@@ -155,6 +155,18 @@ test('a retry after a run that broke off does not say that everything is copied'
   assert.partialDeepStrictEqual(await migrate(more, 'retry-failed'), { success: false }, 'ticked since')
 })
 
+test('a full destination ends the run before all mails are downloaded for nothing', async () => {
+  const { from, to, config, isCopiedOnce } = await pair(20)
+  to.proxy.onCommand(/ APPEND .*\b(0?[3-9]|[12]\d)-Jan-2020/, { refuse: 'NO [OVERQUOTA] Mailbox is full' })
+  const full = await migrate(config)
+  assert.partialDeepStrictEqual(full, { success: false, totalMigrated: 2, pendingFailed: 9 })
+  assert.match(full.errors.at(-1)!.error, /has no room for more mail/)
+  assert.ok(!from.proxy.commands.some(line => / FETCH 17:20 /.test(line)))
+  to.proxy.clear()
+  assert.partialDeepStrictEqual(await migrate(config), { success: true })
+  await isCopiedOnce()
+})
+
 test("the folders in which Gmail shows other folders' mails again are told by their role", async t => {
   const gmail = await startGmail()
   t.after(gmail.stop)
