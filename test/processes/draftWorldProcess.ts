@@ -23,7 +23,7 @@ import { processQueue, resetInterruptedActions } from '#main/queue/run/processQu
 import { beginTeardown } from '#main/runtime/exitState.ts'
 import { flushDelayedSendsForShutdown, scheduleDelayedSend } from '#main/sending/outbox/delayedSends.ts'
 import { resetInterruptedSends } from '#main/sending/outbox/interruptedSends.ts'
-import { getOutboxItems } from '#main/sending/outbox/OutboxDAO.ts'
+import { getOutboxItems, resetOutboxItem } from '#main/sending/outbox/OutboxDAO.ts'
 import { processOutboxWhenFree } from '#main/sending/outbox/processOutbox.ts'
 import { undoTimers } from '#main/sending/outbox/undoTimers.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
@@ -127,6 +127,9 @@ const commands = {
     // The user may still take it back.
     await until(() => undoTimers.size === 0)
     db.prepare('UPDATE outbox SET delay_until = NULL').run()
+    // The user looks, and sends it all the same.
+    for (const { id, last_error } of getOutboxItems())
+      if (last_error?.includes('another device')) resetOutboxItem(id)
     await processOutboxWhenFree()
     db.prepare('UPDATE pending_sent_copies SET next_attempt_at = 0').run()
     await processSentCopies()
