@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import type { AttachmentExport } from '#main/attachments/channels.ts'
+import type { AttachmentExport, MailAttachment } from '#main/attachments/channels.ts'
 import type { ComposePayload } from '#main/compose/channels.ts'
 import {
   METADATA_BODY_PLACEHOLDER,
@@ -36,6 +36,10 @@ const draft = new Mail({
   mail_body:
     '<div data-text="">Yes<div data-quote="">wrote:<blockquote type="cite"><div data-quote-of="1"></div></blockquote></div></div>',
 })
+/** Too large to stand in a text. */
+const withPhoto = new Mail({ ...source, pid: 6, mail_body: 'The note: <img src="cid:note@x">' })
+const photo = { cid: '<note@x>', filename: 'note.jpg' } as MailAttachment
+
 /** On this device, the number means another mail. */
 const draftFromElsewhere = new Mail({
   ...draft,
@@ -70,7 +74,9 @@ async function answerTo(payload: ComposePayload = { type: 'reply', mailPid: 1 })
     answers: {
       ...calmAnswers([accountRecord(1, 'Studio', {})]),
       'get-mail-for-mailpid': pid =>
-        [stored, draft, draftFromElsewhere, nameless, forwardWithoutFiles][Number(pid) - 1],
+        [stored, draft, draftFromElsewhere, nameless, forwardWithoutFiles, withPhoto][Number(pid) - 1],
+      'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
+      'get-attachments-for-mailpid': () => [photo],
       'get-draft-attachments-for-prefill': () => [],
       'fetch-mail-body-on-demand': () => text.promise,
       'export-mail-attachments-to-temp': () => files.promise,
@@ -120,6 +126,16 @@ test('a forward that is closed while its files are still fetched keeps them', as
   files.resolve(allFiles)
   await eventually(() => saved().includes('plan.pdf'), 'the draft is saved with its file')
   assert.match(saved(), /data-text=\\"\\"/)
+})
+
+test('only an answer lacks a photo that is too large for the text: a forward takes it along', async () => {
+  const lacksSome = `document.body.innerText.includes('are missing here')`
+  const answer = await answerTo({ type: 'reply', mailPid: 6 })
+  await answer.page.until(lacksSome)
+  const { page, files } = await answerTo({ type: 'forward', mailPid: 6 })
+  files.resolve(allFiles)
+  await page.sees('button', 'Remove plan.pdf')
+  assert.equal(await page.evaluate(lacksSome), false)
 })
 
 test('a forward whose files could not be had asks for them again when its draft is opened', async () => {

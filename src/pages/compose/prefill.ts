@@ -124,7 +124,7 @@ async function fromSourceMail({
   isFromSharedAlias = false,
 }: SourceMailPayload): Promise<Prefill> {
   const stored = await storedMail(mailPid, known)
-  const coming = withText(stored)
+  const coming = withText(stored, type === 'forward')
   // The user can write while it is fetched.
   const loaded = hasText(stored) || type === 'resend' ? await coming : null
   const source = loaded?.source ?? stored
@@ -213,7 +213,7 @@ async function mailContinuedBy(draft: Mail, pid: number): Promise<Mail | null> {
 async function mailQuotedIn(draft: Mail, pid: number) {
   const source = await mailContinuedBy(draft, pid)
   if (!source) return null
-  const coming = withText(source)
+  const coming = withText(source, source.message_id === draft.forwarded_of)
   void coming.then(({ isComplete }) => isComplete || noteMissingText())
   return { source, html: hasText(source) ? (await coming).html : textOf(coming) }
 }
@@ -302,9 +302,9 @@ const textOf = async (coming: ReturnType<typeof withText>) => {
 
 /**
  * The mail with its text, fetched if need be, and the pictures of the text as data: addresses. Those that the pages do not
- * draw, such as TIFF, are left to the mail's files.
+ * draw, such as TIFF, are left to the mail's files, which a forward takes along.
  */
-async function withText(stored: Mail) {
+async function withText(stored: Mail, goesWithFiles = false) {
   const { pid } = stored
   const fetched = isFetched(stored)
     ? stored
@@ -321,10 +321,15 @@ async function withText(stored: Mail) {
     return address && hasRoomFor(address) ? address : null
   }
   const { html, unresolved } = replaceCidImages(body, drawn, 'remove')
+  const missing = unresolved.filter(cid => !byKey.has(cid))
+  const files =
+    goesWithFiles && missing.length > 0
+      ? await window.attachmentAPI.getAttachmentsForMailPid(pid).catch(() => [])
+      : []
   return {
     source,
     html,
     embeddedCids: cids.filter(cid => !unresolved.includes(cid)),
-    isComplete: hasText(source) && unresolved.every(cid => byKey.has(cid)),
+    isComplete: hasText(source) && missing.every(key => files.some(({ cid }) => cidKey(cid) === key)),
   }
 }
