@@ -97,6 +97,29 @@ test('Escape in the list gives up first the selection, then the search; in a wor
   await shows('Choir')
 })
 
+test('among the contacts that a search finds, no key means the mails behind them', async () => {
+  await search('ingrid')
+  await main.press('Enter')
+  await main.sees('tab', 'Mail 1')
+  for (const key of ['ArrowDown', 'ArrowDown']) await main.press(key)
+  const isSelected = `document.querySelector('.mail-list [aria-selected=true]')`
+  await main.until(isSelected)
+  await main.click('tab', 'Contacts 1')
+  await main.until(`document.querySelector('.hit')`)
+  for (const keys of [
+    ['Control+a', 'Delete', 'F6', 'Shift+F6'],
+    ['Shift+F6', 'F6'],
+  ]) {
+    for (const key of keys) await main.press(key)
+    await main.until(`document.activeElement.matches('.hit')`)
+  }
+  await main.press('Delete')
+  await main.click('tab', 'Mail 1')
+  await main.until(isSelected)
+  await main.click('button', 'Clear the search')
+  await shows('Choir')
+})
+
 test('a request for the mail of a sender opens its search', async () => {
   await main.until(`windowAPI.requestSenderSearch({ address: 'ingrid@example.com' }) && true`)
   await main.sees('tab', 'Mail 1')
