@@ -67,6 +67,12 @@ export const editor = shallowRef<Editor | null>(null)
 /** Only while "writing" may the user change anything, and nothing is saved before. */
 export const phase = ref<'opening' | 'failed' | 'writing' | 'sending' | 'done'>('opening')
 
+/**
+ * Read out to those who do not see it change: a sender that was taken by itself, and how a save went that the
+ * user asked for; of the others nobody wants to hear.
+ */
+export const told = ref('')
+
 export const recipients = computed(() => [...mail.to, ...mail.cc, ...mail.bcc])
 /** As JSON, and worked out by itself: thousands of them take longer than a key may. */
 export const peopleJson = computed(() => JSON.stringify([mail.to, mail.cc, mail.bcc, mail.replyTo]))

@@ -8,11 +8,11 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import type { Editor } from '#pages/editor/RichEditor.vue'
 import { t } from '#pages/i18n.ts'
-import { editor, lacksText, mail, origin, peopleJson, phase } from './composition.ts'
+import { editor, lacksText, mail, origin, peopleJson, phase, told } from './composition.ts'
 import { draft } from './draft.ts'
 import { attach, attachFilesOfMail } from './files.ts'
 import { type Prefill, prefillFor } from './prefill.ts'
-import { identityOf, loadSenders, offeredSenders } from './senders.ts'
+import { identityOf, loadSenders, offeredSenders, senderLabel } from './senders.ts'
 import { loadSignatures, noteSignature, swapDefaultSignature } from './signature.ts'
 
 let followsRecipient = false
@@ -94,6 +94,8 @@ async function takeSenderKnownTo(address: string | undefined): Promise<void> {
   if (!followsRecipient || !address) return
   const known = await window.emailAPI.senderForRecipient(address)
   const isStillWanted = followsRecipient && phase.value === 'writing' && mail.to[0]?.address === address
-  if (known && isStillWanted && offeredSenders().some(({ selection }) => selection === known))
-    changeSender(known)
+  const sender = offeredSenders().find(({ selection }) => selection === known)
+  if (!sender || !isStillWanted || known === mail.from) return
+  changeSender(sender.selection)
+  told.value = `${t('common.from')} ${senderLabel(sender)}`
 }

@@ -155,6 +155,8 @@ test('a text that names its sender, and a meeting in his name, hold on to him', 
   })
   await page.push('init-compose-mail-data', { type: 'new', to: ['bob@example.org'], subject: 'Offer' })
   await page.until(`document.querySelector('main:not([inert])')`)
+  const told = `[...document.querySelectorAll('[role=status]')].map(one => one.innerText).join()`
+  await page.until(`${told}.includes('From Mara Lindqvist <${alias.email_address}>')`)
   await page.click('button', 'Templates and snippets')
   await page.click('menuitem', 'Offer')
   const text = `document.querySelector('iframe').contentDocument.getElementById('text')`
@@ -218,6 +220,35 @@ test('a faulty address is corrected where it was typed', async () => {
   const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
   await eventually(sent, 'the mail leaves')
   assert.match(JSON.stringify(sent()), /anna@example\.org/)
+  await page.close()
+})
+
+test('whoever is marked among the suggestions gets the mail, though the contacts are read again meanwhile', async () => {
+  const [paper, choir] = ['paper', 'choir'].map(of => ({ name: 'Anna', address: `anna@${of}.example` }))
+  const page = await openToSend()
+  await page.push('init-compose-mail-data', { type: 'new', subject: 'Hello', mailAccountId: 1 })
+  await page.until(`document.querySelector('main:not([inert])')`)
+  const spoken = `document.getElementById(document.activeElement.getAttribute('aria-activedescendant'))`
+  const otherOrder = [choir!, paper!]
+  const never = Promise.withResolvers<never>().promise
+  for (const [keys, answer, expected] of [
+    [['ArrowDown'], never, choir],
+    [['ArrowDown'], otherOrder, choir],
+    [[], otherOrder, paper],
+  ] as const) {
+    page.answers['contacts:suggest-recipients'] = () => [paper!, choir!]
+    await page.type('anna')
+    await page.until(`${spoken}?.innerText.includes('${paper!.address}')`)
+    for (const key of keys) await page.press(key)
+    page.answers['contacts:suggest-recipients'] = () => answer
+    await page.push('contact:list-refresh')
+    if (answer === otherOrder)
+      await page.until(`document.querySelector('[role=option]').innerText.includes('${choir!.address}')`)
+    await page.until(`${spoken}.innerText.includes('${expected!.address}')`)
+    await page.press('Enter')
+    await page.until(`document.querySelector('.chip')?.title.includes('${expected!.address}')`)
+    for (const key of ['ArrowLeft', 'Delete']) await page.press(key)
+  }
   await page.close()
 })
 

@@ -298,6 +298,9 @@ test('signature, snippet, template and a corrected word go into a new mail', asy
 
   await window.type(' /ty')
   await window.sees('option', 'Thanks /ty')
+  await window.until(
+    `[...document.querySelectorAll('[role=status]')].some(one => one.innerText === 'Thanks')`,
+  )
   await window.press('Tab')
   await window.press('Enter')
   await window.click('button', 'Templates and snippets')

@@ -11,11 +11,15 @@ export async function suggestRecipients(typed: string, taken: readonly string[])
   })
 }
 
-/** The contacts that fit to what `typed` returns. While an answer is on its way, the last one stays. */
+/** The contacts that fit to what `typed` returns. While an answer is on its way, the last one stays, with the text that it is for. */
 export function useRecipientSuggestions(typed: () => string, taken: () => readonly string[] = () => []) {
-  const { data, isLoading } = useQuery(() => suggestRecipients(typed(), taken()), {
-    initial: [],
+  const ask = async (text: string) => ({ text, found: await suggestRecipients(text, taken()) })
+  const { data } = useQuery(() => ask(typed()), {
+    initial: { text: '', found: [] },
     staleOn: ['contact:list-refresh'],
   })
-  return { suggestions: computed(() => (typed() ? data.value : [])), isLoading }
+  return {
+    suggestions: computed(() => (typed() ? data.value.found : [])),
+    answeredText: computed(() => data.value.text),
+  }
 }
