@@ -25,6 +25,15 @@ test('a mail gets a tag, a note and a follow-up, is snoozed and brought back', a
   await main.fill('Find or create a tag', 'Workshop')
   await main.press('Enter')
   await onServer('the keyword', 'keyword', 'Workshop')
+  const tells = (text: string) =>
+    main.until(`document.querySelector('dialog [role=status]').innerText === '${text}'`)
+  await tells('Tagged “Workshop”')
+  for (const text of ['Tag “Workshop” removed', 'Tagged “Workshop”']) {
+    await main.type('work')
+    await main.press('Enter')
+    await tells(text)
+  }
+  await onServer('the keyword again', 'keyword', 'Workshop')
   await main.click('button', 'Done')
 
   await chooseFromMore('Note')
