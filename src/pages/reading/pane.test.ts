@@ -831,6 +831,18 @@ test('the keys stay in a conversation when the button that had them goes with it
   await own.close()
 })
 
+test('the keys stay in a conversation whose newest message is deleted where it is read', async () => {
+  const page = await openFolder(['Older', 'Latest'], {
+    'group-selection:members': () => ({ rows: [], truncated: false }),
+    'move-messages-to-trash-mailbox': never,
+  })
+  await openRow(page)
+  await frameShows(page, 'Latest')
+  await page.evaluate(`${FRAMES}.at(-1).contentWindow.focus()`)
+  await page.press('Delete')
+  await page.until(`document.activeElement.matches('.scroller')`)
+})
+
 test("a brand's logo shows, and can neither run nor request anything", async () => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9" onload="top.hasRun = true">
     <script>top.hasRun = true</script><style>@import url(https://evil.example/s);</style>
