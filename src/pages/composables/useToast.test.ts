@@ -32,6 +32,17 @@ test('another time-out counts from its change on, the same one does not', () => 
   assert.equal(update(id, { message: 'Too late' }), false)
 })
 
+test('a text that only counts on is read out once, and again with other words', () => {
+  const id = add({ type: 'info', message: '' })
+  const isCounting = ['Sending in 1,000 s', 'Sending in 999 s', 'Sending in 999 s', 'Sent in 1,000 s'].map(
+    message => {
+      update(id, { message })
+      return Boolean(toasts[0]?.isCounting)
+    },
+  )
+  assert.deepEqual(isCounting, [false, true, true, false])
+})
+
 test('an action closes its toast, unless it keeps it open', () => {
   const callback = mock.fn()
   const stays = add({

@@ -21,6 +21,8 @@ export interface NewToast {
 interface Toast extends NewToast {
   id: number
   timeoutMs: number
+  /** Only the numbers in its text have changed. Read out, they would tell of seconds that are long over. */
+  isCounting?: boolean
 }
 
 const DEFAULT_TIMEOUT_MS = 5_000
@@ -54,6 +56,8 @@ function update(id: number, patch: Partial<NewToast>): boolean {
   const toast = find(id)
   if (!toast) return false
   const restarts = patch.timeoutMs !== undefined && patch.timeoutMs !== toast.timeoutMs
+  const { message = toast.message } = patch
+  if (message !== toast.message) toast.isCounting = wordsOf(message) === wordsOf(toast.message)
   Object.assign(toast, patch)
   if (restarts) armTimer(toast)
   return true
@@ -99,6 +103,8 @@ export function holdToasts(isLocked: boolean): void {
   areHeld = isLocked
   toasts.forEach(armTimer)
 }
+
+const wordsOf = (message: string) => message.replaceAll(/[\p{Nd}\s.,]+/gu, '')
 
 function find(id: number): Toast | undefined {
   return toasts.find(toast => toast.id === id)

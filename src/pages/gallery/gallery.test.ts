@@ -48,6 +48,8 @@ test('a question about a loss starts on the safe answer', async () => {
   await page.press('Enter')
   await page.sees('heading', 'Delete 214 mails for good?')
   assert.equal(await focused(), 'Keep them')
+  const described = `document.getElementById(document.querySelector('dialog').getAttribute('aria-describedby'))`
+  assert.match(await page.evaluate(`${described}.innerText`), /cannot be undone/)
   await page.press('Tab')
   await page.press('Tab')
   await page.press('Escape')
@@ -57,6 +59,19 @@ test('a question about a loss starts on the safe answer', async () => {
   await page.press('Enter')
   await page.click('button', 'Delete for good')
   await page.until(`document.querySelector('output').textContent.includes('deleted')`)
+})
+
+test('notices stay in reach of everybody while a dialog is open', async () => {
+  const notice = 'Sending in 5 seconds'
+  await focus('Delete')
+  await page.press('Enter')
+  await page.sees('button', 'Undo')
+  await page.click('button', 'Undo')
+  await page.until(`document.querySelector('output').textContent.includes('undone')`)
+  await page.sees('heading', 'Delete 214 mails for good?')
+  assert.ok(!(await page.text()).includes(notice))
+  await page.press('Escape')
+  await page.sees('alert', '')
 })
 
 test('a list is one stop of the Tab key, and typing a name goes there', async () => {

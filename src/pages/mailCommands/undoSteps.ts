@@ -16,6 +16,8 @@ interface UndoStep {
 const steps = shallowRef<readonly UndoStep[]>([])
 /** One step at a time: the next may concern the same mails. */
 let running: Promise<unknown> = Promise.resolve()
+/** The notice of the last undo. */
+let undoneId = 0
 
 /** Commands that still read which mails they concern, and then offer a step. */
 const coming = shallowRef<readonly Promise<unknown>[]>([])
@@ -88,8 +90,9 @@ async function undo(step: UndoStep | undefined): Promise<void> {
   try {
     await work
     if (step.message === undefined) return
-    const message = t('mailCommands.undone', { what: step.message })
-    toast.update(toast.add({ type: 'info', key: 'undone', message }), { message })
+    // A new notice each time: the next undo may have the same words, and is told of all the same.
+    toast.remove(undoneId)
+    undoneId = toast.add({ type: 'info', message: t('mailCommands.undone', { what: step.message }) })
   } catch (error) {
     console.error('A step could not be undone:', error)
     toast.error(t('mailCommands.undoFailed'))

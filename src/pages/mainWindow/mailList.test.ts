@@ -682,6 +682,25 @@ test('in the mail of one account, whoever has another one in the app is not the 
   ])
 })
 
+test('each undo has a notice of its own, though it has the words of the one before', async t => {
+  const mails = mailsUpTo(3)
+  const page = await openWith(t, mails, {
+    'move-messages-to-archive-mailbox': () => true,
+    'move-messages-to-mailbox': () => true,
+  })
+  await page.press('ArrowDown')
+  for (const rest of ['2 3', '3']) {
+    await page.press('Control+e')
+    mails.shift()
+    await page.lists(rest)
+  }
+  const notice = `[...document.querySelectorAll('.toast')].find(one => one.innerText.startsWith('Undone'))`
+  await page.press('Control+z')
+  await page.until(`window.first = ${notice}`)
+  await page.press('Control+z')
+  await page.until(`!first.isConnected && ${notice}?.innerText === first.innerText`)
+})
+
 test('undoing a later time for a snooze or a follow-up brings the earlier one back', async t => {
   const mail = listMail(1, { mailbox_id: '1-Snoozed', mb_special_use: 'snoozed' })
   const kept = { id: 3, mail_pid: 1, status: 'pending', note: 'Call', notify: 0 }
