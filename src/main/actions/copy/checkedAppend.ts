@@ -6,6 +6,7 @@ import {
   isMissingMailboxError,
 } from '#main/connections/imapErrors.ts'
 import type { LeaseFailureReason } from '#main/connections/leaseErrors.ts'
+import { MailboxRoom } from '#main/connections/MailboxRoom.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -39,6 +40,7 @@ export interface AppendTarget extends Folder {
   release(): void
   /** The floor of the next copy, known from the one that landed before. */
   next: { floor: Floor; since: number } | null
+  room: MailboxRoom
 }
 
 /** Under an older UIDNEXT, a twin that arrived since then would pass for the copy. */
@@ -73,6 +75,7 @@ type Fingerprint = ReturnType<typeof fingerprintOfEnvelope>
 export async function leaseAppendTarget(
   folder: Folder,
   leaseClient = useImapflow().leaseImapClientResult,
+  room = new MailboxRoom(),
 ): Promise<AppendTarget | { cause: LeaseFailureReason }> {
   const { leaseImapClient, releaseImapClient } = useImapflow()
   const { accountId, path } = folder
@@ -91,7 +94,7 @@ export async function leaseAppendTarget(
     client = fresh ?? client
     return isHeld
   }
-  return { accountId, path, client: () => client, reconnect, release, next: null }
+  return { accountId, path, client: () => client, reconnect, release, next: null, room }
 }
 
 /** The whole message from the selected folder; undefined when the folder no longer has it. */
@@ -152,6 +155,8 @@ async function appendOnce(
   const client = target.client()
   let sent: { floor: Floor; noteId: number | null } | undefined
   const settled = (result: AppendResult) => {
+    if (result.kind === 'not-landed') target.room.noteRefusal(result.error, mail.source.length)
+    else target.room.noteLanding()
     clearPendingAppend(db, sent?.noteId ?? null)
     return result
   }

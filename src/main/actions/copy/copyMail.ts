@@ -3,6 +3,7 @@ import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { describeImapError } from '#main/connections/imapErrors.ts'
 import type { LeaseFailureReason } from '#main/connections/leaseErrors.ts'
+import { MailboxRoom } from '#main/connections/MailboxRoom.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -44,6 +45,7 @@ interface CopyOptions {
   keepGoneTarget?: boolean
   /** A mail that the target has already is not copied again, unless that one is among these: it stands for another mail. */
   taken?: ReadonlySet<number>
+  room?: MailboxRoom
 }
 
 interface CopyResult {
@@ -89,11 +91,12 @@ export async function copyMessageToMailbox(
     return { success: false, unavailable, mayWorkLater: unavailable.reason === 'unreachable' }
   }
   const copy = async (source: ImapFlow): Promise<CopyResult> => {
-    const target = await leaseAppendTarget({ accountId: toAccountId, path: toPath })
+    const target = await leaseAppendTarget({ accountId: toAccountId, path: toPath }, undefined, options.room)
     if ('cause' in target) return withoutServer(toAccountId, target.cause)
     try {
       const holder = options.taken && holderIn(target, mail, options.taken)
       if (holder && (await isStillThere(target, holder))) return { success: true, newMailPid: holder.pid }
+      if (target.room.isFull) return { success: false }
       const message = await inFolder(source, mail.path, [mail], () => fetchForAppend(source, mail.uid))
       if (message) return await appendCopy(mail, message, target, options)
       // It is being moved, here or by another device, and has a new place soon. Or it is gone, and soon its row is, too.
@@ -229,11 +232,14 @@ export async function copyMessagesToMailboxOnce(
   const history = { actionId: newHistoryActionId() }
   const keptBack: UnavailableAccount[] = []
   const taken = new Set<number>()
+  const room = new MailboxRoom()
   const copyOnce = (item: MoveItem) => {
     const key = `${item.mailPid} ${formatMailboxId(toPath, toAccountId)}`
     const copying =
       inHand.get(key) ??
-      copyMessageToMailbox(item, toAccountId, toPath, { history, taken }).finally(() => inHand.delete(key))
+      copyMessageToMailbox(item, toAccountId, toPath, { history, taken, room }).finally(() =>
+        inHand.delete(key),
+      )
     inHand.set(key, copying)
     return copying
   }

@@ -108,6 +108,24 @@ test('a refused APPEND leaves the source alone, and two moves of one mail at onc
   await assertFolder(target, 'Archive', '')
 })
 
+test('for a full mailbox, not all mails are downloaded only to be refused', async () => {
+  const subjects = Array.from('abcdefghijklmno')
+  const [source, target] = [
+    await accountWithMails(world, subjects.join(' ')),
+    await accountWithMails(world, ''),
+  ]
+  target.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' })
+  const appends = () => target.proxy.commands.filter(command => / APPEND /.test(command)).length
+  const mails = selection(source, 'INBOX')
+  const copy = () =>
+    copyMessagesToMailboxOnce(moveItemsOf(mails[0], mails[1], source.id, 'INBOX'), target.id, 'Archive')
+  assert.partialDeepStrictEqual([await copy(), appends()], [{ copied: 0, failed: 15 }, 10])
+  assert.deepEqual(await moveTo(mails, target.id, 'Archive'), { ok: false, failedPids: mails[0] })
+  assert.equal(appends(), 20)
+  target.proxy.clear()
+  assert.equal((await copy()).copied, 15)
+})
+
 test('a copy whose answer is lost is made once, and a second copy gets a row of its own', async () => {
   const account = await accountWithMails(world, 'a')
   const [pids, uids] = selection(account, 'INBOX')

@@ -136,6 +136,7 @@ async function carry(crossing: Crossing, source: ImapFlow, mail: MailPlace): Pro
   const rows = rowsOf(crossing, mail)
   if (crossing.options.signal?.aborted) return void tally.notRunPids.push(...pidsOf(rows))
   if (crossing.cutOff.length > 0) return void crossing.cutOff.push(...rows)
+  if (connection.room.isFull) return countFailed(tally, rows)
 
   const message = await fetchFromSource(crossing, source, mail)
   if (!message) return

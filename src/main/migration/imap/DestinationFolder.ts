@@ -1,7 +1,6 @@
 import { hash } from 'node:crypto'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import {
-  classifyAppendRefusal,
   isImapConnectionClosed,
   isImapConnectionGone,
   isMailboxAlreadyExistsError,
@@ -132,7 +131,7 @@ export class DestinationFolder {
         if (error instanceof MigrationEnd) throw error
         const retryable = isRetryableError(error)
         if (retryable) this.#session.throwIfCancelled()
-        else if (classifyAppendRefusal(error) === 'over-quota') this.#session.noteLackOfRoom(mail)
+        else this.#session.noteRefusal(error, mail.size)
         const counts = this.#session.lossCounts('dest')
         if (!retryable || (counts && losses >= maxRetries))
           return { error: describeMigrationError(error), retryable, retried: losses }

@@ -1,6 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { isCredentialRejection, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { closeQuietly, closeWithGrace } from '#main/connections/imapOwnedClient.ts'
+import { MailboxRoom } from '#main/connections/MailboxRoom.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
@@ -20,9 +21,6 @@ const RECOVERY_MAX_ATTEMPTS = 10
 const RECOVERY_DELAYS_MS = [5_000, 10_000, 20_000, 40_000]
 const RECOVERY_MAX_DELAY_MS = 60_000
 const OFFLINE_RECHECK_MS = 60_000
-/** So many mails that have no room, with none between them that has, mean a full mailbox. Large ones prove nothing. */
-const REFUSALS_BY_FULL_MAILBOX = 10
-const MAX_TELLING_BYTES = 1024 * 1024
 
 /** Ends the whole migration, where any other error ends one folder or fails one mail. */
 export class MigrationEnd extends Error {}
@@ -53,12 +51,12 @@ export const isRetryableError = (error: unknown) => !(error instanceof Migration
 export class MigrationSession {
   readonly config: ImapMigrationConfig
   readonly progress: ImapMigrationProgress
+  readonly #room = new MailboxRoom()
   readonly #clients = new Map<Side, ImapFlow>()
   readonly #droppedOffline = new WeakSet<ImapFlow>()
   #cancelled = false
   #wake: (() => void) | undefined
   #lastProgressEmit = 0
-  #mailsWithoutRoom = 0
 
   constructor(config: ImapMigrationConfig) {
     const mappings = config.folderMappings.filter(({ enabled }) => enabled)
@@ -116,12 +114,13 @@ export class MigrationSession {
   }
 
   noteLanding(): void {
-    this.#mailsWithoutRoom = 0
+    this.#room.noteLanding()
   }
 
-  /** Ends the migration of a full mailbox: all further mails would be downloaded only to be refused. */
-  noteLackOfRoom({ size = 0 }: { size?: number }): void {
-    if (size > MAX_TELLING_BYTES || ++this.#mailsWithoutRoom < REFUSALS_BY_FULL_MAILBOX) return
+  /** Ends the migration when the destination is full. */
+  noteRefusal(error: unknown, bytes = 0): void {
+    this.#room.noteRefusal(error, bytes)
+    if (!this.#room.isFull) return
     const account = describeMigrationEndpoint(this.config.destination)
     throw new MigrationEnd(t('mailActions.refused.mailboxFull', { account }))
   }
