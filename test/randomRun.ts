@@ -3,11 +3,13 @@ import { type ChildProcess, fork } from 'node:child_process'
 import { copyFileSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { ImapFlow } from 'imapflow'
+import type { ImapFlow } from 'imapflow'
 import { bundle } from '../script/bundle.ts'
+import { askProcess } from './processes/commands.ts'
 import type { ProcessCommands } from './processes/mailWorldProcess.ts'
 import type { Dovecot } from './servers/dovecot.ts'
 import { startLineProxy } from './servers/lineProxy.ts'
+import { connectOtherProgram } from './servers/otherProgram.ts'
 
 /** What the random runs share. SEEDS="100-199" runs other seeds; SEED_LOG=1 shows what happens. */
 
@@ -54,7 +56,6 @@ export class App {
   readonly folder = mkdtempSync(join(tmpdir(), 'pendravell-'))
   static #start: ReturnType<typeof starterOf> | undefined
   #process: ChildProcess | undefined
-  #asked = 0
 
   /** Undefined when the app was killed meanwhile. */
   async run<Name extends keyof ProcessCommands>(name: Name, ...args: Parameters<ProcessCommands[Name]>) {
@@ -62,20 +63,10 @@ export class App {
     const start = await App.#start
     this.#process ??= start(this.folder)
     const child = this.#process
-    const number = ++this.#asked
     if (name !== 'rows' && name !== 'queue') log(name, JSON.stringify(args))
-    child.send([name, args, number], () => {})
-    const message = await new Promise<{ number: number; answer: unknown } | number | null>(resolve => {
-      const hear = (heard: { number: number; answer: unknown }) => heard.number === number && end(heard)
-      const end = (heard: typeof message) => {
-        child.off('message', hear).off('exit', end)
-        resolve(heard)
-      }
-      child.on('message', hear).on('exit', end)
-    })
+    const message = await askProcess(child, name, args)
     if (name === 'ask') log(JSON.stringify(message))
-    if (typeof message === 'object' && message)
-      return message.answer as Awaited<ReturnType<ProcessCommands[Name]>>
+    if (message) return message.answer as Awaited<ReturnType<ProcessCommands[Name]>>
     assert.ok(child.killed, `The app ended by itself in ${name}`)
     return undefined
   }
@@ -118,20 +109,7 @@ export async function addAccount(app: App, server: Dovecot, user: string) {
     return result
   }
   async function workIn<T>(path: string, work: (client: ImapFlow) => Promise<T>): Promise<T> {
-    if (!client?.usable) {
-      const auth = { user, pass: 'secret' }
-      const { host, port } = server
-      client = new ImapFlow({
-        host,
-        port,
-        secure: false,
-        doSTARTTLS: false,
-        auth,
-        logger: false,
-        disableAutoIdle: true,
-      })
-      await client.on('error', () => {}).connect()
-    }
+    if (!client?.usable) client = await connectOtherProgram(server.port, user)
     await client.mailboxOpen(path)
     return work(client)
   }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { mock } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
-import { ImapFlow } from 'imapflow'
+import type { ImapFlow } from 'imapflow'
 import type { EventName, Events } from '#bridge/channels.ts'
 import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
 import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
@@ -29,6 +29,7 @@ import { openTestDatabase, type TestDatabase } from './database.ts'
 import { type Dovecot, startDovecot } from './servers/dovecot.ts'
 import { startGmail } from './servers/gmail.ts'
 import { type LineProxy, startLineProxy } from './servers/lineProxy.ts'
+import { connectOtherProgram } from './servers/otherProgram.ts'
 
 /**
  * Real accounts in the real database, synced with a real server by the app's own code:
@@ -168,19 +169,7 @@ async function createAccount(login: NonNullable<AccountOptions['own']>, proxy: L
 
   /** Another mail program, past the proxy; with `path`, that folder is freshly selected. */
   async function other(path?: string): Promise<ImapFlow> {
-    if (!client?.usable) {
-      const auth = { user: login.user, pass: login.password }
-      client = new ImapFlow({
-        host: '127.0.0.1',
-        port: login.port,
-        secure: false,
-        doSTARTTLS: false,
-        auth,
-        logger: false,
-        disableAutoIdle: true,
-      })
-      await client.on('error', () => {}).connect()
-    }
+    if (!client?.usable) client = await connectOtherProgram(login.port, login.user, login.password)
     if (path) await client.mailboxOpen(path)
     return client
   }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, afterEach, before, mock } from 'node:test'
-import { ImapFlow } from 'imapflow'
+import type { ImapFlow } from 'imapflow'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { markAccountAsDeleted } from '#main/connections/SyncState.ts'
 import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
@@ -15,6 +15,7 @@ import { openTestDatabase, type TestDatabase } from '../database.ts'
 import { provideTestAccounts } from '../mailAccounts.ts'
 import { type Dovecot, startDovecot } from '../servers/dovecot.ts'
 import { type LineProxy, startLineProxy } from '../servers/lineProxy.ts'
+import { connectOtherProgram } from '../servers/otherProgram.ts'
 
 const USERS = 120
 const FOLDERS = ['INBOX', 'Archive', 'Trash', 'Junk']
@@ -99,17 +100,7 @@ export function useQueueAccounts(): (options?: { plain?: boolean }) => Promise<Q
         id,
       )
     }
-    const auth = { user: userOf(id), pass: 'secret' }
-    const other = new ImapFlow({
-      host: server.host,
-      port: server.port,
-      secure: false,
-      doSTARTTLS: false,
-      auth,
-      logger: false,
-    })
-    other.on('error', () => {})
-    await other.connect()
+    const other = await connectOtherProgram(server.port, userOf(id))
     others.push(other)
     return createAccount(id, proxy, other, server)
   }

@@ -1,4 +1,3 @@
-import { flushCompileCache } from 'node:module'
 import { mock } from 'node:test'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { activeMovePids } from '#main/actions/move/activeMoves.ts'
@@ -34,6 +33,7 @@ import {
 } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { saveImapAccount, until } from '#test/syncedAccount.ts'
+import { serve } from './commands.ts'
 import { hurry } from './hurry.ts'
 import { startOnProfile } from './startOnProfile.ts'
 
@@ -154,12 +154,6 @@ const commands = {
   },
 }
 
-flushCompileCache()
-
 export type DraftCommands = typeof commands
 
-process.on('disconnect', () => process.exit())
-process.on('message', async ([name, args, number]: [keyof DraftCommands, unknown[], number]) => {
-  const answer = await (commands[name] as (...args: unknown[]) => unknown)(...args)
-  process.send!({ number, answer })
-})
+serve(commands)

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { flushCompileCache } from 'node:module'
 import { join } from 'node:path'
 import { mock } from 'node:test'
 import { copyMessagesToMailboxOnce } from '#main/actions/copy/copyMail.ts'
@@ -34,6 +33,7 @@ import { repairInterruptedSnoozes } from '#main/triage/snooze/snoozeRepair.ts'
 import { describeMail } from '#test/describeMail.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { saveImapAccount, until } from '#test/syncedAccount.ts'
+import { serve } from './commands.ts'
 import { hurry } from './hurry.ts'
 import { startOnProfile } from './startOnProfile.ts'
 
@@ -140,12 +140,6 @@ const commands = {
       .all(),
 }
 
-flushCompileCache()
-
 export type ProcessCommands = typeof commands
 
-process.on('disconnect', () => process.exit())
-process.on('message', async ([name, args, number]: [keyof ProcessCommands, unknown[], number]) => {
-  const answer = await (commands[name] as (...args: unknown[]) => unknown)(...args)
-  process.send!({ number, answer })
-})
+serve(commands)

@@ -5,11 +5,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, describe, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
-import { ImapFlow } from 'imapflow'
+import type { ImapFlow } from 'imapflow'
+import { askProcess } from '#test/processes/commands.ts'
 import type { DraftCommands } from '#test/processes/draftWorldProcess.ts'
 import { log, randomOf, seedsToRun, starterOf } from '#test/randomRun.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { type LineProxy, startLineProxy } from '#test/servers/lineProxy.ts'
+import { connectOtherProgram } from '#test/servers/otherProgram.ts'
 import { startSmtpServer } from '#test/servers/smtp.ts'
 
 // Two computers and another mail program write, continue, discard and send the drafts of one account, while lines
@@ -43,7 +45,6 @@ class Computer {
   readonly smtp: LineProxy
   readonly #user: string
   #process: ChildProcess | undefined
-  #asked = 0
   accountId = 0
   /** The drafts that are open in compose windows, with what these show. */
   windows = new Map<number, string>()
@@ -67,17 +68,7 @@ class Computer {
   ): Promise<Answer<Name> | undefined> {
     this.#process ??= startComputer(this.#folder)
     const child = this.#process
-    const number = ++this.#asked
-    child.send([name, args, number], () => {})
-    const message = await new Promise<{ number: number; answer: unknown } | null>(resolve => {
-      const hear = (heard: { number: number; answer: unknown }) => heard.number === number && end(heard)
-      const left = () => end(null)
-      const end = (heard: typeof message) => {
-        child.off('message', hear).off('exit', left)
-        resolve(heard)
-      }
-      child.on('message', hear).on('exit', left)
-    })
+    const message = await askProcess(child, name, args)
     if (name !== 'drafts') log(this.#name, name, JSON.stringify(args), '→', JSON.stringify(message?.answer))
     if (!message) {
       assert.ok(
@@ -121,10 +112,7 @@ async function asOther<T>(
   path: string,
   work: (client: ImapFlow) => Promise<T>,
 ) {
-  const { host, port } = server
-  const auth = { user, pass: 'secret' }
-  const client = new ImapFlow({ host, port, secure: false, doSTARTTLS: false, auth, logger: false })
-  await client.on('error', () => {}).connect()
+  const client = await connectOtherProgram(server.port, user)
   await client.mailboxOpen(path)
   return work(client).finally(() => client.close())
 }

@@ -6,9 +6,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { fileURLToPath } from 'node:url'
-import { ImapFlow } from 'imapflow'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { startLineProxy } from '#test/servers/lineProxy.ts'
+import { connectOtherProgram } from '#test/servers/otherProgram.ts'
 import { testMail, until } from '#test/syncedAccount.ts'
 
 const FOLDERS = { '1-INBOX': 700, '1-Sent': 60 }
@@ -25,9 +25,7 @@ after(async () => {
 
 /** As the process reports them; every fifth has an attachment. */
 async function fillServer(): Promise<unknown[][]> {
-  const auth = { user: 'alice@example.test', pass: 'secret' }
-  const client = new ImapFlow({ ...server, secure: false, doSTARTTLS: false, auth, logger: false })
-  await client.connect()
+  const client = await connectOtherProgram(server.port, 'alice@example.test')
   const expected: unknown[][] = []
   for (const [mailboxId, count] of Object.entries(FOLDERS)) {
     for (let uid = 1; uid <= count; uid++) {

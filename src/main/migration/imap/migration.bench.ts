@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
-import { ImapFlow } from 'imapflow'
 import { reportRatio } from '#test/bench.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
+import { connectOtherProgram } from '#test/servers/otherProgram.ts'
 import { testMail } from '#test/syncedAccount.ts'
 import type { MigrationEndpoint } from './imapModel.ts'
 import { MigrationSession } from './MigrationSession.ts'
@@ -22,19 +22,6 @@ const endpoint = (username: string): MigrationEndpoint => ({
   password: 'secret',
 })
 
-async function connect(user: string): Promise<ImapFlow> {
-  const client = new ImapFlow({
-    host,
-    port,
-    secure: false,
-    doSTARTTLS: false,
-    auth: { user, pass: 'secret' },
-    logger: false,
-  })
-  await client.connect()
-  return client
-}
-
 async function migrate(): Promise<void> {
   const mapping = {
     sourcePath: 'INBOX',
@@ -53,7 +40,7 @@ async function migrate(): Promise<void> {
 }
 
 async function fetchAndAppend(): Promise<void> {
-  const [from, to] = [await connect('from'), await connect('to')]
+  const [from, to] = [await connectOtherProgram(port, 'from'), await connectOtherProgram(port, 'to')]
   const { path } = await to.mailboxCreate('Appended')
   await from.mailboxOpen('INBOX', { readOnly: true })
   for await (const { source, flags, internalDate } of from.fetch('1:*', {
@@ -65,7 +52,7 @@ async function fetchAndAppend(): Promise<void> {
   await Promise.all([from.logout(), to.logout()])
 }
 
-const filler = await connect('from')
+const filler = await connectOtherProgram(port, 'from')
 for (let count = 0; count < DISTINCT; count++)
   await filler.append('INBOX', testMail({ body: 'Some words. '.repeat(60) }))
 await filler.mailboxOpen('INBOX')
