@@ -297,3 +297,53 @@ test('another signature replaces the one before, also on another computer, and n
     await window.close()
   }
 })
+
+test('another sender replaces the signature of the one before, also one edited meanwhile, but no copied one', async () => {
+  const signature = (id: number, content_html: string) => ({ id, name: '', content_html })
+  let signatures = [signature(1, 'Mara, Quay 4'), signature(2, 'M.')]
+  const body =
+    '<div data-text=""><div data-quote=""><blockquote>When?</blockquote></div><div>Today</div><div data-quote="">Kim wrote:</div></div>'
+  const page = await pages.open({
+    route: 'compose-mail',
+    answers: {
+      ...calmAnswers([
+        accountRecord(1, 'Studio', {}, { default_signature_id: 1 }),
+        accountRecord(2, 'Home', {}, { default_signature_id: 2 }),
+        accountRecord(3, 'Club'),
+      ]),
+      'list-signatures': () => signatures,
+      'get-mail-for-mailpid': () =>
+        new Mail({
+          pid: 2,
+          mail_account_id: 3,
+          date: 1,
+          mail_body: body,
+          mail_from: [{ address: 'mara@club.example' }],
+        }),
+      'get-draft-attachments-for-prefill': () => [],
+      'update-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+    },
+  })
+  await page.push('init-compose-mail-data', { type: 'editdraft', mailPid: 2, mailAccountId: 3 })
+  await page.until(`document.querySelector('main:not([inert])')`)
+  const text = `document.querySelector('iframe').contentDocument.getElementById('text')`
+  const changeSender = async (before: string, after: string) => {
+    await page.click('button', `From Mara Lindqvist mara@${before}.example`)
+    await page.click('menuitemradio', `Mara Lindqvist <mara@${after}.example>`)
+    return (await page.evaluate<string>(`${text}.innerText`)).split(/\s*\n\s*/)
+  }
+  assert.deepEqual(await changeSender('club', 'studio'), ['When?', 'Today', 'Mara, Quay 4', 'Kim wrote:'])
+
+  signatures = [signature(1, 'Mara, Quay 5'), signatures[1]!]
+  const reads = () => page.calls.filter(([channel]) => channel === 'list-signatures').length
+  const readBefore = reads()
+  await page.evaluate(`window.dispatchEvent(new Event('focus'))`)
+  await eventually(() => reads() > readBefore, 'the signatures are read again')
+  assert.deepEqual(await changeSender('studio', 'home'), ['When?', 'Today', 'M.', 'Kim wrote:'])
+
+  await page.evaluate(`document.querySelector('iframe').contentWindow.focus()`)
+  for (const key of ['Control+a', 'Control+c', 'Control+Home', 'Control+v']) await page.press(key)
+  const copied = ['When?', 'Today', 'M.', 'Kim wrote:When?']
+  assert.deepEqual(await changeSender('home', 'studio'), [...copied, 'Today', 'Mara, Quay 5', 'Kim wrote:'])
+  await page.close()
+})

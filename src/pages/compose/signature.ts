@@ -74,7 +74,8 @@ export function chooseSignature(id: number | null): void {
   const root = squire.getRoot()
   squire.saveUndoState()
   const nodes = root.ownerDocument.importNode(ownNodes(signatureHtml(id)), true)
-  const quote = root.querySelector(':scope > [data-quote]')
+  // Above it, the user may have copied some of its lines.
+  const quote = [...root.querySelectorAll(':scope > [data-quote]')].at(-1) ?? null
   const gap = quote?.previousElementSibling
   const isGap = gap?.outerHTML === EMPTY_LINE && gap !== root.firstElementChild
   const present = block()
@@ -88,7 +89,15 @@ export function chooseSignature(id: number | null): void {
 /** Follows a change of sender, unless the user has chosen another signature or written into this one. */
 export function swapDefaultSignature(before: number | null, after: number | null): void {
   noteSignature()
-  const isDefault = signatureId.value === (signatureWith(before)?.id ?? null)
-  const isUnchanged = (block()?.textContent ?? '') === ownNodes(signatureHtml(before)).textContent
-  if (before !== after && isDefault && isUnchanged) chooseSignature(after)
+  if (before !== after && isUntouched(before)) chooseSignature(after)
+}
+
+function isUntouched(id: number | null): boolean {
+  const present = block()
+  if (!present) return !signatureWith(id)
+  const known = signatureIn(present)
+  if (known) return known.id === id && present.textContent === ownNodes(signatureHtml(id)).textContent
+  // It may have been edited in the settings since.
+  const { signature, lines } = present.dataset
+  return Number(signature) === id && digestsOf(present) === lines
 }
