@@ -45,6 +45,7 @@ function folderRecord(accountId: number, path: string, unread: number): FolderRe
     notifications_enabled: 0,
     server_confirmed: 1,
     special_use_override: 0,
+    is_of_others: 0,
   }
 }
 

@@ -1,7 +1,11 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
-import { countScopeMails } from '#main/actions/bulk/scopeCollection.ts'
+import {
+  collectScopeMailRefs,
+  countScopeMails,
+  leaveStayingMails,
+} from '#main/actions/bulk/scopeCollection.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { countBlockedSenderMails } from '#main/contacts/blockedSenderMoves.ts'
@@ -136,4 +140,22 @@ test('"Send and archive" takes a copy out of a folder of everybody only for an a
   const left = async (path: string) =>
     (await account.onServer(path)).map(({ subject }) => subject).filter(subject => /both|there/.test(subject))
   assert.deepEqual([await left('INBOX'), await left('Öffentlich/News')], [[], ['both']])
+})
+
+test('a conversation in a view over all folders moves without its mails in a folder of everybody', async () => {
+  const thread = { References: '<plan@example.org>' }
+  for (const [hour, path] of ['Öffentlich/News', 'INBOX'].entries())
+    await account.append(
+      path,
+      testMail({ headers: thread }),
+      ['\\Flagged'],
+      new Date(Date.UTC(2026, 4, 5, hour)),
+    )
+  await account.sync()
+  const flagged = { kind: 'virtual', specialUse: 'flagged' } as const
+  const grouping = { mode: 'thread' as const, senderEmails: [], excludeReactions: true }
+  const refs = await collectScopeMailRefs(flagged, 'all', 'archive', grouping)
+  const pathsOf = (mails: typeof refs) => mails.map(mail => mail.mailbox_path).sort()
+  assert.deepEqual(pathsOf(refs), ['INBOX', 'Öffentlich/News'])
+  assert.deepEqual(pathsOf(leaveStayingMails(refs, 'archive')), ['INBOX'])
 })

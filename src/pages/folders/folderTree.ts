@@ -38,7 +38,8 @@ const isInbox = ({ path }: FolderRecord) => path.toLowerCase() === 'inbox'
 /** Such as "trash"; the empty text for an ordinary folder. */
 export function folderRole(folder: FolderRecord): string {
   // No server announces these two roles: they go by the name.
-  const byName = isInbox(folder) ? 'inbox' : folder.name.toLowerCase() === 'snoozed' ? 'snoozed' : ''
+  const isSnoozed = folder.name.toLowerCase() === 'snoozed' && !folder.is_of_others
+  const byName = isInbox(folder) ? 'inbox' : isSnoozed ? 'snoozed' : ''
   return normalizeImapflowValue(folder.specialUse) || byName
 }
 

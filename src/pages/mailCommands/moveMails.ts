@@ -19,6 +19,7 @@ import {
   type CommandTarget,
   columnsOf,
   haveAccount,
+  liesWithOthers,
   pathOf,
   roleOf,
   selectionItemOf,
@@ -150,7 +151,7 @@ export async function deleteForGood(target: CommandTarget): Promise<void> {
 
 export async function copyToFolder(target: CommandTarget, folder: FolderRecord): Promise<void> {
   const staysBehind = stayingMails(target)
-  const mails = (await allMailsOf(target)).filter(mail => !staysBehind(mail))
+  const mails = (await allMailsOf(target)).filter(mail => liesWithOthers(mail) || !staysBehind(mail))
   if (mails.length === 0) return
   forgetUndoSteps()
   if (isLocal(folder.mail_account_id)) return copyToLocalFolder(mails, folder)
@@ -253,11 +254,12 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
 /** Tells which mails stay in their folders when the others move. */
 export function stayingMails({ leads }: CommandTarget): (mail: MailSummary) => boolean {
   const leadsByThread = Map.groupBy(leads, lead => lead.thread_id)
+  const placeOf = (mail: MailSummary) => (liesWithOthers(mail) ? 'others' : roleOf(mail))
   return mail => {
-    const role = roleOf(mail)
+    const place = placeOf(mail)
     // The row of a sender stands for several conversations.
     const shown = leadsByThread.get(mail.thread_id) ?? leads
-    return STAYING_ROLES.has(role) && !shown.some(lead => roleOf(lead) === role)
+    return STAYING_ROLES.has(place) && !shown.some(lead => placeOf(lead) === place)
   }
 }
 

@@ -55,6 +55,9 @@ export function roleOf(mail: MailSummary): string {
   return folder ? folderRole(folder) : (mail.mb_special_use ?? '')
 }
 
+/** What happens in such a folder happens to other users, too. */
+export const liesWithOthers = (mail: MailSummary): boolean => findFolder(mail.mailbox_id)?.is_of_others === 1
+
 export const allLieIn = (role: string, { leads }: CommandTarget): boolean =>
   leads.length > 0 && leads.every(mail => roleOf(mail) === role)
 

@@ -395,26 +395,32 @@ test('a conversation moves with the mails that its tab hides, and a row that was
   assert.deepEqual([pids, to], [[1, 3], 'Invoices'])
 })
 
-test('of conversations that move, the deleted mails stay in the trash but where a row shows one', async t => {
-  const inTrash = { mailbox_id: '1-Trash' }
+test('of conversations that move, deleted mails and those of other users stay but where a row shows one', async t => {
+  const [inTrash, inTeam] = [{ mailbox_id: '1-Trash' }, { mailbox_id: '1-Team' }]
+  const account = accountRecord(1, 'Studio', { Team: 0, INBOX: 0, Archive: 0, Trash: 0 })
+  account.mailboxes[0]!.is_of_others = 1
   const mails = [
     listMail(1, { thread_id: 'a' }),
     listMail(2, { thread_id: 'a', ...inTrash }),
     listMail(3, { thread_id: 'b', ...inTrash }),
     listMail(4, { thread_id: 'b', ...inTrash }),
+    listMail(5, { thread_id: 'c' }),
+    listMail(6, { thread_id: 'c', ...inTeam }),
+    listMail(7, { thread_id: 'd', ...inTeam }),
   ]
   const page = await openWith(t, mails, {
-    'search-mails-first-page': () => ({ mails, total: 4 }),
+    'load-mailaccounts-from-db': () => [account],
+    'search-mails-first-page': () => ({ mails, total: 7 }),
     'search-global': () => ({ totalCount: 0, counts: { mail: 0, contact: 0, attachment: 0 } }),
     'move-messages-to-archive-mailbox': () => true,
   })
   await page.fill('Search all mail', 'subject', 'combobox')
-  await page.sees('tab', 'Mail 4')
+  await page.sees('tab', 'Mail 7')
   await page.press('Enter')
   for (const key of ['ArrowDown', 'Control+a']) await page.press(key)
-  await page.selects('1 3')
+  await page.selects('1 3 5 7')
   await page.press('Control+e')
-  assert.deepEqual((await page.call('move-messages-to-archive-mailbox'))[0], [1, 3, 4])
+  assert.deepEqual((await page.call('move-messages-to-archive-mailbox'))[0], [1, 3, 4, 5, 7])
 })
 
 test('a message that is on its way out of a conversation does not move again with the others', async t => {

@@ -78,9 +78,10 @@ export async function collectScopeMailRefs(
 }
 
 export function leaveStayingMails(refs: ScopeMailRef[], action: BulkAction): ScopeMailRef[] {
-  const shownRoles = new Map(refs.filter(ref => ref.is_rep).map(ref => [ref.group_key, refFolderRole(ref)]))
+  const roleOf = (ref: ScopeMailRef) => (ref.is_of_others ? 'others' : refFolderRole(ref))
+  const shownRoles = new Map(refs.filter(ref => ref.is_rep).map(ref => [ref.group_key, roleOf(ref)]))
   return refs.filter(ref => {
-    const role = refFolderRole(ref)
+    const role = roleOf(ref)
     // The mails of a sender come without rows. What a deletion does to the trash, the user was asked about.
     if (!ref.group_key || !STAYING_ROLES.has(role) || role === action) return true
     return role === shownRoles.get(ref.group_key)

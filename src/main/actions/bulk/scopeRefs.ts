@@ -18,6 +18,7 @@ export interface ScopeMailRef {
   mailbox_id: string
   mailbox_path: string
   special_use: string | null
+  is_of_others?: number
   /** Both only for a grouped list: the mail's row there, and whether it is the mail that the row shows. */
   group_key?: string
   is_rep?: boolean
@@ -33,6 +34,7 @@ export interface ScopeMailRow {
   mailbox_id: string
   mailbox_path?: string | null
   special_use?: string | null
+  is_of_others?: number
   group_key?: string | null
   is_rep?: number | boolean | null
 }
@@ -54,6 +56,7 @@ export function toScopeMailRef(row: ScopeMailRow): ScopeMailRef {
     mailbox_id: row.mailbox_id,
     mailbox_path: row.mailbox_path || parseMailboxId(row.mailbox_id)?.path || '',
     special_use: row.special_use ?? null,
+    ...(row.is_of_others && { is_of_others: 1 }),
     ...(row.group_key && { group_key: row.group_key, is_rep: Boolean(row.is_rep) }),
   }
 }
@@ -87,8 +90,8 @@ export function liesInTarget(
 /** Adds path and role of each mail's folder. */
 export async function enrichScopeMailRefs(rows: readonly ScopeMailRow[]): Promise<ScopeMailRef[]> {
   if (rows.length === 0) return []
-  const folders = await dbAsync.all<{ id: string; special_use: string | null }>(
-    'SELECT id, special_use FROM mailboxes',
+  const folders = await dbAsync.all<{ id: string; special_use: string | null; is_of_others: number }>(
+    'SELECT id, special_use, is_of_others FROM mailboxes',
   )
   const byId = new Map(folders.map(folder => [folder.id, folder]))
   return rows.map(row => toScopeMailRef({ ...row, ...byId.get(row.mailbox_id) }))

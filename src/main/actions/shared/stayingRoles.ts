@@ -1,5 +1,5 @@
 /**
- * One's own answers and drafts, and what was deleted, stay in their folders when their conversation moves, unless its
- * row in the list shows a mail from there.
+ * One's own answers and drafts, what was deleted, and what lies in a folder of other users, stay there when their
+ * conversation moves, unless its row in the list shows a mail from such a folder.
  */
-export const STAYING_ROLES: ReadonlySet<string> = new Set(['sent', 'drafts', 'trash'])
+export const STAYING_ROLES: ReadonlySet<string> = new Set(['sent', 'drafts', 'trash', 'others'])

@@ -35,6 +35,8 @@ export class Mailbox {
   server_confirmed = 0
   /** 1 when the user chose the role by hand. Only ever read: no upsert writes it through the record. */
   special_use_override: 0 | 1 = 0
+  /** 1 for another user's folder or a public one. Only ever read, too. */
+  is_of_others: 0 | 1 = 0
   /** Assigning a list links its mails to this folder. */
   declare mails: Mail[]
 
@@ -116,6 +118,7 @@ export class Mailbox {
     )
     mailbox.server_confirmed = Number(row.server_confirmed ?? 0)
     mailbox.special_use_override = Number(row.special_use_override ?? 0) === 1 ? 1 : 0
+    mailbox.is_of_others = Number(row.is_of_others ?? 0) === 1 ? 1 : 0
     mailbox.mails = mailsOf(row)
     return mailbox
   }
