@@ -3,7 +3,7 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import type { RejectedRecipient } from './channels.ts'
 import type { Delivery } from './protection/protect.ts'
 import { rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
-import type { MessageToDeliver } from './smtpSignIn.ts'
+import { AnswerLostError, type MessageToDeliver } from './smtpSignIn.ts'
 
 /**
  * An address such as jürgen@example.org asks for an extension, and where a server on the way lacks that, the mail comes
@@ -39,8 +39,12 @@ export async function deliverAll(
     const refused = await sendIt().catch(error => {
       const named = isOut || isPartlyOut ? rejectedRecipientsOf(error) : []
       if (named.length > 0) return named
-      if (!isOut) throw error
-      return envelope.to.map(address => ({ address, response: errorMessage(error) }))
+      const unserved = (to: readonly string[]) =>
+        to.map(address => ({ address, response: errorMessage(error) }))
+      if (isOut) return unserved(envelope.to)
+      if (error instanceof AnswerLostError)
+        error.rejectedRecipients.push(...waiting.flatMap(({ envelope }) => unserved(envelope.to)))
+      throw error
     })
     isOut = true
     // Many servers take a hundred recipients at a time, and the mail again for the next ones. Some say so by the older

@@ -18,7 +18,7 @@ import {
   holdWhileSending,
   removeFromOutbox,
 } from './outbox/OutboxDAO.ts'
-import { settleAttempt, waitsForUser } from './outbox/processOutbox.ts'
+import { processOutboxWhenFree, settleAttempt, waitsForUser } from './outbox/processOutbox.ts'
 import { narrowToRest } from './outbox/restOfMail.ts'
 import type { SendRequest } from './sendRequest.ts'
 import { sendSMTPMail, wasCutOff } from './sendSMTPMail.ts'
@@ -81,7 +81,10 @@ async function sendOrQueueOnce(request: SendRequest, page?: SendingPage): Promis
       const sending = Promise.resolve().then(() => sendFromOutbox(outboxId, mail, isAwaited))
       return { outboxId, sending: holdWhileSending(outboxId, sending) }
     })
-    if (!sending) return { ok: true, queued: true, outboxId }
+    if (!sending) {
+      void guarded('[send] the outbox could not be run:', processOutboxWhenFree)
+      return { ok: true, queued: true, outboxId }
+    }
     return await withTimeout(sending, PATIENCE_MS, () => {
       isWaiting = false
       return { ok: true, queued: true, outboxId, isSending: true } as const

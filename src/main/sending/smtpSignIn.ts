@@ -60,7 +60,7 @@ export function smtpRefusalText(accountId: number, cause: SignInPauseCause): str
 export class AnswerLostError extends Error {
   override name = 'AnswerLostError'
   readonly code = 'ECONNRESET'
-  /** If the server took it, then not for them. */
+  /** If the server took it, then not for them: it has refused them, or they were to get the mail apart. */
   readonly rejectedRecipients: RejectedRecipient[]
 
   constructor(cause: unknown, rejectedRecipients: RejectedRecipient[]) {

@@ -160,7 +160,9 @@ test('a mail that may have left waits while its mailbox does not answer, and a r
   const account = await addSendingAccount(world, t)
   account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)
   account.smtp.refuse('recipient', 550, 'No such user', 'ann@example.org')
-  addToOutbox(account.mail({ cc: ['ann@example.org'] }))
+  // With an umlaut before the "@", he gets a mail of his own.
+  const [cc, bcc] = [['ann@example.org'], ['jürgen@example.org']]
+  addToOutbox(account.mail({ cc, bcc }))
   await processOutbox()
   await account.append('Sent', account.smtp.received[0]!.raw)
   BackoffManager.clearBackoff(account.id)
@@ -172,7 +174,9 @@ test('a mail that may have left waits while its mailbox does not answer, and a r
   await account.sync()
   db.prepare("UPDATE outbox SET status = 'sending'").run()
   resetInterruptedSends()
-  assert.partialDeepStrictEqual(getOutboxItems(), [{ to_addresses: [], cc_addresses: ['ann@example.org'] }])
+  assert.partialDeepStrictEqual(getOutboxItems(), [
+    { to_addresses: [], cc_addresses: cc, bcc_addresses: bcc },
+  ])
 })
 
 test('a mail that waited for the network leaves without a look into the mailbox, which may be slow', async t => {
@@ -372,8 +376,8 @@ for (const end of [
 test('a mail leaves while no incoming server answers, and rests while no outgoing one does either', async t => {
   const account = await addSendingAccount(world, t)
   t.mock.getter(networkMonitor, 'isOnline', () => false)
-  addToOutbox(account.mail())
-  assert.equal(await processOutbox(), 1)
+  await sendMailOrQueue(account.mail())
+  await until(() => account.smtp.received.length === 1 && states().length === 0)
   createOrUpdate({ ...getStoredCredentialsForMailAccount(account.id), outgoing_port: 1 })
   addToOutbox(account.mail())
   const told = world.sent('outbox:changed').length
