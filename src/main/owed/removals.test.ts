@@ -9,6 +9,7 @@ import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { copyElsewhereSql } from '#main/localCopy/mails/otherAccounts.ts'
 import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { addToOutbox } from '#main/sending/outbox/OutboxDAO.ts'
 import { removeLocalMailboxes } from '#main/sync/localMailboxRemoval.ts'
@@ -133,6 +134,15 @@ test('what hangs off mails that another account has, too, goes on there after th
     listSnoozes(pidOf(heir, 'snoozed', 'Snoozed')).map(snooze => snooze.wake_at),
     [wake_at],
   )
+})
+
+test('another account’s copy of a mail is found without a look at all mails', () => {
+  const plan = db
+    .prepare<[], { detail: string }>(
+      `EXPLAIN QUERY PLAN SELECT ${copyElsewhereSql('note', 'm.pid')} FROM mail_note_metadata AS note`,
+    )
+    .all()
+  assert.ok(plan.some(({ detail }) => detail.includes('m USING INDEX idx_mails_acct_identity')))
 })
 
 test('a folder is neither deleted nor renamed while mails are on their way out of it or into it', async t => {

@@ -5,8 +5,8 @@ import { FOLLOW_UP_OPEN_SQL } from '#main/localCopy/columns/FollowUpSql.ts'
 import { copyElsewhereSql } from '#main/localCopy/mails/otherAccounts.ts'
 
 // Tags, the note, the pin and hidden tags hang off account and mail identity, so a move into another account must take
-// them along, and so must the removal of an account whose mails another one has. The order is always carry, then release, and the release only once the move is final. Nothing here
-// throws, or aborts the caller's transaction.
+// them along, and so must the removal of an account whose mails another one has. The order is always carry, then release,
+// and the release only once the move is final. What moves use never throws, or aborts the caller's transaction.
 
 type Identities = Iterable<string | null | undefined>
 

@@ -10,7 +10,7 @@ export function copyElsewhereSql(
   condition = 'TRUE',
 ): string {
   return `(
-    SELECT ${column} FROM mail_accounts AS heir
-    CROSS JOIN mails AS m ON m.mail_account_id = heir.id AND m.mail_identity = ${owner}.identity
-    WHERE heir.id <> ${owner}.mail_account_id AND ${condition} ORDER BY m.pid DESC LIMIT 1)`
+    SELECT ${column} FROM mails AS m
+    WHERE m.mail_account_id IN (SELECT id FROM mail_accounts WHERE id <> ${owner}.mail_account_id)
+      AND m.mail_identity = ${owner}.identity AND ${condition} ORDER BY m.pid DESC LIMIT 1)`
 }
