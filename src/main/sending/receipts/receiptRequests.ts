@@ -2,6 +2,7 @@ import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -25,6 +26,9 @@ import {
   receiptRequestOfMail,
   receiptRequestState,
 } from './ReadReceiptDAO.ts'
+
+/** A long sync may have the account's only connection. */
+const PATIENCE_MS = 5_000
 
 /** The automatic receipt and a click may come together, or two windows show one mail. */
 const mdnSendsInFlight = new Set<number>()
@@ -61,7 +65,7 @@ async function sendMdnResponse(
   mdnSendsInFlight.add(pid)
   try {
     // Right after a wake-up, this device doesn't know yet what others have done.
-    const flags = await readFlagsOnServer(pid)
+    const flags = await withTimeout(readFlagsOnServer(pid), PATIENCE_MS, () => undefined)
     if (hasMailFlag(flags, 'mdnsent')) {
       markMdnResponseSent(pid)
       return { ok: false, refused: 'already-sent' }

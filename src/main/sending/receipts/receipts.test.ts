@@ -127,6 +127,19 @@ test('a request that another device has answered is not answered here, also befo
   assert.equal(receiptRequestState(late).action, 'none')
 })
 
+test('a receipt leaves although the incoming server does not answer', async t => {
+  const reader = await addSendingAccount(world, t)
+  const bob = 'bob@example.org'
+  await reader.append('INBOX', testMail({ headers: { From: bob, 'Disposition-Notification-To': bob } }))
+  await reader.sync()
+  const { pid } = reader.rows('INBOX')[0]!
+  await until(() => receiptRequestState(pid).action === 'ask')
+  reader.proxy.onCommand(/ (SELECT|FETCH) /, { delay: 30_000 })
+  void receiptRequests['send-mdn-response']({} as RequestEvent, pid, 'manual')
+  await until(() => reader.smtp.received.length === 1, 20_000)
+  reader.proxy.clear()
+})
+
 test('a mail in Local Folders, from where none can leave, asks for no receipt', async () => {
   const account = await world.addAccount()
   const bob = 'bob@example.org'
