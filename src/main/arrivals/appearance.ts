@@ -11,7 +11,7 @@ import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
  * Why a mail has got a new row. Only one that arrived is news: rules, blocks and notifications leave all others
  * alone.
  */
-export type Appearance =
+type Appearance =
   | 'arrived'
   /** It was in its folder when that was first read, or came to it long after its receipt. */
   | 'there before'

@@ -45,7 +45,7 @@ export interface MailLocator {
   mailbox_path?: string
 }
 
-export interface HeaderLine {
+interface HeaderLine {
   name: string
   value: string
 }

@@ -71,7 +71,7 @@ async function open(pid: number, source: Buffer): Promise<VerifyAnswer> {
 async function checkedBody(result: IncomingSmimeResult): Promise<MailRow> {
   if (result.status !== 'signed' || result.html === undefined) return {}
   const text = result.text ?? null
-  return checkedBodyColumns({ html: result.html || plainTextToHtml(text, { flowed: false }), text })
+  return checkedBodyColumns({ html: result.html || plainTextToHtml(text), text })
 }
 
 async function store(

@@ -203,7 +203,7 @@ async function readPgpPayload(data: Uint8Array, located: LocatedPgpMessage): Pro
   const bytes = asBuffer(data)
   if (located.kind === 'inline' && !looksLikeMimeEntity(bytes)) {
     const text = decodePgpPlaintext(bytes, located.charset)
-    return { html: text ? plainTextToHtml(text, { flowed: false }) : null, text, entity: null }
+    return { html: text ? plainTextToHtml(text) : null, text, entity: null }
   }
   const entity = asEntity(bytes)
   const parsed = await parseMessage(entity)

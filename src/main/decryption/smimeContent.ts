@@ -37,7 +37,7 @@ export async function processSmime(source: Buffer, context: MailCryptoContext): 
   }
   if (result.html === undefined) return { columns: verdict }
   const text = result.text ?? null
-  const shown = { html: result.html || plainTextToHtml(text, { flowed: false }), text }
+  const shown = { html: result.html || plainTextToHtml(text), text }
   const innerMime = result.status === 'signed' ? result.innerMime : result.decryptedRaw
   return { columns: verdict, shown, ...(innerMime && { encryption: 'decrypted', innerMime }) }
 }

@@ -46,7 +46,7 @@ interface Shown {
   text: string | null
 }
 
-export const textAsShown = (text: string): Shown => ({ html: plainTextToHtml(text, { flowed: false }), text })
+export const textAsShown = (text: string): Shown => ({ html: plainTextToHtml(text), text })
 
 export function withBelow(shown: Shown, below: Shown): Shown {
   return {

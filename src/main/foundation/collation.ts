@@ -63,10 +63,9 @@ export function sortByText<T>(
   items: readonly T[],
   textOf: (item: T) => unknown,
   locale?: string | null,
-  desc = false,
 ): T[] {
   const rows = items.map((item, position): KeyedRow => [position, trimmedText(textOf(item))])
-  return sortKeyedRows(rows, textCollator(locale), desc).map(([position]) => items[position] as T)
+  return sortKeyedRows(rows, textCollator(locale), false).map(([position]) => items[position] as T)
 }
 
 export interface CollatedPageRequest {

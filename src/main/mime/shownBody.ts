@@ -24,7 +24,7 @@ export interface ShownBody {
 /** A winmail.dat among the attachments is replaced by the files it holds. */
 export function shownBodyOf(parsed: ParsedMessage): ShownBody {
   if (parsed.shown) return parsed.shown
-  const asHtml = (text: string | null | undefined) => (text ? plainTextToHtml(text, { flowed: false }) : null)
+  const asHtml = (text: string | null | undefined) => (text ? plainTextToHtml(text) : null)
   const ownHtml = parsed.html || asHtml(parsed.text)
   const { html, text, applied } = applyTNEFToParsed(parsed, {
     html: ownHtml,

@@ -411,7 +411,7 @@ test('a long mail that came in portions is copied as if it had come at once', as
     `<pre>${many(n => `${n}  <b>rows</b>\n`)}</pre>`,
     '<p>The end</p>',
   ].join('')
-  for (const body of [html, plainTextToHtml(`${lines}The end`, { flowed: false })]) {
+  for (const body of [html, plainTextToHtml(`${lines}The end`)]) {
     const page = await openFolder([body])
     await openRow(page)
     await frameShows(page, 'The end')
@@ -761,7 +761,7 @@ test('a forwarded mail shows at once, and no mail writes white on white in a dar
 })
 
 test('plain text keeps its blanks, and each line runs in its own direction', async () => {
-  const page = await openFolder([plainTextToHtml('Left  and\n\nשלום!', { flowed: false })])
+  const page = await openFolder([plainTextToHtml('Left  and\n\nשלום!')])
   await openRow(page)
   await frameShows(page, 'Left  and')
   const [first, last] = await page.evaluate<[number, number]>(`[0, 4].map(at => {

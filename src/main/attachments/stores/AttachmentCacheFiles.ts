@@ -82,7 +82,7 @@ export const writeCacheFileInThread = inThreadWhenLong(
 )
 
 /** Never throws. */
-export function readCacheFile(dir: string, file: string, key: string | null): CacheRead {
+function readCacheFile(dir: string, file: string, key: string | null): CacheRead {
   if (!isInsideDir(dir, file)) return { kind: 'missing' }
   let buf: Buffer
   try {

@@ -50,7 +50,7 @@ export function hasSealedName(file: string): boolean {
 }
 
 /** Outside the stores the name is not enough: the user may attach any file, and another profile's is sealed too. */
-export function isSealedOutgoingFile(roots: OutgoingRoots, file: string): boolean {
+function isSealedOutgoingFile(roots: OutgoingRoots, file: string): boolean {
   return hasSealedName(file) && (roots.some(root => isInsideDir(root, file)) || startsWithMagic(file))
 }
 

@@ -80,7 +80,7 @@ export async function deliverCalendarReply(
   )
   guarded('[calendar] the send sound failed:', playSendSound)
   void guarded('[calendar] local Sent copy failed:', async () => {
-    const mail_body = plainTextToHtml(bodyPlain, { flowed: false })
+    const mail_body = plainTextToHtml(bodyPlain)
     const row = await saveSentMailLocally({ ...copy, mail_body, mail_from: [from], mail_to: to })
     if (row && jobId) attachLocalMailPid(jobId, row.pid)
   }).then(() => {

@@ -122,10 +122,9 @@ export function detectNewsletter(
     subject?: string | null | undefined
     isBounce?: boolean
     isReadReceipt?: boolean
-    isSystemMessage?: boolean
   },
 ): NewsletterFinding | null {
-  if (!parsed.headers || mail.isBounce || mail.isReadReceipt || mail.isSystemMessage) return null
+  if (!parsed.headers || mail.isBounce || mail.isReadReceipt) return null
   try {
     const headers = headerRecordOf(parsed.headers)
     const senderEmail = mail.from?.[0]?.address

@@ -14,7 +14,7 @@ export interface MigrationEndpoint {
   starttls?: boolean
 }
 
-export interface ListedFolder {
+interface ListedFolder {
   path: string
   specialUse: string
   messageCount: number

@@ -123,7 +123,7 @@ function assemble(
   } = bodyStructure
     ? readableContentOf(partsOfStructure(bodyStructure), fetched)
     : { html: null, text: null, signed: null }
-  const shown = ownHtml ?? (plainTextToHtml(text, { flowed: false }) || null)
+  const shown = ownHtml ?? (plainTextToHtml(text) || null)
   const hasNoText = !shown && !isIncomplete && isKnownToBeRead(bodyStructure)
   const html = deferredForBackground ? null : hasNoText ? TEXTLESS_MAIL_BODY : shown
 

@@ -22,17 +22,13 @@ test('plain text becomes escaped HTML with quotes and links', () => {
     'http://x.test/"onclick="y': `${link('http://x.test/')}"onclick="y<br>`,
     'a@x.de_b@y.de': '<a href="mailto:a@x.de">a@x.de</a><a href="mailto:_b@y.de">_b@y.de</a><br>',
   }
-  for (const [text, html] of Object.entries(cases))
-    assert.equal(plainTextToHtml(text, { flowed: false }), html)
+  for (const [text, html] of Object.entries(cases)) assert.equal(plainTextToHtml(text), html)
 })
 
 test('soft line breaks are joined within one quote depth, never into a signature', () => {
   assert.equal(unflowText('a \nb \n> c \n> d\n From e \n-- \nf'), 'a b \n> c d\nFrom e \n-- \nf')
-  for (const blanks of ['', ' ', '  ', '   '])
-    assert.equal(
-      plainTextToHtml(unflowText(`${blanks}> a`), { flowed: false }),
-      plainTextToHtml(`${blanks}> a`, { flowed: true }),
-    )
+  for (const blanks of ['', ' ', '  ']) assert.equal(unflowText(`${blanks}> a`), '> a')
+  assert.equal(unflowText('   > no quote'), '  > no quote')
 })
 
 test('the text alternative keeps links, lists and quoted history', () => {
@@ -113,7 +109,8 @@ test('hostile text takes no longer than its length', () => {
   for (const unit of units) {
     const text = `${unit.repeat(300_000 / unit.length)}cid:`
     const { user: before } = process.cpuUsage()
-    plainTextToHtml(text, { flowed: true })
+    plainTextToHtml(text)
+    unflowText(text)
     htmlToSendPlainText(text)
     mailPreview({ html: text, text })
     findCidImageRefs(text)

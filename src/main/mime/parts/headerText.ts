@@ -9,7 +9,7 @@ const MAX_SECTIONS = 100
  * A header value as its reader sees it; '' for none. It comes with one character for each byte. Older programs write
  * the bytes of their own charset, which is that of the message's text.
  */
-export function headerText(latin1: string | null | undefined, textCharset?: string | null): string {
+function headerText(latin1: string | null | undefined, textCharset?: string | null): string {
   return latin1 ? decodeEncodedWords(decodeUndeclared(Buffer.from(latin1, 'latin1'), textCharset)).trim() : ''
 }
 

@@ -174,8 +174,7 @@ function joined(contents: readonly MailContent[]): MailContent {
   const text = texts.length > 0 ? texts.join('\n') : null
   if (contents.every(({ html }) => html === null)) return { html: null, text }
   const pieces = contents.flatMap(
-    ({ html, text }) =>
-      html ?? (plainTextToHtml(unwrapInlineSignedText(text)?.text ?? text, { flowed: false }) || []),
+    ({ html, text }) => html ?? (plainTextToHtml(unwrapInlineSignedText(text)?.text ?? text) || []),
   )
   return { html: pieces.join(PART_MARK), text }
 }

@@ -219,26 +219,11 @@ function isEntityField(block: HeaderBlock): boolean {
 }
 
 /** The header of a signed or encrypted wrapper around a message with these fields; no CRLF at its end. */
-export function buildOuterCryptoHeaders(
-  blocks: readonly HeaderBlock[],
-  options: { contentType: string; contentTransferEncoding?: string; drop?: ReadonlySet<string> },
-): { headerString: string; messageId: string | null } {
+export function outerCryptoHeader(blocks: readonly HeaderBlock[], contentType: string): string {
   const version = blocks.findLast(block => block.lowerName === 'mime-version')?.value || '1.0'
   const kept = blocks.filter(
-    block =>
-      !isEntityField(block) &&
-      !['mime-version', 'bcc'].includes(block.lowerName) &&
-      !options.drop?.has(block.lowerName),
+    block => !isEntityField(block) && !['mime-version', 'bcc'].includes(block.lowerName),
   )
-  const lines = [
-    ...kept.map(block => block.raw),
-    `MIME-Version: ${version}`,
-    `Content-Type: ${options.contentType}`,
-  ]
-  if (options.contentTransferEncoding)
-    lines.push(`Content-Transfer-Encoding: ${options.contentTransferEncoding}`)
-  return {
-    headerString: lines.join('\r\n'),
-    messageId: kept.find(block => block.lowerName === 'message-id')?.value ?? null,
-  }
+  const lines = [...kept.map(block => block.raw), `MIME-Version: ${version}`, `Content-Type: ${contentType}`]
+  return lines.join('\r\n')
 }

@@ -6,9 +6,9 @@ import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { formatAddressHeaderForWire } from './AddressHeaderWire.ts'
 import { topLevelContentType } from './boundedHeader.ts'
 import {
-  buildOuterCryptoHeaders,
   decodeTransferEncoding,
   findHeaderBodySeparator,
+  outerCryptoHeader,
   parseMimeParams,
   splitHeaderBlocks,
 } from './MimeRaw.ts'
@@ -73,11 +73,10 @@ test('the wrapper of a signed mail has neither Bcc nor the fields of the entity'
   const blocks = splitHeaderBlocks(
     'From: a@b\r\nBcc: c@d\r\nSubject: x\r\n y\r\nContent-Type: text/plain\r\nMessage-ID: <1@b>',
   )
-  assert.deepEqual(buildOuterCryptoHeaders(blocks, { contentType: 'multipart/signed' }), {
-    headerString:
-      'From: a@b\r\nSubject: x\r\n y\r\nMessage-ID: <1@b>\r\nMIME-Version: 1.0\r\nContent-Type: multipart/signed',
-    messageId: '<1@b>',
-  })
+  assert.equal(
+    outerCryptoHeader(blocks, 'multipart/signed'),
+    'From: a@b\r\nSubject: x\r\n y\r\nMessage-ID: <1@b>\r\nMIME-Version: 1.0\r\nContent-Type: multipart/signed',
+  )
 })
 
 test('encoded words go to the wire and back; unreadable ones stay as written', () => {

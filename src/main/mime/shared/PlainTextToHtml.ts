@@ -27,12 +27,12 @@ const ADDRESS_HERE = new RegExp(`(${ADDRESS})`, 'iy')
 const SIGNATURE_SEPARATOR = '-- '
 
 /** Escaped text with links, line breaks and quoted lines as nested blockquotes. */
-export function plainTextToHtml(text: string | null | undefined, options: FlowOptions): string {
+export function plainTextToHtml(text: string | null | undefined): string {
   if (!text) return ''
   let html = ''
   let open = 0
   let quotes = 0
-  for (const paragraph of paragraphsOf(text, options)) {
+  for (const paragraph of paragraphsOf(text, { flowed: false })) {
     const { parts } = paragraph
     const depth = quotes < MAX_QUOTES ? Math.min(paragraph.depth, MAX_QUOTE_DEPTH) : open
     quotes += Math.abs(depth - open)

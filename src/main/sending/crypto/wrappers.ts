@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { buildOuterCryptoHeaders, findHeaderBodySeparator, headerBlocksOf } from '#main/mime/raw/MimeRaw.ts'
+import { findHeaderBodySeparator, headerBlocksOf, outerCryptoHeader } from '#main/mime/raw/MimeRaw.ts'
 
 // The messages that carry a signed or encrypted mail. Their header repeats that of the compiled message, but for
 // the fields that describe its content, and Bcc.
@@ -22,9 +22,8 @@ function chunkBase64(bytes: Uint8Array): string {
 
 /** `lines` go on with the header, so an empty one must stand before the body. */
 function wrap(compiled: Buffer, contentType: string, lines: readonly Line[]): Buffer {
-  const { headerString } = buildOuterCryptoHeaders(headerBlocksOf(compiled), { contentType })
   return Buffer.concat(
-    [headerString, ...lines].flatMap(line => [
+    [outerCryptoHeader(headerBlocksOf(compiled), contentType), ...lines].flatMap(line => [
       typeof line === 'string' ? Buffer.from(line, 'latin1') : line,
       CRLF,
     ]),
