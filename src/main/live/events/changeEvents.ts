@@ -30,6 +30,7 @@ import { mayTrustUids } from './folderGeneration.ts'
 
 /** The quiet time after a deletion that was reported without its UID. */
 const EXPUNGE_RECONCILE_DEBOUNCE_MS = 500
+const BURST_MS = 200
 
 const REPORTS_AT_ONCE = 100
 const BUSY_RETRY_MS = 1_000
@@ -52,8 +53,8 @@ export function listenForChanges(watch: Watch): void {
   client.on('expunge', ({ uid }) => {
     if (signal.aborted) return
     if (uid) {
-      // Those of one burst go together.
-      if (vanishedUids.size === 0) void deleteInTurn(watch, takeVanished)
+      // Those of one burst go together, so that a flood shows as such.
+      if (vanishedUids.size === 0) setTimeout(deleteInTurn, BURST_MS, watch, takeVanished)
       vanishedUids.add(uid)
       return
     }

@@ -18,11 +18,13 @@ import { makePendingFlagPidsGetter } from '#main/intake/flags/flagSync.ts'
 import { processReactionCandidatesForAccount } from '#main/intake/pipeline/reactions.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { noteAccountSynced } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
 import { clearPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { folderSyncedRecently, noteFolderSynced } from '../FolderSyncStamps.ts'
 import { type VisitOutcome, visitFolder } from '../folder/folderVisit.ts'
 import { lookElsewhere, noteLookedEverywhere } from '../lookElsewhere.ts'
+import { isBeingEmptied } from '../reconcile/emptiedAccount.ts'
 import {
   type DeletionOrder,
   deleteMissingMessagesAsync,
@@ -128,6 +130,8 @@ function endForNewSettings(accountId: number): void {
 async function syncFolders(attempt: Attempt): Promise<boolean> {
   const { mailAccount, client, ask, shouldStop } = attempt
   const listing = await listAccountFolders(attempt)
+  // The mails of a mailbox that the user has left are to go.
+  const wasSwitched = listing.synced.some(({ path }) => isMailboxSwitchPending(mailAccount.id, path))
   await guarded('[sync] learning how the server marks its checks failed:', () =>
     learnOwnServer(mailAccount.id, client),
   )
@@ -142,6 +146,10 @@ async function syncFolders(attempt: Attempt): Promise<boolean> {
 
   // The next attempt carries out the deletions.
   if (isImapConnectionClosed(client)) throw new SwallowedSyncFailureError(mailAccount.id, 'connection-lost')
+  if (!ask.folders?.length && !wasSwitched) {
+    const lost = [...gone, ...attempt.deferredDeletions]
+    if (await isBeingEmptied(attempt, lost, listing.all)) return again.failed.length === 0
+  }
   const isEverywhere = isOfAll && again.failed.length + late.failed.length === 0
   await runDeferredDeletions(attempt, gone, !isEverywhere)
   // What only the late visits found gone may have moved once more.

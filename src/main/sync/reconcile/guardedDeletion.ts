@@ -27,6 +27,7 @@ import { announceThreadCounts, settleThreadsAsync } from '#main/localCopy/mails/
 import { replayPendingMailDeletionsCore } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { isPartOfFlood } from './emptiedAccount.ts'
 import { noteTaggedRowsGone, type TaggedRow } from './movedElsewhere.ts'
 import { fileLastCopies, findLastCopies } from './restoredMails.ts'
 
@@ -86,6 +87,8 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
     keptRestored: [],
   }
   if (targets.length === 0) return result
+  if (order.awaitsWholeSync && isPartOfFlood(order, targets.length))
+    return { ...result, keptRestored: targets.map(({ pid }) => pid) }
   const doomed = new Set(targets.map(({ pid }) => pid))
   const threadIds = new Set<string>()
 

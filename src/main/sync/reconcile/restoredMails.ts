@@ -45,8 +45,8 @@ const EXPECT_GONE_MAILS_OF_ACCOUNT = `
 const RESTORED = `JOIN restored_folders AS restored ON restored.mailbox_id = m.mailbox_id AND m.pid <= restored.newest_pid`
 
 /**
- * Another device may have moved a mail into another account, or one that has no Message-ID. In Local Folders a mail may have
- * the time that its sender wrote.
+ * Another device may have moved a mail into another account, or one that has no Message-ID. In another account a mail may
+ * have the time that its sender wrote.
  */
 const LAST_COPIES = `
   SELECT m.pid, m.server_id, m.message_id FROM json_each(?) AS wanted CROSS JOIN mails AS m ON m.pid = wanted.value ${RESTORED}
@@ -56,7 +56,7 @@ const LAST_COPIES = `
   ) AND NOT EXISTS (
     SELECT 1 FROM mail_accounts AS account CROSS JOIN mails AS copy
       ON copy.mail_account_id = account.id AND copy.mail_identity = m.mail_identity
-    WHERE account.account_type = 'local' AND copy.size = m.size)`
+    WHERE account.id <> m.mail_account_id AND copy.size = m.size)`
 
 const RESTORED_IN_FOLDER = `
   SELECT m.pid, m.server_id, m.message_id FROM mails AS m ${RESTORED} WHERE m.mailbox_id = ?`
@@ -150,8 +150,11 @@ function searchFor({ server_id, message_id }: SearchedRow): SearchObject {
 /** For a folder that shows that its server was put back to an older state; before any deletion that follows from it. */
 export function noteServerWasPutBack({ id, mail_account_id: accountId }: Mailbox): void {
   // Each of the account's folders may show it, and some have been compared by then.
-  if (prepared(db, 'SELECT 1 FROM restored_folders WHERE mailbox_id = ?').get(id)) return
-  console.warn(`[sync] The server of account ${accountId} was put back: last copies go into Local Folders`)
+  if (!prepared(db, 'SELECT 1 FROM restored_folders WHERE mailbox_id = ?').get(id)) expectGoneMails(accountId)
+}
+
+export function expectGoneMails(accountId: number): void {
+  console.warn(`[sync] The server of account ${accountId} lost its mails: last copies go into Local Folders`)
   prepared(db, EXPECT_GONE_MAILS_OF_ACCOUNT).run(accountId)
 }
 

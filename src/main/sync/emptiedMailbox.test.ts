@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { setTimeout as delay } from 'node:timers/promises'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+
+const world = await startMailWorld()
+after(world.close)
+
+const LOOK_AGAIN_MS = 2 * 60_000
+
+const inLocalFolders = () =>
+  db
+    .prepare(`
+      SELECT path || ': ' || count(*) FROM mails JOIN mailboxes ON mailboxes.id = mailbox_id
+      WHERE mails.mail_account_id IN (SELECT id FROM mail_accounts WHERE account_type = 'local')
+      GROUP BY path ORDER BY path`)
+    .pluck()
+    .all()
+
+test('a mailbox that is emptied from outside empties no account here, and who tidies up elsewhere notices nothing', async t => {
+  const [account, newer] = [await world.addAccount(), await world.addAccount()]
+  await (await account.other()).mailboxCreate('Work')
+  const folders = { INBOX: 100, Archive: 900, Work: 50 }
+  for (const [path, count] of Object.entries(folders))
+    for (let index = 0; index < count; index++) await account.append(path, testMail())
+  const movedAway = testMail({ subject: 'Moved away' })
+  await account.append('Work', movedAway, [], new Date(2026, 0, 1))
+  await account.sync()
+  await newer.sync()
+  await account.goLive()
+  const countRows = () => ['INBOX', 'Archive', 'Work', 'Trash'].map(path => account.rows(path).length)
+  assert.deepEqual(countRows(), [100, 900, 51, 0])
+
+  await (await account.other('INBOX')).messageDelete('1:20')
+  await (await account.other('Archive')).messageMove('1:*', 'Trash')
+  await until(() => account.rows('INBOX').length === 80)
+  await account.sync()
+  assert.deepEqual([countRows(), inLocalFolders()], [[80, 0, 51, 900], []])
+
+  const lookAgain = Promise.withResolvers<() => void>()
+  const startTimer = globalThis.setTimeout
+  t.mock.method(globalThis, 'setTimeout', (run: () => void, ms: number, ...args: []) => {
+    if (ms !== LOOK_AGAIN_MS) return startTimer(run, ms, ...args)
+    lookAgain.resolve(() => run(...args))
+    return startTimer(() => {})
+  })
+  const other = await account.other('INBOX')
+  for (const some of ['1:40', '1:*']) {
+    await other.messageDelete(some)
+    // The live connection hears of it.
+    await delay(1_000)
+  }
+  await (await account.other('Trash')).messageDelete('1:*')
+  await other.mailboxOpen('INBOX')
+  await other.mailboxDelete('Work')
+  await newer.append('Archive', movedAway)
+  await account.sync()
+  assert.deepEqual([countRows(), inLocalFolders()], [[80, 0, 51, 900], []])
+
+  ;(await lookAgain.promise)()
+  await until(() => countRows().every(count => count === 0))
+  assert.deepEqual(inLocalFolders(), [
+    'Restored emails: 80',
+    'Restored emails/Trash: 900',
+    'Restored emails/Work: 50',
+  ])
+})

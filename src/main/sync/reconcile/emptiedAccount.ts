@@ -1,0 +1,114 @@
+import type { ListResponse } from 'imapflow'
+import { requestAccountSync, syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { ownerOfFolder } from '#main/connections/namespaces.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
+import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
+import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
+import type { Place } from '#main/localCopy/mails/ReconcileDeleteGuard.ts'
+import { clearPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
+import type { Attempt } from '../cycle/Attempt.ts'
+import { lookElsewhere } from '../lookElsewhere.ts'
+import type { DeletionOrder } from './guardedDeletion.ts'
+import { expectGoneMails } from './restoredMails.ts'
+
+// A provider may empty a mailbox before it closes it, and so may a stranger or a program gone wrong. An account that loses
+// nearly all of its mails at once counts as one whose server was put back.
+
+const MANY_MAILS = 1_000
+const NEARLY_ALL = 0.9
+/** What was only moved or renamed is there twice, and makes half of the mails. */
+const MOST = 0.6
+const LOOK_AGAIN_MS = 2 * 60_000
+
+/** So many that leave one folder, at once or one after the other, may be the first of all. */
+const FLOOD_AT_ONCE = 10
+const FLOOD_IN_ALL = 100
+
+interface Loss {
+  count: number
+  isOver: boolean
+}
+
+/** By account, what those that have lost most of their mails miss. */
+const losses = new Map<number, Loss>()
+/** By account, how many mails were found gone since all of its folders were last compared. */
+const goneSince = new Map<number, number>()
+
+/** Not Gmail's All Mail, which has no folder row and is in no sync. */
+const HAS_MANY_MAILS = `
+  SELECT 1 FROM mails WHERE mail_account_id = ? AND EXISTS (SELECT 1 FROM mailboxes WHERE id = ?)
+  LIMIT 1 OFFSET ${MANY_MAILS - 1}`
+
+const MAILS_BY_FOLDER =
+  'SELECT mailbox_id AS id, count(*) AS count FROM mails WHERE mail_account_id = ? GROUP BY mailbox_id'
+
+/** For mails that one folder has lost: whether they stay until all folders have been compared, which this asks for. */
+export function isPartOfFlood({ mailAccountId, mailboxId }: Place, count: number): boolean {
+  const sum = (goneSince.get(mailAccountId) ?? 0) + count
+  goneSince.set(mailAccountId, sum)
+  if (count < FLOOD_AT_ONCE && sum < FLOOD_IN_ALL && !losses.has(mailAccountId)) return false
+  if (!prepared(db, HAS_MANY_MAILS).get(mailAccountId, mailboxId)) return false
+  lookElsewhere(mailAccountId)
+  return true
+}
+
+/**
+ * To be asked once all folders have been compared, before anything is deleted. True while the account is losing most of
+ * its mails: a later sync finds them again, and decides.
+ */
+export async function isBeingEmptied(
+  { mailAccount: { id: accountId }, client }: Attempt,
+  gone: readonly DeletionOrder[],
+  listed: readonly ListResponse[],
+): Promise<boolean> {
+  goneSince.delete(accountId)
+  const isOwn = (path: string) => ownerOfFolder(client, path) !== 'others'
+  const folders = findAllForMailAccount(accountId).filter(({ path }) => isOwn(path))
+  const paths = new Set(listed.map(({ path }) => path))
+  const vanished = folders.filter(
+    ({ path, server_confirmed }) =>
+      server_confirmed === 1 && !paths.has(path) && !isMailboxSwitchPending(accountId, path),
+  )
+  // A folder that was visited twice has them in two orders.
+  const pids = new Set(
+    gone.flatMap(({ mailboxPath, targets }) => (isOwn(mailboxPath) ? targets.map(({ pid }) => pid) : [])),
+  )
+  if (pids.size < MANY_MAILS / 2 && vanished.length === 0) return endLoss(accountId)
+
+  const rows = await dbAsync.all<{ id: string; count: number }>(MAILS_BY_FOLDER, [accountId])
+  const counts = new Map(rows.map(({ id, count }) => [id, count]))
+  const mailsIn = (some: typeof folders) => some.reduce((sum, { id }) => sum + (counts.get(id) ?? 0), 0)
+  const total = mailsIn(folders)
+  const count = pids.size + mailsIn(vanished)
+  if (total < MANY_MAILS || count < total * MOST) return endLoss(accountId)
+
+  const before = losses.get(accountId)
+  if (before?.isOver && count <= before.count) {
+    if (count >= total * NEARLY_ALL) expectGoneMails(accountId)
+    return endLoss(accountId)
+  }
+  if (!before || count > before.count) {
+    const loss = { count, isOver: false }
+    losses.set(accountId, loss)
+    setTimeout(lookAgain, LOOK_AGAIN_MS, accountId, loss).unref()
+  }
+  clearPendingMailDeletions([...pids])
+  return true
+}
+
+function endLoss(accountId: number): false {
+  losses.delete(accountId)
+  return false
+}
+
+async function lookAgain(accountId: number, loss: Loss): Promise<void> {
+  if (losses.get(accountId) !== loss) return
+  // The mails may have gone to another account.
+  await syncWhenFree('all')
+  loss.isOver = true
+  invalidateMailboxListCache(accountId)
+  requestAccountSync(accountId)
+}
