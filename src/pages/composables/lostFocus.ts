@@ -5,8 +5,9 @@ let around: HTMLElement | null = null
  * its use. Gives it to what the user moves in around that element; false when that is gone too.
  */
 export function returnLostFocus(): boolean {
-  around?.focus()
-  return document.activeElement === around
+  // The frame that had it may have it again.
+  if (document.activeElement === document.body) around?.focus()
+  return document.activeElement !== document.body
 }
 
 document.addEventListener('focusin', ({ target }) => {

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { setTimeout as delay } from 'node:timers/promises'
 import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailTextClick } from '#main/desktop/channels.ts'
@@ -783,6 +782,16 @@ test("the app's keys work while the focus is in a mail", async () => {
   await eventually(() => page.calls.some(([channel]) => channel.includes('compose')), 'a reply opens')
 })
 
+test('a mail keeps the focus when the browser takes it for the page, as it does while it starts a process for a frame', async () => {
+  const page = await openFolder(['Some words'])
+  await openRow(page)
+  await page.until(`document.querySelector('body > iframe') && ${FRAMES}[0]`)
+  await frameShows(page, 'Some words')
+  await page.evaluate(`${FRAMES}[0].contentWindow.focus()`)
+  await page.evaluate('focus()')
+  await page.until(`document.activeElement === ${FRAMES}[0]`)
+})
+
 test('a key means the message that the keyboard has gone into, and the next one when it has gone on', async () => {
   const texts = ['Oldest', 'Middle', 'Latest']
   for (const [place, pid] of [
@@ -802,8 +811,6 @@ test('a key means the message that the keyboard has gone into, and the next one 
     const page = await openFolder(bodies, answers, '[]')
     await openRow(page)
     for (const text of texts) await frameShows(page, text)
-    // While the frames settle, a Tab into one can lose the focus.
-    await delay(700)
     await page.press('F6')
     const isThere = `document.activeElement.matches('[data-pid="${pid}"] ${place}')`
     for (let tabs = 0; tabs < 30 && !(await page.evaluate(isThere)); tabs++) await page.press('Tab')

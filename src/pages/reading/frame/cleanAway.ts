@@ -1,6 +1,7 @@
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import cleanerFile from './cleaner.ts?worker&url'
 import { type CleanMail, checkedFindings, cleanMail, type Findings } from './cleanMail.ts'
+import { keepFocusDuringStart } from './keepFocus.ts'
 import { mailAsText } from './mailAsText.ts'
 import { type NodeRecord, nodeBuilder } from './nodeRecords.ts'
 
@@ -125,6 +126,7 @@ function openFrame() {
   element.style.cssText =
     'position: fixed; top: 0; width: 1px; height: 1px; border: 0; opacity: 0; pointer-events: none'
   const isLoaded = new Promise(resolve => element.addEventListener('load', resolve, { once: true }))
+  keepFocusDuringStart()
   document.body.append(element)
   // Told by the shell.
   const hasEnded = new Promise<never>((_, reject) =>
