@@ -517,6 +517,20 @@ test('a reply is copied with its quote, also while that is folded', async () => 
   assert.match(await inMail(page, 'document.body.innerText'), /^Yes\s*$/)
 })
 
+test('answers that stand between the quoted lines are not folded away with them', async () => {
+  const quote = (text: string) => `<blockquote class="gmail_quote">${text}</blockquote>`
+  const page = await openFolder([
+    `<div>My answers are below</div><div class="gmail_quote"><div>Ann wrote:</div>${quote('Who?')}<div>Everybody</div>${quote('When?')}<div>On Monday</div></div>`,
+    `<div>Thank you</div><div class="gmail_quote"><div>Bob wrote:</div>${quote('The first letter')}<br></div>`,
+  ])
+  db.exec(`UPDATE mails SET in_reply_to = '<question@example.org>', flags = '[]'`)
+  await openRow(page)
+  await frameShows(page, 'Thank you')
+  await frameShows(page, 'On Monday')
+  assert.equal((await page.names('button')).filter(name => name === 'Quoted text').length, 1)
+  assert.ok(!(await inMails<string>(page, 'document.body.innerText')).join().includes('The first letter'))
+})
+
 test('a short mail whose styles make much of it opens like any other', async () => {
   const words = 'words go on '.repeat(500)
   const styled = '<style>h1 { font-size: 2.5em; } li::before { content: "→ "; }</style>'

@@ -49,11 +49,21 @@ function findQuotedHistory(body: HTMLElement): HTMLElement[] {
     const rest = nodesAfter(start, body)
     if (!start.matches(REST_IS_HISTORY) && rest.some(node => !outermost.has(node) && hasContent(node)))
       continue
+    if (hasAnswersInside(start)) continue
     if (!hasTextBefore(start, body)) return []
     const elements = rest.filter(node => node.nodeType === Node.ELEMENT_NODE) as HTMLElement[]
     return [...emptyLinesBefore(start), start, ...elements]
   }
   return []
+}
+
+/** Some programs keep answers between the quoted lines in the element around the whole quote. */
+function hasAnswersInside(start: HTMLElement): boolean {
+  const quote = start.matches('blockquote') ? null : start.querySelector(':scope > blockquote')
+  return (
+    quote !== null &&
+    nodesAfter(quote, start).some(node => node.nodeName !== 'BLOCKQUOTE' && hasContent(node))
+  )
 }
 
 function emptyLinesBefore(start: HTMLElement): HTMLElement[] {
