@@ -834,6 +834,31 @@ test('a key means the message that the keyboard has gone into, and the next one 
   }
 })
 
+test('a key means the closed message that the keyboard has gone on to', async () => {
+  const deleted: number[][] = []
+  const page = await openFolder(['Oldest', 'Middle', 'Latest'], {
+    'group-selection:members': () => ({ rows: [], truncated: false }),
+    'move-messages-to-trash-mailbox'(pids) {
+      deleted.push(pids)
+      return never()
+    },
+  })
+  await openRow(page)
+  await frameShows(page, 'Latest')
+  await page.press('F6')
+  assert.equal(await page.evaluate(`document.activeElement.closest('[data-pid]').dataset.pid`), '1')
+  await page.press('Tab')
+  await page.until(`document.querySelector('[data-pid="2"][aria-current]')`)
+  // Opened, read and closed again.
+  for (const isOpen of [true, false]) {
+    await page.press('Enter')
+    await page.until(`document.activeElement.matches('[data-pid="2"] [aria-expanded=${isOpen}]')`)
+  }
+  await page.press('Delete')
+  await eventually(() => deleted.length > 0, 'something is deleted')
+  assert.deepEqual(deleted, [[2]])
+})
+
 test('the keys stay in a conversation when the button that had them goes with its use', async () => {
   const main = await openFolder(Array.from({ length: 9 }, (_, i) => `Words ${i} ${'<br>'.repeat(60)}`))
   await openRow(main)
