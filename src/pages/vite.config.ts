@@ -1,3 +1,5 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
 
@@ -15,7 +17,7 @@ const BOOT = { name: 'boot', tags: ['$initial' as const] }
 export default defineConfig(({ mode }) => ({
   root: folder,
   publicDir: false,
-  plugins: [vue(), bootBeforeFirstFrame()],
+  plugins: [vue(), bootBeforeFirstFrame(), pdfFiles()],
   define: {
     __VUE_OPTIONS_API__: false,
     __VUE_I18N_FULL_INSTALL__: false,
@@ -42,6 +44,20 @@ function bootBeforeFirstFrame(): Plugin {
     transformIndexHtml: {
       order: 'post',
       handler: html => html.replace('<script type="module"', '$& blocking="render"'),
+    },
+  }
+}
+
+/** The PDF library asks for them by their names: encodings of East Asian text, and the decoder of JPEG 2000. */
+function pdfFiles(): Plugin {
+  const library = join(folder, '../../node_modules/pdfjs-dist')
+  return {
+    name: 'pdf-files',
+    async generateBundle() {
+      const encodings = (await readdir(join(library, 'cmaps'))).filter(name => name.endsWith('.bcmap'))
+      const files = [...encodings.map(name => `cmaps/${name}`), 'wasm/openjpeg_nowasm_fallback.js']
+      for (const file of files)
+        this.emitFile({ type: 'asset', fileName: `pdf/${file}`, source: await readFile(join(library, file)) })
     },
   }
 }

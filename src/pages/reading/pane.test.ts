@@ -724,6 +724,42 @@ test('a text is fetched anew when the line comes back during an attempt without 
   await frameShows(page, 'The text')
 })
 
+test("a PDF's preview draws text in the encodings of East Asia, and scans in JPEG 2000", async () => {
+  const scan =
+    'ff4fff51002f0000000000080000000800000000000000000000000800000008000000000000000000030f01010f01010f0101ff52000c00000001010304040001ff5c000d4080888890888890888890ff90000a00000000001e0001ff93dff89008078080808080808080808080ffd9>'
+  const pdf = `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 200 100]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>/XObject<</I 7 0 R>>>>>> endobj
+4 0 obj <</Length 67>> stream
+BT /F 40 Tf 10 30 Td <93FA967B> Tj ET q 60 0 0 60 120 20 cm /I Do Q
+endstream endobj
+5 0 obj <</Type/Font/Subtype/Type0/BaseFont/MS-Mincho/Encoding/90ms-RKSJ-H/DescendantFonts[6 0 R]>> endobj
+6 0 obj <</Type/Font/Subtype/CIDFontType2/BaseFont/MS-Mincho/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)/Supplement 2>>/FontDescriptor 8 0 R/DW 1000>> endobj
+7 0 obj <</Type/XObject/Subtype/Image/Width 8/Height 8/ColorSpace/DeviceRGB/BitsPerComponent 8/Filter[/ASCIIHexDecode/JPXDecode]/Length ${scan.length}>> stream
+${scan}
+endstream endobj
+8 0 obj <</Type/FontDescriptor/FontName/MS-Mincho/Flags 4/FontBBox[0 -140 1000 860]/Ascent 860/Descent -140/CapHeight 700/ItalicAngle 0/StemV 80>> endobj
+trailer <</Root 1 0 R>>`
+  const file = { id: 1, mail_pid: 1, filename: 'note.pdf', size: 5, mime_type: 'application/pdf' }
+  const page = await openFolder(['See the file'], {
+    'get-attachments-for-mailpid': () => [file as never],
+    'get-attachment-preview': () => ({
+      kind: 'pdf',
+      mime: file.mime_type,
+      dataUrl: `data:application/pdf;base64,${btoa(pdf)}`,
+    }),
+  })
+  await openRow(page)
+  await page.until(
+    `document.querySelector('.file')?.click() ?? document.querySelector('.attachment-preview')`,
+  )
+  const isInked = (half: number) => `(canvas => canvas && canvas.getContext('2d')
+    .getImageData(canvas.width / 2 * ${half}, 0, canvas.width / 2, canvas.height)
+    .data.some((value, at, data) => at % 4 === 3 && value > 0 && data[at - 1] < 99))(document.querySelector('.sheets canvas'))`
+  await page.until(`${isInked(0)} && ${isInked(1)}`)
+})
+
 test('rows in sight get their missing texts without being opened', async () => {
   const page = await openFolder([METADATA_BODY_PLACEHOLDER], {
     'fetch-mail-bodies-batch': pids => (arrive('First words') ? getMailsForPidsFull(pids) : []),
