@@ -71,7 +71,8 @@ export function setupQueueTables(db: Connection, log?: MigrationLog): void {
     CREATE TABLE IF NOT EXISTS restored_folders (
       mailbox_id TEXT PRIMARY KEY,
       mail_account_id INTEGER NOT NULL REFERENCES mail_accounts (id) ON DELETE CASCADE,
-      newest_pid INTEGER NOT NULL -- of the mails that came with the backup
+      newest_pid INTEGER NOT NULL, -- of the mails that came with the backup
+      restored_at INTEGER
     );
 
     CREATE TABLE IF NOT EXISTS begun_changes (
@@ -86,6 +87,7 @@ export function setupQueueTables(db: Connection, log?: MigrationLog): void {
   addColumnsIfMissing(db, 'pending_actions', [{ name: 'newest_mail_pid', def: 'INTEGER' }], log)
   addColumnsIfMissing(db, 'replay_uid_overrides', [{ name: 'uid_validity', def: 'INTEGER' }], log)
   addColumnsIfMissing(db, 'pending_mail_deletions', [{ name: 'mail_uid', def: 'INTEGER' }], log)
+  addColumnsIfMissing(db, 'restored_folders', [{ name: 'restored_at', def: 'INTEGER' }], log)
 }
 
 /**

@@ -31,15 +31,15 @@ import type { DeletionOrder } from './guardedDeletion.ts'
 
 /** For a restored database, before any sync. */
 export const EXPECT_GONE_MAILS = `
-  INSERT OR REPLACE INTO restored_folders (mailbox_id, mail_account_id, newest_pid)
-  SELECT mailbox_id, mail_account_id, max(pid) FROM mails
+  INSERT OR REPLACE INTO restored_folders (mailbox_id, mail_account_id, newest_pid, restored_at)
+  SELECT mailbox_id, mail_account_id, max(pid), unixepoch() * 1000 FROM mails
   WHERE mail_account_id IN (SELECT id FROM mail_accounts WHERE account_type IS NOT 'local')
   GROUP BY mail_account_id, mailbox_id`
 
 /** In the middle of a sync, where going through all mails of the account would hold the windows. */
 const EXPECT_GONE_MAILS_OF_ACCOUNT = `
-  INSERT OR REPLACE INTO restored_folders (mailbox_id, mail_account_id, newest_pid)
-  SELECT id, mail_account_id, (SELECT max(pid) FROM mails) FROM mailboxes
+  INSERT OR REPLACE INTO restored_folders (mailbox_id, mail_account_id, newest_pid, restored_at)
+  SELECT id, mail_account_id, (SELECT max(pid) FROM mails), unixepoch() * 1000 FROM mailboxes
   WHERE mail_account_id = ? AND EXISTS (SELECT 1 FROM mails WHERE mailbox_id = mailboxes.id)`
 
 const RESTORED = `JOIN restored_folders AS restored ON restored.mailbox_id = m.mailbox_id AND m.pid <= restored.newest_pid`

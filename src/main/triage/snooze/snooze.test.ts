@@ -150,7 +150,8 @@ test('offline both moves wait in the queue, and no mail wakes before it has move
   })
   await drainQueue()
   assert.equal(await whereabouts(account), 'Snoozed read')
-  assert.equal(await whileOffline(processDueSnoozes), 1)
+  await whileOffline(processDueSnoozes)
+  assert.deepEqual(snoozesOf(account), [])
   await drainQueue()
   assert.equal(await whereabouts(account), 'Archive unread')
 })
@@ -176,7 +177,7 @@ test('a snooze that another device has ended does not end the next one', async (
   assert.deepEqual([await wakeWhatIsSnoozed(account), await whereabouts(account)], [0, 'Snoozed read'])
 })
 
-test('after a restore, nobody is reminded of snoozes that have ended since the backup', async () => {
+test('after a restore, nobody is reminded of snoozes that have ended since the backup, and new ones end offline, too', async t => {
   const { account, mail } = await accountWithMail()
   await snooze(mail.pid)
   await (await account.other('Snoozed')).messageMove('1', 'Archive')
@@ -189,8 +190,13 @@ test('after a restore, nobody is reminded of snoozes that have ended since the b
   await drainQueue()
   assert.deepEqual([await whereabouts(account), notified, snoozesOf(account)], ['Archive read', [], []])
 
+  // The user may never sign in to the account again.
   await snooze(account.rows('Archive')[0]!.pid)
-  assert.equal(await wakeWhatIsSnoozed(account), 1)
+  db.exec(EXPECT_GONE_MAILS)
+  db.exec(`DELETE FROM restored_folders WHERE mail_account_id <> ${account.id}`)
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 2 * HOUR_MS })
+  await whileOffline(processDueSnoozes)
+  assert.deepEqual(snoozesOf(account), [])
 })
 
 test('a mail that another device has moved before its snooze reached the server is where that device put it', async () => {

@@ -50,8 +50,8 @@ const MARK_UNREAD_RETRY_MS = 1_500
 type WakeReason = 'expired' | 'canceled' | 'undone'
 
 // A mail is never moved out before its move in has happened. A snooze whose mail was deleted elsewhere stays, as a
-// sync may bring the mail back; such rows pile up, and must not use up the places of a run. Those of a restored backup may
-// have ended long ago: only the server's Snoozed folder tells.
+// sync may bring the mail back; such rows pile up, and must not use up the places of a run. Those that were due before a
+// backup was restored may have ended long ago: only the server's Snoozed folder tells.
 const DUE_SNOOZES = `
   SELECT s.id, s.mail_account_id, s.unsnooze_attempts FROM snoozed_mails s
   WHERE s.status = 'pending' AND s.wake_at <= ? AND s.move_state <> 'initializing'
@@ -60,7 +60,8 @@ const DUE_SNOOZES = `
       WHERE q.id = s.queued_move_action_id AND q.status IN ('pending', 'processing', 'failed'))
     AND NOT EXISTS (
       SELECT 1 FROM restored_folders r
-      WHERE r.mail_account_id = s.mail_account_id AND r.mailbox_id IN (${SNOOZED_FOLDER_IDS_SQL}))
+      WHERE r.mail_account_id = s.mail_account_id AND r.mailbox_id IN (${SNOOZED_FOLDER_IDS_SQL})
+        AND s.wake_at < r.restored_at)
     AND (EXISTS (SELECT 1 FROM mails WHERE pid = s.mail_pid)
       OR EXISTS (SELECT 1 FROM mails WHERE mail_account_id = s.mail_account_id AND mail_identity = s.identity))
   ORDER BY s.wake_at LIMIT ${WAKE_UPS_PER_RUN}`
