@@ -15,7 +15,7 @@ import { wireTagFor } from '../changes/wireTags.ts'
 import type { DeleteTagsResult, MergeTagsResult, TagRow } from '../channels.ts'
 import { deleteTagLabels } from '../gmail/GmailLabelSync.ts'
 import { addTagAlias, keywordsOf, labelsOf, tagNameOf } from '../keywords/TagKeywordStore.ts'
-import { invalidateTagKeywords } from '../keywords/tagSnapshot.ts'
+import { inTagTransaction, invalidateTagKeywords } from '../keywords/tagSnapshot.ts'
 import { readTag } from '../MailTagDAO.ts'
 import { copiesOfPids, identityKey, type MessageRef, TAGGED_MAILS_SQL } from '../tagAssignments.ts'
 import { writeTagDeletionEvents } from '../tagHistory.ts'
@@ -102,7 +102,7 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
     const result = { ...nothing, success: true, movedCount: added.changedPids.length }
     result.queuedCount = countsOf(added).queuedCount
 
-    for (const { tag, keywords } of sources) {
+    for (const { tag } of sources) {
       // A rule or a sync may have given it to more mails meanwhile.
       const late = await changeCarriers([tag.id], { ...toTarget, kept: asked })
       for (const message of refusedIn(late.result)) kept.add(message)
@@ -112,8 +112,6 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
       if (deletion) addCounts(result, deletion)
       if (!deletion?.tagRowDeleted) continue
       result.deletedSourceCount++
-      // What is still on a server is adopted as the target from now on, and does not revive the source.
-      for (const keyword of keywords) addTagAlias(db, target.id, 'keyword', keyword, 'rename')
       for (const label of deletion.labelsLeft) addTagAlias(db, target.id, 'label', label, 'rename')
     }
 
@@ -171,7 +169,12 @@ async function deleteEverywhere(
       db.prepare(DELETE_OTHER_ASSIGNMENTS).run(tag.id, JSON.stringify(spared))
       return { ...counts, tagRowDeleted: false, labelsLeft: labels }
     }
-    deleteTagRow(tag.id, heirId)
+    const keywords = heirId ? keywordsOf(db, tag.id) : []
+    inTagTransaction(db, () => {
+      deleteTagRow(tag.id, heirId)
+      // What is still on a server is adopted as the heir from now on, and does not revive the source.
+      for (const keyword of keywords) addTagAlias(db, heirId!, 'keyword', keyword, 'rename')
+    })
     const labelsLeft = await guarded(
       'deleteTag: could not delete the Gmail labels',
       () => deleteTagLabels(labels),

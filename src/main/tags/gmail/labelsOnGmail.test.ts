@@ -7,13 +7,19 @@ import { createOrUpdateMailbox } from '#main/localCopy/folders/MailboxDAO.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
 import { startGmailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
-import { deleteTag } from '../catalogue/tagDeletion.ts'
+import { deleteTag, mergeTags } from '../catalogue/tagDeletion.ts'
 import { editTag } from '../catalogue/tagEditing.ts'
 import { hideTags, showHiddenTag } from '../catalogue/tagHiding.ts'
 import { applyTagToMailItems } from '../changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '../changes/tagTargets.ts'
 import { listHiddenTags } from '../keywords/hiddenTags.ts'
-import { labelsOf, tagIdForLabel, tagNameOf } from '../keywords/TagKeywordStore.ts'
+import {
+  labelsOf,
+  primaryKeyword,
+  tagIdForKeyword,
+  tagIdForLabel,
+  tagNameOf,
+} from '../keywords/TagKeywordStore.ts'
 
 const { world, gmail, account, close } = await startGmailWorld()
 after(close)
@@ -124,6 +130,17 @@ test('a rename onto a label that exists merges the two', async () => {
   await (await account.other()).mailboxCreate('Taken')
   await editTag(tagIdForLabel(db, 'Draft name')!, 'Taken', '000000')
   assert.deepEqual(await onGmail(), ['Taken', ''])
+})
+
+test('while Gmail still deletes the label of a merged tag, its keyword stands for the other one', async () => {
+  await deliver(['Client A'])
+  const [source, target] = [tagIdForLabel(db, 'Client A')!, newTag('Client B')]
+  const keyword = primaryKeyword(db, source)!
+  account.proxy.onCommand(/ DELETE /, { delay: 1_000 }, 1)
+  const merging = mergeTags([source], target)
+  await until(() => tagNameOf(db, source) === null)
+  assert.equal(tagIdForKeyword(db, keyword), target)
+  assert.equal((await merging).deletedSourceCount, 1)
 })
 
 test('a label renamed or deleted in Gmail reaches its tag', async () => {
