@@ -60,9 +60,9 @@ export const windowRequests = {
       false,
     ),
 
-  'offer-undo-in-main': (_event, move) => {
+  'offer-undo-in-main': (_event, done) => {
     const page = getMainWindow()?.page
-    if (page) sendTo(page, 'offer-undo', move)
+    if (page) sendTo(page, 'offer-undo', done)
   },
 
   'clipboard-write': async (_event, content) => {

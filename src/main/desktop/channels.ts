@@ -171,9 +171,15 @@ export interface FinishedMove {
   mailName?: string
 }
 
+export interface FinishedSnooze {
+  snoozedPids: number[]
+  /** Says what was done. */
+  message: string
+}
+
 export interface DesktopRequests {
-  /** For a window that closes with its move. */
-  'offer-undo-in-main': (move: FinishedMove) => void
+  /** For a window that closes with what it did. */
+  'offer-undo-in-main': (done: FinishedMove | FinishedSnooze) => void
   /** Nothing while the app is locked. */
   'open-thread-window': (payload: ThreadWindowPayload) => void
   /** Only a folder that a file was saved to in this run. */
@@ -241,7 +247,7 @@ export interface DesktopEvents {
   'init-thread-window-data': (payload: Required<ThreadWindowPayload>) => void
   'badge:count-changed': (count: number) => void
 
-  'offer-undo': (move: FinishedMove) => void
+  'offer-undo': (done: FinishedMove | FinishedSnooze) => void
   'print-selected-mail': () => void
   'open-imap-migration-wizard': () => void
   'open-changelog-modal': () => void

@@ -56,10 +56,11 @@ export async function handOverUndo(
   if (origins.length > 0) await window.windowAPI.offerUndoInMain(move)
 }
 
-export function takeOverUndos(): void {
-  useEvent('offer-undo', move =>
-    showUndoNotice(move, [{ mails: [], origins: Promise.resolve(move.origins) }], () => move.message),
-  )
+export function takeOverMoves(): void {
+  useEvent('offer-undo', done => {
+    if ('origins' in done)
+      showUndoNotice(done, [{ mails: [], origins: Promise.resolve(done.origins) }], () => done.message)
+  })
   useEvent('mailbox-folders-changed', ({ renamed, removed }) => {
     renames.push(new Map(renamed.map(({ from, to }) => [from, to])))
     if (removed.length > 0) forgetUndoSteps()

@@ -4,7 +4,7 @@ import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { testMail } from '#test/syncedAccount.ts'
 
-const { main, imap, shows, openMail, close } = await startAppWithMail({
+const { app, main, imap, shows, openMail, close } = await startAppWithMail({
   mails: [testMail({ subject: 'Lease' })],
 })
 after(close)
@@ -89,4 +89,25 @@ test('of two follow-ups in a conversation, each mail shows its own', async () =>
   await main.click('treeitem', (await main.names('treeitem')).find(name => name.startsWith('All Inboxes'))!)
   await openMail('Plan')
   for (const address of [first.From, headers.From]) await shows(`Waiting for a reply from ${address}`)
+})
+
+test('a snooze in a window of its own is taken back in the main window, and not what was done there before', async () => {
+  await imap.deliver(ALICE, testMail({ subject: 'Survey' }))
+  const inInbox = `emailAPI.getMailsForVirtualMailboxPaged('inbox').then(mails => mails.find(({ subject }) => subject === 'Survey')?.pid)`
+  await eventually(() => main.evaluate(inInbox), 'the mail')
+  await main.evaluate(`${inInbox}.then(mailPid => windowAPI.openThreadWindow({ mailPid }))`)
+  const own = await app.window('#/thread-window')
+  await own.sees('button', 'Snooze')
+  await openMail('Lease')
+  await main.click('button', 'Archive')
+  await onServer('archived', 'mailbox', 'Archive', 'subject', 'Lease')
+
+  await own.click('button', 'Snooze')
+  await own.sees('menuitem', 'Choose a time…')
+  await own.click('menuitem', (await own.names('menuitem'))[0]!)
+  await onServer('snoozed', 'mailbox', 'Snoozed', 'subject', 'Survey')
+  await shows('Survey', false)
+  await main.press('Control+z')
+  await onServer('back', 'mailbox', 'INBOX', 'subject', 'Survey')
+  await onServer('still archived', 'mailbox', 'Archive', 'subject', 'Lease')
 })

@@ -5,6 +5,7 @@ import { triageSettings } from '#main/triage/settings.ts'
 import { computeSnoozePresetTimestamp } from '#main/triage/shared/snoozePresets.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
+import { useEvent } from '#pages/composables/useEvent.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
@@ -78,6 +79,8 @@ export async function snooze(
   const inSnoozed = new Set(mails.filter(mail => roleOf(mail) === 'snoozed').map(({ pid }) => pid))
   const earlier = inSnoozed.size > 0 ? window.emailAPI.listSnoozes() : []
   const leaving = target.keepsMovedMails ? [] : mails.map(({ pid }) => pid).filter(pid => !inSnoozed.has(pid))
+  const closesWindow = target.isOwnWindow && leaving.length > 0
+  const message = t('reading.history.snoozed', { time: shortTime(at) })
   const snoozed = new Set<number>()
   const schedule = async () => {
     try {
@@ -91,6 +94,7 @@ export async function snooze(
         notify,
       })
       for (const pid of snoozedPids) snoozed.add(pid)
+      if (closesWindow && snoozed.size > 0) await window.windowAPI.offerUndoInMain({ snoozedPids, message })
       if (refusal) {
         const needsConnection = refusal === 'mailbox-needs-connection'
         useToast().error(t(needsConnection ? 'triage.snooze.needsConnection' : 'triage.snooze.failed'))
@@ -100,7 +104,7 @@ export async function snooze(
         leaving,
         leaving.filter(pid => !snoozed.has(pid)),
       )
-      if (snoozed.size === 0) step.drop()
+      if (snoozed.size === 0) step?.drop()
     }
   }
   markLeaving(leaving)
@@ -109,18 +113,23 @@ export async function snooze(
     await undoSnooze(snoozed, await earlier, inSnoozed)
   }
   // At once, or an undo that comes early would take back what was done before.
-  const step = addUndoStep(t('reading.history.snoozed', { time: shortTime(at) }), () =>
-    noteReturn(mails, takeBack()),
-  )
+  const step = closesWindow ? null : addUndoStep(message, () => noteReturn(mails, takeBack()))
   const scheduled = schedule()
   await scheduled
+}
+
+/** Those of conversations whose own windows have closed with them. */
+export function takeOverSnoozes(): void {
+  useEvent('offer-undo', done => {
+    if ('snoozedPids' in done) addUndoStep(done.message, () => undoSnooze(new Set(done.snoozedPids)))
+  })
 }
 
 /** What was snoozed before gets its earlier time back, unless that is over by now; the others come back themselves. */
 async function undoSnooze(
   pids: ReadonlySet<number>,
-  earlier: readonly ListedSnooze[],
-  inSnoozed: ReadonlySet<number>,
+  earlier: readonly ListedSnooze[] = [],
+  inSnoozed: ReadonlySet<number> = new Set(),
 ): Promise<void> {
   const { emailAPI } = window
   const before = new Map(earlier.map(snooze => [snooze.id, snooze]))

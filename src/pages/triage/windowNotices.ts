@@ -9,7 +9,7 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { attempt } from '#pages/mailCommands/commands.ts'
-import { setFollowUp } from './triageActions.ts'
+import { setFollowUp, takeOverSnoozes } from './triageActions.ts'
 
 const SUGGESTION_MS = 10_000
 /** Fewer labels are adopted before anybody could read of it. */
@@ -20,6 +20,7 @@ export function useTriageNotices(): void {
   const toast = useToast()
   const suggestsFollowUps = useSetting(triageSettings.followUpEnabled)
   const running = new Map<string, number>()
+  takeOverSnoozes()
 
   useEvent(
     'followup-suggest-after-send',
