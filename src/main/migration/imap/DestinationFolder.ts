@@ -103,14 +103,14 @@ export class DestinationFolder {
     }
   }
 
-  /** Only when the server says so. */
-  async isMissing(): Promise<boolean> {
+  /** Missing or empty only when the server says so. */
+  async state(): Promise<'missing' | 'empty' | 'filled'> {
     for (;;) {
       try {
-        await (await this.#session.clientFor('dest')).status(this.#path, { messages: true })
-        return false
+        const status = await (await this.#session.clientFor('dest')).status(this.#path, { messages: true })
+        return status && status.messages === 0 ? 'empty' : 'filled'
       } catch (error) {
-        if (!isRetryableError(error)) return Object(error).code === 'NotFound'
+        if (!isRetryableError(error)) return Object(error).code === 'NotFound' ? 'missing' : 'filled'
         await this.#session.recoverConnection('dest')
       }
     }

@@ -90,15 +90,20 @@ export class FolderCopy {
     this.#isThrough = true
   }
 
-  /** The user may have deleted the folder to copy it anew, or renamed it. In doubt nothing is copied twice. */
+  /**
+   * The user may have deleted or emptied the folder to copy it anew, or have renamed it or filed its mails elsewhere. In
+   * doubt nothing is copied twice.
+   */
   async #checkEarlierCopies(): Promise<void> {
-    const { retryMails, destinationPath: folder } = this.#mapping
-    if (retryMails || this.#copiedBefore.size === 0 || !(await this.#destination.isMissing())) return
-    this.result.folderError = true
-    this.#session.pushError({
-      folder: this.#mapping.sourcePath,
-      error: t('imapMigration.errors.targetGone', { folder, option: t('serverMigration.deltaMode') }),
-    })
+    const { retryMails, sourcePath, destinationPath: folder } = this.#mapping
+    if (retryMails || this.#copiedBefore.size === 0) return
+    const state = await this.#destination.state()
+    if (state === 'filled') return
+    // Many an inbox is empty every evening, which is no failure.
+    if (state === 'missing') this.result.folderError = true
+    const key = state === 'missing' ? 'targetGone' : 'targetEmpty'
+    const error = t(`imapMigration.errors.${key}`, { folder, option: t('serverMigration.deltaMode') })
+    this.#session.pushError({ folder: sourcePath, error })
   }
 
   /** Another computer may have copied the folder, or this one before it got a backup, which holds no state. */

@@ -335,7 +335,7 @@ test('while the disk refuses the state of earlier runs, nothing is copied a seco
   await isCopiedOnce()
 })
 
-test('mails whose copies were deleted with their folder do not pass for copied', async () => {
+test('mails whose copies were deleted, with their folder or in it, do not pass for copied in silence', async () => {
   const { to, config, isCopiedOnce } = await pair(2)
   assert.partialDeepStrictEqual(await migrate(config), { success: true })
   assert.deepEqual(
@@ -347,7 +347,15 @@ test('mails whose copies were deleted with their folder do not pass for copied',
   const again = await migrate(config)
   assert.partialDeepStrictEqual(again, { success: false, totalMigrated: 0 })
   assert.match(again.errors[0]!.error, /“Old\/Inbox” no longer exists/)
-  assert.partialDeepStrictEqual(await migrate({ ...config, deltaMode: false }), { success: true })
+  const anew = { ...config, deltaMode: false }
+  assert.partialDeepStrictEqual(await migrate(anew), { success: true, errors: [] })
+  await isCopiedOnce()
+
+  await (await to.other('Old/Inbox')).messageDelete('1:*')
+  const emptied = await migrate(config)
+  assert.partialDeepStrictEqual(emptied, { success: true, totalMigrated: 0 })
+  assert.match(emptied.errors[0]!.error, /“Old\/Inbox” is empty/)
+  assert.partialDeepStrictEqual(await migrate(anew), { success: true, errors: [] })
   await isCopiedOnce()
 })
 
