@@ -1,19 +1,26 @@
 import { execFileSync } from 'node:child_process'
 import { mailProviderEnv } from './app/mailProvider.ts'
-import { type AppOptions, type AppWindow, startApp } from './app.ts'
+import { type AppOptions, type AppWindow, startApp, type TestApp } from './app.ts'
 import { createAuthority } from './servers/certificates.ts'
 import { startDovecot } from './servers/dovecot.ts'
 import { startSmtpServer } from './servers/smtp.ts'
 
 export const ALICE = 'alice@example.test'
 
-export interface AppWithMailOptions extends AppOptions {
+interface AppWithServersOptions extends AppOptions {
+  /** With their passwords. */
+  users?: Record<string, string>
+  /** Where the SMTP server wants other passwords. */
+  smtpUsers?: Record<string, string>
+  /** Of each mailbox, such as "10G". */
+  quota?: string
+}
+
+export interface AppWithMailOptions extends Omit<AppWithServersOptions, 'users' | 'smtpUsers'> {
   /** What lies in Alice's inbox before the app first looks. */
   mails?: (string | Uint8Array)[]
   /** In place of Alice's, for a second person. */
   address?: string
-  /** The quota of her mailbox, such as "10G". */
-  quota?: string
 }
 
 /**
@@ -29,29 +36,39 @@ export function openMail(window: AppWindow, subject: string): Promise<void> {
     row.innerText.includes(${JSON.stringify(subject)})))`)
 }
 
-/** The built app with Alice's account set up as a user would, on an IMAP and an SMTP server of its own. */
-export async function startAppWithMail({
-  mails = [],
+/** The built app without an account, and an IMAP and an SMTP server that it takes for those of any provider. */
+export async function startAppWithServers({
+  users = { [ALICE]: 'secret' },
+  smtpUsers = users,
   quota,
-  address = ALICE,
   ...options
-}: AppWithMailOptions = {}) {
+}: AppWithServersOptions = {}) {
   const authority = createAuthority()
   const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
-  const users = { [address]: 'secret' }
   const [imap, smtp] = await Promise.all([
     startDovecot({ users, certificate, quota }),
-    startSmtpServer({ users, certificate }),
+    startSmtpServer({ users: smtpUsers, certificate }),
   ])
   const env = { ...mailProviderEnv(authority, imap, smtp), ...options.env }
   const app = await startApp({ ...options, env })
-  for (const mail of mails) await imap.deliver(address, mail)
+  return { app, imap, smtp, close: () => Promise.all([app.close(), imap.stop(), smtp.stop()]) }
+}
 
+/** Fills in the window that the app opens when it has no account. */
+export async function setUpAccount(app: TestApp, address = ALICE, password = 'secret'): Promise<void> {
   const setup = await app.window('#/setup-mailaccount')
   await setup.fill('Your name', 'Alice')
   await setup.fill('Email address', address)
-  await setup.fill('Password', 'secret')
+  await setup.fill('Password', password)
   await setup.click('button', 'Continue')
+}
+
+/** The built app with Alice's account set up as a user would, on an IMAP and an SMTP server of its own. */
+export async function startAppWithMail({ mails = [], address = ALICE, ...options }: AppWithMailOptions = {}) {
+  const started = await startAppWithServers({ ...options, users: { [address]: 'secret' } })
+  const { app, imap } = started
+  for (const mail of mails) await imap.deliver(address, mail)
+  await setUpAccount(app, address)
 
   /** Waits until the main window shows the text, or no longer does. */
   async function shows(text: string, isShown = true): Promise<void> {
@@ -62,15 +79,12 @@ export async function startAppWithMail({
   const main = await app.window()
 
   return {
-    app,
-    imap,
-    smtp,
+    ...started,
     main,
     shows,
     openMail: (subject: string) => openMail(main, subject),
     /** Real keys and mouse buttons on the app's display, such as `xdotool('key', 'ctrl+n')`. */
     xdotool: (...args: string[]) =>
       execFileSync('xdotool', args, { env: { ...process.env, ...app.env }, encoding: 'utf8' }),
-    close: () => Promise.all([app.close(), imap.stop(), smtp.stop()]),
   }
 }

@@ -42,7 +42,8 @@ export function median(values: number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 }
 
-async function timeOf(work: Work): Promise<number> {
+/** In milliseconds. */
+export async function timeOf(work: Work): Promise<number> {
   const started = performance.now()
   await work()
   return performance.now() - started

@@ -1,20 +1,13 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { mailProviderEnv } from '#test/app/mailProvider.ts'
-import { startApp } from '#test/app.ts'
-import { createAuthority } from '#test/servers/certificates.ts'
+import { startAppWithServers } from '#test/appWithMail.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
-import { startSmtpServer } from '#test/servers/smtp.ts'
 
-const authority = createAuthority()
-const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
-const imap = await startDovecot({ certificate })
-const smtp = await startSmtpServer({ certificate })
 /** Its certificate comes from somebody whom this computer does not trust. */
 const stranger = await startDovecot()
 
-const app = await startApp({ settings: {}, env: mailProviderEnv(authority, imap, smtp) })
-after(() => Promise.all([app.close(), imap.stop(), smtp.stop(), stranger.stop()]))
+const { app, imap, close } = await startAppWithServers({ settings: {} })
+after(() => Promise.all([close(), stranger.stop()]))
 
 test('somebody new comes from the first start to a working account', async () => {
   const main = await app.window()

@@ -6,6 +6,7 @@ import { after, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { mailProviderEnv } from '#test/app/mailProvider.ts'
 import { startApp } from '#test/app.ts'
+import { setUpAccount } from '#test/appWithMail.ts'
 import { createAuthority } from '#test/servers/certificates.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { startSignInServer } from '#test/servers/signIn.ts'
@@ -65,11 +66,7 @@ test('accounts are set up, changed and removed in the app', async ({ signal }) =
   }
 
   // Without an account the app opens the setup by itself.
-  const withPassword = await app.window('#/setup-mailaccount')
-  await withPassword.fill('Your name', 'Alice')
-  await withPassword.fill('Email address', alice)
-  await withPassword.fill('Password', 'secret')
-  await withPassword.click('button', 'Continue')
+  await setUpAccount(app, alice)
   await shown(`${alice} is set up`)
 
   const atGoogle = await openSetup()

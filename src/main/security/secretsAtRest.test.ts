@@ -1,28 +1,17 @@
 import assert from 'node:assert/strict'
 import { randomBytes } from 'node:crypto'
 import { after, test } from 'node:test'
-import { mailProviderEnv } from '#test/app/mailProvider.ts'
-import { startApp } from '#test/app.ts'
+import { ALICE, setUpAccount, startAppWithServers } from '#test/appWithMail.ts'
 import { findSecrets } from '#test/secrets.ts'
-import { createAuthority } from '#test/servers/certificates.ts'
-import { startDovecot } from '#test/servers/dovecot.ts'
-import { startSmtpServer } from '#test/servers/smtp.ts'
 
-const user = 'alice@example.test'
 const accountPassword = `account-${randomBytes(9).toString('base64url')}`
 const masterPassword = `master-${randomBytes(9).toString('base64url')}`
 
 const draft = `draft-${randomBytes(9).toString('base64url')}`
 const hint = `hint-${randomBytes(9).toString('base64url')}`
 
-const authority = createAuthority()
-const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
-const users = { [user]: accountPassword }
-const imap = await startDovecot({ certificate, users })
-const smtp = await startSmtpServer({ certificate, users })
-
-const app = await startApp({ settings: {}, env: mailProviderEnv(authority, imap, smtp) })
-after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
+const { app, close } = await startAppWithServers({ settings: {}, users: { [ALICE]: accountPassword } })
+after(close)
 
 test('no file of the user holds a secret that can be read', async () => {
   const main = await app.window()
@@ -31,12 +20,8 @@ test('no file of the user holds a secret that can be read', async () => {
   const { key } = await main.evaluate<{ key: string }>('setupAPI.getEncryptionKeyForDisplay()')
   await main.click('button', 'Finish')
 
-  const setup = await app.window('#/setup-mailaccount')
-  await setup.fill('Your name', 'Alice')
-  await setup.fill('Email address', user)
-  await setup.fill('Password', accountPassword)
-  await setup.press('Enter')
-  await main.until(`document.body.innerText.includes('${user} is set up')`)
+  await setUpAccount(app, ALICE, accountPassword)
+  await main.until(`document.body.innerText.includes('${ALICE} is set up')`)
 
   await main.evaluate(`windowAPI.openSettingsWindow('security')`)
   const settings = await app.window('#/settings')

@@ -1,32 +1,21 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { mailProviderEnv } from '#test/app/mailProvider.ts'
-import { startApp } from '#test/app.ts'
+import { ALICE, setUpAccount, startAppWithServers } from '#test/appWithMail.ts'
 import { eventually } from '#test/pages/hands.ts'
-import { createAuthority } from '#test/servers/certificates.ts'
-import { startDovecot } from '#test/servers/dovecot.ts'
-import { startSmtpServer } from '#test/servers/smtp.ts'
 import { testMail } from '#test/syncedAccount.ts'
 
-const alice = 'alice@example.test'
-const authority = createAuthority()
-const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
-const [imap, smtp] = await Promise.all([startDovecot({ certificate }), startSmtpServer({ certificate })])
-const app = await startApp({
-  env: mailProviderEnv(authority, imap, smtp),
-  displaySize: '1700x1000',
-})
-after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
+const { app, imap, close } = await startAppWithServers({ displaySize: '1700x1000' })
+after(close)
 
 /** The list goes by the server's time of arrival, which has whole seconds. */
 async function deliver(mail: string): Promise<void> {
-  await imap.deliver(alice, mail)
+  await imap.deliver(ALICE, mail)
   const second = Math.floor(Date.now() / 1000)
   await eventually(() => Date.now() / 1000 > second + 1.1, 'the next second')
 }
 
 async function serverHolds(count: number, folder: string, ...search: string[]): Promise<void> {
-  const found = () => imap.doveadm('search', '-u', alice, 'mailbox', folder, ...search).catch(() => '')
+  const found = () => imap.doveadm('search', '-u', ALICE, 'mailbox', folder, ...search).catch(() => '')
   const holds = async () => (await found()).split('\n').filter(Boolean).length === count
   await eventually(holds, `${count} mails in ${folder}`)
 }
@@ -35,11 +24,7 @@ test('mail is archived, brought back, flagged and filed into a new folder, on th
   await deliver(testMail({ subject: 'Lease' }))
   await deliver(testMail({ subject: 'Stairs', headers: { 'Message-ID': '<stairs@example.org>' } }))
   await deliver(testMail({ subject: 'Re: Stairs', headers: { 'In-Reply-To': '<stairs@example.org>' } }))
-  const setup = await app.window('#/setup-mailaccount')
-  await setup.fill('Your name', 'Alice')
-  await setup.fill('Email address', alice)
-  await setup.fill('Password', 'secret')
-  await setup.click('button', 'Continue')
+  await setUpAccount(app)
 
   const main = await app.window()
   const subjects = `[...document.querySelectorAll('.mail-list .subject')].map(one => one.innerText).join()`

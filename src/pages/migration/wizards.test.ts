@@ -2,31 +2,27 @@ import assert from 'node:assert/strict'
 import { cpSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { mailProviderEnv } from '#test/app/mailProvider.ts'
-import { type AppWindow, startApp } from '#test/app.ts'
+import type { AppWindow } from '#test/app.ts'
+import { startAppWithServers } from '#test/appWithMail.ts'
 import { folderWith } from '#test/otherPrograms.ts'
-import { createAuthority } from '#test/servers/certificates.ts'
-import { startDovecot } from '#test/servers/dovecot.ts'
 import { startLineProxy } from '#test/servers/lineProxy.ts'
-import { startSmtpServer } from '#test/servers/smtp.ts'
 import { testMail, until } from '#test/syncedAccount.ts'
 import { writeThunderbirdProfile } from '#test/thunderbirdProfile.ts'
 
 const [ALICE, NEW] = ['alice@example.test', 'new@example.test']
 
-const authority = createAuthority()
-const certificate = authority.issue({ names: ['imap.example.test', 'smtp.example.test'] })
 const users = Object.fromEntries(
   ['alice', 'claws', 'evolution', 'geary', 'kmail', 'mailspring'].map(name => [
     `${name}@example.test`,
     'secret',
   ]),
 )
-const imap = await startDovecot({ certificate, users: { ...users, [NEW]: 'another' } })
-// Claws Mail is set up to send without a sign-in.
-const smtp = await startSmtpServer({ certificate, users: { ...users, 'claws@example.test': 'none' } })
-const app = await startApp({ env: mailProviderEnv(authority, imap, smtp) })
-after(() => Promise.all([app.close(), imap.stop(), smtp.stop()]))
+const { app, imap, close } = await startAppWithServers({
+  users: { ...users, [NEW]: 'another' },
+  // Claws Mail is set up to send without a sign-in.
+  smtpUsers: { ...users, 'claws@example.test': 'none' },
+})
+after(close)
 const profile = writeThunderbirdProfile(app.env.HOME!)
 const GONE = join(profile, 'Mail/Local Folders/Family.sbd/Plans')
 writeFileSync(GONE, 'From - Sun Oct  4 08:05:09 2020\nSubject: A plan\n\nDear Alice\n')

@@ -1,6 +1,6 @@
 import { db } from '#main/database/sqliteDatabase.ts'
 import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { median, reportRatio } from '#test/bench.ts'
+import { median, reportRatio, timeOf } from '#test/bench.ts'
 import { ask, selection } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
 
@@ -13,11 +13,6 @@ try {
   for (let count = 0; count < MAILS; count++) await account.append('INBOX', testMail())
   await account.sync()
 
-  const timeOf = async (work: () => Promise<unknown>) => {
-    const began = performance.now()
-    await work()
-    return performance.now() - began
-  }
   const bareMove = async () => {
     const pids = pidsOf(account.rows('Archive'))
     const moved = await (await account.other('Archive')).messageMove('1:*', 'INBOX', { uid: true })

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { reportRatio } from '#test/bench.ts'
+import { reportRatio, timeOf } from '#test/bench.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { connectOtherProgram } from '#test/servers/otherProgram.ts'
@@ -59,12 +59,6 @@ await filler.mailboxOpen('INBOX')
 for (let count = DISTINCT; count < MAILS; count += DISTINCT)
   await filler.messageCopy(`1:${DISTINCT}`, 'INBOX')
 await filler.logout()
-
-async function timeOf(work: () => Promise<void>): Promise<number> {
-  const started = performance.now()
-  await work()
-  return performance.now() - started
-}
 
 // Once each: thousands of commands are their own average.
 const [bare, migrated] = [await timeOf(fetchAndAppend), await timeOf(migrate)]

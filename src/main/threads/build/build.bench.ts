@@ -1,6 +1,6 @@
 import { mock } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { median, reportRatio } from '#test/bench.ts'
+import { median, reportRatio, timeOf } from '#test/bench.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { buildThreadsForAccount } from './accountBuild.ts'
 import { loadBuildJob } from './buildInput.ts'
@@ -32,12 +32,6 @@ function storeMails(count: number): void {
       from,
     )
   }
-}
-
-async function timeOf(work: () => Promise<unknown>): Promise<number> {
-  const started = performance.now()
-  await work()
-  return performance.now() - started
 }
 
 /**
