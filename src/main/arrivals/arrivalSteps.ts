@@ -192,7 +192,8 @@ async function dealWith(
   options: { mayWaitForBody: boolean },
 ): Promise<'held' | 'done'> {
   const judgement = judgeMail(pid, readHeaders)
-  const cleansUp = isBounce === 1 && !isOfOthers && areBouncesCleanedUp() && isReport(readHeaders())
+  const cleansUp =
+    isBounce === 1 && !isOfOthers && !wasFiled && areBouncesCleanedUp() && isReport(readHeaders())
   const mustWait =
     isShuttingDown() ||
     (judgement && mustRulesWait(judgement, options)) ||

@@ -47,6 +47,13 @@ const NOTICE_DELAY_MS = 1_000
 const SPAMMER = 'spam@example.net'
 await setContactBlocked(SPAMMER, true)
 
+const failureReport = () =>
+  testMail({
+    subject: 'Undeliverable',
+    headers: { 'Content-Type': 'multipart/report; report-type=delivery-status; boundary=b' },
+    body: '--b\r\n\r\nUser unknown\r\n--b--',
+  })
+
 type Mails = string[]
 
 async function appendAll(account: TestAccount, path: string, mails: Mails, date?: Date): Promise<void> {
@@ -355,9 +362,7 @@ test('rules and the clean-up of a bounce wait for a sync, leave alone what the u
   world.database.settings.set('appSettings.bounce', { autoCleanup: 'mark-read' })
   for (const subject of ['Waiting 1', 'Waiting 2', 'Waiting 3'])
     await account.append('INBOX', testMail({ subject }))
-  const headers = { 'Content-Type': 'multipart/report; report-type=delivery-status; boundary=b' }
-  const body = '--b\r\n\r\nUser unknown\r\n--b--'
-  await account.append('INBOX', testMail({ subject: 'Undeliverable', headers, body }))
+  await account.append('INBOX', failureReport())
   const token = beginAccountBatchSync(account.id)
   await account.goLive()
   await until(() => account.rows('INBOX').length === 4)
@@ -439,16 +444,19 @@ test('a blocked mail whose move breaks off does not stay in the inbox', async t 
   )
 })
 
-test('blocked mail that the user has read and filed on another device stays there', async () => {
+test('blocked mail and failure reports that the user has read and filed on another device stay there', async () => {
   const account = await world.addAccount()
+  await (await account.other()).mailboxCreate('Kept')
   await account.sync()
+  world.database.settings.set('appSettings.bounce', { autoCleanup: 'mark-read-archive' })
   for (const flags of [['\\Seen'], []])
-    await account.append('Archive', testMail({ headers: { From: SPAMMER } }), flags)
+    for (const mail of [testMail({ headers: { From: SPAMMER } }), failureReport()])
+      await account.append('Kept', mail, flags)
   await account.sync()
   await settleArrivals()
   assert.deepEqual(
-    (await account.onServer('Archive')).map(({ flags }) => flags.has('\\Seen')),
-    [true],
+    (await account.onServer('Kept')).map(({ flags }) => flags.has('\\Seen')),
+    [true, true],
   )
 })
 
