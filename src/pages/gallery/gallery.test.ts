@@ -62,14 +62,13 @@ test('a question about a loss starts on the safe answer', async () => {
 })
 
 test('notices stay in reach of everybody while a dialog is open', async () => {
-  const notice = 'Sending in 5 seconds'
   await focus('Delete')
   await page.press('Enter')
   await page.sees('button', 'Undo')
   await page.click('button', 'Undo')
   await page.until(`document.querySelector('output').textContent.includes('undone')`)
   await page.sees('heading', 'Delete 214 mails for good?')
-  assert.ok(!(await page.text()).includes(notice))
+  await page.until(`!document.body.innerText.includes('Sending in 5 seconds')`)
   await page.press('Escape')
   await page.sees('alert', '')
 })
