@@ -35,6 +35,8 @@ export function followMailsMovedElsewhere(accountId: number): void {
   const findCopies = prepared<{ pid: number; mailboxId: string; flags: unknown }>(db, IN_NEW_PLACE)
   for (const { identity, flags } of rows) {
     const keywords = [...serverKeywordSet(flags)].filter(keyword => tagIdForKeyword(db, keyword) !== null)
+    // Labels of Gmail are tags without one, and years of such mail may have been archived at once.
+    if (keywords.length === 0) continue
     for (const copy of findCopies.all({ accountId, identity, newestPid })) {
       const lost = [...new Set(keywords).difference(serverKeywordSet(copy.flags))]
       // The next visit of its folder asks whether that takes keywords at all.
