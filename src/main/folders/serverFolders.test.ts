@@ -27,10 +27,11 @@ import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
 import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
-import { moveTo } from '#test/mailWorldActions.ts'
+import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import type { StoredMail } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { drainQueue, whileOffline } from '#test/tagging.ts'
 import { getAllMailboxesForCredentials } from './credentialsListing.ts'
 import { deleteLocalMailbox } from './local/deleteLocalMailbox.ts'
 import { saveSentMailLocally } from './localSentCopy.ts'
@@ -236,6 +237,22 @@ test('folders are made, renamed and deleted on a server that keeps them below th
   assert.ok((await deleteMailboxFolder(account.mailboxId('INBOX.R&D 仕事'))).ok)
   await account.sync()
   assert.deepEqual(paths(), [])
+})
+
+test('where all folders are to lie below the inbox, the first deletion makes one Trash', async t => {
+  const server = await startDovecot({ dottedPaths: true, publicFolders: true })
+  t.after(() => server.stop())
+  const login = { port: server.port, user: 'alice@example.test', password: 'secret' }
+  const account = await world.addAccount({ own: login })
+  await account.append('INBOX', testMail())
+  await account.sync()
+  const remove = () => ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX'))
+  await whileOffline(remove)
+  await drainQueue()
+  await account.sync()
+  const paths = () => findAllForMailAccount(account.id).map(({ path }) => path)
+  await until(() => !paths().includes('Trash'), 20_000)
+  assert.deepEqual([paths(), account.rows('INBOX.Trash').length], [['INBOX', 'INBOX.Trash'], 1])
 })
 
 test('nothing is renamed while the queue has work for the folder, or when the server refuses', async () => {

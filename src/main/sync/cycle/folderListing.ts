@@ -24,7 +24,11 @@ import {
   findAllForMailAccount,
   folderRoleOf,
 } from '#main/localCopy/folders/MailboxDAO.ts'
-import { getCachedMailboxList, setCachedMailboxList } from '#main/localCopy/folders/MailboxListCache.ts'
+import {
+  getCachedMailboxList,
+  invalidateMailboxListCache,
+  setCachedMailboxList,
+} from '#main/localCopy/folders/MailboxListCache.ts'
 import { sortListedMailboxes } from '#main/localCopy/folders/MailboxListOrder.ts'
 import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 import { readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
@@ -199,7 +203,9 @@ export async function pruneVanishedFolders(
     if (isGone) gone.push(folder)
     else console.warn(`[sync] ${maskName(folder.path)} is not listed but may still be there, so it stays`)
   }
-  await removeLocalMailboxes(accountId, gone, 'that the server no longer lists')
+  const removed = await removeLocalMailboxes(accountId, gone, 'that the server no longer lists')
+  // Something still needs the others. The next sync comes back to them, which takes a fresh list.
+  if (removed < gone.length || plan.keptBlocked.length > 0) invalidateMailboxListCache(accountId)
   guarded('[sync] reporting what used the removed folders failed:', () =>
     reportVanished(
       accountId,
