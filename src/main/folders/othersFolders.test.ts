@@ -147,7 +147,7 @@ test('a conversation in a view over all folders moves without its mails in a fol
   for (const [hour, path] of ['Öffentlich/News', 'INBOX'].entries())
     await account.append(
       path,
-      testMail({ headers: thread }),
+      testMail({ subject: 'Plan', headers: thread }),
       ['\\Flagged'],
       new Date(Date.UTC(2026, 4, 5, hour)),
     )
