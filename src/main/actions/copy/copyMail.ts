@@ -1,6 +1,5 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
-import { uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { describeImapError } from '#main/connections/imapErrors.ts'
 import type { LeaseFailureReason } from '#main/connections/leaseErrors.ts'
 import { MailboxRoom } from '#main/connections/MailboxRoom.ts'
@@ -10,7 +9,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { normalizeFlagsToJson } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { identityOfEnvelope } from '#main/identity/envelopeIdentity.ts'
+import { identityMatches, identityOfEnvelope } from '#main/identity/envelopeIdentity.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { resolveServerId, withDupUidSuffix } from '#main/identity/storedId.ts'
 import { checkBatchSignIn, unavailableAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
@@ -24,7 +23,7 @@ import {
 import { copyLongBody } from '#main/localCopy/mails/longBodies.ts'
 import type { Folder, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf, pidsBehindQueuedMoves, pidsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { flagsHaveDeletedMark, withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { clientMailId, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
 import { explainRefusal } from '#main/queue/refusalNotice.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -35,7 +34,7 @@ import type { HistoryOption } from '../move/historyNotes.ts'
 import { recordCopyHistory } from '../move/historyNotes.ts'
 import type { AppendTarget, Landed, MailToAppend } from './checkedAppend.ts'
 import { appendCheckingLanding, fetchForAppend, leaseAppendTarget } from './checkedAppend.ts'
-import { holderIn, insertCopyOfRow, rowNamed } from './copyRows.ts'
+import { holderIn, insertCopyOfRow, rowNamed, type TargetRow } from './copyRows.ts'
 
 // A copy is fetched and appended, even within one account: only an APPEND can be checked after its answer was lost.
 
@@ -118,18 +117,19 @@ export async function copyMessageToMailbox(
   }
 }
 
-/** Another device may have deleted it a moment ago. What can't be told counts as there. */
-function isStillThere(
-  target: AppendTarget,
-  { uid, uid_validity }: { uid: number; uid_validity: number | null },
-): Promise<boolean> {
-  const place = { uid, uidValidity: uid_validity ?? 0 }
-  const look = () => uidsGone(target.client(), [uid])
-  return guarded(
-    `${LABEL}: could not look for an earlier copy:`,
-    async () => !(await inFolder(target.client(), target.path, [place], look)).has(uid),
-    true,
-  )
+/**
+ * Another device may have deleted it, or its whole folder, since the last sync. What can't be told counts as gone: the
+ * mail had better be there twice than not at all.
+ */
+function isStillThere(target: AppendTarget, { uid, message_id }: TargetRow): Promise<boolean> {
+  const look = async () => {
+    // Selected again: a folder that was deleted and made anew passes for the old one until then.
+    await target.client().mailboxOpen(target.path)
+    const copy = await target.client().fetchOne(String(uid), { envelope: true, flags: true }, { uid: true })
+    return copy && identityMatches(message_id, copy.envelope) && !flagsHaveDeletedMark(copy.flags)
+  }
+  const failure = `${LABEL}: could not look for an earlier copy:`
+  return guarded(failure, () => inFolder(target.client(), target.path, [], look), false)
 }
 
 async function appendCopy(

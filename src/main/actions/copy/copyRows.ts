@@ -67,25 +67,33 @@ export function rowNamed(folder: Folder, messageId: string): number | undefined 
     .get(messageId, folder.accountId, mailboxIdOf(folder))
 }
 
-const ROWS = `SELECT ${TRAIT_COLUMNS}, m.pid FROM mails AS m`
+const ROWS = `SELECT ${TRAIT_COLUMNS}, m.pid, m.body_search_text AS text FROM mails AS m`
 const ROWS_NAMED = `${ROWS}
   WHERE @id <> '' AND m.mail_account_id = @accountId AND m.mail_identity BETWEEN @id AND @id || '__namesake~'
     AND +m.mailbox_id = @mailboxId AND m.uid > 0`
 
-type Holder = TraitRow & { pid: number; uid: number; uid_validity: number | null }
+export type TargetRow = TraitRow & {
+  pid: number
+  uid: number
+  /** Empty until the body is there. */
+  text: string | null
+}
 
 /** The row by which the folder has the mail already: its own, or one that is not `taken` by another mail like it. */
 export function holderIn(
   folder: Folder,
   { pid, messageId }: MailPlace,
   taken: ReadonlySet<number>,
-): Holder | undefined {
+): TargetRow | undefined {
   // A server gives each copy an id of its own.
-  const traits = (row: Holder) => ({ ...traitsOf(row), serverId: undefined })
-  const mail = prepared<Holder>(db, `${ROWS} WHERE m.pid = ?`).get(pid)
+  const traits = (row: TargetRow) => ({ ...traitsOf(row), serverId: undefined })
+  const mail = prepared<TargetRow>(db, `${ROWS} WHERE m.pid = ?`).get(pid)
   const named = { accountId: folder.accountId, id: plainMessageId(messageId), mailboxId: mailboxIdOf(folder) }
-  const isCopy = (row: Holder) => !taken.has(row.pid) && compareMails(traits(mail!), traits(row)) === 'same'
-  return prepared<Holder>(db, ROWS_NAMED)
+  // Devices send reports that differ by their text alone.
+  const mayHaveText = ({ text }: TargetRow) => !text || !mail?.text || text === mail.text
+  const isCopy = (row: TargetRow) =>
+    !taken.has(row.pid) && mayHaveText(row) && compareMails(traits(mail!), traits(row)) === 'same'
+  return prepared<TargetRow>(db, ROWS_NAMED)
     .all(named)
     .find(row => row.pid === pid || (mail && isCopy(row)))
 }

@@ -165,6 +165,50 @@ test('a selection that is copied again, after a failure or while it runs, is in 
   }
 })
 
+test('a mail counts as copied only while the target holds it, and not for another one that looks like it', async () => {
+  const [source, target] = [await accountWithMails(world, 'a b'), await accountWithMails(world, '')]
+  const copy = async (subjects: string) => {
+    const [pids, uids] = selection(source, 'INBOX', subjects)
+    const mails = moveItemsOf(pids, uids, source.id, 'INBOX')
+    assert.partialDeepStrictEqual(await copyMessagesToMailboxOnce(mails, target.id, 'Archive'), {
+      copied: mails.length,
+    })
+  }
+  const there = async () =>
+    subjectsOf((await target.onServer('Archive')).filter(mail => !mail.flags.has('\\Deleted')))
+  const losses = {
+    'marked as deleted': async () => (await target.other('Archive')).messageFlagsAdd('1', ['\\Deleted']),
+    'gone with its folder': async () => (await target.other('INBOX')).mailboxDelete('Archive'),
+    'gone with its folder, which is there anew': async () => {
+      const other = await target.other('INBOX')
+      await other.mailboxDelete('Archive')
+      await other.mailboxCreate('Archive')
+    },
+  }
+  await copy('a b')
+  for (const [loss, lose] of Object.entries(losses)) {
+    await lose()
+    await copy('a b')
+    assert.equal(await there(), 'a b', loss)
+    await target.sync()
+  }
+
+  for (const body of ['Door 1', 'Door 2'])
+    await source.append(
+      'INBOX',
+      testMail({ subject: 'alarm', headers: { 'Message-ID': '<1@door>' }, body }),
+      [],
+      new Date(0),
+    )
+  await source.sync()
+  const alarms = selection(source, 'INBOX', 'alarm')
+  for (const index of [0, 1]) {
+    const mails = moveItemsOf([alarms[0][index]!], [alarms[1][index]!], source.id, 'INBOX')
+    assert.equal((await copyMessagesToMailboxOnce(mails, target.id, 'Archive')).copied, 1)
+  }
+  assert.equal(await there(), 'a alarm alarm b')
+})
+
 test('a copy of a long mail has all of its text, also without a message file', async () => {
   const account = await world.addAccount()
   await account.append('INBOX', testMail({ body: 'One more line of a long mail\r\n'.repeat(5_000) }))
