@@ -72,7 +72,7 @@ test('files and places to save are chosen in the dialogs of the system', async (
   // A language without data on this system: its programs fall back to ASCII.
   process.env.LC_ALL = 'xx_XX.UTF-8'
 
-  const opened = dialogs.showOpen(null, {
+  const opened = dialogs.showOpen({
     title: 'Attach',
     defaultPath: file,
     filters: [{ name: 'Texts', extensions: ['txt'] }],
@@ -81,19 +81,19 @@ test('files and places to save are chosen in the dialogs of the system', async (
   assert.deepEqual(await opened, [file])
   delete process.env.LC_ALL
 
-  const saved = dialogs.showSave(null, { title: 'Keep it', defaultPath: join(folder, 'copy.eml') })
+  const saved = dialogs.showSave({ title: 'Keep it', defaultPath: join(folder, 'copy.eml') })
   await answerSystemDialog('Keep it', 'Return')
   assert.equal(await saved, join(folder, 'copy.eml'))
 
-  const typed = dialogs.showSave(null, { title: 'Its own name', defaultPath: join(folder, 'copy.eml') })
+  const typed = dialogs.showSave({ title: 'Its own name', defaultPath: join(folder, 'copy.eml') })
   await answerSystemDialog('Its own name', 'ctrl+a', 'n', 'e', 'w', 'Return')
   assert.equal(await typed, join(folder, 'new.eml'), 'a name without an ending')
 
-  const cancelled = dialogs.showOpen(null, { title: 'Not now', multiple: true })
+  const cancelled = dialogs.showOpen({ title: 'Not now', multiple: true })
   await answerSystemDialog('Not now', 'Escape')
   assert.equal(await cancelled, null)
   dialogs.refuseFilesWhile(() => true)
-  const refused = dialogs.showSave(null, { title: 'Too late', defaultPath: join(folder, 'late.eml') })
+  const refused = dialogs.showSave({ title: 'Too late', defaultPath: join(folder, 'late.eml') })
   await answerSystemDialog('Too late', 'Return')
   assert.equal(await refused, null)
   dialogs.refuseFilesWhile(() => false)
@@ -102,7 +102,7 @@ test('files and places to save are chosen in the dialogs of the system', async (
   process.env.PATH = folder
   let told = 0
   dialogs.whenFileDialogIsMissing(() => told++)
-  assert.equal(await dialogs.showOpen(null, { title: 'Nobody shows it' }), null)
+  assert.equal(await dialogs.showOpen({ title: 'Nobody shows it' }), null)
   process.env.PATH = PATH
   assert.equal(told, 1)
 })

@@ -18,8 +18,8 @@ export const dialogs: Dialogs = {
     return { response: await ask(parent, box, options.title).catch(() => box.cancelId) }
   },
   showErrorBox,
-  showOpen: (_, options) => chosen(showOpenDialog(options)),
-  showSave: (_, options) => chosen(showSaveDialog(options)),
+  showOpen: options => chosen(showOpenDialog(options)),
+  showSave: options => chosen(showSaveDialog(options)),
   refuseFilesWhile(test) {
     refusesFiles = test
   },

@@ -7,8 +7,8 @@ import { hasSessionBus, sessionBus, Typed } from './dbus.ts'
 import { scriptedSystem, UTF8_LOCALE } from './systems/system.ts'
 import type { Dialogs, FileFilter } from './types.ts'
 
-type OpenOptions = Parameters<Dialogs['showOpen']>[1]
-type SaveOptions = Parameters<Dialogs['showSave']>[1]
+type OpenOptions = Parameters<Dialogs['showOpen']>[0]
+type SaveOptions = Parameters<Dialogs['showSave']>[0]
 
 interface Wish extends OpenOptions {
   save: boolean

@@ -451,21 +451,20 @@ export interface Dialogs {
   /** Works without a window and before the app is ready. */
   showErrorBox(title: string, content: string): void
   /** Null when the user cancels. */
-  showOpen(
-    parent: AppWindow | null,
-    options: {
-      title?: string
-      defaultPath?: string
-      buttonLabel?: string
-      filters?: FileFilter[]
-      directory?: boolean
-      multiple?: boolean
-    },
-  ): Promise<string[] | null>
-  showSave(
-    parent: AppWindow | null,
-    options: { title?: string; defaultPath?: string; buttonLabel?: string; filters?: FileFilter[] },
-  ): Promise<string | null>
+  showOpen(options: {
+    title?: string
+    defaultPath?: string
+    buttonLabel?: string
+    filters?: FileFilter[]
+    directory?: boolean
+    multiple?: boolean
+  }): Promise<string[] | null>
+  showSave(options: {
+    title?: string
+    defaultPath?: string
+    buttonLabel?: string
+    filters?: FileFilter[]
+  }): Promise<string | null>
   /** Files that are chosen while the test holds count as cancelled. */
   refuseFilesWhile(test: () => boolean): void
   /** Tells the user why no dialog comes; the choice counts as cancelled. */

@@ -1,6 +1,5 @@
 import { guarded } from '#main/foundation/failures.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import type { RequestEvent } from '#platform/types.ts'
 import type { AttachmentExport, BulkSaveResult, SaveMode, SaveResult } from './channels.ts'
 import { answerOpenQuestion } from './handOver/AttachmentOpenConfirm.ts'
 import {
@@ -30,17 +29,17 @@ import { clearCache, evictIfNeeded, getCacheStats } from './stores/AttachmentCac
 
 const REFUSED = { status: 'error' } as const
 
-async function saveOne(event: RequestEvent, id: number, mode: SaveMode): Promise<SaveResult> {
+async function saveOne(id: number, mode: SaveMode): Promise<SaveResult> {
   if (!isRowId(id)) return REFUSED
-  const destination = await resolveSaveDestination(mode, event)
+  const destination = await resolveSaveDestination(mode)
   if (destination.status !== 'ok') return destination
   const file = await saveAttachmentToPath(id, destination.dir)
   return file ? savedOne(file, destination.dir) : { status: 'error', missingIds: missingAttachmentIds([id]) }
 }
 
-async function saveSeveral(event: RequestEvent, ids: number[], mode: SaveMode): Promise<BulkSaveResult> {
+async function saveSeveral(ids: number[], mode: SaveMode): Promise<BulkSaveResult> {
   if (!Array.isArray(ids) || ids.length === 0 || !ids.every(isRowId)) return REFUSED
-  const destination = await resolveSaveDestination(mode, event)
+  const destination = await resolveSaveDestination(mode)
   if (destination.status !== 'ok') return destination
   const { savedCount, savedNames, failedIds, missingIds } = await saveAttachmentsToPathBulk(
     ids,
@@ -92,12 +91,11 @@ export const attachmentRequests = {
     handled: answerOpenQuestion(accepted, requestId),
   }),
   'copy-attachment-to-clipboard': (_event, id) => (isRowId(id) ? copyAttachmentToClipboard(id) : REFUSED),
-  'save-attachment-to-path': (event, id, mode) =>
-    orError('saveAttachmentToPath', () => saveOne(event, id, mode)),
-  'save-attachments-to-path-bulk': (event, ids, mode) =>
-    orError('saveAttachmentsToPathBulk', () => saveSeveral(event, ids, mode)),
-  'save-mail-body-image': (event, url, mode) =>
-    orError('saveMailBodyImage', () => saveMailBodyImage(url, mode, event)),
+  'save-attachment-to-path': (_event, id, mode) => orError('saveAttachmentToPath', () => saveOne(id, mode)),
+  'save-attachments-to-path-bulk': (_event, ids, mode) =>
+    orError('saveAttachmentsToPathBulk', () => saveSeveral(ids, mode)),
+  'save-mail-body-image': (_event, url, mode) =>
+    orError('saveMailBodyImage', () => saveMailBodyImage(url, mode)),
   'copy-mail-body-image': (_event, url) => orError('copyMailBodyImage', () => copyMailBodyImage(url)),
 
   'prefetch-attachments-to-cache': (_event, ids) =>

@@ -10,7 +10,6 @@ import { t } from '#main/i18n/mainI18n.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
 import { app } from '#platform/app.ts'
-import type { RequestEvent } from '#platform/types.ts'
 import type { Saved } from './channels.ts'
 import { askWhereToSave, CANCELED, currentMeta, JSON_FILES, newStamp } from './fileChoice.ts'
 
@@ -47,12 +46,11 @@ const PROVIDERS = `
   SELECT ifnull(nullif(provider, ''), 'unknown') AS provider, COUNT(*) AS count FROM mail_account_credentials GROUP BY 1`
 
 export const diagnosticRequests = {
-  'feedback:export-diagnostic': event =>
-    answerOrFailure('feedback:export-diagnostic error:', () => exportReport(event)),
+  'feedback:export-diagnostic': () => answerOrFailure('feedback:export-diagnostic error:', exportReport),
 } satisfies Handlers
 
-async function exportReport(event: RequestEvent): Promise<Saved> {
-  const path = await askWhereToSave(event, `pendravell-diagnostic-${newStamp()}.json`, {
+async function exportReport(): Promise<Saved> {
+  const path = await askWhereToSave(`pendravell-diagnostic-${newStamp()}.json`, {
     title: t('mainProcess.fileDialog.exportDiagnosticReport'),
     filters: [JSON_FILES],
   })

@@ -173,15 +173,15 @@ test('neither the settings file nor the diagnostic report holds a secret', async
       muted: { 'ann@example.org': true },
     },
   })
-  assert.ok((await settingsFileRequests['settings:export'](event)).success)
+  assert.ok((await settingsFileRequests['settings:export']()).success)
   assert.doesNotMatch(readFileSync(chosen, 'utf8'), /secret-/)
-  assert.ok((await diagnosticRequests['feedback:export-diagnostic'](event)).success)
+  assert.ok((await diagnosticRequests['feedback:export-diagnostic']()).success)
   assert.doesNotMatch(readFileSync(chosen, 'utf8'), /secret-|illness|\/home|@example|Failed to read/)
 })
 
 test('the menus take the language of an imported settings file', async () => {
   writeFileSync(chosen, JSON.stringify({ data: { appSettings: { language: 'fi' } } }))
-  const pick = await settingsFileRequests['settings:import-pick'](event)
+  const pick = await settingsFileRequests['settings:import-pick']()
   assert.ok(pick.success)
   await settingsFileRequests['settings:import-apply'](event, pick.token)
   assert.equal(getLocale(), 'fi')
@@ -193,7 +193,7 @@ test('a settings file changes preferences only, and only once', async () => {
   const appSettings = { theme: 'dark', hasCompletedFirstRun: false, security: { databaseEncryption: false } }
   writeFileSync(chosen, JSON.stringify({ data: { appSettings, mailCredentials: 'theirs' } }))
 
-  const pick = await settingsFileRequests['settings:import-pick'](event)
+  const pick = await settingsFileRequests['settings:import-pick']()
   assert.ok(pick.success)
   saveConfig('script_runner', true, {})
   const applied = await settingsFileRequests['settings:import-apply'](event, pick.token)

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { getParentWindowForDialog } from '#main/security/dialogParent.ts'
 import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
-import type { FileFilter, RequestEvent } from '#platform/types.ts'
+import type { FileFilter } from '#platform/types.ts'
 import type { Canceled, FileMeta, Refused } from './channels.ts'
 
 const MAX_META_LENGTH = 64
@@ -24,22 +23,17 @@ export const currentMeta = () => ({ version: app.version || null, exportedAt: ne
 
 /** Proposes the name in the Downloads folder; null when the user cancels. */
 export function askWhereToSave(
-  event: RequestEvent | null,
   name: string,
   options: { title: string; filters?: FileFilter[]; buttonLabel?: string },
 ): Promise<string | null> {
-  return dialogs.showSave(getParentWindowForDialog(event), {
+  return dialogs.showSave({
     ...options,
     defaultPath: join(app.getPath('downloads'), name),
   })
 }
 
-export async function askForFile(
-  event: RequestEvent,
-  title: string,
-  filter: FileFilter,
-): Promise<string | undefined> {
-  return (await dialogs.showOpen(getParentWindowForDialog(event), { title, filters: [filter] }))?.[0]
+export async function askForFile(title: string, filter: FileFilter): Promise<string | undefined> {
+  return (await dialogs.showOpen({ title, filters: [filter] }))?.[0]
 }
 
 /** What the question to the user may show of a file that anybody could have written. */

@@ -12,7 +12,6 @@ import {
 import { parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { textForPage } from '#platform/longAnswers.ts'
-import type { RequestEvent } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { BackupRequests, MailLocator } from './channels.ts'
 import { askWhereToSave, CANCELED, refused } from './fileChoice.ts'
@@ -22,7 +21,7 @@ const MAX_NAME_LENGTH = 80
 type SaveAsEml = BackupRequests['save-mail-as-eml']
 
 export const mailSourceRequests = {
-  'save-mail-as-eml': saveMailAsEml,
+  'save-mail-as-eml': (_event, mail) => saveMailAsEml(mail),
   'get-raw-eml': (_event, mail) =>
     answerOrFailure('get-raw-eml top-level error:', async () => {
       const fetched = await sourceOf(mail)
@@ -54,17 +53,14 @@ async function sourceOf({ pid, uid, mail_account_id, mailbox_path }: MailLocator
   return fetchRawSourceBuffer(Number(uid), Number(mail_account_id), mailbox_path)
 }
 
-export function saveMailAsEml(
-  event: RequestEvent | null,
-  mail: Parameters<SaveAsEml>[0],
-): Promise<ReturnType<SaveAsEml>> {
+export function saveMailAsEml(mail: Parameters<SaveAsEml>[0]): Promise<ReturnType<SaveAsEml>> {
   return answerOrFailure('save-mail-as-eml top-level error:', async () => {
     const fetched = await sourceOf(mail)
     if (!fetched.success) return fetched
     const name = mail.subject?.trim()
       ? slugify(mail.subject).slice(0, MAX_NAME_LENGTH)
       : getSanitizedMessageId(mail.message_id)
-    const filePath = await askWhereToSave(event, `${plainFileName(name ?? '', 'message')}.eml`, {
+    const filePath = await askWhereToSave(`${plainFileName(name ?? '', 'message')}.eml`, {
       title: t('mainProcess.fileDialog.saveEmailAsEml'),
       filters: [{ name: 'Email', extensions: ['eml'] }],
     })

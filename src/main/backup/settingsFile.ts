@@ -10,7 +10,6 @@ import { switchScriptsOff } from '#main/integrations/IntegrationSecrets.ts'
 import { applyLanguage, broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
-import type { RequestEvent } from '#platform/types.ts'
 import type { BackupRequests, FileMeta, Picked, Saved } from './channels.ts'
 import {
   askForFile,
@@ -41,15 +40,15 @@ interface Payload {
 const pendingSettingsImport = new PendingPick<Payload>(SETTINGS_IMPORT_TTL_MS)
 
 export const settingsFileRequests = {
-  'settings:export': event => answerOrFailure('settings:export error:', () => exportSettings(event)),
-  'settings:import-pick': event => answerOrFailure('settings:import-pick error:', () => pickSettings(event)),
+  'settings:export': () => answerOrFailure('settings:export error:', exportSettings),
+  'settings:import-pick': () => answerOrFailure('settings:import-pick error:', pickSettings),
   'settings:import-cancel': (_event, token) => void pendingSettingsImport.take(token),
   'settings:import-apply': (_event, token) =>
     answerOrFailure('settings:import-apply error:', () => applySettings(token)),
 } satisfies Handlers
 
-async function exportSettings(event: RequestEvent): Promise<Saved> {
-  const path = await askWhereToSave(event, `pendravell-settings-${newStamp()}.json`, {
+async function exportSettings(): Promise<Saved> {
+  const path = await askWhereToSave(`pendravell-settings-${newStamp()}.json`, {
     title: t('mainProcess.fileDialog.exportSettings'),
     filters: [JSON_FILES],
   })
@@ -63,9 +62,9 @@ async function exportSettings(event: RequestEvent): Promise<Saved> {
   return { success: true, path, meta }
 }
 
-async function pickSettings(event: RequestEvent): Promise<Picked<FileMeta>> {
+async function pickSettings(): Promise<Picked<FileMeta>> {
   pendingSettingsImport.forget()
-  const path = await askForFile(event, t('mainProcess.fileDialog.importSettings'), JSON_FILES)
+  const path = await askForFile(t('mainProcess.fileDialog.importSettings'), JSON_FILES)
   if (!path) return CANCELED
   const text = await readBoundedFile(path, MAX_SETTINGS_FILE_BYTES).catch(() => '')
   const file = parsedJson(text.toString())

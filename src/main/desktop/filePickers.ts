@@ -21,8 +21,8 @@ export const filePickerRequests = {
     guarded('save-dropped-files error:', () => Promise.all(files.map(saveDroppedFile)), []),
 } satisfies Handlers
 
-async function choose(options: Parameters<typeof dialogs.showOpen>[1]): Promise<FileEntry[]> {
-  return Promise.all(((await dialogs.showOpen(null, options)) ?? []).map(describeFile))
+async function choose(options: Parameters<typeof dialogs.showOpen>[0]): Promise<FileEntry[]> {
+  return Promise.all(((await dialogs.showOpen(options)) ?? []).map(describeFile))
 }
 
 async function describeFile(filePath: string): Promise<FileEntry> {

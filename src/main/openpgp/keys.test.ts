@@ -68,7 +68,7 @@ test('no private key or passphrase is readable in the profile or in an answer; a
   await importKey({ armored: gpg.publicKey(gpg.createKey(account.user.toUpperCase())), label: key.label! })
   const folder = mkdtempSync(join(app.getPath('userData'), 'export-'))
   t.mock.method(dialogs, 'showOpen', async () => [folder])
-  await exportAllKeys(null)
+  await exportAllKeys()
   assert.deepEqual(
     readdirSync(folder).map(name => statSync(join(folder, name)).mode & 0o777),
     [0o600, 0o600, 0o600],

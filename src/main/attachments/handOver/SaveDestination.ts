@@ -1,9 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { t } from '#main/i18n/mainI18n.ts'
-import { getParentWindowForDialog } from '#main/security/dialogParent.ts'
 import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
-import type { RequestEvent } from '#platform/types.ts'
 import type { NotDone } from '../channels.ts'
 
 // A page only says how to save. The folder is found here, so that no page can make the app write where it likes.
@@ -15,12 +13,9 @@ const resolvedDirs = new Set<string>()
 
 type SaveDestination = { status: 'ok'; dir: string } | NotDone
 
-export async function resolveSaveDestination(
-  mode: unknown,
-  event: RequestEvent | null,
-): Promise<SaveDestination> {
+export async function resolveSaveDestination(mode: unknown): Promise<SaveDestination> {
   try {
-    const dir = await folderFor(mode, event)
+    const dir = await folderFor(mode)
     if (!dir) return { status: 'canceled' }
     resolvedDirs.delete(dir)
     resolvedDirs.add(dir)
@@ -32,10 +27,10 @@ export async function resolveSaveDestination(
   }
 }
 
-async function folderFor(mode: unknown, event: RequestEvent | null): Promise<string | undefined> {
+async function folderFor(mode: unknown): Promise<string | undefined> {
   if (mode === 'ask') {
     const options = { title: t('attachmentContextMenu.chooseFolder'), directory: true }
-    return (await dialogs.showOpen(getParentWindowForDialog(event), options))?.[0]
+    return (await dialogs.showOpen(options))?.[0]
   }
   if (mode !== 'downloads') throw new Error('invalid mode')
   const downloads = app.getPath('downloads')

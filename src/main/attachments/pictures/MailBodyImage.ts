@@ -1,5 +1,4 @@
 import { isSaveableDataImageUrl } from '#main/mime/shared/cidImages.ts'
-import type { RequestEvent } from '#platform/types.ts'
 import type { SaveResult } from '../channels.ts'
 import { resolveSaveDestination } from '../handOver/SaveDestination.ts'
 import { savedOne, writeMarkedFile } from '../handOver/saveAttachments.ts'
@@ -21,17 +20,13 @@ function decodeMailBodyImage(url: unknown): (ImageFormat & { bytes: Buffer }) | 
   return format && format.ext !== '.ico' ? { ...format, bytes } : null
 }
 
-export async function saveMailBodyImage(
-  url: unknown,
-  mode: unknown,
-  event: RequestEvent | null,
-): Promise<SaveResult> {
+export async function saveMailBodyImage(url: unknown, mode: unknown): Promise<SaveResult> {
   const image = decodeMailBodyImage(url)
   if (!image) {
     console.warn('saveMailBodyImage: not a picture that can be saved')
     return { status: 'error' }
   }
-  const destination = await resolveSaveDestination(mode, event)
+  const destination = await resolveSaveDestination(mode)
   if (destination.status !== 'ok') return destination
   return savedOne(await writeMarkedFile(destination.dir, `image${image.ext}`, image.bytes), destination.dir)
 }

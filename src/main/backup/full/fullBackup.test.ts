@@ -27,7 +27,6 @@ import {
 import { store } from '#main/runtime/Store.ts'
 import { setUpSchema } from '#main/schema/setUpSchema.ts'
 import { dialogs } from '#platform/dialogs.ts'
-import type { RequestEvent } from '#platform/types.ts'
 import { createTestProfile } from '#test/profile.ts'
 import { FULL_BACKUP_SEPARATOR } from './backupFormat.ts'
 import { fullBackupRequests } from './fullBackupRequests.ts'
@@ -213,7 +212,7 @@ test('the question before a restore tells what it costs', async () => {
     [BACKUP, false],
   ] as const) {
     mock.method(dialogs, 'showOpen', async () => [chosen])
-    const picked = await fullBackupRequests['backup:import-full-pick'](null as unknown as RequestEvent)
+    const picked = await fullBackupRequests['backup:import-full-pick']()
     assert.partialDeepStrictEqual(picked, { meta: { unsent: 1, endsEncryption } })
   }
 })

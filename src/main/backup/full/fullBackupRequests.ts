@@ -11,7 +11,6 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
 import { promptForDatabaseKey, tellOfInvalidKey } from '#main/security/DatabaseKeyPrompt.ts'
 import { getOutboxCounts } from '#main/sending/outbox/OutboxDAO.ts'
-import type { RequestEvent } from '#platform/types.ts'
 import type { BackupMeta, BackupRequests, Picked, Saved } from '../channels.ts'
 import {
   askForFile,
@@ -40,8 +39,7 @@ let fullImportRunning = false
 
 export const fullBackupRequests = {
   'backup:export-full': exportFullBackup,
-  'backup:import-full-pick': event =>
-    answerOrFailure('backup:import-full-pick error:', () => pickBackup(event)),
+  'backup:import-full-pick': () => answerOrFailure('backup:import-full-pick error:', pickBackup),
   'backup:import-full-cancel': (_event, token) => void pendingFullImport.take(token),
   'backup:import-full-apply': async (_event, token) => {
     if (fullImportRunning) return CANCELED
@@ -64,9 +62,9 @@ async function fingerprintOf(file: FileHandle): Promise<string> {
   return `${size} ${mtimeMs}`
 }
 
-async function exportFullBackup(event: RequestEvent): Promise<Saved> {
+async function exportFullBackup(): Promise<Saved> {
   try {
-    const path = await askWhereToSave(event, `pendravell-full-backup-${newStamp()}.json`, {
+    const path = await askWhereToSave(`pendravell-full-backup-${newStamp()}.json`, {
       title: t('mainProcess.fileDialog.exportFullBackup'),
       filters: [BACKUP_FILES],
     })
@@ -83,11 +81,11 @@ async function exportFullBackup(event: RequestEvent): Promise<Saved> {
   }
 }
 
-async function pickBackup(event: RequestEvent): Promise<Picked<BackupMeta>> {
+async function pickBackup(): Promise<Picked<BackupMeta>> {
   pendingFullImport.forget()
   if (fullImportRunning) return CANCELED
   if (composeWindowsOpen()) return refusal('composeOpen')
-  const path = await askForFile(event, t('mainProcess.fileDialog.importFullBackup'), BACKUP_FILES)
+  const path = await askForFile(t('mainProcess.fileDialog.importFullBackup'), BACKUP_FILES)
   if (!path) return CANCELED
   return withFile(path, 'r', async file => {
     const source = await readFullBackupSource(file)

@@ -10,7 +10,6 @@ import { writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import type { RequestEvent } from '#platform/types.ts'
 import type {
   ExportCounts,
   ExportedFolder,
@@ -35,9 +34,9 @@ type OnProgress = (written: number, inFolder: number) => void
 type FolderResult = ExportCounts & { error?: string }
 
 export const exportRequests = {
-  'export-mailbox-as-mbox': (event, folder) => exportMailboxAsMbox(folder, event),
-  'export-mailboxes': (event, { mailboxes, format }) =>
-    exportMailboxes(event, mailboxes, format).catch(failure('export-mailboxes error:')),
+  'export-mailbox-as-mbox': (_event, folder) => exportMailboxAsMbox(folder),
+  'export-mailboxes': (_event, { mailboxes, format }) =>
+    exportMailboxes(mailboxes, format).catch(failure('export-mailboxes error:')),
 } satisfies Handlers
 
 const failure = (logText: string) => (error: unknown) => {
@@ -49,16 +48,12 @@ const failure = (logText: string) => (error: unknown) => {
   )
 }
 
-export async function exportMailboxAsMbox(
-  request: MboxExportRequest,
-  event: RequestEvent | null = null,
-): Promise<MboxExportResult> {
+export async function exportMailboxAsMbox(request: MboxExportRequest): Promise<MboxExportResult> {
   const { mailbox_id: mailboxId, mail_account_id: mailAccountId, mailbox_path: mailboxPath } = request
   if (!mailboxId || !mailAccountId || !mailboxPath) return refused('Missing required parameters')
   const mailbox = request.mailbox_name || mailboxPath
   try {
     const filePath = await askWhereToSave(
-      event,
       `${plainFileName(slugify(mailbox).slice(0, MAX_MBOX_NAME), 'mailbox')}.mbox`,
       {
         title: t('mainProcess.fileDialog.exportMailboxAsMbox'),
@@ -83,14 +78,13 @@ export async function exportMailboxAsMbox(
 }
 
 async function exportMailboxes(
-  event: RequestEvent,
   folders: ExportedFolder[],
   format: ExportFormat,
 ): Promise<FoldersExportResult> {
   if (!Array.isArray(folders) || folders.length === 0) return refused('No mailboxes selected for export')
   if (format !== 'mbox' && format !== 'eml') return refused('Invalid export format')
   const params = { count: folders.length, format: format.toUpperCase() }
-  const exportPath = await askWhereToSave(event, `Pendravell-Export-${newStamp().slice(0, 19)}`, {
+  const exportPath = await askWhereToSave(`Pendravell-Export-${newStamp().slice(0, 19)}`, {
     title: t(
       folders.length === 1
         ? 'mainProcess.fileDialog.exportMailboxesOne'

@@ -7,10 +7,8 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
 import { broadcast, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { getParentWindowForDialog } from '#main/security/dialogParent.ts'
 import { importedTagsOf } from '#main/tags/MboxTags.ts'
 import { dialogs } from '#platform/dialogs.ts'
-import type { RequestEvent } from '#platform/types.ts'
 import type {
   ChosenMailFile,
   ImportPosition,
@@ -169,8 +167,8 @@ function importFileResult({
 }
 
 /** A dialog offers either files or folders; single files the page picks by itself. */
-async function chooseEmlxFiles(event: RequestEvent): Promise<ChosenMailFile[]> {
-  const paths = await dialogs.showOpen(getParentWindowForDialog(event), {
+async function chooseEmlxFiles(): Promise<ChosenMailFile[]> {
+  const paths = await dialogs.showOpen({
     title: t('mainProcess.fileDialog.chooseEmlx'),
     directory: true,
     multiple: true,

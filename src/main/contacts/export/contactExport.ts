@@ -3,7 +3,6 @@ import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import type { Contact } from '#main/foundation/records/Contact.ts'
 import { writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import type { RequestEvent } from '#platform/types.ts'
 import type { ContactListQuery } from '../channels.ts'
 import { getContactsByIds, listContactIds } from '../list/contactReads.ts'
 import { PHONE_FIELDS } from '../shared/contactInput.ts'
@@ -18,14 +17,14 @@ const PHONE_TYPES = { phone_business: 'WORK', phone_mobile: 'CELL', phone_privat
 const isNativeHeader = (field: string): field is NativeHeader => NATIVE_HEADERS.some(known => known === field)
 
 export const exportRequests = {
-  async 'contacts:export-csv'(event, { fields, ...query }) {
+  async 'contacts:export-csv'(_event, { fields, ...query }) {
     const headers = fields?.length ? fields.filter(isNativeHeader) : NATIVE_HEADERS
     const lines = await mapContacts(query, contact => nativeCsvLine(contact, headers))
-    return writeContactExport(event, 'csv', [headers.join(','), ...lines].join('\n'))
+    return writeContactExport('csv', [headers.join(','), ...lines].join('\n'))
   },
-  async 'contacts:export-vcf'(event, { fields, ...query }) {
+  async 'contacts:export-vcf'(_event, { fields, ...query }) {
     const cards = await mapContacts(query, contact => vcardOf(contact, fields ?? NATIVE_HEADERS))
-    return writeContactExport(event, 'vcf', cards.join(''))
+    return writeContactExport('vcf', cards.join(''))
   },
 } satisfies Handlers
 
@@ -67,13 +66,9 @@ function vcardOf(contact: Contact, fields: readonly string[]): string {
 }
 
 /** Into the downloads folder; where the system names none, the user chooses. */
-async function writeContactExport(
-  event: RequestEvent,
-  extension: string,
-  text: string,
-): Promise<string | null> {
-  let destination = await resolveSaveDestination('downloads', event)
-  if (destination.status === 'error') destination = await resolveSaveDestination('ask', event)
+async function writeContactExport(extension: string, text: string): Promise<string | null> {
+  let destination = await resolveSaveDestination('downloads')
+  if (destination.status === 'error') destination = await resolveSaveDestination('ask')
   if (destination.status === 'canceled') return null
   if (destination.status !== 'ok') throw new Error('No folder to export the contacts to')
   return writeFileWithoutOverwriting(destination.dir, `contacts-${Date.now()}.${extension}`, text)

@@ -58,7 +58,7 @@ async function chooseImportFile() {
     { name: t('contactImport.contactFiles'), extensions: ['csv', 'vcf', 'vcard', 'ldif', 'ldf'] },
     { name: t('contactImport.allFiles'), extensions: ['*'] },
   ]
-  const [filePath] = (await dialogs.showOpen(null, { title: t('contactImport.chooseFile'), filters })) ?? []
+  const [filePath] = (await dialogs.showOpen({ title: t('contactImport.chooseFile'), filters })) ?? []
   if (!filePath) return null
   const { size } = await stat(filePath)
   return { filePath, filename: basename(filePath), size, ext: extname(filePath).slice(1).toLowerCase() }

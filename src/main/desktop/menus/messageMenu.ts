@@ -90,7 +90,7 @@ function fileEntries({ page, target }: MessageMenuContext): MenuItems {
 }
 
 async function saveAsFile({ pid, messageId }: SelectionItem, page: Page): Promise<void> {
-  const result = await saveMailAsEml(null, { pid, subject: subjectOf(pid), message_id: messageId })
+  const result = await saveMailAsEml({ pid, subject: subjectOf(pid), message_id: messageId })
   if (!result.success && 'error' in result)
     sendToast(page, 'error', 'mainProcess.toast.errorTitle', 'mainProcess.toast.saveMailFailed')
 }

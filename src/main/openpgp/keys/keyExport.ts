@@ -5,7 +5,6 @@ import { writeOwnerOnlyFile } from '#main/foundation/ownerOnlyFile.ts'
 import { candidateName } from '#main/foundation/uniqueFileName.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { dialogs } from '#platform/dialogs.ts'
-import type { AppWindow } from '#platform/types.ts'
 import * as keys from './PGPKeyDAO.ts'
 import { openPrivateKey } from './sealedSecrets.ts'
 
@@ -19,7 +18,7 @@ function baseName({ label, email, fingerprint }: keys.KeyRow): string {
   return defuseDeviceName(name.slice(0, MAX_NAME_LENGTH))
 }
 
-export async function exportKeyToFile(parent: AppWindow | null, id: number, includePrivate: boolean) {
+export async function exportKeyToFile(id: number, includePrivate: boolean) {
   const key = keys.getById(id)
   if (!key) return refused(t('mainProcess.pgp.keyNotFound'))
   const isPrivate = includePrivate && key.is_private === 1
@@ -29,7 +28,7 @@ export async function exportKeyToFile(parent: AppWindow | null, id: number, incl
   if (unreadable) return refused(t('mainProcess.pgp.privateKeyUnreadable'))
   if (!text)
     return refused(t(isPrivate ? 'mainProcess.pgp.privateKeyNotStored' : 'mainProcess.pgp.noKeyMaterial'))
-  const path = await dialogs.showSave(parent, {
+  const path = await dialogs.showSave({
     title: t(isPrivate ? 'mainProcess.fileDialog.savePrivateKey' : 'mainProcess.fileDialog.savePublicKey'),
     defaultPath: `${baseName(key)}${isPrivate ? '-private' : ''}.asc`,
     filters: [{ name: t('mainProcess.fileDialog.pgpKeyFilter'), extensions: ['asc', 'pgp', 'gpg'] }],
@@ -40,9 +39,9 @@ export async function exportKeyToFile(parent: AppWindow | null, id: number, incl
 }
 
 /** No file is replaced: it may hold another key of the same name. */
-export async function exportAllKeys(parent: AppWindow | null) {
+export async function exportAllKeys() {
   const title = t('mainProcess.fileDialog.chooseKeyBackupFolder')
-  const directory = (await dialogs.showOpen(parent, { title, directory: true }))?.[0]
+  const directory = (await dialogs.showOpen({ title, directory: true }))?.[0]
   if (!directory) return CANCELED
   const counts = { exported: 0, unreadable: 0 }
   const write = async (name: string, text: string | null) => {

@@ -6,7 +6,6 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { getParentWindowForDialog } from '#main/security/dialogParent.ts'
 import { answering } from '../answering.ts'
 import { onDecryptionKeyAdded, onDecryptionKeyRemoved } from '../decryptionKeys.ts'
 import { importKeysFromAttachment } from './attachedKeys.ts'
@@ -120,10 +119,10 @@ export const keyRequests = {
     return { ok: true, key: keyForPage(key.id) }
   },
 
-  'pgp:export-to-file': (event, request) =>
-    exportKeyToFile(getParentWindowForDialog(event), idOf(request?.id), request.includePrivate === true),
+  'pgp:export-to-file': (_event, request) =>
+    exportKeyToFile(idOf(request?.id), request.includePrivate === true),
 
-  'pgp:export-all': event => exportAllKeys(getParentWindowForDialog(event)),
+  'pgp:export-all': exportAllKeys,
 
   'pgp:search-keyserver': (_event, request) =>
     answering('pgp:search-keyserver', () => searchKeyserver(textOf(request?.query), textOf(request?.server))),

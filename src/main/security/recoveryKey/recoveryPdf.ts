@@ -25,7 +25,7 @@ export async function saveRecoveryPdf(event: RequestEvent, key: string): Promise
   const parent = getParentWindowForDialog(event)
   if (parent?.isMinimized()) parent.restore()
   parent?.focus()
-  const filePath = await dialogs.showSave(parent, {
+  const filePath = await dialogs.showSave({
     title: t('modals.recoveryKey.saveTitle'),
     defaultPath: join(app.getPath('downloads'), 'Pendravell-Recovery-Key.pdf'),
     filters: [{ name: 'PDF', extensions: ['pdf'] }],

@@ -5,7 +5,6 @@ import { writeOwnerOnlyFile } from '#main/foundation/ownerOnlyFile.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { onDecryptionKeyAdded } from '#main/openpgp/decryptionKeys.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { getParentWindowForDialog } from '#main/security/dialogParent.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import * as certificates from '../certificates/SMIMECertificateDAO.ts'
 import { type ImportedKeyMaterial, importKeyFile } from '../certificates/SmimeKeyFile.ts'
@@ -124,7 +123,7 @@ export const fileRequests = {
     return { ok: true, id }
   },
 
-  'smime:export-to-file': async (event, request) => {
+  'smime:export-to-file': async (_event, request) => {
     const row = certificates.getById(idOf(request))
     if (!row) return { ok: false, error: t('mainProcess.smime.certificateNotFound') }
     const withKey = request.includePrivate === true && row.is_private === 1
@@ -144,7 +143,7 @@ export const fileRequests = {
         .join('')
     }
     const name = (row.label?.trim() || row.email || row.fingerprint).replace(/[^\w.-]+/g, '_')
-    const filePath = await dialogs.showSave(getParentWindowForDialog(event), {
+    const filePath = await dialogs.showSave({
       title: t(
         withKey
           ? 'mainProcess.fileDialog.saveCertificateWithPrivateKey'
