@@ -50,6 +50,7 @@ import { triageSettings } from '#main/triage/settings.ts'
 import { offeredSnoozePresets, PRESET_LABELS } from '#main/triage/shared/snoozePresets.ts'
 import { saveAsEml } from '#pages/backup/fileActions.ts'
 import type { MenuItem } from '#pages/components/Menu.vue'
+import { attempt } from '#pages/composables/attempt.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
@@ -480,16 +481,6 @@ export function runCommand(command: MailCommand, target: CommandTarget): boolean
   const applies = isOffered(command, target) && command.isEnabled(target)
   if (applies) void attempt(() => command.run(target))
   return applies
-}
-
-/** Tells the user of a failure that the work did not expect. */
-export async function attempt(work: () => unknown): Promise<void> {
-  try {
-    await work()
-  } catch (error) {
-    console.error('A command failed:', error)
-    useToast().error(t('mailCommands.failed'))
-  }
 }
 
 export async function moveTargetTo(selected: CommandTarget, folder: FolderRecord): Promise<void> {

@@ -1,14 +1,12 @@
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { withKeyNames } from '#main/desktop/shared/keyNames.ts'
+import { pressedKey } from '#pages/composables/pressedKey.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { t } from '#pages/i18n.ts'
-import { keyMeant } from '#platform/shared/keyMeant.ts'
 import { MAIL_COMMANDS, type MailCommand, runCommand } from './commands.ts'
 import type { CommandTarget } from './target.ts'
 
 const MAC_SIGNS: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Delete: '⌫' }
-
-const isMac = () => window.channelAPI.platform === 'darwin'
 
 /** The keys that cannot be changed. */
 export const FIXED_KEYS = [
@@ -45,7 +43,8 @@ export function shortcutText(command: MailCommand): string | undefined {
 
 /** As the user reads it, such as "Ctrl+R". */
 export function keyText(key: string): string {
-  if (isMac()) return key.replace(/(\w+)\+?/g, (_, part) => MAC_SIGNS[part] ?? part)
+  if (window.channelAPI.platform === 'darwin')
+    return key.replace(/(\w+)\+?/g, (_, part) => MAC_SIGNS[part] ?? part)
   return withKeyNames(key.replace('Mod', 'Ctrl'), t)
 }
 
@@ -59,17 +58,6 @@ export function keyProblem(command: MailCommand, key: string): string | undefine
     other => other !== command && keyOf(other) === key && (!other.key || other.key !== command.key),
   )
   return holder && t('shortcuts.taken', { keys, command: t(holder.label).replace('…', '') })
-}
-
-/** In the form of a command's `key`. */
-export function pressedKey(event: KeyboardEvent): string {
-  const { code, ctrlKey, metaKey, altKey, shiftKey } = event
-  const key = keyMeant(event)
-  // On a keyboard for another script, the place of a key stands in for its letter.
-  const letter = /^[ -~]$/.test(key) ? key.toUpperCase() : code.replace(/^Key/, '')
-  const name = isMac() && key === 'Backspace' ? 'Delete' : key.length === 1 ? letter : key
-  const [mod, other] = isMac() ? [metaKey, ctrlKey] : [ctrlKey, metaKey]
-  return [mod && 'Mod', other && 'Meta', altKey && 'Alt', shiftKey && 'Shift', name].filter(Boolean).join('+')
 }
 
 export const isQuitKey = (event: KeyboardEvent): boolean => pressedKey(event) === 'Mod+Q'

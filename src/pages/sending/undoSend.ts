@@ -1,7 +1,7 @@
+import { attempt } from '#pages/composables/attempt.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
-import { attempt } from '#pages/mailCommands/commands.ts'
 import { addQuietUndoStep } from '#pages/mailCommands/undoSteps.ts'
 
 interface Notice {

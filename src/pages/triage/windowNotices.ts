@@ -3,12 +3,12 @@ import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import type { LabelFoldersReport } from '#main/tags/channels.ts'
 import type { BulkJobAnswer } from '#main/triage/channels.ts'
 import { triageSettings } from '#main/triage/settings.ts'
+import { attempt } from '#pages/composables/attempt.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
-import { attempt } from '#pages/mailCommands/commands.ts'
 import { setFollowUp, takeOverSnoozes } from './triageActions.ts'
 
 const SUGGESTION_MS = 10_000

@@ -1,6 +1,6 @@
 import { foldCase } from '#main/foundation/foldCase.ts'
-import { attempt } from '#pages/mailCommands/commands.ts'
-import { pressedKey } from '#pages/mailCommands/shortcuts.ts'
+import { attempt } from '#pages/composables/attempt.ts'
+import { pressedKey } from '#pages/composables/pressedKey.ts'
 import { warnOfMissingTexts } from '#pages/search/searchState.ts'
 import { groupedList, shownQuery } from './listState.ts'
 import { correspondentOf } from './rowContent.ts'

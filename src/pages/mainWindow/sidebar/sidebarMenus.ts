@@ -1,11 +1,11 @@
 import { defineAsyncComponent, ref } from 'vue'
 import type { FolderRecord } from '#main/accounts/channels.ts'
 import type { MailTag } from '#main/foundation/records/MailTag.ts'
+import { attempt } from '#pages/composables/attempt.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { findAccount, findFolder, folderRole } from '#pages/folders/folderTree.ts'
-import { attempt } from '#pages/mailCommands/commands.ts'
 import { newFolder, renameFolder } from './folderCommands.ts'
 
 const EditTagDialog = defineAsyncComponent(() => import('#pages/tags/EditTagDialog.vue'))

@@ -1,4 +1,3 @@
-import { errorMessage } from '#main/foundation/failures.ts'
 import type { PgpKey } from '#main/openpgp/channels.ts'
 import { trustOf } from '#main/openpgp/shared/keyState.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
@@ -9,12 +8,6 @@ import { confirmKey } from '#pages/reading/notices/senderKeys.ts'
 interface KeyAction {
   label: string
   run(): Promise<unknown>
-}
-
-/** Runs a request, and tells the user when it fails or is refused. */
-export async function attempt(action: () => Promise<unknown>): Promise<void> {
-  const answer = await action().catch(error => ({ error: errorMessage(error) }))
-  if (answer instanceof Object && 'error' in answer) useToast().error(String(answer.error))
 }
 
 async function telling(success: string, request: Promise<{ ok: boolean }>) {
