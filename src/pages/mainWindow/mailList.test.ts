@@ -1094,6 +1094,19 @@ test('the starting folder opens, takes pushed counters and is followed when it i
   await page.lists('5')
 })
 
+test('the list of a tag takes its new name, and gives way to the inbox when the tag is gone', async t => {
+  let tags = [new MailTag({ id: 4, name: 'Client A' })]
+  const page = await openWith(t, mailsUpTo(1), { 'get-all-mailtags': () => tags })
+  await page.click('treeitem', 'Client A')
+  await page.sees('heading', 'Client A')
+  tags = [new MailTag({ id: 4, name: 'Client B' })]
+  await page.push('mail-tags-updated')
+  await page.sees('heading', 'Client B')
+  tags = []
+  await page.push('mail-tags-updated')
+  await page.sees('heading', 'All Inboxes')
+})
+
 test('an empty list tells a folder without mail from one that no sync has reached', async t => {
   const page = await openWith(t, mailsUpTo(1))
   page.accounts[0] = accountRecord(1, 'Studio', { INBOX: 0, 'Old/Empty': 0, 'Old/Waiting': 0 })

@@ -1,12 +1,13 @@
 import { watch } from 'vue'
 import { folderSettings } from '#main/folders/settings.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { findFolder } from '#pages/folders/folderTree.ts'
 import { loadView, openedView } from './list/listState.ts'
 import { openedSheet } from './sheetViews.ts'
-import { combinedView, findView, type MailView } from './views.ts'
+import { combinedView, findView, type MailView, tagView } from './views.ts'
 
 /** Shows a folder or any other list of mail on the sheet. */
 export function openView(view: MailView): void {
@@ -17,7 +18,7 @@ export function openView(view: MailView): void {
   else if (view.role) void window.emailAPI.folderOpened({ role: view.role })
 }
 
-/** Opens the starting folder, and from then on follows the open one when it is renamed or removed. */
+/** Opens the starting folder, and from then on follows the open one, or the open tag, when it is renamed or removed. */
 export function followFolders(): void {
   const { accounts, loadAccounts } = useMailAccounts()
   const startingId = useSetting(folderSettings.startingMailboxId)
@@ -40,4 +41,14 @@ export function followFolders(): void {
     for (const { from, to } of renamed) newIds.set(from, to)
     void loadAccounts()
   })
+  useEvent('mail-tags-updated', () => guarded('The open tag may be gone:', followTag))
+}
+
+async function followTag(): Promise<void> {
+  const view = openedView.value
+  if (view?.scope?.kind !== 'virtual' || !view.scope.specialUse.startsWith('tag-id:')) return
+  const views = (await window.mailtagAPI.getAllMailTags()).map(tagView)
+  const current = views.find(({ id }) => id === view.id)
+  if (openedView.value === view && current?.label() !== view.label())
+    loadView(current ?? combinedView('inbox'))
 }
