@@ -55,6 +55,7 @@ export function rememberTags(tagIds: readonly number[], before: readonly TagsOfM
   if (before.length === 0) return
   const takeBack = async () => {
     const now = new Map(await window.mailtagAPI.getTagsOfConversations(before.map(([pid]) => pid)))
+    const lostIds: number[] = []
     for (const id of tagIds) {
       const pidsThat = (had: boolean) =>
         before
@@ -62,9 +63,10 @@ export function rememberTags(tagIds: readonly number[], before: readonly TagsOfM
           .map(([pid]) => pid)
       const [add, remove] = [pidsThat(true), pidsThat(false)]
       const areNamed = tagsWholeConversations() && add.length + remove.length > 1
-      if (add.length + remove.length > 0)
-        await window.mailtagAPI.applyTagsToMails(id, add, remove, { areNamed })
+      if (add.length + remove.length === 0) continue
+      if (!(await window.mailtagAPI.applyTagsToMails(id, add, remove, { areNamed }))) lostIds.push(id)
     }
+    if (lostIds.length > 0) throw new Error(`Tags that are gone or were refused: ${lostIds.join()}`)
   }
   addQuietUndoStep(takeBack, t('messageContextMenu.tags').replace('…', ''))
 }

@@ -95,6 +95,7 @@ async function undo(step: UndoStep | undefined): Promise<void> {
     undoneId = toast.add({ type: 'info', message: t('mailCommands.undone', { what: step.message }) })
   } catch (error) {
     console.error('A step could not be undone:', error)
-    toast.error(t('mailCommands.undoFailed'))
+    const { message: what } = step
+    toast.error(what === undefined ? t('mailCommands.failed') : t('mailCommands.notUndone', { what }))
   }
 }

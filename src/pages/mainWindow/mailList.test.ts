@@ -524,6 +524,22 @@ test('what is typed right behind the key for tags is the name of one, however lo
   await page.call('snooze:schedule-many')
 })
 
+test('who undoes the removal of a tag that is gone by now hears that it did not work', async t => {
+  const tagged = new Set([7])
+  const tags = [new MailTag({ id: 7, name: 'Invoice' })]
+  const page = await openWith(t, [listMail(1, { tags })], {
+    'get-all-mailtags': () => tags,
+    'get-tags-of-conversations': pids => pids.map(pid => [pid, [...tagged]]),
+    'apply-tags-to-mails': (id, add) => add.length === 0 && tagged.delete(id),
+  })
+  await page.press('ArrowDown')
+  for (const key of ['Control+t', ...'invoice', 'Enter']) await page.press(key)
+  await eventually(() => tagged.size === 0, 'the tag is off')
+  await page.click('button', 'Done')
+  await page.press('Control+z')
+  await page.until(`document.body.innerText.includes('Could not be undone: Tags')`)
+})
+
 test("a folder's whole name leads to it, past those that only contain the name", async t => {
   const page = await openWith(t, mailsUpTo(9), {
     'load-mailaccounts-from-db': () => [
