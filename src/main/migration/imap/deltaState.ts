@@ -172,7 +172,7 @@ export function recordFolderRun(state: DeltaState, paths: Paths, run: FolderRun)
     ...(floors.length > 0 && { unconfirmedFloors: Object.fromEntries(floors) }),
     ...(failedMails.length > 0 && { failedMails }),
     unrecordedFrom: run.unrecordedFrom,
-    notReached: run.notReached,
+    ...(run.notReached && { notReached: run.notReached }),
   }
 }
 
@@ -210,14 +210,4 @@ export function pendingFailedCount(state: DeltaState, mappings: MigrationFolderM
     (sum, mapping) => sum + (mapping.enabled ? failedMailsFor(state, mapping).length : 0),
     0,
   )
-}
-
-/** Those of these folders that no run has come to; one that was only ticked for a retry counts as a whole. */
-export function notReachedCount(state: DeltaState, mappings: MigrationFolderMapping[]): number {
-  return mappings
-    .filter(({ enabled }) => enabled)
-    .reduce((sum, mapping) => {
-      const known = folderStateOf(state, mapping)
-      return sum + (known.notReached ?? (isKnown(known) ? 0 : mapping.sourceMessageCount))
-    }, 0)
 }

@@ -139,8 +139,8 @@ test('what a full destination refused is retried, also after the source was renu
   await isCopiedOnce()
 })
 
-test('a retry after a run that broke off does not say that everything is copied', async () => {
-  const { to, config, isCopiedOnce } = await pair(9)
+test('a retry does not say that everything is copied while other mails wait, left by a run or new', async () => {
+  const { from, to, config, isCopiedOnce } = await pair(9)
   const later = { sourcePath: 'Sent', destinationPath: 'Sent', enabled: true, sourceMessageCount: 1 }
   to.proxy.onCommand(/ APPEND .*\b0?1-Jan-2020/, { refuse: 'NO [OVERQUOTA] Mailbox is full' }, 1)
   const run = migrate(config)
@@ -152,7 +152,14 @@ test('a retry after a run that broke off does not say that everything is copied'
   assert.partialDeepStrictEqual(await migrate(config), { success: true })
   await isCopiedOnce()
   const more = { ...config, folderMappings: [...config.folderMappings, later] }
+  await from.append('Sent', testMail())
   assert.partialDeepStrictEqual(await migrate(more, 'retry-failed'), { success: false }, 'ticked since')
+
+  to.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Mailbox is full' }, 1)
+  assert.partialDeepStrictEqual(await migrate(more), { success: false, pendingFailed: 1 })
+  await from.append('INBOX', testMail())
+  assert.partialDeepStrictEqual(await migrate(more, 'retry-failed'), retry, 'arrived since')
+  assert.partialDeepStrictEqual(await migrate(more), { success: true, totalMigrated: 1 })
 })
 
 test('a full destination ends the run before all mails are downloaded for nothing', async () => {

@@ -1,11 +1,11 @@
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import {
   type DeltaState,
   folderStateOf,
   loadDeltaState,
-  notReachedCount,
   pendingFailedCount,
   planRun,
   recordFolderRun,
@@ -20,10 +20,11 @@ import {
   MigrationEnd,
   type MigrationSession,
 } from './MigrationSession.ts'
+import { SourceFolder } from './SourceFolder.ts'
 
 /**
  * Copies the folders one after the other, and saves how far it came. Never rejects. A retry takes but a few mails, and
- * has succeeded only if nothing of all the chosen folders is left.
+ * has succeeded only if no others of the chosen folders wait.
  */
 export async function runMigration(
   session: MigrationSession,
@@ -34,6 +35,7 @@ export async function runMigration(
   const folderResults: ImapMigrationFolderResult[] = []
   const stopFollowing = networkMonitor.onChange(isOnline => session.followNetwork(isOnline))
   let ending: Ending = { phase: 'complete' }
+  let othersWait = false
   try {
     state = loadDeltaState(config)
     await session.connect('source')
@@ -51,6 +53,10 @@ export async function runMigration(
       session.emitProgress({ phase: 'migrating', ...folder })
       await migrateFolder(session, mapping, state, folderResults)
     }
+    for (const mapping of chosenFolders) {
+      const isDone = !mapping.enabled || config.folderMappings.includes(mapping)
+      othersWait ||= !isDone && (await hasNewMails(session, mapping, state))
+    }
   } catch (error) {
     ending = endingAfter(error, session)
   }
@@ -62,9 +68,9 @@ export async function runMigration(
   const total = (counter: 'migrated' | 'failed' | 'deletedSkipped') =>
     folderResults.reduce((sum, folder) => sum + (folder[counter] ?? 0), 0)
   const pendingFailed = state ? pendingFailedCount(state, chosenFolders) : 0
-  const notReached = state ? notReachedCount(state, chosenFolders) : 0
   const isFlawless =
-    pendingFailed + notReached === 0 &&
+    pendingFailed === 0 &&
+    !othersWait &&
     !folderResults.some(({ failed, folderError }) => failed > 0 || folderError)
   return {
     sessionId: progress.sessionId,
@@ -80,6 +86,25 @@ export async function runMigration(
     interrupted: ending.interrupted,
     pendingFailed,
   }
+}
+
+/** Whether the folder holds mails that no run has come to. What can't be told counts as such. */
+function hasNewMails(
+  session: MigrationSession,
+  mapping: MigrationFolderMapping,
+  state: DeltaState,
+): Promise<boolean> {
+  const { lastUidValidity, lastMigratedUid, migratedMessageIds } = folderStateOf(state, mapping)
+  const source = new SourceFolder(session, mapping.sourcePath)
+  const look = async () => {
+    await source.open()
+    const cursor = source.uidValidity === lastUidValidity ? lastMigratedUid : 0
+    const uids = await source.search({ uid: `${cursor + 1}:*` })
+    // In a folder that was renumbered, only their number tells.
+    const known = cursor > 0 ? 0 : migratedMessageIds.length
+    return !uids || uids.filter(uid => uid > cursor).length > known
+  }
+  return guarded('[ImapMigration] Could not look for new mails:', look, true)
 }
 
 type Ending = Pick<MigrationSession['progress'], 'phase'> & Pick<ImapMigrationResult, 'interrupted'>
