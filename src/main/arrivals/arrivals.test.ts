@@ -240,6 +240,13 @@ const APPEARING: Record<string, Road> = {
     before: 'Archive',
     play: account => moveAll(account, 'Archive', 'INBOX'),
   },
+  'the user moves when another device has just moved it': {
+    before: 'INBOX',
+    async play(account) {
+      await moveAll(account, 'INBOX', 'Archive')
+      await moveHere(account, 'INBOX', 'Lists')
+    },
+  },
   'is copied by another program': {
     before: 'Archive',
     async play(account) {

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
+import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
 import { withDupUidSuffix } from '#main/identity/storedId.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { deleteMailsWithTracesSql } from '#main/localCopy/mails/deletions.ts'
@@ -234,6 +235,8 @@ function dropGhost(db: Connection, accountId: number, ghost: GhostRow, doomed: R
 
   const survivor = survivorOf(db, accountId, ghost, row.identity, doomed)
   if (survivor !== undefined) handOver(db, ghost.pid, survivor)
+  // Another device has moved it, and a sync finds it there.
+  else prepared(db, noteLeavingMailsSql('?')).run(ghost.pid)
   const results = deleteMailsWithTracesSql('?', 'stay').map(sql => prepared(db, sql).run(ghost.pid))
   return results.at(-1)!.changes > 0
 }
