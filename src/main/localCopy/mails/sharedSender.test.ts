@@ -40,8 +40,11 @@ test('what a web form sends in the name of the user is not from the user, also w
   const list = 'walks@lists.example.org'
   await send('INBOX', 'Own post', { To: list, Cc: account.user, 'Reply-To': list })
   await send('INBOX', 'To a colleague', { To: `boss@example.test, ${account.user}` })
-  const copied = { ...form, 'Message-ID': '<copied@example.test>' }
-  for (const folder of ['INBOX', 'Sent']) await send(folder, 'Form with a copy', copied)
+  for (const folder of ['INBOX', 'Sent']) {
+    await send(folder, 'Form with a copy', { ...form, To: account.user, 'Message-ID': '<form@example.test>' })
+    const copied = { To: 'bob@example.org', Cc: account.user, 'Message-ID': '<copied@example.test>' }
+    await send(folder, 'Copied to oneself', { ...form, ...copied })
+  }
   await send('Sent', 'Sent', { ...form, Cc: account.user })
   await account.sync()
   const received = ['INBOX', 'Archive', 'Sent'].flatMap(folder => account.rows(folder))
