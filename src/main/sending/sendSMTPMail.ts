@@ -150,7 +150,9 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
     const send = (delivered: MessageToDeliver) =>
       deliver(accountId, fresh.credentials, { ...delivered, takeGivenId })
     const toDeliver = withOtherLettersApart(message.raw, deliveries)
-    const rejected = await deliverAll(send, toDeliver, record, mail.isOwedToBccAlone)
+    // Others have it already: those who are refused now keep it from nobody who gets it apart.
+    const isPartlyOut = mail.isOwedToBccAlone || (mail.named !== undefined && toDeliver.length > 1)
+    const rejected = await deliverAll(send, toDeliver, record, isPartlyOut)
     if (!isRecorded) record()
     if (rejected.length === 0) return { ok: true, messageId: message.messageId }
     const codes = rejected.map(({ response }) => /^\d{3}(?: \d\.\d+\.\d+)?/.exec(response)?.[0] ?? '?')

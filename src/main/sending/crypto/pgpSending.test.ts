@@ -227,7 +227,7 @@ test('Bcc recipients get an encrypted mail although the provider filed it before
   await account.append('Sent', account.smtp.received[0]!.raw)
   await account.sync()
   // As after a kill.
-  db.prepare("UPDATE outbox SET status = 'sending'").run()
+  db.prepare("UPDATE outbox SET status = 'sending', refused_json = NULL").run()
   BackoffManager.clearBackoff(account.id)
   assert.equal(await processOutbox(), 1)
   assert.deepEqual(
@@ -244,6 +244,24 @@ test('Bcc recipients get an encrypted mail although the provider filed it before
   await until(() => getOutboxItems().length === 0)
   const { to, raw } = account.smtp.received[2]!
   assert.deepEqual([to, /multipart\/encrypted/.test(String(raw))], [['carol@example.org'], true])
+  await account.settled()
+})
+
+test('whom the server refuses an encrypted mail is known, also when its answer was lost and Bcc recipients are to get it yet', async t => {
+  const account = await sender(t)
+  account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)
+  account.smtp.refuse('recipient', 550, 'No such user', 'carol@example.org')
+  const [cc, bcc] = [['carol@example.org'], ['hidden@example.org']]
+  addToOutbox(account.mail({ cc, bcc, pgpOptions: cryptoOptions({ encrypt: true }) }))
+  await processOutbox()
+  await account.append('Sent', account.smtp.received[0]!.raw)
+  BackoffManager.clearBackoff(account.id)
+  await processOutbox()
+  outboxRequests['outbox:retry']({} as RequestEvent, getOutboxItems()[0]!.id)
+  await until(() => account.smtp.received.length === 2)
+  assert.deepEqual(account.smtp.received[1]!.to, bcc)
+  await until(() => getOutboxItems()[0]?.status === 'failed')
+  assert.partialDeepStrictEqual(getOutboxItems(), [{ to_addresses: [], cc_addresses: cc, bcc_addresses: [] }])
   await account.settled()
 })
 

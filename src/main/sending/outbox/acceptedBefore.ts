@@ -33,7 +33,10 @@ export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Prom
   return Array.isArray(found) || (found === 'absent' ? false : undefined)
 }
 
-/** Bcc recipients get an encrypted mail apart, after the others: what is in Sent does not tell whether they have it. */
-export function hasBccApart({ pgp_options_json, bcc_addresses }: OutboxRow): boolean {
-  return Boolean(pgp_options_json?.encrypt && bcc_addresses?.length)
+/**
+ * Bcc recipients get an encrypted mail apart, after the others: what is in Sent does not tell whether they have it. Where
+ * only the answer was lost, they are among those who were noted.
+ */
+export function hasBccApart({ pgp_options_json, bcc_addresses, refused_json }: OutboxRow): boolean {
+  return Boolean(pgp_options_json?.encrypt && bcc_addresses?.length && !refused_json?.length)
 }
