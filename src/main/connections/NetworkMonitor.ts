@@ -186,9 +186,9 @@ export const networkMonitor = new NetworkMonitor({
   publicNames: PUBLIC_NAMES,
 })
 
-/** Mail can leave while no incoming server answers. */
+/** Mail can leave while no incoming server answers. A bridge answers without a network, too, and would refuse it. */
 export async function canSend(): Promise<boolean> {
-  return networkMonitor.isOnline || anyConnects(serversOf('outgoing'))
+  return networkMonitor.isOnline || anyConnects(serversOf('outgoing').filter(({ isBridge }) => !isBridge))
 }
 
 function serversOf(side: 'incoming' | 'outgoing'): ServerTarget[] {
