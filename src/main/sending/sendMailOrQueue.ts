@@ -101,7 +101,8 @@ async function sendFromOutbox(
   isAwaited: () => boolean,
 ): Promise<SendOutcome> {
   const waiting = getOutboxItemForEdit(outboxId)
-  if (waiting && (await waitsForUser(waiting))) return { ok: true, queued: true, outboxId }
+  if (waiting && (await waitsForUser(waiting)))
+    return { ok: true, queued: true, outboxId, waitsForUser: true }
   const result = await sendSMTPMail({
     ...mail,
     noteUnreached: addresses => narrowToRest(outboxId, addresses),

@@ -14,7 +14,10 @@ export function forgetFolderSynced(mailboxId: string): void {
   syncedAt.delete(mailboxId)
 }
 
-export function folderSyncedRecently(mailboxId: string): boolean {
+export function folderSyncedRecently(
+  mailboxId: string,
+  withinMs: number = FOLDER_RESYNC_MIN_INTERVAL_MS,
+): boolean {
   const moment = syncedAt.get(mailboxId)
-  return moment !== undefined && wallAgeMs(moment) < FOLDER_RESYNC_MIN_INTERVAL_MS
+  return moment !== undefined && wallAgeMs(moment) < withinMs
 }

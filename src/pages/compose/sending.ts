@@ -131,8 +131,8 @@ async function submit(submitted: SubmittedMail): Promise<void> {
 }
 
 function tellHowItWent(outcome: SendOutcome & { ok: true }): void {
-  // The mail stays in the outbox for them, and the main window tells of what waits there.
-  if (!outcome.queued && outcome.rejectedRecipients) return
+  // The mail stays in the outbox, and the main window tells of what waits there.
+  if (outcome.queued ? outcome.waitsForUser : outcome.rejectedRecipients) return
   const subject = mail.subject || t('outboxPanel.noSubject')
   void window.windowAPI.showToastInMain(
     outcome.queued

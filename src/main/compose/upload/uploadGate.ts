@@ -74,7 +74,10 @@ async function passGate(pid: number, force: boolean): Promise<boolean> {
   // An upload that fails may still have landed, so what the server holds is unknown until it succeeds.
   state.lastAppendedFingerprint = null
   const isUp = await finishBeforeExit(appendDraftToImap(draft))
-  if (isUp) state.lastAppendedFingerprint = fingerprint
+  if (isUp) {
+    state.lastAppendedFingerprint = fingerprint
+    state.lastTakenAt = Date.now()
+  }
   state.running = null
   runParked(pid, state)
   end()

@@ -12,6 +12,8 @@ export interface AppendState {
   lastAppendedFingerprint: string | null
   /** When the last upload began; 0 for never. */
   lastAppendAt: number
+  /** When the server last took one; 0 for never. */
+  lastTakenAt: number
   /** Resolves with the end of the upload that runs. */
   running: Promise<void> | null
   /** What the last upload noted of its APPEND. */
@@ -28,6 +30,7 @@ export function appendStateOf(pid: number): AppendState {
   const state = states.get(pid) ?? {
     lastAppendedFingerprint: null,
     lastAppendAt: 0,
+    lastTakenAt: 0,
     running: null,
     noteId: null,
     parked: null,

@@ -13,6 +13,7 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { beginTeardown } from '#main/runtime/exitState.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { findSecrets } from '#test/secrets.ts'
@@ -619,7 +620,8 @@ test('a mail asks before it leaves when its draft was sent from another device w
   await account.append('Sent', testMail({ subject: 'Hello', headers: { To: 'bob@example.org' } }))
   const { now } = Date
   t.mock.method(Date, 'now', () => now() + 3_600_000)
-  await sendMailOrQueue(account.mail({ draftPid: pid }))
+  const outcome = await sendMailOrQueue(account.mail({ draftPid: pid }))
+  assert.partialDeepStrictEqual(outcome, { queued: true, waitsForUser: true })
   assert.match(getOutboxItems()[0]!.last_error!, /another device/)
   assert.deepEqual([states(), account.smtp.received], [['failed 1'], []])
 })
@@ -689,4 +691,26 @@ test('a delayed mail waits, keeps its delay through a restart, and leaves when t
   await flushDelayedSendsForShutdown()
   assert.deepEqual([account.smtp.received.length, states()], [2, []])
   await account.settled()
+})
+
+test('a mail waits for no word of its draft that was saved minutes ago, nor while the app quits', async t => {
+  const account = await addSendingAccount(world, t)
+  const { now } = Date
+  for (const minutes of [4, 60]) {
+    const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
+    await until(() => account.rows('Drafts').find(row => row.pid === pid)?.uid)
+    const ahead = t.mock.method(Date, 'now', () => now() + minutes * 60_000)
+    const mailsBefore = account.smtp.received.length
+    const asked = () => account.proxy.commands.filter(line => / SELECT "?Drafts/.test(line)).length
+    const askedBefore = asked()
+    account.line.onCommand(/^DATA/, { delay: 300 }, 1)
+    if (minutes === 60) beginTeardown()
+    const sending = sendMailOrQueue(account.mail({ draftPid: pid }))
+    await until(() => account.line.commands.filter(line => line.startsWith('DATA')).length > mailsBefore)
+    assert.equal(asked(), askedBefore, String(minutes))
+    await sending
+    assert.equal(account.smtp.received.length, mailsBefore + 1)
+    ahead.mock.restore()
+    await account.settled()
+  }
 })

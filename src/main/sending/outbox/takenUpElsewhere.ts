@@ -13,6 +13,7 @@ import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { folderSyncedRecently } from '#main/sync/FolderSyncStamps.ts'
 import type { OutboxRow } from './OutboxDAO.ts'
 
@@ -21,8 +22,10 @@ import type { OutboxRow } from './OutboxDAO.ts'
  * another device. The mail here would then be a second one, or an older text.
  */
 
-/** Within this time after the last word of the draft, a mail is not worth the question. */
-const FRESH_MS = 60_000
+/** A mail that leaves sooner is not worth the question, if its draft was heard of a short while ago, or the app quits. */
+const NEW_MS = 60_000
+/** Longer than most people look over what they have written: the question takes as long as the mail itself. */
+const HEARD_MS = 5 * 60_000
 const PATIENCE_MS = 15_000
 /** For a mail that the user has just sent. */
 const SHORT_PATIENCE_MS = 3_000
@@ -39,9 +42,9 @@ export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
   // The server never had it.
   if (draft?.uid === 0) return false
   const isFresh = draft !== undefined && wasHeardOf(pid, draft)
-  const isNew = wallAgeMs(row.created_at) < FRESH_MS
-  if (isFresh && isNew) return false
-  const since = row.created_at - (isFresh ? 0 : LONGEST_OPEN_MS)
+  const isNew = wallAgeMs(row.created_at) < NEW_MS
+  if (isNew && (isFresh || isLeaving())) return false
+  const since = row.created_at - (isFresh ? HEARD_MS : LONGEST_OPEN_MS)
   const accountId = draft?.accountId ?? row.mail_account_id
   const hasLeft = async (client: ImapFlow) =>
     !draft || !((await isStillThere(client, draft)) || wasChangedHere(pid, draft))
@@ -63,11 +66,10 @@ export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
   return (await Promise.all(accounts.map(({ id }) => ask(id, wentOnIn(id))))).includes(true)
 }
 
-/** The draft was on the server a moment ago. */
+/** The draft was on the server a short while ago. */
 function wasHeardOf(pid: number, { accountId, mailboxPath }: DraftRevision): boolean {
-  const { lastAppendAt, lastAppendedFingerprint } = appendStateOf(pid)
-  const isUp = lastAppendedFingerprint !== null && wallAgeMs(lastAppendAt) < FRESH_MS
-  return isUp || folderSyncedRecently(formatMailboxId(mailboxPath, accountId))
+  const isUp = wallAgeMs(appendStateOf(pid).lastTakenAt) < HEARD_MS
+  return isUp || folderSyncedRecently(formatMailboxId(mailboxPath, accountId), HEARD_MS)
 }
 
 function ask(
