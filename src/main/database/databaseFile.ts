@@ -1,7 +1,6 @@
-import { closeSync, fsyncSync, openSync, readSync, rmSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { closeSync, openSync, readSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { moveFileSync } from '#main/foundation/moveFile.ts'
 import { app } from '#platform/app.ts'
 
 export function getDatabasePath(): string {
@@ -49,30 +48,5 @@ export function removeFile(path: string): boolean {
   } catch (error) {
     console.warn(`[DB] Could not remove ${path}: ${errorMessage(error)}`)
     return false
-  }
-}
-
-/**
- * Replaces a database file whose write-ahead log is gone. Afterwards no power failure brings the old
- * file back, which a new log would not fit.
- */
-export function renameDurably(from: string, to: string): void {
-  sync(from)
-  moveFileSync(from, to)
-  syncFolder(dirname(to))
-}
-
-/** What lies in the folder under which name then survives a power failure. */
-export function syncFolder(path: string): void {
-  // Windows keeps such an order by itself and opens no folders.
-  if (process.platform !== 'win32') sync(path)
-}
-
-function sync(path: string): void {
-  const file = openSync(path, process.platform === 'win32' ? 'r+' : 'r')
-  try {
-    fsyncSync(file)
-  } finally {
-    closeSync(file)
   }
 }

@@ -289,7 +289,5 @@ export const dbAsync = {
     return checkpointing
   },
 
-  init: initDBWorker,
-  shutdown: shutdownDBWorker,
   isInitialized: (): boolean => lanesFromStart.every(lane => lane.thread?.isRunning),
 }

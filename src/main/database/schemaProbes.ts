@@ -1,7 +1,5 @@
 import type { Connection } from './connection.ts'
 
-export type { Connection }
-
 export function tableExists(db: Connection, name: string): boolean {
   return db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(name) !== undefined
 }

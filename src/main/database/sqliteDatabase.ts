@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
+import { renameDurably } from '#main/foundation/moveFile.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { type Connection, configureConnection, openConnection } from './connection.ts'
-import { getDatabasePath, removeFile, renameDurably, temporaryCopyPath } from './databaseFile.ts'
+import { getDatabasePath, removeFile, temporaryCopyPath } from './databaseFile.ts'
 import { forgetDatabase } from './databaseUsers.ts'
 import {
   getOrCreateDatabaseKey,

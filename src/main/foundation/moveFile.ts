@@ -1,5 +1,6 @@
-import { renameSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, renameSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
 const ATTEMPTS = 20
@@ -33,5 +34,27 @@ export function moveFileSync(from: string, to: string): void {
       if (!isHeld(error, attempt)) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
     }
+  }
+}
+
+/** Puts a file that was just written in the place of another. No power failure brings the old one back, or half of the new. */
+export function renameDurably(from: string, to: string): void {
+  sync(from)
+  moveFileSync(from, to)
+  syncFolder(dirname(to))
+}
+
+/** What lies in the folder under which name then survives a power failure. */
+export function syncFolder(path: string): void {
+  // Windows keeps such an order by itself and opens no folders.
+  if (process.platform !== 'win32') sync(path)
+}
+
+function sync(path: string): void {
+  const file = openSync(path, process.platform === 'win32' ? 'r+' : 'r')
+  try {
+    fsyncSync(file)
+  } finally {
+    closeSync(file)
   }
 }

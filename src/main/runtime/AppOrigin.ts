@@ -1,3 +1,5 @@
+import { percentDecoded } from '#main/foundation/percentDecoded.ts'
+
 /**
  * Decides whether an address is the app's own page document. Every guard asks
  * here, in the main process as well as in the bridge.
@@ -14,13 +16,7 @@ const APP_PROTOCOLS = ['file:', 'http:', 'https:']
 const INERT_FRAME_URLS = ['about:srcdoc', 'about:blank']
 
 export function normalizePathname(pathname: string): string {
-  const decoded = pathname.replace(ESCAPE_RUN, run => {
-    try {
-      return decodeURIComponent(run)
-    } catch {
-      return run
-    }
-  })
+  const decoded = pathname.replace(ESCAPE_RUN, percentDecoded)
   return WINDOWS_DRIVE_PATH.test(decoded) ? decoded.toLowerCase() : decoded
 }
 

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { moveFileSync } from '#main/foundation/moveFile.ts'
+import { renameDurably } from '#main/foundation/moveFile.ts'
 import type { SettingsStore } from '#main/foundation/settings.ts'
 
 type Content = Record<string, unknown>
@@ -101,27 +101,10 @@ class SettingsReader {
 }
 
 function replaceFile(file: string, text: string): void {
-  const folder = path.dirname(file)
-  fs.mkdirSync(folder, { recursive: true })
+  fs.mkdirSync(path.dirname(file), { recursive: true })
   const fresh = `${file}.new`
-  const descriptor = fs.openSync(fresh, 'w', 0o600)
-  try {
-    fs.writeFileSync(descriptor, text)
-    fs.fsyncSync(descriptor)
-  } finally {
-    fs.closeSync(descriptor)
-  }
-  moveFileSync(fresh, file)
-  if (process.platform !== 'win32') syncFolder(folder)
-}
-
-function syncFolder(folder: string): void {
-  const descriptor = fs.openSync(folder, 'r')
-  try {
-    fs.fsyncSync(descriptor)
-  } finally {
-    fs.closeSync(descriptor)
-  }
+  fs.writeFileSync(fresh, text, { mode: 0o600 })
+  renameDurably(fresh, file)
 }
 
 function assertType(key: string, value: unknown): void {

@@ -1,3 +1,4 @@
+import { isRecord } from '#main/foundation/isRecord.ts'
 import { type Appearance, appearanceOf } from '#pages/theme/appearance.ts'
 
 export interface BootLayout {
@@ -26,7 +27,7 @@ const MIN_LIST_HEIGHT = 100
 export function readBootCache(): BootCache | undefined {
   try {
     const cache: unknown = JSON.parse(localStorage.getItem(KEY) ?? 'null')
-    return isObject(cache) && cache.v === 1 ? (cache as unknown as BootCache) : undefined
+    return isRecord(cache) && cache.v === 1 ? (cache as unknown as BootCache) : undefined
   } catch {
     return undefined
   }
@@ -34,7 +35,7 @@ export function readBootCache(): BootCache | undefined {
 
 /** All windows share the cache; a field that the patch leaves out stays as it is. */
 export function writeBootCache(patch: Omit<BootCache, 'v'>): void {
-  if (!isObject(patch) || Object.keys(patch).length === 0) return
+  if (!isRecord(patch) || Object.keys(patch).length === 0) return
   const current = readBootCache()
   const next = { ...current, ...patch, v: 1 }
   if (patch.layout) next.layout = { ...current?.layout, ...patch.layout }
@@ -46,7 +47,7 @@ export function writeBootCache(patch: Omit<BootCache, 'v'>): void {
 }
 
 export function syncBootCacheFromAppSettings(appSettings: unknown): void {
-  if (!isObject(appSettings)) return
+  if (!isRecord(appSettings)) return
   const layout = layoutOf(appSettings)
   writeBootCache({
     ...appearanceOf(appSettings.theme, appSettings.accentColor, field(appSettings.ui, 'fontSize')),
@@ -60,10 +61,10 @@ function layoutOf(appSettings: Record<string, unknown>): BootLayout {
   if (position === 'right' || position === 'bottom' || position === 'hidden') layout.detailPosition = position
 
   const saved = appSettings.layout
-  if (!isObject(saved)) return layout
+  if (!isRecord(saved)) return layout
   if (typeof saved.sidebarCollapsed === 'boolean') layout.sidebarCollapsed = saved.sidebarCollapsed
   if (typeof saved.threadListCollapsed === 'boolean') layout.threadListCollapsed = saved.threadListCollapsed
-  if (isObject(saved.splitterWidths)) {
+  if (isRecord(saved.splitterWidths)) {
     const { sidebar, threadList, content } = saved.splitterWidths
     layout.splitter = {
       sidebar: numberOrNull(sidebar),
@@ -81,9 +82,5 @@ function numberOrNull(value: unknown): number | null {
 }
 
 function field(parent: unknown, name: string): unknown {
-  return isObject(parent) ? parent[name] : undefined
-}
-
-export function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
+  return isRecord(parent) ? parent[name] : undefined
 }

@@ -1,5 +1,6 @@
 import { reactive } from 'vue'
-import { isObject, syncBootCacheFromAppSettings } from '#pages/boot/bootCache.ts'
+import { isRecord } from '#main/foundation/isRecord.ts'
+import { syncBootCacheFromAppSettings } from '#pages/boot/bootCache.ts'
 
 type Settings = Record<string, unknown>
 
@@ -79,12 +80,12 @@ function preloadSettings(): Promise<void> {
 export function followAppSettings(): void {
   window.channelAPI.on('app-settings-updated', appSettings => {
     invalidateCache()
-    if (isObject(appSettings)) take(appSettings)
+    if (isRecord(appSettings)) take(appSettings)
   })
 }
 
 function take(appSettings: unknown): void {
-  if (isObject(appSettings)) {
+  if (isRecord(appSettings)) {
     flatten(appSettings)
     for (const [key, value] of unsaved) cache.set(key, value)
     syncBootCacheFromAppSettings(appSettings)
@@ -102,7 +103,7 @@ function flatten(settings: Settings, prefix = ''): void {
   for (const [name, value] of Object.entries(settings)) {
     // A setting may be a record itself.
     cache.set(prefix + name, value)
-    if (isObject(value)) flatten(value, `${prefix}${name}.`)
+    if (isRecord(value)) flatten(value, `${prefix}${name}.`)
   }
 }
 

@@ -2,6 +2,7 @@ import http from 'node:http'
 import https from 'node:https'
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { readBodyWithLimit } from '#main/connections/web/GuardedHttps.ts'
+import { parsedJson } from '#main/foundation/rowShaping.ts'
 import type { OAuthTokens } from '../channels.ts'
 
 /** Without a sign of life, connecting included. */
@@ -51,7 +52,7 @@ export function askProvider(
   const request = send(url, options, response => {
     readBodyWithLimit(response, MAX_ANSWER_BYTES).then(bytes => {
       const text = bytes.toString()
-      resolve({ status: response.statusCode ?? 0, json: parsed(text), text })
+      resolve({ status: response.statusCode ?? 0, json: parsedJson(text), text })
     }, reject)
   })
   request.on('timeout', () => {
@@ -61,14 +62,6 @@ export function askProvider(
   request.on('error', reject)
   request.end(body)
   return answer
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** A refusal of the token endpoint. An answer that is no JSON may hold tokens, so none of it enters the message. */

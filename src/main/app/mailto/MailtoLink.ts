@@ -1,3 +1,4 @@
+import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 import { runWhenUnlocked } from '#main/security/AppLockMain.ts'
 
 const SCHEME = 'mailto:'
@@ -33,7 +34,7 @@ export function parseMailtoUrl(url: unknown): MailtoParts | null {
   for (const field of query.split('&')) {
     const nameEnd = field.indexOf('=')
     if (nameEnd < 0) continue
-    const name = safeDecode(field.slice(0, nameEnd)).toLowerCase()
+    const name = percentDecoded(field.slice(0, nameEnd)).toLowerCase()
     const value = plainText(field.slice(nameEnd + 1))
     if (name === 'to' || name === 'cc' || name === 'bcc') lists[name].push(...addressesOf(value.split(',')))
     else if (name === 'subject' || name === 'body') texts[name] = value
@@ -70,13 +71,5 @@ function addressesOf(pieces: string[]): string[] {
 }
 
 function plainText(encoded: string): string {
-  return safeDecode(encoded).replace(/<[^<>]*>/g, '')
-}
-
-function safeDecode(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
+  return percentDecoded(encoded).replace(/<[^<>]*>/g, '')
 }

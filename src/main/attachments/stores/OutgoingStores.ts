@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { syncFolder } from '#main/database/databaseFile.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
-import { moveFileSync } from '#main/foundation/moveFile.ts'
+import { moveFileSync, syncFolder } from '#main/foundation/moveFile.ts'
 import { app } from '#platform/app.ts'
 import { copyFilesInThread, type FileCopy, isLong, readFileInThread, writeFileInThread } from './longFiles.ts'
 import {

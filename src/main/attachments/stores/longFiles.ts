@@ -1,6 +1,6 @@
 import { linkSync, mkdirSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { syncFolder } from '#main/database/databaseFile.ts'
+import { syncFolder } from '#main/foundation/moveFile.ts'
 import { inThreadIf, inThreadWhenLong, MAX_BYTES_HERE } from '#main/mime/parser/messageThreads.ts'
 import {
   hasSealedName,

@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { Connection } from '#main/database/connection.ts'
-import { renameDurably } from '#main/database/databaseFile.ts'
+import { renameDurably } from '#main/foundation/moveFile.ts'
 import { fileIdFromUuid, openBufferSync, sealBufferSync } from '#main/security/LocalMailCrypto.ts'
 
 // What the file stores share. Synchronous, so that two writes for one row end in the order they began.

@@ -1,6 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { getDomain } from 'tldts'
+import { hasColumn } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isFreemailDomain } from '#main/foundation/addresses/freemail.ts'
 import { organizationOf } from '#main/foundation/addresses/organization.ts'
@@ -51,8 +52,7 @@ export function bimiLookupDomain(name: string): string | undefined {
 
 export function ensureBimiCacheTable(): void {
   // A table in the form of an older version holds nothing that cannot be fetched again.
-  if (!db.prepare(`SELECT 1 FROM pragma_table_info('bimi_cache') WHERE name = 'validation_version'`).get())
-    db.exec('DROP TABLE IF EXISTS bimi_cache')
+  if (!hasColumn(db, 'bimi_cache', 'validation_version')) db.exec('DROP TABLE IF EXISTS bimi_cache')
   db.exec(`
     CREATE TABLE IF NOT EXISTS bimi_cache (
       domain TEXT PRIMARY KEY,

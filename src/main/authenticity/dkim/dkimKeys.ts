@@ -1,3 +1,4 @@
+import { hasColumn } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
@@ -38,7 +39,7 @@ export function ensureDkimDnsCacheTable(): void {
       PRIMARY KEY (domain, selector)
     )
   `)
-  if (!db.prepare(`SELECT 1 FROM pragma_table_info('dkim_dns_cache') WHERE name = 'keys_json'`).get())
+  if (!hasColumn(db, 'dkim_dns_cache', 'keys_json'))
     db.exec('ALTER TABLE dkim_dns_cache ADD COLUMN keys_json TEXT')
 }
 

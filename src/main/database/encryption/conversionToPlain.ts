@@ -1,15 +1,11 @@
 import { constants, existsSync, statSync } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { renameDurably } from '#main/foundation/moveFile.ts'
 import { app } from '#platform/app.ts'
 import { type Connection, openConnection } from '../connection.ts'
-import {
-  getDatabasePath,
-  isPlaintextSqliteFile,
-  removeFile,
-  renameDurably,
-  temporaryCopyPath,
-} from '../databaseFile.ts'
+import { getDatabasePath, isPlaintextSqliteFile, removeFile, temporaryCopyPath } from '../databaseFile.ts'
+import { tableExists } from '../schemaProbes.ts'
 import { ATTACHMENT_CACHE_DIR_NAME, hasStoredFiles, LOCAL_MAIL_DIR_NAME } from '../storeFolders.ts'
 import {
   isDatabaseEncryptionEnabled,
@@ -209,7 +205,7 @@ function warnUnreadable(count: number, files: string): void {
 }
 
 function pointLocalMailAt(conn: Connection, renames: { from: string; to: string }[]): void {
-  if (!conn.prepare(`SELECT 1 FROM sqlite_master WHERE name = 'local_mail_sources'`).get()) return
+  if (!tableExists(conn, 'local_mail_sources')) return
   const update = conn.prepare('UPDATE local_mail_sources SET file = @to WHERE file = @from')
   conn
     .transaction(() => {

@@ -3,6 +3,7 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { type Connection, isSqlCipherHexKey, openConnection } from '../connection.ts'
 import { getDatabasePath, isPlaintextSqliteFile, removeCompanionFiles, removeFile } from '../databaseFile.ts'
+import { isEmpty, tableExists } from '../schemaProbes.ts'
 import { noteLocalDataReset } from './localDataReset.ts'
 import { decryptFromBase64, encryptToBase64, isSecureStorageAvailable } from './SecureStorage.ts'
 
@@ -149,9 +150,7 @@ function isForeign(conn: Connection): boolean {
 
 export function holdsUserData(conn: Connection): boolean {
   return ['mails', 'mail_accounts', 'contacts'].some(
-    table =>
-      conn.prepare(`SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?`).get(table) &&
-      conn.prepare(`SELECT 1 FROM ${table} LIMIT 1`).get(),
+    table => tableExists(conn, table) && !isEmpty(conn, table),
   )
 }
 

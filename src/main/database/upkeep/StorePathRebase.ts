@@ -2,6 +2,7 @@ import { statSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import type { Connection } from '../connection.ts'
+import { hasColumn } from '../schemaProbes.ts'
 import {
   ATTACHMENT_CACHE_DIR_NAME,
   DRAFT_ATTACHMENTS_DIR_NAME,
@@ -99,8 +100,4 @@ function isInside(root: string, path: string): boolean {
 
 function isSafeSegment(part: string): boolean {
   return part !== '.' && part !== '..' && !part.includes('\0') && Buffer.byteLength(part) <= 255
-}
-
-function hasColumn(conn: Connection, table: string, column: string): boolean {
-  return conn.prepare('SELECT 1 FROM pragma_table_info(?) WHERE name = ?').get(table, column) !== undefined
 }

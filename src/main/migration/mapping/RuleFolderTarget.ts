@@ -1,3 +1,4 @@
+import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 // How other programs name a folder, and which of ours that is.
 
 import { t } from '#main/i18n/mainI18n.ts'
@@ -31,17 +32,19 @@ export interface FolderRow {
 export function readRuleFolderRef(value: string): FolderRef | undefined {
   const [, scheme, authority = '', path = ''] =
     /^([a-z][a-z\d+.-]*):\/\/([^/]*)(.*)$/is.exec(value.trim()) ?? []
-  const levels = scheme ? path.split('/').map(decodePart) : value.split(/[/\\]/).map(level => level.trim())
+  const levels = scheme
+    ? path.split('/').map(percentDecoded)
+    : value.split(/[/\\]/).map(level => level.trim())
   const segments = levels.filter(Boolean)
   if (segments.length === 0) return undefined
   const label = segments.join('/')
   const at = authority.lastIndexOf('@')
-  const host = decodePart(authority.slice(at + 1)).replace(/:\d+$/, '')
+  const host = percentDecoded(authority.slice(at + 1)).replace(/:\d+$/, '')
   if (scheme?.toLowerCase() === 'imap' && host)
     return {
       kind: 'server',
       host,
-      username: decodePart(authority.slice(0, Math.max(at, 0))),
+      username: percentDecoded(authority.slice(0, Math.max(at, 0))),
       segments,
       label,
     }
@@ -51,8 +54,6 @@ export function readRuleFolderRef(value: string): FolderRef | undefined {
       : { kind: 'otherStore', segments, label: `${host}/${label}` }
   return { kind: 'path', segments, label: host ? `${host}/${label}` : label }
 }
-
-const decodePart = (part: string) => orElse(() => decodeURIComponent(part), part)
 
 /** Other programs keep the server's modified UTF-7; our rows hold the decoded names. */
 function levelCandidates(level: string): string[] {

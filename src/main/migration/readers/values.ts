@@ -58,15 +58,6 @@ export function domainOf(address: string): string {
   return address.includes('@') ? address.slice(address.lastIndexOf('@') + 1).toLowerCase() : ''
 }
 
-/** A text with a malformed escape stays as written. */
-export function percentDecoded(part: string): string {
-  try {
-    return decodeURIComponent(part)
-  } catch {
-    return part
-  }
-}
-
 /** For keys from outside: "constructor" and the like find nothing. */
 export function lookUp<T>(table: Record<string | number, T>, key: string | number): T | undefined {
   return Object.hasOwn(table, key) ? table[key] : undefined

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { APPLE_MAIL_FLAG_INDEX } from '#main/foundation/flags/flagColors.ts'
+import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 import type { ParsedAccount, ParsedAction, ParsedCondition, ParsedRule } from '../../importModel.ts'
 import {
   accountCondition,
@@ -15,7 +16,6 @@ import {
   isDictionary,
   list,
   lookUp,
-  percentDecoded,
   scalar,
   text,
   uniqueBy,

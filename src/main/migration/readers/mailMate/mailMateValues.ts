@@ -1,5 +1,6 @@
+import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 import { folderLevels } from '../ruleParts.ts'
-import { type Dictionary, dictionaries, dictionary, isSet, percentDecoded, port, text } from '../values.ts'
+import { type Dictionary, dictionaries, dictionary, isSet, port, text } from '../values.ts'
 
 /** MailMate names servers and IMAP folders alike: "imap://login@host:port/levels". */
 export interface MailMateUrl {

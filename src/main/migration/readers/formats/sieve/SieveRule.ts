@@ -1,6 +1,7 @@
+import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 // One rule out of a Sieve script of one `if`. What cannot be expressed faithfully is refused as a whole.
 import type { ParsedAction, ParsedRule } from '../../../importModel.ts'
-import { lookUp, percentDecoded } from '../../values.ts'
+import { lookUp } from '../../values.ts'
 import { parseSieve, type SieveCall, Unreadable } from './sieveSyntax.ts'
 import { flatten } from './sieveTests.ts'
 

@@ -1,6 +1,7 @@
+import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 import { NO_COLOR, type ParsedAction, type ParsedRule, type ParsedTag } from '../../../importModel.ts'
 import { parseXml, type SimpleElement, xmlChild, xmlChildren } from '../../formats/SimpleXml.ts'
-import { lookUp, percentDecoded, uniqueBy } from '../../values.ts'
+import { lookUp, uniqueBy } from '../../values.ts'
 import { folderTarget, limitedToAccount } from '../filterParts.ts'
 import { readEvolutionCondition } from './evolutionConditions.ts'
 import type { AccountsByUid } from './evolutionSources.ts'
