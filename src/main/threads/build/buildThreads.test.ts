@@ -68,6 +68,24 @@ const CASES: [
     ],
     [[1, 3], [2]],
   ],
+  [
+    'what others answer in a group that the user has written to',
+    [
+      { mail_from: 'me@x', mail_to: 'team@x' },
+      orphan({ mail_cc: 'team@x' }),
+      { in_reply_to: 'lost@x', mail_from: 'eve@x', mail_cc: 'team@x' },
+    ],
+    [[1, 2, 3]],
+  ],
+  [
+    'an orphan of somebody else, after an answer of the user that went to all',
+    [
+      { mail_from: 'ann@x', mail_to: 'orders@x' },
+      { in_reply_to: '1@x', mail_from: 'me@x', mail_to: 'ann@x', mail_cc: 'orders@x' },
+      orphan({ mail_to: 'orders@x' }),
+    ],
+    [[1, 2], [3]],
+  ],
   ['an orphan that shares only the user', [{}, orphan({ mail_from: 'eve@x' })], [[1], [2]]],
   [
     'an orphan that shares only a sender of the Sent folder',

@@ -10,7 +10,11 @@ const DAY_MS = 24 * HOUR_MS
 const SUBJECT_MATCH_TIME_WINDOW_MS = 7 * DAY_MS
 const MIN_SCORE = 80
 
+/** Whoever answers in a group that the user has written to goes on with that conversation. */
+const askedByUser = (address: string) => `>${address}`
+
 interface TreeFacts {
+  /** The addresses of its mails, and by `askedByUser` those that the user began it with. */
   participants: Set<string>
   latest: Row
 }
@@ -50,16 +54,20 @@ export class Trees {
     return fields.flatMap(field => this.#addressesOf(field)).filter(address => !this.#own.has(address))
   }
 
-  /** Who must take part in a conversation that the mail goes on with: its author, or whom the user has sent it to. */
+  /** One of them takes part in any conversation that the mail goes on with. */
   partnersOf({ first }: Container): string[] {
     const authors = this.foreignIn(first.from)
-    return authors.length > 0 ? authors : this.foreignIn(first.to, first.cc)
+    const recipients = this.foreignIn(first.to, first.cc)
+    return authors.length > 0 ? [...authors, ...recipients.map(askedByUser)] : recipients
   }
 
   of(root: Container): TreeFacts {
     let facts = this.#facts.get(root)
     if (facts) return facts
-    facts = { participants: new Set(), latest: root.first }
+    const { first } = root
+    const isBegunByUser = !hasHeaders(first) && this.foreignIn(first.from).length === 0
+    const asked = isBegunByUser ? this.foreignIn(first.to, first.cc).map(askedByUser) : []
+    facts = { participants: new Set(asked), latest: first }
     for (const row of root.rowsOfTree()) {
       this.#tick(6)
       for (const address of this.foreignIn(row.from, row.to, row.cc)) facts.participants.add(address)
@@ -78,9 +86,10 @@ export class Trees {
   }
 }
 
+const hasHeaders = (row: Row) => row.inReplyTo.length > 0 || row.references.length > 0
+
 /** Roots that say they are replies, and are no topic starts. */
 export function orphanedReplies(containers: readonly Container[]): Set<Container> {
-  const hasHeaders = (row: Row) => row.inReplyTo.length > 0 || row.references.length > 0
   return new Set(
     containers.filter(
       ({ parent, isTopicStart, mails }) => !parent && !isTopicStart && mails.some(hasHeaders),
@@ -88,7 +97,7 @@ export function orphanedReplies(containers: readonly Container[]): Set<Container
   )
 }
 
-/** Joins each orphan to the last recent thread of the same subject in which its author takes part. Returns how many. */
+/** Joins each orphan to the last recent thread of the same subject with one of its partners. Returns how many. */
 export function joinBySubject(
   containers: Container[],
   orphans: Set<Container>,
