@@ -116,6 +116,19 @@ test('an answer can be written while the text that it quotes is still fetched', 
 const plan = { filePath: '/tmp/plan.pdf', filename: 'plan.pdf', size: 9, cid: null }
 const allFiles: AttachmentExport = { status: 'ok', files: [plan], expected: 1, saved: 1 }
 
+test('a quote that is still fetched cannot be copied into another mail, and the user hears of it', async () => {
+  const { page } = await answerTo()
+  await page.evaluate(`document.querySelector('iframe').contentWindow.focus()`)
+  for (const key of ['Control+a', 'Control+c']) await page.press(key)
+  const { page: other } = await answerTo({ type: 'new' })
+  await other.evaluate(`document.querySelector('iframe').contentWindow.focus()`)
+  await other.press('Control+v')
+  await other.until(`${TEXT}.includes('wrote:')`)
+  await other.until(`document.body.innerText.includes('could not be loaded and are missing here')`)
+  assert.equal(await other.evaluate(`${TEXT.replace('innerText', `querySelector('img')`)}`), null)
+  for (const window of [page, other]) await window.close()
+})
+
 test('a forward that is closed while its files are still fetched keeps them', async () => {
   const { page, files } = await answerTo({ type: 'forward', mailPid: 4 })
   const saved = () =>

@@ -60,6 +60,15 @@ export const withWholeQuotes = (html: string): string => whole(withQuotes(html))
 export const withoutMarks = (html: string): string =>
   withQuotes(html).replace(MARK, (_, id) => standIns.get(id) ?? '')
 
+/** Another window's marks mean nothing here. Returns whether there were any. */
+export function dropForeignMarks(pasted: DocumentFragment): boolean {
+  const foreign = [...pasted.querySelectorAll<HTMLElement>('[data-long-quote]')].filter(
+    ({ dataset: { longQuote: id = '' } }) => !quotes.has(id) && !standIns.has(id),
+  )
+  for (const mark of foreign) mark.remove()
+  return foreign.length > 0
+}
+
 interface Copy {
   id: string
   element: HTMLElement

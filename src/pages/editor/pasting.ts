@@ -1,5 +1,8 @@
 import type Squire from 'squire-rte'
+import { useToast } from '#pages/composables/useToast.ts'
+import { t } from '#pages/i18n.ts'
 import { INDENT } from './editorKeys.ts'
+import { dropForeignMarks } from './longQuotes.ts'
 
 const SIGNATURE = ':scope > [data-signature]'
 
@@ -23,7 +26,10 @@ export function setPasting(squire: Squire): void {
 
   squire.addEventListener('willPaste', event => {
     const { fragment } = (event as CustomEvent<{ fragment?: DocumentFragment }>).detail
-    if (fragment) dropThemeColors(fragment)
+    if (!fragment) return
+    dropThemeColors(fragment)
+    if (dropForeignMarks(fragment))
+      useToast().add({ type: 'warning', message: t('compose.window.incompleteSource'), timeoutMs: 0 })
   })
   const insertHTML = squire.insertHTML.bind(squire)
   squire.insertHTML = (html, isPaste) => {
