@@ -1,8 +1,8 @@
-const STEPS: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }
-const TYPING_PAUSE_MS = 500
+import { foldCase } from '#main/foundation/foldCase.ts'
+import { createTypeAhead } from '#platform/shared/typeAhead.ts'
 
-let typed = ''
-let typedAt = 0
+const STEPS: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }
+const findByName = createTypeAhead(foldCase)
 
 /**
  * Moves the focus inside a list that is one stop of the Tab key: arrows, Home, End and
@@ -36,11 +36,5 @@ function targetOf(event: KeyboardEvent, items: HTMLElement[], at: number): numbe
   const step = STEPS[event.key]
   if (step) return (at + step + items.length) % items.length
   if (event.key.length !== 1 || event.key === ' ') return -1
-
-  typed = event.timeStamp - typedAt < TYPING_PAUSE_MS ? typed + event.key : event.key
-  typedAt = event.timeStamp
-  // The same letter again goes on to the next name that begins with it.
-  const from = typed.length === 1 ? at + 1 : at
-  const order = [...items.keys()].map(i => (i + Math.max(from, 0)) % items.length)
-  return order.find(i => items[i]!.textContent.trim().toLowerCase().startsWith(typed.toLowerCase())) ?? -1
+  return findByName(event, at, items.length, place => items[place]!.textContent.trim())
 }

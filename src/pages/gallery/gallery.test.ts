@@ -76,6 +76,8 @@ test('notices stay in reach of everybody while a dialog is open', async () => {
 test('a list is one stop of the Tab key, and typing a name goes there', async () => {
   await page.evaluate(`document.querySelector('nav button[tabindex="0"]').focus()`)
   await page.press('i')
+  await page.press('i')
+  assert.match(await focused(), /^Inbox/, 'the same letter again goes on, and around')
   await page.press('n')
   await page.press('v')
   assert.match(await focused(), /^Invoices/)

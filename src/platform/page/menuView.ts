@@ -1,3 +1,4 @@
+import { createTypeAhead } from '../shared/typeAhead.ts'
 import type { MenuIcon } from '../types.ts'
 import { createLayer, element } from './elements.ts'
 import type { MenuEntry } from './reports.ts'
@@ -52,8 +53,7 @@ export function showMenu(
   const before = document.activeElement as HTMLElement | null
   const answer = Promise.withResolvers<number | null>()
   const levels: HTMLElement[] = []
-  let typed = ''
-  let typedAt = 0
+  const findByName = createTypeAhead(text => text.toLowerCase())
   let hoverTimer = 0
   let wasPressed = false
 
@@ -196,13 +196,8 @@ export function showMenu(
         return cancel()
     }
     if (event.key.length !== 1) return
-    typed = event.timeStamp - typedAt < 700 ? typed + event.key.toLowerCase() : event.key.toLowerCase()
-    typedAt = event.timeStamp
-    const from = typed.length === 1 ? at + 1 : Math.max(at, 0)
-    const match = [...rows.slice(from), ...rows.slice(0, from)].find(row =>
-      row.querySelector('.label')?.textContent?.toLowerCase().startsWith(typed),
-    )
-    match?.focus()
+    const labelOf = (place: number) => rows[place]!.querySelector('.label')!.textContent
+    rows[findByName(event, at, rows.length, labelOf)]?.focus()
   }
 
   closeCurrent = cancel

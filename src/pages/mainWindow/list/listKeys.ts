@@ -2,6 +2,7 @@ import { foldCase } from '#main/foundation/foldCase.ts'
 import { attempt } from '#pages/composables/attempt.ts'
 import { pressedKey } from '#pages/composables/pressedKey.ts'
 import { warnOfMissingTexts } from '#pages/search/searchState.ts'
+import { createTypeAhead } from '#platform/shared/typeAhead.ts'
 import { groupedList, shownQuery } from './listState.ts'
 import { correspondentOf } from './rowContent.ts'
 import {
@@ -15,16 +16,14 @@ import {
   selectWholeView,
 } from './selection.ts'
 
-const TYPING_PAUSE_MS = 500
-
-let typed = ''
-let typedAt = 0
+const findByName = createTypeAhead(foldCase)
 
 /** Moves the cursor and the selection by a key. False for a key that is not the list's. */
 export function moveByKey(event: KeyboardEvent, rowsInSight: number): boolean {
   const { key, shiftKey, altKey } = event
   const withMod = event.ctrlKey || event.metaKey
-  const last = groupedList.value.groups.length - 1
+  const { groups } = groupedList.value
+  const last = groups.length - 1
   const at = indexOfKey(cursorKey.value)
   const page = Math.max(rowsInSight - 1, 1)
   const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }
@@ -37,7 +36,8 @@ export function moveByKey(event: KeyboardEvent, rowsInSight: number): boolean {
     selectRow(Math.min(Math.max(to, 0), last), shiftKey ? 'extend' : withMod ? 'cursor' : 'only')
   else if (pressedKey(event) === 'Mod+A') selectAll()
   else if (key === ' ') selectRow(Math.max(at, 0), shiftKey ? 'extend' : withMod ? 'toggle' : 'only')
-  else if (key.length === 1 && !withMod) selectRow(findByName(event, at))
+  else if (key.length === 1 && !withMod)
+    selectRow(findByName(event, at, groups.length, place => correspondentOf(groups[place]!.mails[0]!).name))
   else return false
   return true
 }
@@ -50,17 +50,4 @@ export function selectAll(): void {
   }
   selectLoadedRows()
   if (canSelectWholeView.value) void attempt(selectWholeView)
-}
-
-/** The same letter again goes on to the next name that begins with it. */
-function findByName({ key, timeStamp }: KeyboardEvent, at: number): number {
-  typed = (timeStamp - typedAt < TYPING_PAUSE_MS && typed !== foldCase(key) ? typed : '') + foldCase(key)
-  typedAt = timeStamp
-  const { groups } = groupedList.value
-  const from = typed.length === 1 ? at + 1 : Math.max(at, 0)
-  for (let step = 0; step < groups.length; step++) {
-    const place = (from + step) % groups.length
-    if (foldCase(correspondentOf(groups[place]!.mails[0]!).name).startsWith(typed)) return place
-  }
-  return -1
 }
