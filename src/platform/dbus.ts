@@ -71,6 +71,14 @@ class DesktopBus {
     }
   }
 
+  /** Also when another process takes the service over at once, and knows nothing of what this one was asked. */
+  onServiceLost(service: string, listener: () => void): Promise<Unsubscribe> {
+    const signal = { interface: BUS_ITSELF.interface, member: 'NameOwnerChanged', arg0: service }
+    return this.onSignal(signal, ([, before]) => {
+      if (before) listener()
+    })
+  }
+
   async emit(signal: Omit<BusCall, 'destination'>): Promise<void> {
     const { bus, newSignal } = await this.#connect()
     bus.send(newSignal(signal))

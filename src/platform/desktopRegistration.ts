@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { linuxConfigFolder } from './browser/userFolders.ts'
 import { hasSessionBus, sessionBus, Typed } from './dbus.ts'
 import { scriptedSystem } from './systems/system.ts'
 
@@ -78,11 +79,10 @@ export function setBadgeCount(count: number): boolean {
 
 // ── Desktop files ──
 
-const configFolder = () => process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
 const dataFolder = () => process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
 const entryPath = () => join(dataFolder(), 'applications', ENTRY_NAME)
-const autostartPath = () => join(configFolder(), 'autostart', ENTRY_NAME)
-const defaultsPath = () => join(configFolder(), 'mimeapps.list')
+const autostartPath = () => join(linuxConfigFolder(), 'autostart', ENTRY_NAME)
+const defaultsPath = () => join(linuxConfigFolder(), 'mimeapps.list')
 
 function change(work: () => void): boolean {
   // There only an application bundle can be registered.

@@ -19,11 +19,6 @@ const PORTAL = {
   path: '/org/freedesktop/portal/desktop',
   interface: 'org.freedesktop.portal.FileChooser',
 }
-const PORTAL_REPLACED = {
-  interface: 'org.freedesktop.DBus',
-  member: 'NameOwnerChanged',
-  arg0: PORTAL.destination,
-}
 const FAILED = 2
 /** Long enough for the bus to start the portal. */
 const PORTAL_ANSWERS_WITHIN_MS = 5_000
@@ -76,9 +71,7 @@ async function askPortal(wish: Wish): Promise<string[] | null | 'missing'> {
   let stopWatching = () => {}
   try {
     // One that crashes takes its answer along.
-    stopWatching = await sessionBus.onSignal(PORTAL_REPLACED, ([, before]) => {
-      if (before) answered.resolve([FAILED, {}])
-    })
+    stopWatching = await sessionBus.onServiceLost(PORTAL.destination, () => answered.resolve([FAILED, {}]))
     const handle = await Promise.race([
       sessionBus.call({
         ...PORTAL,

@@ -11,12 +11,6 @@ const SERVICE = {
   path: '/org/freedesktop/Notifications',
   interface: 'org.freedesktop.Notifications',
 }
-/** It counts from one again: its numbers then mean what other programs show, and so do the replies to them. */
-const SERVICE_REPLACED = {
-  interface: 'org.freedesktop.DBus',
-  member: 'NameOwnerChanged',
-  arg0: SERVICE.destination,
-}
 const CLICK = 'default'
 const REPLY = 'inline-reply'
 /** The service decides how long a notification stays. */
@@ -84,10 +78,9 @@ class DesktopNotification extends Emitter<NotificationEvents> implements SystemN
   }
 
   #hints(): Record<string, Typed> {
-    const { silent, urgent, replyPlaceholder } = this.#options
+    const { silent, replyPlaceholder } = this.#options
     return {
       'desktop-entry': new Typed('s', DESKTOP_ID),
-      urgency: new Typed('y', urgent ? 2 : 1),
       ...(silent && { 'suppress-sound': new Typed('b', true) }),
       ...(replyPlaceholder && { 'x-kde-reply-placeholder-text': new Typed('s', replyPlaceholder) }),
     }
@@ -140,9 +133,8 @@ async function startListening(): Promise<string[]> {
     shown.delete(id as number)
     notification?.emit('close')
   })
-  await sessionBus.onSignal(SERVICE_REPLACED, ([, before]) => {
-    // One that only starts, perhaps for the notification that it shows by now.
-    if (!before) return
+  // The next one counts from one again: its numbers then mean what other programs show, and so do the replies to them.
+  await sessionBus.onServiceLost(SERVICE.destination, () => {
     const lost = [...shown.values()]
     shown.clear()
     for (const notification of lost) notification.emit('close')

@@ -35,7 +35,7 @@ export const spelling = {
   misspelledAmong: async (words: string[]): Promise<string[]> => (await ask({ words })) ?? [],
 }
 
-function ask(question: Partial<SpellingQuestion>): Promise<string[] | null> {
+function ask(question: Pick<SpellingQuestion, 'word' | 'words'>): Promise<string[] | null> {
   const dictionaries = isEnabled
     ? findDictionaries().filter(({ language }) => languages.includes(language))
     : []

@@ -493,7 +493,6 @@ export interface Notifications {
     /** Path of a picture. */
     icon?: string
     silent?: boolean
-    urgent?: boolean
     actions?: string[]
     /** Asks for a reply field; a notification service that has none leaves it out. */
     replyPlaceholder?: string

@@ -3,7 +3,7 @@ import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Emitter } from '../emitter.ts'
 import type { AppEvents, PathName } from '../types.ts'
-import { userFolder } from './userFolders.ts'
+import { linuxConfigFolder, userFolder } from './userFolders.ts'
 
 /** What `app` and the windows share. */
 export const appEvents = new Emitter<AppEvents>()
@@ -43,5 +43,5 @@ export function pathOf(name: PathName): string {
 function configFolder(): string {
   if (process.platform === 'win32') return process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming')
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
-  return process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+  return linuxConfigFolder()
 }

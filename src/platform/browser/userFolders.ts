@@ -2,6 +2,8 @@ import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 
+export const linuxConfigFolder = () => process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
+
 /** One of the user's own folders, under the name that the desktop's settings give it. */
 export function userFolder(
   key: 'DOWNLOAD' | 'PICTURES' | 'DESKTOP' | 'DOCUMENTS',
@@ -11,9 +13,8 @@ export function userFolder(
 }
 
 function fromSettings(key: string): string | null {
-  const config = process.env.XDG_CONFIG_HOME || join(homedir(), '.config')
   try {
-    const settings = readFileSync(join(config, 'user-dirs.dirs'), 'utf8')
+    const settings = readFileSync(join(linuxConfigFolder(), 'user-dirs.dirs'), 'utf8')
     const value = new RegExp(`^XDG_${key}_DIR="(.+)"$`, 'm').exec(settings)?.[1]
     return value?.replace('$HOME', () => homedir()) ?? null
   } catch {
