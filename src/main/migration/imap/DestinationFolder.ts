@@ -10,7 +10,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { traitsOf } from '#main/identity/compareMails.ts'
 import { fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
-import { withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { flagsHaveDeletedMark, withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import {
   type AppendFloor,
   appendFloorOf,
@@ -75,13 +75,14 @@ export class DestinationFolder {
     })
   }
 
-  /** All that the folder holds, by `migratedKeyOf`. */
+  /** All that the folder holds and nobody has marked as deleted, by `migratedKeyOf`. */
   listKeys(): Promise<string[]> {
     return this.#whileOpen(async client => {
       if (client.mailbox && client.mailbox.exists === 0) return []
       const keys: string[] = []
-      const query = { envelope: true, size: true, internalDate: true }
-      for await (const mail of client.fetch('1:*', query)) if (mail.envelope) keys.push(migratedKeyOf(mail))
+      const query = { envelope: true, size: true, internalDate: true, flags: true }
+      for await (const mail of client.fetch('1:*', query))
+        if (mail.envelope && !flagsHaveDeletedMark(mail.flags)) keys.push(migratedKeyOf(mail))
       if (isImapConnectionGone(client)) throw connectionDropped()
       return keys
     })

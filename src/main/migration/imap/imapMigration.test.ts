@@ -317,13 +317,14 @@ test('a missing folder fails alone, a refused sign-in ends the run, and a remove
   assert.deepEqual(removed, [`account-${from.id}__127.0.0.1_${to.user.replace('@', '_')}.json`])
 })
 
-test('what was copied before a backup was restored, or by another computer, is not copied again', async () => {
+test('what was copied before a backup was restored, or by another computer, is copied again only if it was deleted', async () => {
   const { from, to, config } = await pair(5)
   assert.partialDeepStrictEqual(await migrate(config), { totalMigrated: 5 })
   deleteDeltaStatesForAccount(from.id)
   await from.append('INBOX', testMail())
-  assert.partialDeepStrictEqual(await migrate(config), { success: true, totalMigrated: 1, totalSkipped: 5 })
-  assert.equal((await contentOf(to, 'Old/Inbox')).length, 6)
+  await (await to.other('Old/Inbox')).messageFlagsAdd('1', ['\\Deleted'])
+  assert.partialDeepStrictEqual(await migrate(config), { success: true, totalMigrated: 2, totalSkipped: 4 })
+  assert.equal((await contentOf(to, 'Old/Inbox')).length, 7)
 })
 
 test('while the disk refuses the state of earlier runs, nothing is copied a second time', async () => {
