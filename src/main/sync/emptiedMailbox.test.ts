@@ -21,7 +21,7 @@ const inLocalFolders = () =>
 test('a mailbox that is emptied from outside empties no account here, and who tidies up elsewhere notices nothing', async t => {
   const [account, newer] = [await world.addAccount(), await world.addAccount()]
   await (await account.other()).mailboxCreate('Work')
-  const folders = { INBOX: 100, Archive: 900, Work: 50 }
+  const folders = { INBOX: 320, Archive: 900, Work: 50 }
   for (const [path, count] of Object.entries(folders))
     for (let index = 0; index < count; index++) await account.append(path, testMail())
   const movedAway = testMail({ subject: 'Moved away' })
@@ -30,13 +30,27 @@ test('a mailbox that is emptied from outside empties no account here, and who ti
   await newer.sync()
   await account.goLive()
   const countRows = () => ['INBOX', 'Archive', 'Work', 'Trash'].map(path => account.rows(path).length)
-  assert.deepEqual(countRows(), [100, 900, 51, 0])
+  assert.deepEqual(countRows(), [320, 900, 51, 0])
 
   await (await account.other('INBOX')).messageDelete('1:20')
   await (await account.other('Archive')).messageMove('1:*', 'Trash')
-  await until(() => account.rows('INBOX').length === 80)
+  await until(() => account.rows('INBOX').length === 300)
+  // At once, and not only when all folders have been compared.
+  assert.deepEqual(countRows(), [300, 900, 51, 0])
   await account.sync()
-  assert.deepEqual([countRows(), inLocalFolders()], [[80, 0, 51, 900], []])
+  assert.deepEqual([countRows(), inLocalFolders()], [[300, 0, 51, 900], []])
+
+  account.proxy.onCommand(/ (?:STATUS|SELECT) "?Work/, { cut: 'before' })
+  await (await account.other('INBOX')).messageDelete('1:120')
+  await account.sync()
+  assert.equal(account.rows('INBOX').length, 300)
+  const { now } = performance
+  const later = t.mock.method(performance, 'now', () => now.call(performance) + 10 * 60_000)
+  await account.sync()
+  assert.equal(account.rows('INBOX').length, 180, 'a folder that always fails keeps no mail from going')
+  later.mock.restore()
+  account.proxy.clear()
+  await account.sync()
 
   const lookAgain = Promise.withResolvers<() => void>()
   const startTimer = globalThis.setTimeout
@@ -46,7 +60,7 @@ test('a mailbox that is emptied from outside empties no account here, and who ti
     return startTimer(() => {})
   })
   const other = await account.other('INBOX')
-  for (const some of ['1:40', '1:*']) {
+  for (const some of ['1:100', '1:*']) {
     await other.messageDelete(some)
     // The live connection hears of it.
     await delay(1_000)
@@ -56,12 +70,12 @@ test('a mailbox that is emptied from outside empties no account here, and who ti
   await other.mailboxDelete('Work')
   await newer.append('Archive', movedAway)
   await account.sync()
-  assert.deepEqual([countRows(), inLocalFolders()], [[80, 0, 51, 900], []])
+  assert.deepEqual([countRows(), inLocalFolders()], [[180, 0, 51, 900], []])
 
   ;(await lookAgain.promise)()
   await until(() => countRows().every(count => count === 0))
   assert.deepEqual(inLocalFolders(), [
-    'Restored emails: 80',
+    'Restored emails: 180',
     'Restored emails/Trash: 900',
     'Restored emails/Work: 50',
   ])

@@ -10,7 +10,6 @@ import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPen
 import type { Place } from '#main/localCopy/mails/ReconcileDeleteGuard.ts'
 import { clearPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import type { Attempt } from '../cycle/Attempt.ts'
-import { lookElsewhere } from '../lookElsewhere.ts'
 import type { DeletionOrder } from './guardedDeletion.ts'
 import { expectGoneMails } from './restoredMails.ts'
 
@@ -23,9 +22,10 @@ const NEARLY_ALL = 0.9
 const MOST = 0.6
 const LOOK_AGAIN_MS = 2 * 60_000
 
-/** So many that leave one folder, at once or one after the other, may be the first of all. */
-const FLOOD_AT_ONCE = 10
-const FLOOD_IN_ALL = 100
+/** So many may be the first of all. Fewer go at once, as somebody has only tidied up on another device. */
+const FLOOD = 100
+/** After that, some folder may keep the account from ever comparing all of them. */
+const COMPARED_SOON_MS = 10 * 60_000
 
 interface Loss {
   count: number
@@ -34,8 +34,8 @@ interface Loss {
 
 /** By account, what those that have lost most of their mails miss. */
 const losses = new Map<number, Loss>()
-/** By account, how many mails were found gone since all of its folders were last compared. */
-const goneSince = new Map<number, number>()
+/** By account, the mails that were found gone since all of its folders were last compared. */
+const goneSince = new Map<number, { count: number; startedAt: number }>()
 
 /** Not Gmail's All Mail, which has no folder row and is in no sync. */
 const HAS_MANY_MAILS = `
@@ -45,14 +45,14 @@ const HAS_MANY_MAILS = `
 const MAILS_BY_FOLDER =
   'SELECT mailbox_id AS id, count(*) AS count FROM mails WHERE mail_account_id = ? GROUP BY mailbox_id'
 
-/** For mails that one folder has lost: whether they stay until all folders have been compared, which this asks for. */
+/** For mails that one folder has lost: whether they stay until all folders have been compared. */
 export function isPartOfFlood({ mailAccountId, mailboxId }: Place, count: number): boolean {
-  const sum = (goneSince.get(mailAccountId) ?? 0) + count
-  goneSince.set(mailAccountId, sum)
-  if (count < FLOOD_AT_ONCE && sum < FLOOD_IN_ALL && !losses.has(mailAccountId)) return false
-  if (!prepared(db, HAS_MANY_MAILS).get(mailAccountId, mailboxId)) return false
-  lookElsewhere(mailAccountId)
-  return true
+  const gone = goneSince.get(mailAccountId) ?? { count: 0, startedAt: performance.now() }
+  gone.count += count
+  goneSince.set(mailAccountId, gone)
+  const isFlood = gone.count >= FLOOD && performance.now() - gone.startedAt < COMPARED_SOON_MS
+  if (!isFlood && !losses.has(mailAccountId)) return false
+  return prepared(db, HAS_MANY_MAILS).get(mailAccountId, mailboxId) !== undefined
 }
 
 /**

@@ -45,8 +45,8 @@ export interface DeletionOrder extends Place {
   /** Not all other folders have been looked at: mails that another program has moved are still to turn up there. */
   mayHaveMoved?: boolean
   /**
-   * All folders are looked at soon. A decrypted text waits for that, as its mail may turn up without the key, and so does
-   * what a backup was restored for.
+   * All folders are looked at soon. A decrypted text waits for that, as its mail may turn up without the key, and so do
+   * what a backup was restored for and a flood.
    */
   awaitsWholeSync?: boolean
   /** The server has them, and they come again as new rows. */
