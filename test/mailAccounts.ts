@@ -4,7 +4,6 @@ import { startImapPool } from '#main/connections/useImapflow.ts'
 import { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 
 interface TestAccounts {
-  /** What is stored for each account. */
   readonly stored: Map<number, MailAccountCredentials>
   /** Adds an account, or changes the one that is there; its open connections are then replaced. */
   save(accountId: number, settings: Partial<MailAccountCredentials>): void

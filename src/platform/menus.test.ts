@@ -25,20 +25,16 @@ test('a context menu answers to the pointer and to the keyboard', async () => {
   const { click, press, misses, names, sees } = shell.hands(window)
   const chosen: string[] = []
   const show = () =>
-    menus.popup(
-      window,
-      [
-        { type: 'separator' },
-        { label: 'Reply', click: () => chosen.push('reply') },
-        { label: 'Archive', enabled: false, click: () => chosen.push('archive') },
-        { type: 'separator' },
-        { type: 'separator' },
-        { label: 'Move to', submenu: [{ label: 'Work', click: () => chosen.push('work') }] },
-        { label: 'Hidden', visible: false },
-        { label: 'Unread', type: 'checkbox', checked: true, click: () => chosen.push('unread') },
-      ],
-      { x: 30, y: 40 },
-    )
+    menus.popup(window, [
+      { type: 'separator' },
+      { label: 'Reply', click: () => chosen.push('reply') },
+      { label: 'Archive', enabled: false, click: () => chosen.push('archive') },
+      { type: 'separator' },
+      { type: 'separator' },
+      { label: 'Move to', submenu: [{ label: 'Work', click: () => chosen.push('work') }] },
+      { label: 'Hidden', visible: false },
+      { label: 'Unread', type: 'checkbox', checked: true, click: () => chosen.push('unread') },
+    ])
 
   const first = show()
   await sees('menuitem', 'Reply')

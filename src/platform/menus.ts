@@ -66,7 +66,7 @@ export const menus: Menus = {
   setKeyNames(name) {
     nameKeys = name
   },
-  popup: (window, items, at) => show(window, items, at ?? (window.page as ShellPage).pointer),
+  popup: (window, items) => show(window, items, (window.page as ShellPage).pointer),
   close: window => void (window.page as ShellPage).callShell('closeMenu').catch(() => {}),
 }
 

@@ -424,8 +424,8 @@ export interface Menus {
   setApplicationMenu(build: (window: AppWindow) => MenuItem[]): void
   /** Turns the keys of items, such as "Ctrl+Shift+N", into what the user calls them. Not asked on a Mac, which has signs. */
   setKeyNames(name: (keys: string) => string): void
-  /** Shows a context menu; settles when it is closed, after the chosen item's `click`. */
-  popup(window: AppWindow, items: MenuItem[], at?: { x: number; y: number }): Promise<void>
+  /** Shows a context menu where the last right-click was; settles when it is closed, after the chosen item's `click`. */
+  popup(window: AppWindow, items: MenuItem[]): Promise<void>
   /** Closes the window's open menu, if it has one. */
   close(window: AppWindow): void
 }

@@ -42,7 +42,6 @@ export interface MenuEntry {
 export type MenuPlace =
   /** At the pointer of the last right-click, anywhere in the window. */
   | { screenX: number; screenY: number }
-  | { x: number; y: number }
   /** Below the element that opens the application menu. */
   | 'application'
 

@@ -264,7 +264,6 @@ function pointOf(place: MenuPlace): { x: number; y: number } {
     const box = document.querySelector(APPLICATION_MENU)?.getBoundingClientRect()
     return box ? { x: box.left, y: box.bottom + 4 } : { x: 0, y: 0 }
   }
-  if ('x' in place) return place
   return { x: place.screenX - screenX - contentLeft, y: place.screenY - screenY - contentTop }
 }
 

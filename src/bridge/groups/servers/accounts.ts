@@ -28,7 +28,6 @@ export function accountsBridge(calls: Calls) {
   }
 }
 
-/** The account methods of `emailAPI`. */
 function emailAccountMethods({ request, subscription }: Calls) {
   const testImapConnection = request('test-imap-connection')
   const testImapConnectionVerbose = request('test-imap-connection-verbose')

@@ -11,7 +11,6 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { settleAccountChange } from '#main/threads/ThreadAccountChange.ts'
 import { newDraftMessageId, releaseDraftsOnlyHere } from '../upload/draftsOnlyHere.ts'
 
-/** A Drafts folder. */
 export interface DraftFolder {
   accountId: number
   mailboxPath: string

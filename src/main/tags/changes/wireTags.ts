@@ -21,7 +21,6 @@ export interface WireTag {
 export interface TagWireName {
   keywordName: string
   labelName: string
-  /** What a remove clears. */
   removeKeywords?: readonly string[]
   /** What a remove clears on Gmail besides the keywords. */
   removeLabels?: readonly string[]
