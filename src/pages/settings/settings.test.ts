@@ -182,6 +182,28 @@ test('changing one thing of an account keeps everything else of it, also what wa
   await page.close()
 })
 
+test('quick clicks move one account up and up, whichever comes under the pointer', async () => {
+  let accounts = ['Ann', 'Ben', 'Cleo', 'Dora'].map((name, i) => accountRecord(i + 1, name))
+  const page = await pages.open({
+    route: 'settings/accounts',
+    answers: {
+      ...answers,
+      'load-mailaccounts-from-db': () => accounts,
+      'reorder-mail-accounts'(ids) {
+        accounts = ids.map(id => accounts.find(account => account.id === id)!)
+        return true
+      },
+    },
+  })
+  await page.click('button', 'Move Dora up', { count: 4 })
+  await page.until(`document.querySelector('[data-account]').dataset.account === '4'`)
+  assert.deepEqual(
+    accounts.map(({ id }) => id),
+    [4, 1, 2, 3],
+  )
+  await page.close()
+})
+
 test('an expired sign-in is shown with its way back, and a wrong account is named', async () => {
   const page = await pages.open({
     route: 'settings/accounts',
