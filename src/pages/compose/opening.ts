@@ -16,6 +16,9 @@ import { identityOf, loadSenders, offeredSenders, senderLabel } from './senders.
 import { loadSignatures, noteSignature, swapDefaultSignature } from './signature.ts'
 
 let followsRecipient = false
+/** The sender's as the mail got it: by now, the settings may name another, or the account may be gone. */
+let defaultSignatureId: number | null = null
+const signatureOf = (sender: string) => identityOf(sender)?.signatureId ?? null
 let senderLookUp: Promise<unknown> = Promise.resolve()
 const LOOK_UP_MS = 3_000
 /** For a mail that is about to leave: the sender may still change to the one that the recipient knows. */
@@ -31,6 +34,7 @@ export async function openMail(editorReady: Promise<Editor>): Promise<ComposePay
   editor.value = await editorReady
 
   Object.assign(mail, prefill.fields)
+  defaultSignatureId = signatureOf(mail.from)
   attach(prefill.files ?? [])
   origin.value = { ...prefill.origin, protection: payload.draftProtection }
   editor.value.start(prefill.html)
@@ -86,7 +90,9 @@ export function chooseSender(selection: string): void {
 }
 
 function changeSender(selection: string): void {
-  swapDefaultSignature(identityOf(mail.from)?.signatureId ?? null, identityOf(selection)?.signatureId ?? null)
+  const before = defaultSignatureId
+  defaultSignatureId = signatureOf(selection)
+  swapDefaultSignature(before, defaultSignatureId)
   mail.from = selection
 }
 

@@ -298,19 +298,17 @@ test('another signature replaces the one before, also on another computer, and n
   }
 })
 
-test('another sender replaces the signature of the one before, also one edited meanwhile, but no copied one', async () => {
+test('another sender replaces the signature of the one before, whatever became of it in the settings, but no copied one', async () => {
   const signature = (id: number, content_html: string) => ({ id, name: '', content_html })
   let signatures = [signature(1, 'Mara, Quay 4'), signature(2, 'M.')]
   const body =
     '<div data-text=""><div data-quote=""><blockquote>When?</blockquote></div><div>Today</div><div data-quote="">Kim wrote:</div></div>'
+  const studio = accountRecord(1, 'Studio', {}, { default_signature_id: 1 })
+  const home = accountRecord(2, 'Home', {}, { default_signature_id: 2 })
   const page = await pages.open({
     route: 'compose-mail',
     answers: {
-      ...calmAnswers([
-        accountRecord(1, 'Studio', {}, { default_signature_id: 1 }),
-        accountRecord(2, 'Home', {}, { default_signature_id: 2 }),
-        accountRecord(3, 'Club'),
-      ]),
+      ...calmAnswers([studio, home, accountRecord(3, 'Club')]),
       'list-signatures': () => signatures,
       'get-mail-for-mailpid': () =>
         new Mail({
@@ -334,7 +332,8 @@ test('another sender replaces the signature of the one before, also one edited m
   }
   assert.deepEqual(await changeSender('club', 'studio'), ['When?', 'Today', 'Mara, Quay 4', 'Kim wrote:'])
 
-  signatures = [signature(1, 'Mara, Quay 5'), signatures[1]!]
+  signatures = [signature(1, 'Mara'), signature(2, 'M.'), signature(4, 'Mara, Quay 5')]
+  studio.default_signature_id = 4
   const reads = () => page.calls.filter(([channel]) => channel === 'list-signatures').length
   const readBefore = reads()
   await page.evaluate(`window.dispatchEvent(new Event('focus'))`)
