@@ -36,6 +36,13 @@ const holds = (folder: string, senders: string, ...search: string[]) =>
 const message = (sender: string) =>
   `[...document.querySelectorAll('article')].find(one => one.innerText.includes('${sender}@'))`
 
+/** As the pointer does it: the focus goes along, and the click is counted. A key's is not. */
+const click = (element: string) =>
+  main.evaluate(`(element => {
+    element.closest('button, [tabindex]').focus()
+    element.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }))
+  })(${element})`)
+
 beforeEach(async () => {
   await openMail('Stairs')
   await main.until(`document.querySelectorAll('article').length === 3`)
@@ -43,11 +50,11 @@ beforeEach(async () => {
 
 test('commands act on the message of a conversation that was opened or clicked last, and on no other', async () => {
   for (const isOpen of [false, true]) {
-    await main.evaluate(`${message('dmitri')}.querySelector('h3 button').click()`)
+    await click(`${message('dmitri')}.querySelector('h3 button')`)
     await main.until(`${message('dmitri')}.querySelector('h3 button').ariaExpanded === '${isOpen}'`)
     await main.until(`${message('dmitri')}.matches('[aria-current]') === ${isOpen}`)
   }
-  await main.evaluate(`${message('bob')}.querySelector('h3 + *').click()`)
+  await click(`${message('bob')}.querySelector('h3 + *')`)
   await main.until(`${message('bob')}.matches('[aria-current]')`)
   // Ctrl+L, where that letter's key types a sign, as two do on a Hebrew keyboard.
   const pressed = `{ key: "'", code: 'KeyL', keyCode: 76, ctrlKey: true, bubbles: true, cancelable: true }`
