@@ -233,11 +233,14 @@ export async function heldSendsEnded(): Promise<void> {
   await Promise.allSettled(sendsUnderWay.values())
 }
 
-/** The user wants an item to leave that failed, or that waits for a sign-in: it gets all its attempts back. */
+/**
+ * The user wants an item to leave that failed, that waits for a sign-in, or that may have left already: it gets all its
+ * attempts back.
+ */
 export function resetOutboxItem(id: number): void {
   db.prepare(
     `UPDATE outbox SET status = 'pending', attempts = 0, last_error = NULL, is_confirmed = 1
-     WHERE id = ? AND (status = 'failed' OR status = 'pending' AND last_error LIKE 'smtp:%')`,
+     WHERE id = ? AND (status = 'failed' OR status = 'pending' AND (last_error LIKE 'smtp:%' OR refused_json IS NOT NULL))`,
   ).run(id)
   broadcastOutboxStatus()
 }

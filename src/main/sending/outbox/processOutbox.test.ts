@@ -180,6 +180,19 @@ test('a mail that may have left waits while its mailbox does not answer, and a r
   ])
 })
 
+test('a mail that may have left leaves again as soon as the user wants it to, also while its mailbox does not answer', async t => {
+  const account = await addSendingAccount(world, t)
+  account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)
+  const id = addToOutbox(account.mail())
+  await processOutbox()
+  account.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { cut: 'before' })
+  outboxRequests['outbox:retry'](event, id)
+  await until(() => states().length === 0)
+  assert.equal(account.smtp.received.length, 2)
+  account.proxy.clear()
+  await account.settled()
+})
+
 test('a mail that waited for the network leaves without a look into the mailbox, which may be slow', async t => {
   const account = await addSendingAccount(world, t)
   addToOutbox(account.mail())
