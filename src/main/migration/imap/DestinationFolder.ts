@@ -158,11 +158,12 @@ export class DestinationFolder {
 
   async #takeStock(client: ImapFlow, { uidNext }: AppendFloor): Promise<void> {
     if (client.mailbox && client.mailbox.exists === 0) return
-    const mails = await client.fetchAll(`${uidNext}:*`, { envelope: true, size: true }, { uid: true })
+    const query = { envelope: true, size: true, flags: true }
+    const mails = await client.fetchAll(`${uidNext}:*`, query, { uid: true })
     if (isImapConnectionGone(client)) throw connectionDropped()
     // A range up to "*" names the last mail also when that lies below it.
     this.#unrecorded = Map.groupBy(
-      mails.filter(({ uid, envelope }) => envelope && uid >= uidNext),
+      mails.filter(({ uid, envelope, flags }) => envelope && uid >= uidNext && !flagsHaveDeletedMark(flags)),
       copyKeyOf,
     )
   }

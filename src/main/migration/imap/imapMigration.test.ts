@@ -480,6 +480,8 @@ test('the copies of a run that never saved are found, also when the next run is 
   requests['imap-migrate:cancel']()
   await killed
   cpSync(`${stateFolder}-then`, stateFolder, { recursive: true })
+  const copies = await to.other('Old/Inbox')
+  await copies.messageFlagsAdd('1', ['\\Deleted'])
 
   from.proxy.commands.length = 0
   from.proxy.onCommand(/ FETCH 5:8 /, { delay: 3_000 }, 1)
@@ -488,6 +490,7 @@ test('the copies of a run that never saved are found, also when the next run is 
   requests['imap-migrate:cancel']()
   assert.partialDeepStrictEqual(await cancelled, { success: false, totalMigrated: 4 })
   assert.partialDeepStrictEqual(await migrate(config), { success: true, totalMigrated: 5 })
+  await copies.messageDelete({ deleted: true })
   await isCopiedOnce()
 })
 
