@@ -296,7 +296,6 @@ export interface Windows {
   prepared(): AppWindow[]
   all(): AppWindow[]
   focused(): AppWindow | null
-  fromPage(page: Page): AppWindow | null
   /** For all pages, now and later: a browser that runs does not always notice that the system's has changed. */
   setTimeZone(name: string): void
 }

@@ -402,7 +402,6 @@ export const windows: Windows = {
   prepared: () => [...waiting],
   all: () => [...open],
   focused: () => [...open].find(window => window.isFocused()) ?? null,
-  fromPage: page => page.window,
   setTimeZone: name => setTimeZoneOf(windowBrowser.targets, name),
 }
 

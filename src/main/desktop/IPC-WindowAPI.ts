@@ -29,7 +29,7 @@ export const windowRequests = {
 
   'open-settings-window': (event, page) => {
     if (refuseWhileLocked()) return
-    const parent = windows.fromPage(event.page) ?? windows.focused()
+    const parent = event.page.window ?? windows.focused()
     if (parent) createSettingsWindow(parent, page)
     else console.warn('open-settings-window: no window to parent the settings window to')
   },

@@ -8,7 +8,6 @@ import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { getParentWindowForDialog } from '#main/security/dialogParent.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import type { IntegrationId, IntegrationView, Named, SaveAnswer } from '../channels.ts'
@@ -117,7 +116,7 @@ async function enableScripts(event: RequestEvent): Promise<boolean> {
   if (isScriptQuestionOpen) return false
   isScriptQuestionOpen = true
   try {
-    const { response } = await dialogs.showMessage(getParentWindowForDialog(event), {
+    const { response } = await dialogs.showMessage(event.page.window, {
       type: 'warning',
       title: t('mainProcess.confirm.enableScriptRunnerTitle'),
       message: t('mainProcess.confirm.enableScriptRunnerMessage'),

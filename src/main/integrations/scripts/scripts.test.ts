@@ -106,7 +106,7 @@ test('every other end has its outcome', async () => {
 })
 
 test('only the answer of the user switches scripts on', async t => {
-  const noWindow = null as unknown as RequestEvent
+  const noWindow = { page: { window: null } } as RequestEvent
   const save = () =>
     settingsRequests['integrations:save'](noWindow, 'script_runner', true, { scripts: [shell('exit 2')] })
   const run = () => executeAction('script_runner', 'run_script', 's', contextOf({}))

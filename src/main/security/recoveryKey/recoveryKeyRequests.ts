@@ -9,7 +9,6 @@ import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { isAppLocked } from '../AppLockMain.ts'
 import type { DatabaseKeyResult } from '../channels.ts'
-import { getParentWindowForDialog } from '../dialogParent.ts'
 import { isCancellation } from '../lockRequests.ts'
 import { saveRecoveryPdf } from './recoveryPdf.ts'
 
@@ -68,7 +67,7 @@ async function confirmKeyReveal(event: RequestEvent): Promise<boolean> {
   if (isQuestionOpen) return false
   isQuestionOpen = true
   try {
-    const { response } = await dialogs.showMessage(getParentWindowForDialog(event), {
+    const { response } = await dialogs.showMessage(event.page.window, {
       type: 'question',
       title: t('mainProcess.confirm.showRecoveryKeyTitle'),
       message: t('mainProcess.confirm.showRecoveryKeyMessage'),

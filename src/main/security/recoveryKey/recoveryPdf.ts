@@ -8,7 +8,6 @@ import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { RecoveryPdfResult } from '../channels.ts'
-import { getParentWindowForDialog } from '../dialogParent.ts'
 
 /** Asks where to, and writes a page that carries the key as text and as a QR code. */
 export async function saveRecoveryPdf(event: RequestEvent, key: string): Promise<RecoveryPdfResult> {
@@ -22,9 +21,9 @@ export async function saveRecoveryPdf(event: RequestEvent, key: string): Promise
   }
   const pdf = await printPage(buildRecoveryPage(key, qrCode))
 
-  const parent = getParentWindowForDialog(event)
-  if (parent?.isMinimized()) parent.restore()
-  parent?.focus()
+  const { window } = event.page
+  if (window?.isMinimized()) window.restore()
+  window?.focus()
   const filePath = await dialogs.showSave({
     title: t('modals.recoveryKey.saveTitle'),
     defaultPath: join(app.getPath('downloads'), 'Pendravell-Recovery-Key.pdf'),
