@@ -36,7 +36,6 @@ import {
   Workflow,
 } from 'lucide'
 import { defineAsyncComponent } from 'vue'
-import type { FolderRecord } from '#main/accounts/channels.ts'
 import { actionSettings } from '#main/actions/settings.ts'
 import type { SourceMailPayload } from '#main/compose/channels.ts'
 import type { MailMark } from '#main/desktop/channels.ts'
@@ -55,27 +54,16 @@ import { showDialog } from '#pages/composables/useDialog.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
-import FolderPicker from '#pages/folders/FolderPicker.vue'
-import { folderRole } from '#pages/folders/folderTree.ts'
 import { showShortcuts } from '#pages/help/helpDialogs.ts'
 import { t } from '#pages/i18n.ts'
 import { askAndRunRule } from '#pages/rules/ruleCommands.ts'
 import { shortTime } from '#pages/times.ts'
 import { askAndSnooze, askForFollowUp, editNote, pickTags, snooze } from '#pages/triage/triageActions.ts'
 import { openComposeWindow } from '#pages/typedAhead.ts'
+import { askAndCopy, askAndMove, file } from './filing.ts'
 import type { MailSummary } from './MailSummary.ts'
 import { setFlag, setSeen } from './markMails.ts'
-import {
-  agreedTarget,
-  canMoveTo,
-  copyToFolder,
-  deleteForGood,
-  isLocal,
-  type MoveRole,
-  moveToFolder,
-  moveToInbox,
-  moveToRole,
-} from './moveMails.ts'
+import { deleteForGood, moveToInbox } from './moveMails.ts'
 import { readAgain } from './readAgain.ts'
 import {
   allLieIn,
@@ -481,41 +469,6 @@ export function runCommand(command: MailCommand, target: CommandTarget): boolean
   const applies = isOffered(command, target) && command.isEnabled(target)
   if (applies) void attempt(() => command.run(target))
   return applies
-}
-
-export async function moveTargetTo(selected: CommandTarget, folder: FolderRecord): Promise<void> {
-  const { wholeView } = selected
-  if (wholeView && !isLocal(folder.mail_account_id)) return runOnWholeView(wholeView, 'move', folder)
-  const target = await agreedTarget(wholeView ? await wholeView.loadRows() : selected)
-  // Into the account's own trash, a move is the deletion that the key would be; so with junk and the archive.
-  const role = folderRole(folder)
-  const isOwn = target.mails.every(mail => mail.mail_account_id === folder.mail_account_id)
-  const isFiling = isOwn && (role === 'archive' || role === 'junk' || role === 'trash')
-  return isFiling ? moveToRole(target, role) : moveToFolder(target, folder)
-}
-
-export function file(target: CommandTarget, role: MoveRole): Promise<void> {
-  return target.wholeView ? runOnWholeView(target.wholeView, role) : moveToRole(target, role)
-}
-
-async function askAndMove(target: CommandTarget): Promise<void> {
-  const folder = await showDialog<FolderRecord>(FolderPicker, {
-    title: t('mailCommands.moveTitle'),
-    verb: t('mailCommands.moveVerb'),
-    firstAccountId: target.leads[0]?.mail_account_id,
-    isOffered: (folder: FolderRecord) => canMoveTo(target, folder),
-  })
-  if (folder) await moveTargetTo(target, folder)
-}
-
-async function askAndCopy(target: CommandTarget): Promise<void> {
-  const folder = await showDialog<FolderRecord>(FolderPicker, {
-    title: t('mailCommands.copyTitle'),
-    verb: t('mailCommands.copyVerb'),
-    firstAccountId: target.leads[0]?.mail_account_id,
-    isOffered: (folder: FolderRecord) => canMoveTo(target, folder),
-  })
-  if (folder) await copyToFolder(target, folder)
 }
 
 const flag = (target: CommandTarget, color: FlagColor | null) =>
