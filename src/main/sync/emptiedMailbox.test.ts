@@ -80,3 +80,13 @@ test('a mailbox that is emptied from outside empties no account here, and who ti
     'Restored emails/Work: 50',
   ])
 })
+
+test('who empties a large junk folder on another device is rid of it here as well', async () => {
+  const account = await world.addAccount()
+  for (let index = 0; index < 1_000; index++) await account.append('Junk', testMail())
+  await account.append('INBOX', testMail())
+  await account.sync()
+  await (await account.other('Junk')).messageDelete('1:*')
+  await account.sync()
+  assert.deepEqual([account.rows('Junk').length, account.rows('INBOX').length], [0, 1])
+})

@@ -42,8 +42,14 @@ const HAS_MANY_MAILS = `
   SELECT 1 FROM mails WHERE mail_account_id = ? AND EXISTS (SELECT 1 FROM mailboxes WHERE id = ?)
   LIMIT 1 OFFSET ${MANY_MAILS - 1}`
 
-const MAILS_BY_FOLDER =
-  'SELECT mailbox_id AS id, count(*) AS count FROM mails WHERE mail_account_id = ? GROUP BY mailbox_id'
+/** Who empties a large trash or junk folder keeps the mails that he wants. */
+const WEIGH = `
+  SELECT count(*) AS total, sum(isGone) AS count, sum(isWanted) AS wanted, sum(isWanted AND isGone) AS wantedCount
+  FROM (
+    SELECT m.pid IN (SELECT value FROM json_each(@pids)) OR folder.id IN (SELECT value FROM json_each(@vanished)) AS isGone,
+      ifnull(folder.special_use, '') NOT IN ('trash', 'junk') AS isWanted
+    FROM json_each(@folders) AS own CROSS JOIN mailboxes AS folder ON folder.id = own.value
+    CROSS JOIN mails AS m ON m.mailbox_id = folder.id)`
 
 /** For mails that one folder has lost: whether they stay until all folders have been compared. */
 export function isPartOfFlood({ mailAccountId, mailboxId }: Place, count: number): boolean {
@@ -78,12 +84,13 @@ export async function isBeingEmptied(
   )
   if (pids.size < MANY_MAILS / 2 && vanished.length === 0) return endLoss(accountId)
 
-  const rows = await dbAsync.all<{ id: string; count: number }>(MAILS_BY_FOLDER, [accountId])
-  const counts = new Map(rows.map(({ id, count }) => [id, count]))
-  const mailsIn = (some: typeof folders) => some.reduce((sum, { id }) => sum + (counts.get(id) ?? 0), 0)
-  const total = mailsIn(folders)
-  const count = pids.size + mailsIn(vanished)
-  if (total < MANY_MAILS || count < total * MOST) return endLoss(accountId)
+  const idsOf = (some: typeof folders) => JSON.stringify(some.map(({ id }) => id))
+  const lists = { pids: JSON.stringify([...pids]), vanished: idsOf(vanished), folders: idsOf(folders) }
+  const weight = await dbAsync.get<Record<'total' | 'count' | 'wanted' | 'wantedCount', number>>(WEIGH, [
+    lists,
+  ])
+  const { total, count, wanted, wantedCount } = weight!
+  if (total < MANY_MAILS || count < total * MOST || wantedCount < wanted * MOST) return endLoss(accountId)
 
   const before = losses.get(accountId)
   if (before?.isOver && count <= before.count) {
