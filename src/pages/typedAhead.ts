@@ -1,5 +1,6 @@
 import type { ComposePayload } from '#main/compose/channels.ts'
 import type { KeyPress } from '#platform/types.ts'
+import { framesStarted } from './reading/frame/keepFocus.ts'
 
 /**
  * A window for writing takes a moment to open. Whoever types on meanwhile would lose the first words, or press the
@@ -95,19 +96,25 @@ export async function openComposeWindow(payload: ComposePayload): Promise<void> 
 }
 
 /** One in another process acts on a key before this window hears of it. What is around it scrolls as well. */
-function leaveDistantFrame(): void {
+function leaveDistantFrame(): Element | null {
   const frame = document.activeElement
-  if (!(frame instanceof HTMLIFrameElement) || frame.contentDocument) return
+  if (!(frame instanceof HTMLIFrameElement) || frame.contentDocument) return null
   frame.blur()
   frame.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })
+  return frame
 }
+
+/** Such a frame passes on its keys a moment later. Those that it had got before it was left are for the other window, too. */
+export let holdsKeysOf = (_frame: Element): boolean => false
 
 /** The new window asks for the keys by their name. */
 function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Promise<void> } {
   releaseKeys()
-  leaveDistantFrame()
+  const left = leaveDistantFrame()
   lastCode = ''
   const keys: KeyPress[] = []
+  /** Those of the frame that was left. They were pressed before the others, whenever they come. */
+  const first: KeyPress[] = []
   let isDropped = false
   const holding = new AbortController()
   const release = () => holding.abort()
@@ -116,10 +123,11 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
     if (holding.signal.aborted) return
     const noneComes = isDropped || (mayWait && keys.length === 0)
     if (noneComes && MOVES.test(event.key)) release()
-    else hold(event, keys)
+    else hold(event, event.target === left ? first : keys)
   }
   releaseKeys = release
   holdForOther = take
+  holdsKeysOf = frame => frame === left && !holding.signal.aborted
   window.addEventListener('keydown', take, listening)
   window.addEventListener('blur', release, listening)
   window.addEventListener('pointerdown', release, listening)
@@ -142,7 +150,7 @@ function holdKeys({ mayWait }: { mayWait: boolean }): { name: string; drop(): Pr
     const end = performance.now() + FOCUSED_WITHIN_MS
     while (document.hasFocus() && performance.now() < end) await delay(FOCUS_CHECK_MS)
     release()
-    channel.postMessage({ keys, down: [...down] } satisfies HeldKeys)
+    channel.postMessage({ keys: [...first, ...keys], down: [...down] } satisfies HeldKeys)
     down.clear()
     channel.close()
   }
@@ -180,6 +188,7 @@ export function stopCollecting(): void {
 export async function pressCollectedKeys(heldAs?: string): Promise<void> {
   if (heldAs) {
     const held = await askForKeys(heldAs)
+    await framesStarted
     collected.unshift(...held.keys, ...unseen.filter(({ code }) => !held.down.includes(code)))
   }
   while (collected.length > 0) await press(collected.splice(0))

@@ -26,6 +26,19 @@ async function point(selector: string, ...then: string[]): Promise<void> {
   xdotool('mousemove', ...(await placeOf(selector)).map(String), ...then)
 }
 
+test('what is typed on after Ctrl+R in a mail in a process of its own stands in the reply', async () => {
+  await openMail('Long')
+  await eventually(async () => (await main.frameTexts()).join().includes('Line 699'), 'the mail is shown')
+  await main.evaluate(`document.querySelector('.mail-frame iframe').focus()`)
+  xdotool('key', '--delay', '25', 'ctrl+r', 'Return', 'a', 'b', 'Delete', 'c')
+  const reply = await app.window('compose-mail')
+  await reply.until(
+    String.raw`document.querySelector('iframe')?.contentDocument?.body.innerText.startsWith('\n\nabc')`,
+  )
+  await reply.close()
+  await eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'it is closed')
+})
+
 test('a mail in a process of its own takes the real mouse and keyboard', async () => {
   await shows('Long')
   await click(showing('[role=option]', 'Long'))

@@ -362,6 +362,41 @@ test('a frame that was taken over while it showed a mail can neither load anythi
   assert.deepEqual(page.errors, [])
 })
 
+test("keys that a long mail's frame had got before its reply was on the way go into the reply", async () => {
+  let heldAs = ''
+  const page = await openFolder(['Long. '.repeat(30_000)], {
+    'open-compose-mail-window'(payload) {
+      heldAs = payload.keysHeldAs!
+      return true
+    },
+  })
+  const found = { remotePictures: [], ownPictures: [], hasOwnLook: false, isPlainText: false }
+  await forgeAnswers(
+    page,
+    [null, null, found, null].map(answer => ['answer', answer]),
+  )
+  await openRow(page)
+  await page.until(`${FRAMES}[0] && !document.querySelector('.mail-frame .spinner')`)
+  await page.evaluate(`{
+    ${FRAMES}[0].focus()
+    forged.postMessage(['key', 'keydown', { key: 'r', code: 'KeyR', ctrlKey: true }])
+    forged.postMessage(['key', 'keydown', { key: 'Delete', code: 'Delete' }])
+  }`)
+  await eventually(() => heldAs, 'a reply opens')
+  await page.press('a')
+  await page.evaluate(`forged.postMessage(['key', 'keydown', { key: 'Enter', code: 'Enter' }])`)
+  const keys = await page.evaluate<{ key: string }[]>(`new Promise(done => {
+    const channel = new BroadcastChannel('${heldAs}')
+    channel.onmessage = ({ data }) => done(data.keys)
+    channel.postMessage(null)
+  })`)
+  assert.deepEqual(
+    keys.map(({ key }) => key),
+    ['Delete', 'Enter', 'a'],
+  )
+  assert.ok(!page.calls.some(([channel]) => channel.includes('trash')))
+})
+
 test('a long mail comes back when its process ends, and as text if that ends again and again', async () => {
   const page = await openFolder([`<p><b>Long</b></p>${'<i>Line</i> '.repeat(12_000)}`])
   await openRow(page)

@@ -126,7 +126,7 @@ function openFrame() {
   element.style.cssText =
     'position: fixed; top: 0; width: 1px; height: 1px; border: 0; opacity: 0; pointer-events: none'
   const isLoaded = new Promise(resolve => element.addEventListener('load', resolve, { once: true }))
-  keepFocusDuringStart()
+  keepFocusDuringStart(element)
   document.body.append(element)
   // Told by the shell.
   const hasEnded = new Promise<never>((_, reject) =>

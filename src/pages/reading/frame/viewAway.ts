@@ -1,4 +1,5 @@
 import { nextTick } from 'vue'
+import { holdsKeysOf } from '#pages/typedAhead.ts'
 import { checkedFindings, type Findings } from './cleanMail.ts'
 import type { Look } from './frameDocument.ts'
 import type { ClickedPart, Link, MailView, ShowOptions, Tell } from './mailView.ts'
@@ -46,7 +47,7 @@ export function viewAway(frame: HTMLIFrameElement, tell: Tell) {
 
   /** For all who listen in the window. Only a frame that has the focus can have got a key. */
   function passKey(event: KeyboardEvent): void {
-    if (document.activeElement === frame) frame.dispatchEvent(event)
+    if (document.activeElement === frame || holdsKeysOf(frame)) frame.dispatchEvent(event)
   }
 
   const heard: Record<string, (...values: never[]) => void> = {
