@@ -1,5 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { selectFolder, withDraftClient } from '#main/compose/upload/draftConnection.ts'
+import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -21,7 +22,13 @@ export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Prom
   if (!sent) return false
   const wanted = { ...row, message_id: messageId, resent_message_id: null }
   const look = async (client: ImapFlow) => {
-    await selectFolder(client, sent.path)
+    try {
+      await selectFolder(client, sent.path)
+    } catch (error) {
+      // Nothing has ever been filed there.
+      if (isMissingMailboxError(error)) return 'absent'
+      throw error
+    }
     return searchCopy(client, wanted, false)
   }
   // Over a connection of its own: a sync may keep the other one for as long as a long folder takes.

@@ -193,6 +193,18 @@ test('a mail that may have left leaves again as soon as the user wants it to, al
   await account.settled()
 })
 
+test('a mail whose acceptance was not heard of leaves again at once where no folder for sent mail exists yet', async t => {
+  const account = await addSendingAccount(world, t)
+  account.proxy.onCommand(/ SELECT "?Sent/, { refuse: 'NO [NONEXISTENT] No such folder' })
+  account.line.onAnswer(/^250 .*queued/i, { cut: 'before' }, 1)
+  addToOutbox(account.mail())
+  await processOutbox()
+  BackoffManager.clearBackoff(account.id)
+  assert.deepEqual([await processOutbox(), states()], [1, []])
+  account.proxy.clear()
+  await account.settled()
+})
+
 test('a mail that waited for the network leaves without a look into the mailbox, which may be slow', async t => {
   const account = await addSendingAccount(world, t)
   addToOutbox(account.mail())
