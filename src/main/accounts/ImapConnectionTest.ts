@@ -2,7 +2,8 @@ import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { describeImapError } from '#main/connections/imapErrors.ts'
 import { newImapFlow } from '#main/connections/newImapFlow.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
-import { imapTlsOptions, mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
+import { imapTlsOptions } from '#main/connections/trust/MailTlsOptions.ts'
+import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
 import {
   type MailAccountCredentials,
   starttlsFromRow,
@@ -23,7 +24,7 @@ export async function testImapConnectionVerbose(
 ): Promise<ConnectionTestResult> {
   await renewMicrosoftTokensForTest(credentials)
   await ensureBridgeCertPinned(credentials)
-  await mailTlsReady()
+  await mailTrustAnchorsSettled()
 
   const { incoming_server, incoming_port, incoming_username, incoming_password } = credentials
   const accessToken = credentials.oauth_access_token

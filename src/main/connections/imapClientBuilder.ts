@@ -17,7 +17,8 @@ import { newImapFlow } from './newImapFlow.ts'
 import { getSocketTimeout, isGmailAccount } from './providerProfile.ts'
 import { noteLivingToken, noteStaleToken, noteTokenRenewed, wasTokenRefused } from './staleTokens.ts'
 import { ensureBridgeCertPinned } from './trust/BridgeCertPin.ts'
-import { imapTlsOptions, mailTlsReady } from './trust/MailTlsOptions.ts'
+import { imapTlsOptions } from './trust/MailTlsOptions.ts'
+import { mailTrustAnchorsSettled } from './trust/MailTrustAnchors.ts'
 
 /** A client that is built but not connected, or why there is none. */
 export type BuildResult = { client: ImapFlow } | { client: null; cause: LeaseFailureReason }
@@ -172,7 +173,7 @@ export async function buildImapClientWithReason(accountId: number): Promise<Buil
 
   const [{ credentials, refreshFailure }] = await Promise.all([
     prepareCredentials(accountId, stored),
-    mailTlsReady(),
+    mailTrustAnchorsSettled(),
   ])
   if (!credentials) {
     console.warn(`[buildImapClientAsync] No credentials found for account ${accountId}`)

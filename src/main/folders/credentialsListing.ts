@@ -2,7 +2,8 @@ import { renewMicrosoftTokensForTest } from '#main/accounts/oauth/MicrosoftOAuth
 import { closeWithGrace, logClientErrors } from '#main/connections/imapOwnedClient.ts'
 import { newImapFlow } from '#main/connections/newImapFlow.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
-import { imapTlsOptions, mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
+import { imapTlsOptions } from '#main/connections/trust/MailTlsOptions.ts'
+import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
 import {
   type MailAccountCredentials,
   starttlsFromRow,
@@ -23,7 +24,7 @@ export async function getAllMailboxesForCredentials(
   try {
     await renewTokens(credentials)
     await ensureBridgeCertPinned(credentials)
-    await mailTlsReady()
+    await mailTrustAnchorsSettled()
     const entries = await listWith(credentials)
     if (entries.length === 0) console.warn('could connect to account but cant find mailboxes')
     return entries.map(

@@ -3,7 +3,7 @@ import type { ConnectionTestResult } from '#main/accounts/channels.ts'
 import { renewMicrosoftTokensForTest } from '#main/accounts/oauth/MicrosoftOAuthShared.ts'
 import { testWithFreshTrust } from '#main/accounts/testWithFreshTrust.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
-import { mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
+import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { withStoredSecrets } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -22,7 +22,7 @@ export async function testSmtpConnection(
 ): Promise<ConnectionTestResult> {
   await renewMicrosoftTokensForTest(credentials)
   await ensureBridgeCertPinned(credentials)
-  await mailTlsReady()
+  await mailTrustAnchorsSettled()
   const { createTransport } = await import('nodemailer')
   const transport = createTransport(smtpTransportOptionsFromCreds(credentials))
   try {

@@ -9,7 +9,7 @@ import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { isSmtpSignInRefusal } from '#main/connections/smtpErrors.ts'
 import { staleTokenError } from '#main/connections/staleTokens.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
-import { mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
+import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -125,7 +125,7 @@ export async function deliverRawMessage(
   message: MessageToDeliver,
   { upgrade = false } = {},
 ): Promise<RejectedRecipient[]> {
-  const [{ createTransport }] = await Promise.all([import('nodemailer'), mailTlsReady()])
+  const [{ createTransport }] = await Promise.all([import('nodemailer'), mailTrustAnchorsSettled()])
   const options = smtpTransportOptionsFromCreds(credentials)
   const transport = createTransport(upgrade ? { ...options, requireTLS: true, ignoreTLS: false } : options)
   let isSignedIn = false

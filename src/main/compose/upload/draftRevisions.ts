@@ -5,6 +5,7 @@ import {
   isMissingMailboxError,
   isPassingRefusal,
 } from '#main/connections/imapErrors.ts'
+import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { deleteUidRangeOrThrow } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -12,7 +13,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { identityMatches } from '#main/identity/envelopeIdentity.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
-import { assertUidGeneration, selectedGenerationOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { assertUidGeneration } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { sourceCopiesDeletePayload } from '#main/localCopy/queue/SourceCopyDeletes.ts'
@@ -65,7 +66,7 @@ export async function asNumberedNow(client: ImapFlow, revision: DraftRevision): 
     if (renamed) return renamed
     throw error
   }
-  const uidValidity = selectedGenerationOf(client, revision.mailboxPath)
+  const uidValidity = selectedValidityIfPath(client, revision.mailboxPath)
   if (!revision.uidValidity || !uidValidity || revision.uidValidity === uidValidity) return revision
   const uid = await findRenumbered(client, revision)
   if (uid) return { ...revision, uid, uidValidity }

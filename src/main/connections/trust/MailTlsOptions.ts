@@ -1,12 +1,7 @@
 import type { ConnectionOptions, PeerCertificate } from 'node:tls'
 import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
-import {
-  MAIL_TLS_VERSION,
-  mailSecureContext,
-  mailTrustAnchors,
-  mailTrustAnchorsSettled,
-} from './MailTrustAnchors.ts'
+import { MAIL_TLS_VERSION, mailSecureContext, mailTrustAnchors } from './MailTrustAnchors.ts'
 
 /** The `code` of the error when a pinned local bridge shows another certificate. */
 const BRIDGE_CERT_CHANGED = 'BRIDGE_CERT_CHANGED'
@@ -22,11 +17,6 @@ interface MailTlsTarget {
 }
 
 type TlsCredentials = Partial<MailAccountCredentials>
-
-/** Await this before asking for options, so that the main thread never reads the system's store itself. */
-export function mailTlsReady(): Promise<void> {
-  return mailTrustAnchorsSettled()
-}
 
 /**
  * The TLS settings of one mail connection, fresh for every call. Validation is always on. A pinned

@@ -138,7 +138,10 @@ function startReader(): Worker {
   return new Worker(workerEntry('./systemRootsReader.ts', import.meta.url))
 }
 
-/** Settles once the worker is done or its time is up; at once when it never started. */
+/**
+ * Settles once the worker is done or its time is up; at once when it never started. Await it before a mail connection, so
+ * that the main thread never reads the system's store itself.
+ */
 export function mailTrustAnchorsSettled(): Promise<void> {
   return warmUp ?? Promise.resolve()
 }

@@ -1,6 +1,10 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import type { FetchMessageObject, FlagsEvent } from 'imapflow'
-import { isMailboxSelected, permittedKeywordSpelling } from '#main/connections/imapMailbox.ts'
+import {
+  isMailboxSelected,
+  permittedKeywordSpelling,
+  selectedValidityIfPath,
+} from '#main/connections/imapMailbox.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -15,7 +19,6 @@ import { resolveServerId } from '#main/identity/storedId.ts'
 import { collectMailboxUids } from '#main/intake/uidCollection.ts'
 import { type FolderRow, readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
-import { selectedGenerationOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { isFlaggedDeletion } from '#main/localCopy/queue/FlaggedDeletions.ts'
 import { queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { pidsWrittenSince } from '#main/localCopy/queue/UserFlagWrites.ts'
@@ -192,7 +195,7 @@ function writeFlagReport(
   const { client, accountId, path } = watch
   const uid = event.uid || message?.uid
   if (watch.signal.aborted || !uid || !mayTrustUids(watch)) return
-  if (isFlaggedDeletion(db, accountId, path, selectedGenerationOf(client, path), uid)) return
+  if (isFlaggedDeletion(db, accountId, path, selectedValidityIfPath(client, path), uid)) return
 
   const pidOnUid = rowForServerUid(formatMailboxId(path, accountId), uid)
   const pid = pidOnUid ?? (message ? rowOfMessage(accountId, message) : undefined)

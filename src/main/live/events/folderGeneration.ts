@@ -1,4 +1,5 @@
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
+import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
@@ -11,7 +12,6 @@ import {
 } from '#main/localCopy/folders/MailboxState.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { RELEASE_UID } from '#main/localCopy/folders/releasedUids.ts'
-import { selectedGenerationOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { isUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { requestUidRemapSync } from '#main/localCopy/folders/UidRemapSync.ts'
 import { clearFlaggedDeletionsForMailbox } from '#main/localCopy/queue/FlaggedDeletions.ts'
@@ -26,7 +26,7 @@ export function mayTrustUids({ client, accountId, path, signal }: Watch): boolea
   const mailboxId = formatMailboxId(path, accountId)
   if (isMailboxSwitchPending(accountId, path) || isUidRemapPending(mailboxId)) return false
   const stored = readMailboxState(mailboxId)?.uid_validity
-  const selected = selectedGenerationOf(client, path)
+  const selected = selectedValidityIfPath(client, path)
   return !stored || !selected || stored === selected
 }
 

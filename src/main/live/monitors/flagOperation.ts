@@ -1,7 +1,11 @@
 import type { ImapFlow } from 'imapflow'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { uidBeyondView, uidsGone } from '#main/connections/FreshMailboxView.ts'
-import { isMailboxSelected, mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
+import {
+  isMailboxSelected,
+  mailboxTakesFlagColorBits,
+  selectedValidityIfPath,
+} from '#main/connections/imapMailbox.ts'
 import { usableUids } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import {
@@ -9,7 +13,7 @@ import {
   type FlagColorOperation,
 } from '#main/foundation/flags/imapFlagColors.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
-import { selectedGenerationOf, uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { acquireMailboxLock, folderKey, heldByThisFlow } from '../LiveMailboxLock.ts'
 import { liveInboxClient } from './runningMonitors.ts'
 
@@ -49,7 +53,7 @@ export async function executeFlagOperationViaLiveSync(
 
   const release = await acquireMailboxLock(key)
   try {
-    const generation = selectedGenerationOf(client, mailboxPath)
+    const generation = selectedValidityIfPath(client, mailboxPath)
     const isOfAnother = (known: number) => generation > 0 && known > 0 && known !== generation
     if (!mayUse(client) || uidValidities.map(uidValidityOf).some(isOfAnother)) return NOT_USED
     await applyFlagColorChunkedOrThrow(client, usableUids(uids), operation, color)

@@ -81,17 +81,12 @@ export function assertUidGeneration(client: ImapFlow, path: string, refs: readon
   if (accountId && isMailboxSwitchPending(accountId, path) && refs.some(({ uid }) => Number(uid) > 0)) {
     throw new MailboxSwitchedError(path)
   }
-  const actual = selectedGenerationOf(client, path)
+  const actual = selectedValidityIfPath(client, path)
   if (actual === 0) return
   for (const ref of refs) {
     const expected = uidValidityOf(ref.uidValidity)
     if (expected > 0 && expected !== actual) throw new UidGenerationChangedError(path, expected, actual)
   }
-}
-
-/** The generation of a UID that was just learned in `path`; 0 when another folder is selected. */
-export function selectedGenerationOf(client: Pick<ImapFlow, 'mailbox'>, path: string): number {
-  return selectedValidityIfPath(client, path)
 }
 
 /** Parallel to the lists; only the rows of those that are not `known` are read. One that has left the UID says nothing: 0. */

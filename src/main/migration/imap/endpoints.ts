@@ -9,7 +9,8 @@ import { closeQuietly, closeWithGrace, logClientErrors } from '#main/connections
 import { ownPrefixOf } from '#main/connections/namespaces.ts'
 import { newImapFlow } from '#main/connections/newImapFlow.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
-import { imapTlsOptions, mailTlsReady } from '#main/connections/trust/MailTlsOptions.ts'
+import { imapTlsOptions } from '#main/connections/trust/MailTlsOptions.ts'
+import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import {
@@ -79,7 +80,7 @@ async function credentialsOf(endpoint: MigrationEndpoint): Promise<Partial<MailA
 
 /** A connected client outside the pool; the caller must close it. */
 export async function connectMigrationClient(endpoint: MigrationEndpoint): Promise<ImapFlow> {
-  const [credentials] = await Promise.all([credentialsOf(endpoint), mailTlsReady()])
+  const [credentials] = await Promise.all([credentialsOf(endpoint), mailTrustAnchorsSettled()])
   const {
     incoming_server: host = '',
     incoming_username: user = '',
