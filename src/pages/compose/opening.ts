@@ -13,7 +13,7 @@ import { draft } from './draft.ts'
 import { attach, attachFilesOfMail } from './files.ts'
 import { type Prefill, prefillFor } from './prefill.ts'
 import { identityOf, loadSenders, offeredSenders, senderLabel } from './senders.ts'
-import { loadSignatures, noteSignature, swapDefaultSignature } from './signature.ts'
+import { followUndo, loadSignatures, noteSignature, swapDefaultSignature } from './signature.ts'
 
 let followsRecipient = false
 /** The sender's as the mail got it: by now, the settings may name another, or the account may be gone. */
@@ -39,6 +39,7 @@ export async function openMail(editorReady: Promise<Editor>): Promise<ComposePay
   origin.value = { ...prefill.origin, protection: payload.draftProtection }
   editor.value.start(prefill.html)
   noteSignature()
+  followUndo()
   draft.pid = prefill.draftPid ?? null
   phase.value = 'writing'
 

@@ -5,7 +5,7 @@ import type { DraftSavePayload } from '#main/compose/channels.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { Template } from '#main/foundation/records/Template.ts'
 import { eventually } from '#test/pages/hands.ts'
-import { type Answers, openPages } from '#test/pages/openPages.ts'
+import { type Answers, openPages, type TestPage } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
 
 const pages = await openPages()
@@ -345,4 +345,88 @@ test('another sender replaces the signature of the one before, whatever became o
   const copied = ['When?', 'Today', 'M.', 'Kim wrote:When?']
   assert.deepEqual(await changeSender('home', 'studio'), [...copied, 'Today', 'Mara, Quay 5', 'Kim wrote:'])
   await page.close()
+})
+
+test('the signature follows the sender whatever is done beside it, and takes no word of the user along', async () => {
+  const signature = (id: number, name: string, content_html: string) => ({ id, name, content_html })
+  const body =
+    '<div data-text=""><div>Hello</div><div data-signature="1"><div><br></div><div>Regards</div><div>Mara</div></div>' +
+    '<div><br></div><div data-quote=""><div>Kim wrote:</div><blockquote><div>When?</div><div>Where?</div></blockquote></div></div>'
+  const spelled = new Set<string>()
+  const answers: Answers = {
+    ...calmAnswers([
+      accountRecord(1, 'Studio', {}, { default_signature_id: 1 }),
+      accountRecord(2, 'Home', {}, { default_signature_id: 2 }),
+    ]),
+    'list-signatures': () => [
+      signature(1, 'Mara', '<div>Regards</div><div>Mara</div>'),
+      signature(2, 'M.', '<div>M.</div>'),
+    ],
+    'get-mail-for-mailpid': () =>
+      new Mail({
+        pid: 2,
+        mail_account_id: 1,
+        date: 1,
+        mail_body: body,
+        mail_from: [{ address: 'mara@studio.example' }],
+      }),
+    'get-draft-attachments-for-prefill': () => [],
+    'update-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+    'spelling:misspelled': words => {
+      for (const word of words) spelled.add(word)
+      return []
+    },
+  }
+  const inside = `document.querySelector('iframe').contentWindow`
+  const text = `${inside}.document.getElementById('text')`
+  const pasted = `{
+    const { DataTransfer, ClipboardEvent } = ${inside}
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/html', '<p>One</p><p>Two</p>')
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    ${text}.dispatchEvent(event)
+  }`
+  const quoteToTop = 'Control+End Shift+ArrowUp Shift+Home Control+c Control+Home Shift+End Control+v'
+  type Act = (page: TestPage) => Promise<unknown>
+  const press =
+    (keys: string, words = ''): Act =>
+    async page => {
+      await page.evaluate(`${inside}.focus()`)
+      for (const key of keys.split(' ')) await page.press(key)
+      if (words) await page.type(words)
+    }
+  const changeSender: Act = async page => {
+    await page.click('button', 'From Mara Lindqvist mara@studio.example')
+    await page.click('menuitemradio', 'Mara Lindqvist <mara@home.example>')
+  }
+  const choose: Act = async page => {
+    await page.click('button', 'Signature')
+    await page.click('menuitemradio', 'M.')
+  }
+  const clearFormatting: Act = async page => {
+    await page.click('button', 'Font')
+    await page.click('menuitem', 'Clear formatting')
+  }
+  const isSpelled: Act = () => eventually(() => spelled.has('Tomorrow'), 'the spelling is checked')
+  const cases: [left: string, ...acts: Act[]][] = [
+    ['Hello Tomorrow M.', press('ArrowDown', 'Tomorrow'), isSpelled, changeSender],
+    ['Hello One Two M.', press('ArrowDown'), page => page.evaluate(pasted), choose],
+    ['Hello Regards! Yours M.', press('ArrowDown ArrowDown End', '!'), press('Enter', 'Yours'), choose],
+    ['When? Where? M.', press(quoteToTop), changeSender],
+    ['Hello M.', press('ArrowDown ArrowDown ArrowDown ArrowDown Backspace'), changeSender],
+    ['Hello M.', press('Control+a'), clearFormatting, changeSender],
+    ['Hello M.', changeSender, press('Control+Home', 'Oh'), press('Control+z Control+z')],
+  ]
+  for (const [left, ...acts] of cases) {
+    const page = await pages.open({ route: 'compose-mail', answers })
+    await page.push('init-compose-mail-data', { type: 'editdraft', mailPid: 2, mailAccountId: 1 })
+    await page.until(`document.querySelector('main:not([inert])')`)
+    await press('Control+Home')(page)
+    for (const act of acts) await act(page)
+    const written = await page.evaluate<string>(`${text}.innerText`)
+    assert.equal(written.trim().replace(/\s+/g, ' '), `${left} Kim wrote: When? Where?`)
+    assert.ok(await page.evaluate(`${text}.lastChild.matches('[data-quote]:has(> blockquote)')`), left)
+    await page.close()
+  }
+  assert.ok(!spelled.has('Mara'))
 })

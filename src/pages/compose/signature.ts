@@ -1,6 +1,14 @@
 import { ref, shallowRef } from 'vue'
 import type { Signature } from '#main/foundation/records/Signature.ts'
 import { htmlOf, ownNodes } from '#pages/editor/editableHtml.ts'
+import {
+  contentOf,
+  digestsOf,
+  isWhole,
+  keepPartsApart,
+  signatureIn,
+  signatureLines,
+} from '#pages/editor/signatureLines.ts'
 import { EMPTY_LINE } from './bodyParts.ts'
 import { editor } from './composition.ts'
 
@@ -13,7 +21,6 @@ export async function loadSignatures(): Promise<void> {
 }
 
 const signatureWith = (id: number | null) => signatures.value.find(signature => signature.id === id)
-const block = () => editor.value!.squire.getRoot().querySelector<HTMLElement>(':scope > [data-signature]')
 
 /** Empty without a signature. */
 export function signatureHtml(id: number | null): string {
@@ -23,81 +30,104 @@ export function signatureHtml(id: number | null): string {
   return `<div data-signature="${id}" data-lines="${digestsOf(nodes)}">${EMPTY_LINE}${htmlOf(nodes)}</div>`
 }
 
+function presentSignature(): HTMLElement | null {
+  const { squire } = editor.value!
+  const present = signatureIn(squire.getRoot())
+  // A mail that has left once does not tell its lines any more.
+  if (present && !present.dataset.lines) {
+    const known = signatureWith(Number(present.dataset.signature))
+    squire.modifyDocument(() => {
+      present.dataset.lines = digestsOf(ownNodes(known?.content_html ?? ''))
+    })
+  }
+  return present
+}
+
 /** After the editor got a whole text. */
 export function noteSignature(): void {
-  const present = block()
-  signatureId.value = present ? signatureIn(present)?.id : null
+  const present = presentSignature()
+  signatureId.value = present ? knownAs(present)?.id : null
 }
 
 /** A number means another signature, or none, on another computer of the user. */
-function signatureIn({ dataset }: HTMLElement): Signature | undefined {
-  const numbered = signatureWith(Number(dataset.signature))
-  const { lines } = dataset
-  if (!lines) return numbered
-  return [numbered, ...signatures.value].find(
+const knownAs = ({ dataset: { signature: id, lines } }: HTMLElement): Signature | undefined =>
+  [signatureWith(Number(id)), ...signatures.value].find(
     signature => signature && digestsOf(ownNodes(signature.content_html)) === lines,
   )
-}
-
-/** What the user has written above and below the signature's own lines, but within its element. */
-function writtenAround(present: HTMLElement): Node[][] {
-  const digests = present.dataset.lines ?? digestsOf(ownNodes(signatureIn(present)?.content_html ?? ''))
-  const own = digests.split(' ').filter(Boolean)
-  const isOwn = (line: Node) => own.includes(digestOf(line))
-  const lines = [...present.childNodes]
-  const last = lines.findLastIndex(isOwn)
-  // Of a signature that was changed, only the place tells.
-  const [from, to] =
-    last < 0 ? [Math.max(lines.length - own.length, 0), lines.length] : [lines.findIndex(isOwn), last + 1]
-  return [lines.slice(0, from), lines.slice(to)].map(part => (part.some(contentOf) ? part : []))
-}
-
-/** Empty for a blank line. */
-function contentOf(line: Node): string {
-  const pictures = (line as Partial<Element>).querySelectorAll?.('img') ?? []
-  return [line.textContent?.replace(/\s+/g, ''), ...Array.from(pictures, ({ src }) => src)].join('')
-}
-
-const digestsOf = ({ childNodes }: ParentNode) => Array.from(childNodes, digestOf).filter(Boolean).join(' ')
-
-/** Tells a line again, but not to others what the user has deleted from it. Empty for a blank line. */
-function digestOf(line: Node): string {
-  const content = contentOf(line)
-  let digest = 0
-  for (let at = 0; at < content.length; at++) digest = (Math.imul(digest, 31) + content.charCodeAt(at)) | 0
-  return content && digest.toString(36)
-}
 
 /** Puts the signature in place of the present one, or before the quote. It can be undone. */
 export function chooseSignature(id: number | null): void {
+  replacedBySender.clear()
+  editor.value!.squire.saveUndoState()
+  putSignature(id)
+}
+
+function putSignature(id: number | null): void {
   const { squire } = editor.value!
   const root = squire.getRoot()
-  squire.saveUndoState()
   const nodes = root.ownerDocument.importNode(ownNodes(signatureHtml(id)), true)
-  // Above it, the user may have copied some of its lines.
-  const quote = [...root.querySelectorAll(':scope > [data-quote]')].at(-1) ?? null
-  const gap = quote?.previousElementSibling
-  const isGap = gap?.outerHTML === EMPTY_LINE && gap !== root.firstElementChild
-  const present = block()
+  const present = presentSignature()
   if (present) {
+    const caret = squire.getSelection()
+    const { startContainer, startOffset } = caret
     const [above, below] = writtenAround(present) as [Node[], Node[]]
     present.replaceWith(...above, nodes, ...below)
-  } else root.insertBefore(nodes, isGap ? gap : quote)
+    if (startContainer !== root && root.contains(startContainer)) {
+      caret.setStart(startContainer, startOffset)
+      caret.collapse(true)
+      squire.setSelection(caret)
+    }
+  } else {
+    // Above it, the user may have copied some of its lines.
+    const quote = [...root.querySelectorAll(':scope > [data-quote]')].at(-1) ?? null
+    const gap = quote?.previousElementSibling
+    const isGap = gap?.outerHTML === EMPTY_LINE && gap !== root.firstElementChild
+    root.insertBefore(nodes, isGap ? gap : quote)
+  }
+  keepPartsApart(root)
   noteSignature()
 }
+
+/** What the user has written above and below the signature's lines, but within its element. */
+function writtenAround(present: HTMLElement): Node[][] {
+  const own = signatureLines(present)
+  const lines = [...present.childNodes]
+  const end = own.length > 0 ? lines.indexOf(own.at(-1)!) : lines.length
+  return [lines.slice(0, end), lines.slice(end)]
+    .map(part => part.filter(line => !own.includes(line)))
+    .map(part => (part.some(contentOf) ? part : []))
+}
+
+/** The default signatures that went with their senders. */
+const replacedBySender = new Set<number | null>()
+let ofSender: number | null = null
 
 /** Follows a change of sender, unless the user has chosen another signature or written into this one. */
 export function swapDefaultSignature(before: number | null, after: number | null): void {
   noteSignature()
-  if (before !== after && isUntouched(before)) chooseSignature(after)
+  ofSender = after
+  if (before === after || !isDefault(before)) return
+  replacedBySender.add(before)
+  editor.value!.squire.saveUndoState()
+  putSignature(after)
 }
 
-function isUntouched(id: number | null): boolean {
-  const present = block()
+/** An undo brings back an earlier text, but not its sender. */
+export function followUndo(): void {
+  const { squire } = editor.value!
+  squire.addEventListener('undoStateChange', event => {
+    // Else the text was changed.
+    if (!(event as CustomEvent<{ canRedo: boolean }>).detail.canRedo) return
+    if ([...replacedBySender].some(id => id !== ofSender && isDefault(id)))
+      squire.modifyDocument(() => putSignature(ofSender))
+    else noteSignature()
+  })
+}
+
+function isDefault(id: number | null): boolean {
+  const present = presentSignature()
   if (!present) return !signatureWith(id)
-  const known = signatureIn(present)
-  if (known) return known.id === id && present.textContent === ownNodes(signatureHtml(id)).textContent
   // It may have been edited in the settings since.
-  const { signature, lines } = present.dataset
-  return Number(signature) === id && digestsOf(present) === lines
+  const presentId = knownAs(present)?.id ?? Number(present.dataset.signature)
+  return presentId === id && isWhole(present)
 }

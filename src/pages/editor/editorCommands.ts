@@ -39,6 +39,15 @@ export function removeLink(squire: Squire): void {
   if (selectLink(squire)) squire.removeLink()
 }
 
+/** It would take the signature and the quote apart until nobody can tell them from the user's words. */
+export function clearFormatting(squire: Squire): void {
+  const range = squire.getSelection()
+  const parts = squire.getRoot().querySelectorAll(':scope > :is([data-signature], [data-quote])')
+  const next = [...parts].find(part => range.intersectsNode(part))
+  if (next && !next.contains(range.startContainer)) range.setEndBefore(next)
+  squire.removeAllFormatting(range)
+}
+
 function selectLink(squire: Squire): HTMLAnchorElement | null {
   const link = linkAtCaret(squire)
   if (!link) return null

@@ -4,6 +4,7 @@ import type { ComposeFont } from '#main/compose/shared/composeDefaultFont.ts'
 import { editableNodes, ownNodes } from './editableHtml.ts'
 import { withWholeQuotes } from './longQuotes.ts'
 import { knownNamed, replaceHtml, withPhotos } from './pictures.ts'
+import { keepPartsApart } from './signatureLines.ts'
 
 export type EditorWindow = Window & typeof globalThis & { Squire: typeof Squire }
 
@@ -98,6 +99,7 @@ export function startText(squire: Squire, html: string): void {
   squire.modifyDocument(() => {
     root.replaceChildren(root.ownerDocument.importNode(ownNodes(html), true))
     if (!root.hasChildNodes()) root.append(squire.createDefaultBlock())
+    keepPartsApart(root)
   })
   Object.assign(squire, { _undoIndex: -1, _undoStack: [], _undoStackLength: 0, _isInUndoState: false })
   const start = root.ownerDocument.createRange()

@@ -3,8 +3,7 @@ import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { INDENT } from './editorKeys.ts'
 import { dropForeignMarks } from './longQuotes.ts'
-
-const SIGNATURE = ':scope > [data-signature]'
+import { keepingSignature } from './signatureLines.ts'
 
 /** Copied text may bring a picture of itself along. A copied picture brings HTML that only says where it came from. */
 export function isTextCopied(copied: DataTransfer): boolean {
@@ -34,9 +33,7 @@ export function setPasting(squire: Squire): void {
   const insertHTML = squire.insertHTML.bind(squire)
   squire.insertHTML = (html, isPaste) => {
     const wasInTable = tableAtCaret(squire) !== null
-    const signature = squire.getRoot().querySelector(SIGNATURE)
-    insertHTML(html, isPaste)
-    if (signature?.isConnected) keepAsOnlySignature(signature)
+    keepingSignature(squire.getRoot(), () => insertHTML(html, isPaste))
     const table = tableAtCaret(squire)
     if (table && !wasInTable) goBehind(squire, table)
     // Nobody could write above it, nor delete it.
@@ -44,12 +41,6 @@ export function setPasting(squire: Squire): void {
     if (first?.matches('table')) first.before(squire.createDefaultBlock())
     return squire
   }
-}
-
-/** Another one that came along is text like any other: a change of sender must not take it for the mail's own. */
-function keepAsOnlySignature(signature: Element): void {
-  for (const other of signature.parentElement!.querySelectorAll(SIGNATURE))
-    if (other !== signature) for (const name of ['data-signature', 'data-lines']) other.removeAttribute(name)
 }
 
 /** Black or white text without a background has its color from the page that it was copied from, and may be unreadable here or at its reader's. */

@@ -1,5 +1,6 @@
 import { inTurns } from '#pages/composables/turns.ts'
 import type { EditorWindow } from './editorFrame.ts'
+import { signatureIn, signatureLines } from './signatureLines.ts'
 
 const PAUSE_MS = 400
 const MAX_WORDS = 5_000
@@ -14,7 +15,7 @@ interface Word {
 }
 
 /** Not the user's to correct. Answers stand between the parts of a quoted mail. */
-const FOREIGN = 'blockquote, code, pre, [data-quote] > :not(blockquote ~ *), [data-signature]'
+const FOREIGN = 'blockquote, code, pre, [data-quote] > :not(blockquote ~ *)'
 
 /** Returns a function that underlines the misspelled words once the user pauses. */
 export function spellingMarks(frame: EditorWindow, root: HTMLElement): () => void {
@@ -54,10 +55,13 @@ export function spellingMarks(frame: EditorWindow, root: HTMLElement): () => voi
 
 /** Ends when `isWanted` does not hold any more. */
 function* findingWords(root: HTMLElement, words: Word[], isWanted: () => boolean): Generator {
+  const signature = signatureIn(root)
+  const signed = new Set<Node>(signature ? signatureLines(signature) : [])
   const walker = root.ownerDocument.createTreeWalker(
     root,
     NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT,
     node => {
+      if (signed.has(node)) return NodeFilter.FILTER_REJECT
       if (node.nodeType === Node.TEXT_NODE) return NodeFilter.FILTER_ACCEPT
       return (node as Element).matches(FOREIGN) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_SKIP
     },
