@@ -1,14 +1,17 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { isDiskFullError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { scheduleCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { buildMailUpdateByPidQueries } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
+import { existingRowOf } from '#main/localCopy/mails/rowLookups.ts'
 import { noteBodyArrivals } from '../bodyArrivals.ts'
+import { tellWhyUnstored } from '../pipeline/unstoredMail.ts'
 import type { ProfilerScope } from '../SyncProfiler.ts'
 import { STILL_WANTS_BODY } from './placeholderQueries.ts'
+import { notePutOff } from './putOffMails.ts'
 
 // Fetched bodies wait here and go to the write worker in short transactions while the fetching goes on. What
 // fails or is still queued at the exit keeps its placeholder and is fetched again.
@@ -19,15 +22,21 @@ const PAUSE_MS = 50
 const TIMEOUT_MS = 30_000
 const TIMEOUT_PER_ROW_MS = 500
 
-let queue: { sql: string; params: unknown[]; isEncrypted: boolean }[] = []
+let queue: { pid: number; sql: string; params: unknown[]; isEncrypted: boolean }[] = []
 /** The last flush of the chain; flushes run one after another, whoever starts them. */
 let lastFlush: Promise<void> = Promise.resolve()
+let diskFullAt = Number.NEGATIVE_INFINITY
+
+/** Whether the disk had no room for a body after this moment of `performance.now()`. */
+export function wasDiskFullSince(moment: number): boolean {
+  return diskFullAt >= moment
+}
 
 /** Throws for columns that may not be written. The caller must start a flush after its last update. */
 export function enqueueBodyUpdate(pid: number, updates: MailRow): void {
   const [query] = buildMailUpdateByPidQueries([{ pid, updates }])
   const sql = `${query!.sql} AND ${STILL_WANTS_BODY}`
-  queue.push({ sql, params: query!.params, isEncrypted: updates.crypto_content_status === 'pending' })
+  queue.push({ pid, sql, params: query!.params, isEncrypted: updates.crypto_content_status === 'pending' })
 }
 
 /** Starts a flush and waits only for the one before it, so a producer is at most one flush ahead. */
@@ -52,7 +61,10 @@ function scheduleBodyFlush(profiler: ProfilerScope | null | undefined, recordKey
     for (const [index, slice] of chunkArray(updates, BODY_UPDATE_SUB_BATCH_SIZE).entries()) {
       if (index > 0) await sleep(PAUSE_MS)
       await guarded('[sync] body update batch flush failed:', () =>
-        withTransactionLock(() => writeSlice(slice)),
+        withTransactionLock(() => writeSlice(slice)).catch(error => {
+          noteUnwritten(slice, error)
+          throw error
+        }),
       )
     }
     profiler?.record(recordKey, performance.now() - startedAt, { updates: updates.length })
@@ -67,5 +79,15 @@ async function writeSlice(updates: typeof queue): Promise<void> {
   for (const [sql, group] of Map.groupBy(updates, update => update.sql)) {
     const paramsList = group.map(update => update.params)
     await dbAsync.preparedBatch(sql, paramsList, 'run', TIMEOUT_MS + TIMEOUT_PER_ROW_MS * group.length)
+  }
+}
+
+/** The server has these bodies, so nothing may give them up. */
+function noteUnwritten(updates: typeof queue, error: unknown): void {
+  tellWhyUnstored(error)
+  if (isDiskFullError(error)) diskFullAt = performance.now()
+  for (const { pid } of updates) {
+    const row = existingRowOf(pid)
+    if (row) notePutOff(row.mailbox_id, [Number(row.uid)])
   }
 }

@@ -5,6 +5,7 @@ import { whileMoving } from '#main/actions/move/activeMoves.ts'
 import { hydratingAccounts, setEmailSyncRunning } from '#main/connections/SyncState.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { entity, multipart } from '#test/mail/rawMail.ts'
@@ -115,6 +116,29 @@ test('bodies that the server refuses for now come with the next sync, and are gi
   t.mock.method(performance, 'now', () => now() + 25 * 3_600_000)
   await hydrate(account, { INBOX: uids })
   assert.deepEqual(states(), ['unavailable', 'unavailable'])
+})
+
+test('a text that the disk has no room for comes with the first sync that finds some', async () => {
+  const account = await world.addAccount()
+  await account.append('INBOX', testMail({ body: 'long '.repeat(100_000) }))
+  const uids = await storeFolder(account, 'INBOX')
+  const state = () => bodyStateOf(account.rows('INBOX')[0]!.mail_body)
+  await account.sync()
+  await until(() => state() === 'present')
+  db.prepare('UPDATE mails SET mail_body = ? WHERE mail_account_id = ?').run(
+    METADATA_BODY_PLACEHOLDER,
+    account.id,
+  )
+  db.exec('VACUUM')
+  // No lower limit than the pages that there are can be set.
+  await dbAsync.run('PRAGMA max_page_count = 1')
+  await hydrate(account, { INBOX: uids })
+  assert.equal(state(), 'pending')
+  assert.equal(world.sent('show-toast').at(-1)?.key, 'mail-not-stored')
+
+  await dbAsync.run('PRAGMA max_page_count = 4294967294')
+  await account.sync()
+  await until(() => state() === 'present')
 })
 
 test('after the folder was renumbered no row is filled or given up by its old uid', async () => {

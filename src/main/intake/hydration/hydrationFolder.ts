@@ -17,7 +17,7 @@ import { fullTurn } from '#main/foundation/timeBasedYielder.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { SyncProgress, SyncStage } from '#main/sync/channels.ts'
-import { flushBodyUpdateQueue, triggerBodyUpdateFlush } from './bodyUpdateQueue.ts'
+import { flushBodyUpdateQueue, triggerBodyUpdateFlush, wasDiskFullSince } from './bodyUpdateQueue.ts'
 import { HydrationWorkList } from './HydrationWorkList.ts'
 import { BACKGROUND_HYDRATION_BATCH_SIZE, hydrateBatchSelective } from './hydrationBatch.ts'
 import { type FolderEntry, folderNameOf, type HydrationPass, shouldContinue } from './hydrationState.ts'
@@ -69,6 +69,7 @@ export class FolderRun {
   readonly #entry: FolderEntry
   readonly #connection: HydrationConnection
   readonly #folder: HydrationFolder
+  readonly #startedAt = performance.now()
   #lock: MailboxLockObject | null = null
   #batches = 0
   #processed = 0
@@ -161,6 +162,11 @@ export class FolderRun {
   /** Whether the next batch may be fetched; connects again and opens the folder where needed. */
   async #isReady(): Promise<boolean> {
     if (!shouldContinue(this.#pass)) return false
+    if (wasDiskFullSince(this.#startedAt)) {
+      notePutOff(this.#entry.mailboxId, [...this.#entry.pendingUids])
+      this.#entry.pendingUids.clear()
+      return false
+    }
     this.#releaseFolder()
     if (!this.#isConnected()) await this.#connection.reacquire()
     const { client } = this.#connection
@@ -268,7 +274,6 @@ export class FolderRun {
       return this.#retryOrGiveUp(workList, batch, applied, error)
     }
     this.#settle(batch)
-    forgetPutOff(this.#folder.mailboxId, batch)
     this.#reportProgress()
     if (this.#batches % BATCHES_PER_REFRESH === 0) await this.#showBodies()
     const duration = performance.now() - startedAt
@@ -311,6 +316,7 @@ export class FolderRun {
     counts.unfetchable += result.unfetchableUids.length
     counts.unmatched += result.unmatchedUids.length
     noteUnmatchedHydration(folder, result.unmatchedUids)
+    forgetPutOff(folder.mailboxId, batch)
     await triggerBodyUpdateFlush(profiler)
     await markBodiesUnfetchable(folder, result.unfetchableUids)
   }

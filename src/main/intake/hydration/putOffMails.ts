@@ -1,8 +1,9 @@
-// "Try again later" may be over in a second, or be all that a server ever says about a broken mail.
+// "Try again later" may be over in a second, or be all that a server ever says about a broken mail. Bodies that could
+// not be written here wait in the same way.
 
 const LONGEST_WAIT_MS = 24 * 3_600_000
 
-/** By folder, the uids that were refused for now, and since when. */
+/** By folder, the uids whose bodies did not come for now, and since when. */
 const refusedSince = new Map<string, Map<number, number>>()
 
 /** The mails whose bodies may still come. Each sync has them asked for again. */
