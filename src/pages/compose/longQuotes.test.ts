@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { AppWindow } from '#test/app.ts'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { composeWindowsOf } from '#test/composeWindows.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { readWithPython } from '#test/sending.ts'
 
@@ -12,9 +13,10 @@ const mails = Object.entries(ROWS).map(([subject, rows]) => {
   return `From: bob@example.org\r\nTo: ${ALICE}\r\nSubject: ${subject}\r\nMessage-ID: <${subject}@example.org>\r\nContent-Type: text/html\r\n\r\n<table>${table.join('')}</table>`
 })
 const { app, main, smtp, shows, close } = await startAppWithMail({ mails })
+const { composeWindow, open, closed, setDelay } = composeWindowsOf(app)
 after(close)
 for (const subject in ROWS) await shows(subject)
-await main.evaluate(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', 0)`)
+await setDelay(0)
 
 const FRAME = `document.querySelector('iframe').contentDocument`
 const rowsShown = (count: number) => `${FRAME}.querySelectorAll('tr').length === ${count}`
@@ -27,10 +29,7 @@ async function forward(subject: keyof typeof ROWS): Promise<AppWindow> {
     const { pid } = (await emailAPI.getMailsByMailboxIdPaged(inbox.id)).find(mail => mail.subject === '${subject}')
     await windowAPI.openComposeMailWindow({ type: 'forward', mailPid: pid, mailAccountId: id })
   })`)
-  const window = await app.window('compose-mail')
-  await window.until(
-    `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
-  )
+  const window = await composeWindow()
   await window.type('carl@example.org')
   await window.press('Enter')
   await window.evaluate(`document.querySelector('iframe').contentWindow.focus()`)
@@ -47,18 +46,14 @@ const newestDraft = async () =>
 
 async function openDraft(): Promise<AppWindow> {
   const { pid } = await newestDraft()
-  const main = await app.window()
-  await main.evaluate(`windowAPI.openComposeMailWindow({ type: 'editdraft', mailPid: ${pid} })`)
-  const window = await app.window('compose-mail')
-  await window.until(`document.querySelector('main:not([inert])')`)
-  return window
+  return open({ type: 'editdraft', mailPid: pid! })
 }
 
 async function sent(window: AppWindow): Promise<string> {
   const before = smtp.received.length
   await window.click('button', 'Send')
   await eventually(() => smtp.received.length > before, 'the mail arrives')
-  await eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
+  await closed()
   return readWithPython(smtp.received.at(-1)!.raw).parts.find(({ type }) => type === 'text/html')!.text
 }
 
@@ -126,7 +121,7 @@ test('what is written and closed while the quote is still on its way keeps all o
   const window = await forward('Long')
   await window.type('Written early')
   await window.close()
-  await eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
+  await closed()
   const html = await sent(await openDraft())
   assert.deepEqual(numbersIn(html), all('Long'))
   assert.match(html, /Written early/)
@@ -134,13 +129,7 @@ test('what is written and closed while the quote is still on its way keeps all o
 
 test("a long text of one's own comes back whole, and can be changed anywhere", async () => {
   const lines = Array.from({ length: 4_000 }, (_, n) => n)
-  await main.evaluate(
-    `windowAPI.openComposeMailWindow({ type: 'new', to: ['carl@example.org'], subject: 'Own' })`,
-  )
-  const window = await app.window('compose-mail')
-  await window.until(
-    `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
-  )
+  const window = await open({ type: 'new', to: ['carl@example.org'], subject: 'Own' })
   await window.evaluate(`{
     const { contentWindow: inside } = document.querySelector('iframe')
     inside.focus()
@@ -149,7 +138,7 @@ test("a long text of one's own comes back whole, and can be changed anywhere", a
   }`)
   await window.until(`${FRAME}.body.innerText.includes('no. 3999;')`)
   await window.close()
-  await eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
+  await closed()
 
   const again = await openDraft()
   await again.until(`${FRAME}.body.innerText.includes('no. 3999;')`)

@@ -2,10 +2,12 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { composeWindowsOf } from '#test/composeWindows.ts'
 import { eventually } from '#test/pages/hands.ts'
 
 const { app, imap, smtp, shows, close } = await startAppWithMail()
 after(close)
+const { open, setDelay } = composeWindowsOf(app)
 
 async function onServer(mailbox: string): Promise<string[]> {
   const answer = await imap.doveadm('fetch', '-u', ALICE, 'hdr.subject', 'mailbox', mailbox, 'undeleted')
@@ -13,13 +15,7 @@ async function onServer(mailbox: string): Promise<string[]> {
 }
 
 async function writeMail(subject: string, to = ['zoe@example.org']) {
-  const main = await app.window()
-  const mail = { type: 'new', to, subject }
-  await main.evaluate(`windowAPI.openComposeMailWindow(${JSON.stringify(mail)})`)
-  const window = await app.window('compose-mail')
-  await window.until(
-    `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
-  )
+  const window = await open({ type: 'new', to, subject })
   // Without a subject, that is where the cursor stands.
   if (!subject) await window.press('Tab')
   await window.type('Good night')
@@ -33,10 +29,7 @@ test('a quit at any moment after Send sends the mail once, files it once and lea
     for (const pauseMs of [0, 200]) {
       const subject = `${undoSeconds} s, ${pauseMs} ms`
       subjects.push(subject)
-      const main = await app.window()
-      await main.evaluate(
-        `channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', ${undoSeconds})`,
-      )
+      await setDelay(undoSeconds)
       const window = await writeMail(subject)
       await window.click('button', 'Send')
       await delay(pauseMs)

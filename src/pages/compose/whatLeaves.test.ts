@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import type { ComposePayload } from '#main/compose/channels.ts'
 import type { AppWindow } from '#test/app.ts'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { composeWindowsOf } from '#test/composeWindows.ts'
 import { ENTITY, mailFrom, textPart } from '#test/mail/cryptoMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { readWithPython } from '#test/sending.ts'
@@ -16,6 +16,7 @@ for (const address of [ALICE, BOB, HIDDEN]) gpg.createKey(address)
 const keydata = gpg.run(['--export', BOB]).bytes.toString('base64').replace(/.{70}/g, '$&\r\n ')
 
 const { app, main, imap, smtp, openMail, close } = await startAppWithMail()
+const { composeWindow, open, closed, setDelay } = composeWindowsOf(app)
 after(() => Promise.all([close(), gpg.stop()]))
 
 const keys = { own: gpg.privateKey(ALICE), others: [BOB, HIDDEN].map(gpg.publicKey) }
@@ -39,8 +40,6 @@ for (const mail of [
 await openMail('Secret')
 await eventually(async () => (await main.frameTexts()).join().includes('東京'), 'the secret can be read')
 
-const setDelay = (seconds: number) =>
-  main.evaluate(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', ${seconds})`)
 await setDelay(0)
 
 const findMail = (subject: string, folder: string) =>
@@ -54,22 +53,6 @@ async function pidOf(subject: string, folder = 'inbox'): Promise<number> {
   await eventually(async () => (pid = await findMail(subject, folder)), subject)
   return pid!
 }
-
-async function composeWindow(): Promise<AppWindow> {
-  const window = await app.window('compose-mail')
-  await window.until(
-    `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
-  )
-  return window
-}
-
-async function open(payload: ComposePayload): Promise<AppWindow> {
-  await main.evaluate(`windowAPI.openComposeMailWindow(${JSON.stringify(payload)})`)
-  return composeWindow()
-}
-
-const closed = () =>
-  eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
 
 interface Letter {
   recipients: string[]

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
-import type { ComposePayload } from '#main/compose/channels.ts'
 import type { AppWindow } from '#test/app.ts'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { composeWindowsOf } from '#test/composeWindows.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { readWithPython } from '#test/sending.ts'
 import { testMail } from '#test/syncedAccount.ts'
@@ -56,13 +56,12 @@ Content-Disposition: attachment; filename*=utf-8''Ma%C3%9Fe.txt
 
 const world = await startAppWithMail({ mails: [NEWSLETTER] })
 const { app, imap, smtp, shows, xdotool } = world
+const { composeWindow, open, closed, setDelay } = composeWindowsOf(app)
 after(() => Promise.all([world.close(), web.close()]))
 await shows('Stairs')
 
 const TEXT = `document.querySelector('iframe').contentDocument.getElementById('text')`
 const inMain = async <T>(expression: string) => (await app.window()).evaluate<T>(expression)
-const setDelay = (seconds: number) =>
-  inMain(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', ${seconds})`)
 
 async function mailsIn(role: string): Promise<{ pid: number; subject: string }[]> {
   return inMain(`emailAPI.loadMailAccountsFromDB().then(async ([{ mailboxes }]) => {
@@ -70,22 +69,6 @@ async function mailsIn(role: string): Promise<{ pid: number; subject: string }[]
     return (await emailAPI.getMailsByMailboxIdPaged(folder.id)).map(({ pid, subject }) => ({ pid, subject }))
   })`)
 }
-
-async function composeWindow(): Promise<AppWindow> {
-  const window = await app.window('compose-mail')
-  await window.until(
-    `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
-  )
-  return window
-}
-
-async function open(payload: ComposePayload): Promise<AppWindow> {
-  await inMain(`windowAPI.openComposeMailWindow(${JSON.stringify(payload)})`)
-  return composeWindow()
-}
-
-const closed = () =>
-  eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes')
 
 async function send(window: AppWindow) {
   const before = smtp.received.length

@@ -1,0 +1,33 @@
+import type { ComposePayload } from '#main/compose/channels.ts'
+import type { AppWindow, TestApp } from './app.ts'
+import { eventually } from './pages/hands.ts'
+
+/** The windows for writing, and what their tests do with them from outside. */
+export function composeWindowsOf(app: TestApp) {
+  const inMain = async (expression: string) => (await app.window()).evaluate(expression)
+
+  /** One that is open, or about to be, as soon as it takes what is typed. */
+  async function composeWindow(): Promise<AppWindow> {
+    const window = await app.window('compose-mail')
+    await window.until(
+      `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
+    )
+    return window
+  }
+
+  return {
+    composeWindow,
+
+    async open(payload: ComposePayload): Promise<AppWindow> {
+      await inMain(`windowAPI.openComposeMailWindow(${JSON.stringify(payload)})`)
+      return composeWindow()
+    },
+
+    closed: () =>
+      eventually(() => !app.windows().some(({ url }) => url.includes('compose-mail')), 'the window closes'),
+
+    /** How long a mail can be held back after Send. */
+    setDelay: (seconds: number) =>
+      inMain(`channelAPI.invoke('store-set', 'appSettings.compose.undoSendDelay', ${seconds})`),
+  }
+}
