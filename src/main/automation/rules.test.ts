@@ -6,7 +6,7 @@ import { after, test } from 'node:test'
 import { setImmediate, setTimeout } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { cancelBulkScopeAction } from '#main/actions/bulk/bulkJob.ts'
-import { moveMessageToMailbox } from '#main/actions/move/singleMove.ts'
+import { moveOneToMailbox } from '#main/actions/move/singleMove.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { holdArrival } from '#main/arrivals/waitingArrivals.ts'
 import { beginAccountBatchSync, endAccountBatchSync } from '#main/connections/SyncState.ts'
@@ -265,8 +265,8 @@ test('a mail whose copy was cut off by the end of the app is not moved away afte
   assert.equal(leftByKill.at(-1)?.pid, mail!.pid, 'nobody has waited for the copy')
   await processDeferredAutomationQueue()
 
-  const [{ pid, uid, message_id }] = account.rows('Trash') as [StoredMail]
-  assert.ok(await moveMessageToMailbox(pid, uid, message_id, account.id, 'INBOX', 'Trash'))
+  const [{ pid }] = account.rows('Trash') as [StoredMail]
+  assert.ok(await moveOneToMailbox(pid, 'INBOX'))
   for (const actions of leftByKill) keepDeferredActions(actions)
   loadDeferredActions()
   await processDeferredAutomationQueue()
@@ -370,7 +370,7 @@ for (const place of ['another account', 'Local Folders']) {
     replaceAutomationRules([testRule([], [['copy_to_mailbox', target]], { id: 'beside' })])
     const [mail] = account.rows('INBOX') as [StoredMail]
     account.proxy.onAnswer(/ OK .*Move completed/, { delay: 2_000 }, 1)
-    const moving = moveMessageToMailbox(mail.pid, mail.uid, mail.message_id, account.id, 'Archive', 'INBOX')
+    const moving = moveOneToMailbox(mail.pid, 'Archive')
     await until(async () => (await account.onServer('INBOX')).length === 0)
     await requests['automation-rules:run-on-mails'](event, { ruleId: 'beside', mailPids: [mail.pid] })
     await processDeferredAutomationQueue()

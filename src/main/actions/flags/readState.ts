@@ -88,16 +88,6 @@ export async function setMailsAsSeenOrUnseen(
   return writeReadState(items.flatMap(pidsOfItem), mode === 'seen')
 }
 
-export function setMailAsSeenOrUnseen(
-  state: 'seen' | 'unseen',
-  uid: number | null,
-  mailAccountId: number,
-  mailboxPath: string,
-  pid?: number,
-): Promise<boolean> {
-  return setMailsAsSeenOrUnseen(state, [{ uid, mailAccountId, mailboxPath, pid }])
-}
-
 function pidsOfItem({ pid, uid, mailAccountId, mailboxPath }: ReadStateItem): number[] {
   if (pid && pid > 0) return [pid]
   return db

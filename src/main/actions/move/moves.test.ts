@@ -25,7 +25,7 @@ import {
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { activeMovePids } from './activeMoves.ts'
 import { moveMessagesToMailboxWithOutcome } from './selectionMove.ts'
-import { moveMessageToMailbox } from './singleMove.ts'
+import { moveOneToMailbox } from './singleMove.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -278,8 +278,8 @@ test('no uid of a renumbered folder, and none that a window only remembers, reac
 
   await (await world.server()).setUidValidity(account.user, 'INBOX', 77)
   await useImapflow().cleanupImapConnectionForAccount(account.id)
-  const [[pid], [uid]] = selection(account, 'INBOX')
-  assert.deepEqual(await moveMessageToMailbox(pid!, uid!, '', account.id, 'Junk', 'INBOX'), {
+  const [[pid]] = selection(account, 'INBOX')
+  assert.deepEqual(await moveOneToMailbox(pid!, 'Junk'), {
     success: false,
     failureKind: 'transient',
   })
@@ -376,8 +376,8 @@ test('a mail whose refused move waits for another try ends where it was sent las
   account.proxy.onCommand(/ UID MOVE /, { refuse: 'NO [OVERQUOTA] Quota exceeded' }, 1)
   await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX', 'b c d'))
   assert.equal(await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX', 'b')), true)
-  const [[pid], [uid]] = selection(account, 'INBOX', 'c')
-  assert.ok((await moveMessageToMailbox(pid!, uid!, '', account.id, 'Junk', 'INBOX')).success)
+  const [[pid]] = selection(account, 'INBOX', 'c')
+  assert.ok((await moveOneToMailbox(pid!, 'Junk')).success)
   const read = await fetchRawSourceForPid(pid!)
   assert.match(String(read.success && read.source), /^Subject: c\r$/m)
   const doomed = selection(account, 'INBOX', 'd')

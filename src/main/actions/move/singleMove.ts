@@ -6,9 +6,9 @@ import { UidGenerationChangedError } from '#main/localCopy/folders/UidGeneration
 import type { Folder, LocatedMails, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   isIn,
+  itemOf,
   locateMails,
   mailboxIdOf,
-  moveItemsOf,
   partition,
   pidsOf,
   readPlaces,
@@ -28,7 +28,6 @@ interface SingleMoveOptions {
   snoozeId?: number
   /** The snooze that this move back fulfils. */
   wakesSnoozeId?: number
-  mailUidValidity?: number | null
 }
 
 export interface SingleMoveOutcome {
@@ -41,26 +40,20 @@ export interface SingleMoveOutcome {
   wasThere?: boolean
 }
 
-const LABEL = 'moveMessageToMailbox'
+const LABEL = 'moveEachToMailbox'
 
-/** Moves one mail within its account: on the server first when it can be asked, else ahead of it. Never rejects. */
-export async function moveMessageToMailbox(
-  pid: number,
-  uid: number | null,
-  _messageId: string | null,
-  accountId: number,
-  toPath: string,
-  fromPath: string | null | undefined,
-  skipHistory = false,
-  options: SingleMoveOptions = {},
-): Promise<SingleMoveOutcome> {
-  const from = fromPath?.trim() ? fromPath : (readPlaces([pid])[0]?.path ?? '')
-  const items = moveItemsOf([pid], [uid], accountId, from, [options.mailUidValidity ?? 0])
-  const target = { accountId, path: toPath }
-  return (await moveEachToMailbox(items, target, new Map([[pid, options]]), skipHistory)).get(pid)!
+/** Moves one mail, from wherever it is, to another folder of its account. */
+export async function moveOneToMailbox(pid: number, path: string): Promise<SingleMoveOutcome> {
+  const [mail] = readPlaces([pid])
+  if (!mail) return failure('permanent')
+  const target = { accountId: mail.accountId, path }
+  return (await moveEachToMailbox([itemOf(mail)], target, new Map())).get(pid)!
 }
 
-/** The same for mails that have snoozes, each with an outcome of its own. What is cut off is the caller's to finish. */
+/**
+ * Moves mails of one account, which may have snoozes: on the server first when it can be asked, else ahead of it. Each
+ * gets an outcome of its own. What is cut off is the caller's to finish. Never rejects.
+ */
 export async function moveEachToMailbox(
   items: readonly MoveItem[],
   target: Folder,

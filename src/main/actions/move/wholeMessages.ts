@@ -1,7 +1,7 @@
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import type { MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
-import { partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
+import { itemOf, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import type { MovedAlong } from '../channels.ts'
 import { repeatedGmailRows } from './gmailRows.ts'
 
@@ -52,14 +52,4 @@ export function rowsInInbox(pids: Iterable<number>): Map<number, number> {
   )
   const inInboxPids = new Set(pidsOf(inInbox))
   return new Map(rows.filter(([, other]) => inInboxPids.has(other)))
-}
-
-function itemOf({ pid, uid, uidValidity, accountId, path }: MailPlace): MoveItem {
-  return {
-    mailPid: pid,
-    mailUid: uid,
-    mailUidValidity: uidValidity,
-    mail_account_id: accountId,
-    current_mailbox_path: path,
-  }
 }

@@ -67,6 +67,17 @@ export function placesOf(items: readonly MoveItem[]): MailPlace[] {
   })
 }
 
+/** As the moves take it. */
+export function itemOf({ pid, uid, uidValidity, accountId, path }: MailPlace): MoveItem {
+  return {
+    mailPid: pid,
+    mailUid: uid,
+    mailUidValidity: uidValidity,
+    mail_account_id: accountId,
+    current_mailbox_path: path,
+  }
+}
+
 /** The lists that the request channels and the older callers hand over, parallel by index. */
 export function moveItemsOf(
   pids: readonly number[],

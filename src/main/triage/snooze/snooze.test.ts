@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
 import { activeMovePids } from '#main/actions/move/activeMoves.ts'
-import { moveMessageToMailbox } from '#main/actions/move/singleMove.ts'
+import { moveOneToMailbox } from '#main/actions/move/singleMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteLocalMailbox } from '#main/folders/local/deleteLocalMailbox.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
@@ -215,7 +215,7 @@ test('a mail snoozed and moved on offline, which another device has moved meanwh
   await ensureSnoozedMailbox(account.id)
   await whileOffline(async () => {
     await snooze(mail.pid)
-    await moveMessageToMailbox(mail.pid, mail.uid, mail.message_id, account.id, 'Trash', 'Snoozed')
+    await moveOneToMailbox(mail.pid, 'Trash')
   })
   await (await account.other('Archive')).messageMove('1', 'Trash')
   // Under the number that the first one had.
@@ -432,8 +432,7 @@ for (const who of ['the user', 'another device']) {
     await snooze(mail.pid)
     assert.deepEqual([listedAsSnoozed(account), count()], [['Snoozed'], Number(before) + 1])
     if (who === 'the user') {
-      const { uid, message_id } = account.rows('Snoozed')[0]!
-      await moveMessageToMailbox(mail.pid, uid, message_id, account.id, 'Archive', 'Snoozed')
+      await moveOneToMailbox(mail.pid, 'Archive')
     } else {
       await (await account.other('Snoozed')).messageMove('1', 'Archive')
       await until(async () => (await account.sync()) && account.rows('Snoozed').length === 0)
@@ -450,7 +449,7 @@ test('offline, too, a mail can be taken out of Snoozed and snoozed again', async
   const { account, mail } = await accountWithMail()
   await whileOffline(async () => {
     await snooze(mail.pid)
-    await moveMessageToMailbox(mail.pid, mail.uid, mail.message_id, account.id, 'Archive', 'Snoozed')
+    await moveOneToMailbox(mail.pid, 'Archive')
     assert.deepEqual([listedAsSnoozed(account), snoozesOf(account)], [[], []])
     assert.deepEqual(await snooze(mail.pid, 2), { ok: true, queuedForSync: true })
     assert.deepEqual([listedAsSnoozed(account), snoozesOf(account).length], [['Snoozed'], 1])

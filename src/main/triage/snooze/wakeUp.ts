@@ -1,10 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { setMailAsSeenOrUnseen, writeSeenRows } from '#main/actions/flags/readState.ts'
-import {
-  moveEachToMailbox,
-  moveMessageToMailbox,
-  type SingleMoveOutcome,
-} from '#main/actions/move/singleMove.ts'
+import { writeReadState, writeSeenRows } from '#main/actions/flags/readState.ts'
+import { moveEachToMailbox, moveOneToMailbox, type SingleMoveOutcome } from '#main/actions/move/singleMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import {
   displayedSender,
@@ -164,9 +160,9 @@ async function wakeTogether(ids: readonly number[], how: WakeUp): Promise<number
   }
 }
 
-async function noteBack({ snooze, mail, target }: Waking, how: WakeUp): Promise<void> {
+async function noteBack({ snooze, mail }: Waking, how: WakeUp): Promise<void> {
   writeWakeEvent(snooze, mail, how.reason)
-  if (how.markUnread) await markAsUnread(mail, target)
+  if (how.markUnread) await markAsUnread(mail.pid)
   if (how.emitNotification && wantsNotification(snooze.notify))
     notify(mail, { mailPid: mail.pid, subject: mail.subject }, senderLine(mail))
 }
@@ -179,14 +175,7 @@ export async function wakeOrphanedSnoozedMail(pid: number): Promise<boolean> {
   const mail = isOrphan ? readSnoozedMail(pid) : undefined
   if (!mail?.path) return false
   ensureLocalInbox(mail.mail_account_id)
-  const move = await moveMessageToMailbox(
-    pid,
-    mail.uid,
-    mail.message_id,
-    mail.mail_account_id,
-    'INBOX',
-    mail.path,
-  )
+  const move = await moveOneToMailbox(pid, 'INBOX')
   announceSnoozeChange()
   return move.success
 }
@@ -315,11 +304,8 @@ function writeWakeEvent(
 }
 
 /** Where the server refuses it, the mail is unread at least here. */
-async function markAsUnread({ pid, mail_account_id }: SnoozedMail, path: string): Promise<void> {
-  const tryToMark = async () => {
-    const moved = readSnoozedMail(pid)
-    return !moved || setMailAsSeenOrUnseen('unseen', moved.uid, mail_account_id, path, pid)
-  }
+async function markAsUnread(pid: number): Promise<void> {
+  const tryToMark = async () => !readSnoozedMail(pid) || writeReadState([pid], false)
   for (const attempt of [1, 2]) {
     if (await guarded(`[Snooze] mark-unread attempt ${attempt} failed for pid=${pid}:`, tryToMark)) return
     if (attempt === 1) await sleep(MARK_UNREAD_RETRY_MS)
