@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
 import { after, before, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { readFtsIndexStats } from '#main/database/upkeep/ftsIndexStats.ts'
@@ -69,6 +70,29 @@ test('an index that misses rows is found out and filled', async () => {
   assert.deepEqual(progress.at(-1), [4, 4])
   assert.deepEqual(find('mails_fts', 'number'), [5, 4000, 9000])
   assert.equal(needsRebuild(db, mailsFTSConfig), false)
+})
+
+test('mails can be deleted while their index, for which the disk had no room, waits for its rebuild', async () => {
+  dropTriggers(db, mailsFTSConfig)
+  for (let pid = 10_001; pid <= 10_500; pid++) addMail(pid, `Full ${randomBytes(1000).toString('hex')}`, null)
+  db.exec('VACUUM')
+  const openAnew = () => initializeAllIndexes(db, { deferRebuild: ['mail'] })
+  openAnew()
+  const limit = db.pragma('max_page_count', { simple: true })
+  // No lower limit than the pages that there are can be set.
+  db.pragma('max_page_count = 1')
+  await assert.rejects(
+    runPendingMailsFtsRebuild(db, () => {}),
+    { code: 'SQLITE_FULL' },
+  )
+  openAnew()
+  db.exec('DELETE FROM mails WHERE pid BETWEEN 10001 AND 10499')
+
+  db.pragma(`max_page_count = ${limit}`)
+  await runPendingMailsFtsRebuild(db, () => {})
+  assert.deepEqual(find('mails_fts', 'full'), [10_500])
+  db.exec('DELETE FROM mails WHERE pid = 10500')
+  assert.deepEqual(find('mails_fts', 'full'), [])
 })
 
 test('an index of another definition is made again', () => {

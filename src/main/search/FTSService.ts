@@ -17,7 +17,7 @@ const WINDOW_SIZE = 2000
 
 /**
  * Creates the indexes with their triggers and fills those that lack rows. Returns the kinds named in
- * `deferRebuild` that still have to be filled. Never throws.
+ * `deferRebuild` that still have to be filled, and get their triggers then. Never throws.
  */
 export function initializeAllIndexes(
   db: Connection,
@@ -27,10 +27,15 @@ export function initializeAllIndexes(
   for (const config of [mailsFTSConfig, contactsFTSConfig, contactTrigramsConfig, attachmentsFTSConfig]) {
     try {
       createIndex(db, config)
+      if (needsRebuild(db, config)) {
+        dropTriggers(db, config)
+        if (deferRebuild.includes(config.entityType)) {
+          deferred.push(config.entityType)
+          continue
+        }
+        rebuildIndex(db, config)
+      }
       createTriggers(db, config)
-      if (!needsRebuild(db, config)) continue
-      if (deferRebuild.includes(config.entityType)) deferred.push(config.entityType)
-      else rebuildIndex(db, config)
     } catch (error) {
       console.error(`[FTS] Failed to initialize ${config.ftsTableName}:`, error)
     }
@@ -85,7 +90,10 @@ export function createTriggers(db: Connection, config: FTSConfig): void {
   })
 }
 
-/** An index that is about to be emptied must not hear of changes: it would be told to forget what it never held. */
+/**
+ * An index that lacks rows must not hear of changes: told to forget what it never held, it fails the change with
+ * "database disk image is malformed".
+ */
 export function dropTriggers(db: Connection, { ftsTableName }: FTSConfig): void {
   const names = db
     .prepare("SELECT name FROM sqlite_master WHERE type = 'trigger' AND name GLOB ? || '_*'")
@@ -111,8 +119,8 @@ export function rebuildIndex(db: Connection, config: FTSConfig): void {
 }
 
 /**
- * Fills the index again while the event loop turns between windows of rows. Rows that are inserted meanwhile lie
- * above the last window: the triggers index them.
+ * Fills the index again while the event loop turns between windows of rows. Nothing may write these meanwhile. Where it
+ * fails, as on a full disk, the triggers stay away until the next time.
  */
 export async function rebuildIndexInBatches(
   db: Connection,
@@ -124,6 +132,7 @@ export async function rebuildIndexInBatches(
     db.prepare(`SELECT ${expression} FROM ${sourceTable}`).pluck().get() as number
   const total = read('COUNT(*)')
   const highest = read(`ifnull(MAX(${rowIdColumn}), 0)`)
+  dropTriggers(db, config)
   clearIndex(db, config)
   const fill = db.prepare(`${fillSql(config)} WHERE ${rowIdColumn} > ? AND ${rowIdColumn} <= ?`)
   let done = 0
@@ -132,6 +141,7 @@ export async function rebuildIndexInBatches(
     onProgress(Math.min(done, total), total)
     await new Promise(resolve => setTimeout(resolve))
   }
+  createTriggers(db, config)
   onProgress(total, total)
   reportIfStillNeedsRebuild(db, config)
 }

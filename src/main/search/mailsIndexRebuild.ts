@@ -1,7 +1,7 @@
 import type { Connection } from '#main/database/connection.ts'
 import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
 import { createFtsMeta } from '#main/schema/tables/ftsMeta.ts'
-import { createTriggers, dropTriggers, rebuildIndexInBatches } from './FTSService.ts'
+import { dropTriggers, rebuildIndexInBatches } from './FTSService.ts'
 import { mailsFTSConfig } from './ftsIndexes.ts'
 
 // Work on all mails for the search. It runs before any window opens, since searches find nothing in an index that is
@@ -42,24 +42,20 @@ export function noteMailSearchTextFilled(db: Connection): void {
   setMeta(db, TEXT_VERSION_KEY, TEXT_VERSION)
 }
 
-/** Gives every mail its search text. The rebuild of the index, which hears nothing of it, is owed afterwards. */
+/** Gives every mail its search text. The index hears nothing of it until its rebuild, which is owed afterwards. */
 export async function runMailSearchTextFill(db: Connection, onProgress: ReportProgress): Promise<void> {
   requestMailsFtsRebuild(db)
   dropTriggers(db, mailsFTSConfig)
-  try {
-    const read = (expression: string) => db.prepare(`SELECT ${expression} FROM mails`).pluck().get() as number
-    const total = read('COUNT(*)')
-    const highest = read('ifnull(MAX(pid), 0)')
-    let done = 0
-    for (let low = 0; low < highest; low += WINDOW_SIZE) {
-      done += fillSearchText(db, `pid > ${low} AND pid <= ${low + WINDOW_SIZE}`)
-      onProgress(done, total)
-      await new Promise(resolve => setTimeout(resolve))
-    }
-    noteMailSearchTextFilled(db)
-  } finally {
-    createTriggers(db, mailsFTSConfig)
+  const read = (expression: string) => db.prepare(`SELECT ${expression} FROM mails`).pluck().get() as number
+  const total = read('COUNT(*)')
+  const highest = read('ifnull(MAX(pid), 0)')
+  let done = 0
+  for (let low = 0; low < highest; low += WINDOW_SIZE) {
+    done += fillSearchText(db, `pid > ${low} AND pid <= ${low + WINDOW_SIZE}`)
+    onProgress(done, total)
+    await new Promise(resolve => setTimeout(resolve))
   }
+  noteMailSearchTextFilled(db)
 }
 
 /** Fills mails that were stored without their text, as long as the index hears of it. Returns how many there were. */
