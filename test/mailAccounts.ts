@@ -1,6 +1,6 @@
 import { noteConnectionCredentials } from '#main/connections/AccountConnectionRevision.ts'
 import { type AccountServices, provideAccountServices } from '#main/connections/accountServices.ts'
-import { startImapPool } from '#main/connections/useImapflow.ts'
+import { startImapPool, useImapflow } from '#main/connections/useImapflow.ts'
 import { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 
 interface TestAccounts {
@@ -79,4 +79,12 @@ export function provideTestAccounts(services: Partial<AccountServices> = {}): Te
       noteConnectionCredentials(accountId, credentials)
     },
   }
+}
+
+/** Connects anew and returns why that failed. */
+export async function leaseFailure(id: number): Promise<string | undefined> {
+  const { leaseImapClientResult, cleanupImapConnectionForAccount } = useImapflow()
+  const result = await leaseImapClientResult(id)
+  await cleanupImapConnectionForAccount(id)
+  return result.client ? undefined : result.cause
 }

@@ -3,7 +3,7 @@ import { after, before, beforeEach, mock, test } from 'node:test'
 import { provideAccountNotices } from '#main/foundation/addresses/accountNotices.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
-import { provideTestAccounts } from '#test/mailAccounts.ts'
+import { leaseFailure, provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { isSignInPaused } from './AccountSignInGate.ts'
 import type { TokenRefreshResult } from './accountServices.ts'
@@ -23,7 +23,7 @@ const accounts = provideTestAccounts({
   refreshGoogleAccessTokenResult: refresh,
   refreshMicrosoftTokenResult: refresh,
 })
-const { leaseImapClientResult, cleanupImapConnectionForAccount } = useImapflow()
+const { leaseImapClientResult } = useImapflow()
 
 before(async () => {
   for (const level of ['info', 'warn', 'error'] as const) mock.method(console, level, () => {})
@@ -56,12 +56,6 @@ function newAccount(settings: Parameters<typeof accounts.save>[1] = {}): number 
     ...settings,
   })
   return accountId
-}
-
-async function leaseFailure(id: number): Promise<string | undefined> {
-  const result = await leaseImapClientResult(id)
-  await cleanupImapConnectionForAccount(id)
-  return result.client ? undefined : result.cause
 }
 
 test('a token about to expire is renewed once for all who wait for it', async () => {

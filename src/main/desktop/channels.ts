@@ -171,7 +171,7 @@ export interface FinishedMove {
   mailName?: string
 }
 
-export interface FinishedSnooze {
+interface FinishedSnooze {
   snoozedPids: number[]
   /** Says what was done. */
   message: string

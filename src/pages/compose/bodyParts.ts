@@ -32,7 +32,7 @@ export const linesOf = (text: string): string =>
     .join('')
 
 /** Null for a text that cannot be had. */
-export type QuotedText = string | Promise<string | null>
+type QuotedText = string | Promise<string | null>
 
 export function replyQuote(mail: Mail, html: QuotedText): string {
   const intro = t('compose.quote.wrote', {

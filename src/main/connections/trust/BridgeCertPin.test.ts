@@ -4,13 +4,12 @@ import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
 import { after, before, mock, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
-import { provideTestAccounts } from '#test/mailAccounts.ts'
+import { leaseFailure, provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Certificate, createAuthority } from '#test/servers/certificates.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { type LineProxy, startLineProxy } from '#test/servers/lineProxy.ts'
 import { bridgeTrustProblemOf, leaseFailureToError } from '../leaseErrors.ts'
 import { isNetworkError } from '../networkErrors.ts'
-import { useImapflow } from '../useImapflow.ts'
 import {
   ensureBridgeCertPinned,
   getBridgeCertStatus,
@@ -23,7 +22,6 @@ import { probeBridgeCertificate } from './BridgeCertProbe.ts'
 const first = createAuthority()
 const second = createAuthority()
 const accounts = provideTestAccounts()
-const { leaseImapClientResult, cleanupImapConnectionForAccount } = useImapflow()
 let dovecot: Dovecot
 const bridges: LineProxy[] = []
 
@@ -38,13 +36,6 @@ let accountId = 0
 function saveBridgeAccount(settings: Parameters<typeof accounts.save>[1]): number {
   accounts.save(++accountId, { provider: 'ProtonMail', outgoing_server: '127.0.0.1', ...settings })
   return accountId
-}
-
-/** Connects again and returns why that failed. */
-async function leaseFailure(id: number): Promise<string | undefined> {
-  const result = await leaseImapClientResult(id)
-  await cleanupImapConnectionForAccount(id)
-  return result.client ? undefined : result.cause
 }
 
 function fingerprint({ cert }: Certificate): string {

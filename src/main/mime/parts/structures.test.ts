@@ -23,14 +23,13 @@ const world = await startMailWorld()
 after(world.close)
 
 const html = (text: string) => textPart(text, 'html')
-const picture = (name: string, cid: string, headers: string[] = []) =>
+const picture = (name: string, cid: string) =>
   entity(
     [
       `Content-Type: image/png; name="${name}"`,
       `Content-ID: <${cid}>`,
       `Content-Disposition: inline; filename="${name}"`,
       'Content-Transfer-Encoding: base64',
-      ...headers,
     ],
     'QUJD',
   )
