@@ -1,6 +1,7 @@
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { moveItemsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { historyFromRenderer } from '#main/threads/MoveHistory.ts'
@@ -10,7 +11,7 @@ import { copyMailsToLocalFolder } from './copy/localTransfer.ts'
 import { clearDeletedMark } from './delete/DeletedMarkDAO.ts'
 import { deleteMessagesFromMailbox } from './delete/deleteMails.ts'
 import { emptySpecialFolders } from './delete/emptyFolders.ts'
-import { setFlagColorForMails } from './flags/flagColor.ts'
+import { setFlagColor } from './flags/flagColor.ts'
 import {
   getUnreadPids,
   markAllAsReadInAllInboxes,
@@ -123,7 +124,7 @@ export const mailActionRequests: Subsystem<ActionRequests>['requests'] = {
     const mails = admitNamed('setFlagColorForMails', pids, uids, accountIds, paths)
     // All or nothing: the page tells the user that the flag was not changed.
     if (mails?.refusedPids.length !== 0) return false
-    return setFlagColorForMails(color, mails.uids, pids, accountIds, paths, operation)
+    return setFlagColor(mails.items, operation === 'remove' ? null : normalizeFlagColor(color))
   },
   'set-mails-as-seen-or-unseen': async (_event, state, uids, accountIds, paths, pids) => {
     const mails = admitNamed('setMailsAsSeenOrUnseen', pids, uids, accountIds, paths)

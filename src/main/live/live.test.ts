@@ -14,7 +14,7 @@ import { moveTo, selection } from '#test/mailWorldActions.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { getAccountConnectionStatuses } from './monitors/connectionStatus.ts'
-import { executeFlagOperationViaLiveSync } from './monitors/flagOperation.ts'
+import { storeFlagColorLive } from './monitors/flagOperation.ts'
 import { createFolderPoll } from './monitors/folderPoll.ts'
 import {
   followAccountChanges,
@@ -226,7 +226,7 @@ test('a flag colour goes over the live connection only where that is safe', asyn
   const account = await liveAccount(['One'])
   const { uid_validity: generation } = account.rows('INBOX')[0]!
   const setColor = (path: string, uid: number, uidValidity: number) =>
-    executeFlagOperationViaLiveSync(account.id, path, 'add', [uid], 'orange', [uidValidity])
+    storeFlagColorLive({ accountId: account.id, path }, [{ uid, uidValidity }], 'orange')
   for (const refused of [
     setColor('Sent', 1, generation),
     setColor('INBOX', 2, generation),

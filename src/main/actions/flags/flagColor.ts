@@ -8,26 +8,14 @@ import type { Statement } from '#main/database/workers/tasks.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
-import {
-  flagBitKeywordsOf,
-  MAIL_FLAG_BIT_KEYWORDS,
-  normalizeFlagColor,
-} from '#main/foundation/flags/flagColors.ts'
+import { flagBitKeywordsOf, MAIL_FLAG_BIT_KEYWORDS } from '#main/foundation/flags/flagColors.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
-import type { FlagColorOperation } from '#main/foundation/flags/imapFlagColors.ts'
 import { applyFlagColorChunkedOrThrow } from '#main/foundation/flags/imapFlagColors.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
-import { executeFlagOperationViaLiveSync } from '#main/live/monitors/flagOperation.ts'
+import { storeFlagColorLive } from '#main/live/monitors/flagOperation.ts'
 import { inFolder, remapIfRenumbered, withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
-import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import {
-  byFolder,
-  moveItemsOf,
-  partition,
-  pidsOf,
-  placesOf,
-  uidsOf,
-} from '#main/localCopy/mails/mailPlaces.ts'
+import type { Folder, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
+import { byFolder, partition, pidsOf, placesOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { inFlightFlagPids, withdrawSupersededFlagActions } from '#main/localCopy/queue/overtaking.ts'
 import { beginWithRows } from '#main/queue/WorkInProgress.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -46,11 +34,8 @@ import { changeRowFlags } from './rowFlags.ts'
 // Unlike the read state, a flag reaches the rows only once the server took it, or the queue.
 
 interface ColorWrite {
-  operation: FlagColorOperation
-  /** As the queue gets it: for a removal the colour that the request named, or "none". */
-  color: FlagColor | 'none'
-  /** What the rows hold afterwards. */
-  shown: FlagColor | null
+  /** Null takes the flag off. */
+  color: FlagColor | null
   /** Read before the server is asked: its report of the change may reach the rows before the STORE has ended. */
   before: Map<number, FlagState>
   written: Set<number>
@@ -66,44 +51,28 @@ interface FlagState {
 type StoreOutcome =
   { stored: true; keepsColor: boolean; gone: ReadonlySet<number> } | { stored: false; isRefused: boolean }
 
-const LABEL = 'setFlagColorForMails'
+const LABEL = 'setFlagColor'
 /** Whose word on each mail was the last, while requests run: the user may take a flag off before the server has it. */
 const lastWriters = new Map<number, ColorWrite['written']>()
 
 /**
- * Sets or removes the flag of mails of any folders; what names no colour removes it. The lists are parallel by index.
- * Every window is told first, and then gets one answer for each mail. True also when the change was queued.
+ * Flags mails of any folders; null takes their flags off. Every window is told first, and then gets one answer for each
+ * mail. True also when the change was queued.
  */
-export async function setFlagColorForMails(
-  requestedColor: string | null | undefined,
-  uids: readonly (number | null)[],
-  pids: readonly number[],
-  accountIds: readonly number[],
-  paths: readonly string[],
-  requestedOperation: FlagColorOperation,
-  uidValidities?: readonly (number | null)[],
-): Promise<boolean> {
-  const color = normalizeFlagColor(requestedColor)
-  const shown = String(requestedOperation).toLowerCase() === 'remove' ? null : color
-  const requested = [...new Set(pids)].filter(Number.isFinite)
+export async function setFlagColor(items: readonly MoveItem[], color: FlagColor | null): Promise<boolean> {
+  const requested = [...new Set(items.map(item => item.mailPid))]
   const written = new Set<number>()
   for (const pid of requested) lastWriters.set(pid, written)
   if (requested.length > 0)
     broadcast(
       'mail-flags-pending',
-      requested.map(pid => ({ pid, flag_color: shown })),
+      requested.map(pid => ({ pid, flag_color: color })),
     )
   let failed: number[] = []
   try {
     await asUserFlagWrite('flag', requested, userWrite => {
-      const write: ColorWrite = {
-        operation: shown ? 'add' : 'remove',
-        color: color ?? 'none',
-        shown,
-        before: readFlagStates(requested),
-        written,
-      }
-      return writeColor(placesOf(moveItemsOf(pids, uids, accountIds, paths, uidValidities)), write, userWrite)
+      const write: ColorWrite = { color, before: readFlagStates(requested), written }
+      return writeColor(placesOf(items), write, userWrite)
     })
   } finally {
     const answered = requested.filter(pid => lastWriters.get(pid) === written)
@@ -113,19 +82,20 @@ export async function setFlagColorForMails(
     if (updated.length > 0)
       broadcast(
         'mail-flags-updated',
-        updated.map(pid => ({ pid, flag_color: shown })),
+        updated.map(pid => ({ pid, flag_color: color })),
       )
-    if (failed.length > 0) broadcast('mail-flags-update-failed', { pids: failed, flag_color: shown })
+    if (failed.length > 0) broadcast('mail-flags-update-failed', { pids: failed, flag_color: color })
     broadcast('sidebar-counts-changed')
   }
   return failed.length === 0
 }
 
 async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: UserFlagWrite): Promise<void> {
-  const actionType = write.shown ? 'set_flag_color_bulk' : 'remove_flag_color_bulk'
+  const actionType = write.color ? 'set_flag_color_bulk' : 'remove_flag_color_bulk'
+  const queuedColor = write.color ?? 'none'
   const writeAndQueue = async (queued: MailPlace[]) => {
-    const settle = await writeRows(queued, write, true, claimedFlagChange(actionType, queued, write.color))
-    enqueueFlagChange(actionType, queued, write.color)
+    const settle = await writeRows(queued, write, true, claimedFlagChange(actionType, queued, queuedColor))
+    enqueueFlagChange(actionType, queued, queuedColor)
     await settle()
   }
   const [synced, rowsOnly] = partition(mails, mail => mail.uid > 0)
@@ -143,10 +113,10 @@ async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: User
     const group = mails.filter(isMeant)
     if (group.length === 0) return
     // The server is told in several commands, and of many mails in several rounds.
-    const settle = await beginWithRows(claimedFlagChange(actionType, group, write.color), [])
+    const settle = await beginWithRows(claimedFlagChange(actionType, group, queuedColor), [])
     let missed: number[] = []
     try {
-      const outcome = await storeColor(folder, group, write)
+      const outcome = await storeColor(folder, group, write.color)
       const current = group.filter(isMeant)
       if (outcome.stored) {
         await writeRows(current, write, outcome.keepsColor)
@@ -166,25 +136,17 @@ async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: User
   )
 }
 
-function changesOf(mails: MailPlace[], { shown }: ColorWrite) {
-  return changesByAccount(mails, { family: 'flag', add: shown !== null })
+function changesOf(mails: MailPlace[], { color }: ColorWrite) {
+  return changesByAccount(mails, { family: 'flag', add: color !== null })
 }
 
 /** Over the live connection where that has the folder open, which saves opening another one. */
 async function storeColor(
   folder: Folder,
   mails: MailPlace[],
-  { operation, color }: ColorWrite,
+  color: FlagColor | null,
 ): Promise<StoreOutcome> {
-  const uids = uidsOf(mails)
-  const live = await executeFlagOperationViaLiveSync(
-    folder.accountId,
-    folder.path,
-    operation,
-    uids,
-    color,
-    mails.map(mail => mail.uidValidity),
-  )
+  const live = await storeFlagColorLive(folder, mails, color)
   if (live.usedLiveSync) {
     return live.success
       ? { stored: true, keepsColor: live.folderTakesColorBits ?? true, gone: live.gone ?? new Set() }
@@ -192,7 +154,8 @@ async function storeColor(
   }
   const store = (client: ImapFlow) =>
     inFolder(client, folder.path, mails, async (): Promise<StoreOutcome> => {
-      await applyFlagColorChunkedOrThrow(client, uids, operation, color)
+      const uids = uidsOf(mails)
+      await applyFlagColorChunkedOrThrow(client, uids, color ? 'add' : 'remove', color)
       const gone = await uidsGone(client, uids)
       return { stored: true, keepsColor: mailboxTakesFlagColorBits(client), gone }
     })
@@ -227,28 +190,28 @@ async function writeRows(
   owed: readonly Statement[] = [],
 ): Promise<() => Promise<void>> {
   if (mails.length === 0) return async () => {}
-  const { shown } = write
+  const { color } = write
   const pids = pidsOf(mails)
-  const add = shown ? ['flagged', ...(folderKeepsColor ? flagBitKeywordsOf(shown) : [])] : []
-  const change = { add, remove: ['flagged', ...MAIL_FLAG_BIT_KEYWORDS], color: shown }
+  const add = color ? ['flagged', ...(folderKeepsColor ? flagBitKeywordsOf(color) : [])] : []
+  const change = { add, remove: ['flagged', ...MAIL_FLAG_BIT_KEYWORDS], color }
   const settle = await changeRowFlags(pids, change, () => owed)
   for (const pid of pids) write.written.add(pid)
   for (const { accountId, change } of changesOf(mails, write))
     withdrawSupersededFlagActions(accountId, change)
-  const entries = pids.flatMap(pid => historyEntry(write.before.get(pid), shown))
+  const entries = pids.flatMap(pid => historyEntry(write.before.get(pid), color))
   await guarded('thread_events (flag_color) could not be created:', () =>
     writeInPortions(entries, createEventsBatch),
   )
   return settle
 }
 
-function historyEntry(before: FlagState | undefined, shown: FlagColor | null) {
-  if (!before?.thread_id || !(shown || before.flag_color || hasMailFlag(before.flags, 'flagged'))) return []
+function historyEntry(before: FlagState | undefined, color: FlagColor | null) {
+  if (!before?.thread_id || !(color || before.flag_color || hasMailFlag(before.flags, 'flagged'))) return []
   return {
     thread_id: before.thread_id,
     mail_pid: before.pid,
-    event_type: shown ? ('flag_color_set' as const) : ('flag_color_removed' as const),
+    event_type: color ? ('flag_color_set' as const) : ('flag_color_removed' as const),
     actor: 'user' as const,
-    data: { color: shown ?? (before.flag_color || 'none') },
+    data: { color: color ?? (before.flag_color || 'none') },
   }
 }

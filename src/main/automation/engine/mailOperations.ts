@@ -1,5 +1,5 @@
-import { liesInTarget, type ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
-import { setFlagColorForMails } from '#main/actions/flags/flagColor.ts'
+import { liesInTarget, moveItemOf, type ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
+import { setFlagColor } from '#main/actions/flags/flagColor.ts'
 import { setMailsAsSeenOrUnseen } from '#main/actions/flags/readState.ts'
 import type { MoveOptions } from '#main/actions/move/moveSteps.ts'
 import {
@@ -8,6 +8,7 @@ import {
   moveMessagesToTrashMailbox,
 } from '#main/actions/move/roleMoves.ts'
 import { playAlertSound } from '#main/desktop/sounds.ts'
+import { type FlagColor, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { type ActionWith, effectOf } from '#main/search/shared/catalogue.ts'
 import { type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { applyTagToMailItems } from '#main/tags/changes/applyTagChanges.ts'
@@ -92,8 +93,8 @@ const CHANGES: Record<ActionWith<'mark' | 'note' | 'alert'>, Change> = {
   mark_as_read: (_, refs) => setSeen('seen', refs),
   mark_as_unread: (_, refs) => setSeen('unseen', refs),
   set_flag_color: (color, refs) =>
-    typeof color === 'string' && color ? setFlag(color, 'add', refs) : NOTHING_FAILED,
-  clear_flag_color: (_, refs) => setFlag('none', 'remove', refs),
+    typeof color === 'string' && color ? setFlag(normalizeFlagColor(color), refs) : NOTHING_FAILED,
+  clear_flag_color: (_, refs) => setFlag(null, refs),
   add_tag: (tag, refs, suppressBroadcast) => setTag(tag, true, refs, suppressBroadcast),
   remove_tag: (tag, refs, suppressBroadcast) => setTag(tag, false, refs, suppressBroadcast),
   set_note(text, refs) {
@@ -146,12 +147,8 @@ function setSeen(state: 'seen' | 'unseen', all: readonly ScopeMailRef[]) {
   )
 }
 
-function setFlag(color: string, change: 'add' | 'remove', all: readonly ScopeMailRef[]) {
-  return onServer(all, refs => {
-    const { pids, uids, paths, uidValidities } = columnsOf(refs)
-    const accountIds = refs.map(ref => ref.mail_account_id)
-    return setFlagColorForMails(color, uids, pids, accountIds, paths, change, uidValidities)
-  })
+function setFlag(color: FlagColor | null, all: readonly ScopeMailRef[]) {
+  return onServer(all, refs => setFlagColor(refs.map(moveItemOf), color))
 }
 
 async function setTag(

@@ -48,19 +48,14 @@ export const isMovable = (item: SelectionItem): boolean => item.mailboxPath !== 
 /** The mails that really lie where the page says, with the uids of their rows. */
 export function inOwnFolders(label: string, selection: readonly SelectionItem[]): SelectionItem[] {
   const items = selection.filter(item => item.mailboxPath)
-  const { pids, uids, accountIds, paths } = columnsOf(items)
-  const own = ownFolderSelection(label, pids, uids, accountIds, paths)
+  const own = ownFolderSelection(
+    label,
+    pidsOf(items),
+    items.map(item => item.uid),
+    items.map(item => item.mailAccountId),
+    items.map(item => item.mailboxPath),
+  )
   return own?.keep.map(at => ({ ...items[at]!, uid: own.uids[at]! })) ?? []
-}
-
-export function columnsOf(items: readonly SelectionItem[]) {
-  return {
-    pids: pidsOf(items),
-    uids: items.map(item => item.uid),
-    messageIds: items.map(item => item.messageId),
-    accountIds: items.map(item => item.mailAccountId),
-    paths: items.map(item => item.mailboxPath),
-  }
 }
 
 export function moveItemOf({ pid, uid, messageId, mailAccountId, mailboxPath }: SelectionItem): MoveItem {

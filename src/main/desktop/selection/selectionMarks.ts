@@ -1,4 +1,4 @@
-import { setFlagColorForMails } from '#main/actions/flags/flagColor.ts'
+import { setFlagColor } from '#main/actions/flags/flagColor.ts'
 import { setMailsAsSeenOrUnseen } from '#main/actions/flags/readState.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
@@ -13,7 +13,7 @@ import { triageSettings } from '#main/triage/settings.ts'
 import type { Page } from '#platform/types.ts'
 import type { SelectionItem } from '../channels.ts'
 import { confirm } from '../menus/contextMenu.ts'
-import { columnsOf, inOwnFolders, pidsOf, sendToast } from './selectionItems.ts'
+import { inOwnFolders, moveItemOf, pidsOf, sendToast } from './selectionItems.ts'
 
 // The services write locally first, announce the change, and reach the server or the queue by themselves.
 
@@ -27,10 +27,9 @@ export async function applyFlagColorForSelection(
   const kept = inOwnFolders('applyFlagColorForSelection', selection)
   // An account whose server hangs holds up no other one.
   const flagAll = async (items: SelectionItem[]) => {
-    const { pids, uids, accountIds, paths } = columnsOf(items)
-    const write = () =>
-      setFlagColorForMails(color ?? 'none', uids, pids, accountIds, paths, color ? 'add' : 'remove')
-    if (await guarded('applyFlagColorForSelection failed', write)) for (const pid of pids) updated.add(pid)
+    const write = () => setFlagColor(items.map(moveItemOf), color)
+    if (await guarded('applyFlagColorForSelection failed', write))
+      for (const { pid } of items) updated.add(pid)
   }
   await Promise.all(Array.from(Map.groupBy(kept, item => item.mailAccountId).values(), flagAll))
   const failed = pidsOf(selection).filter(pid => !updated.has(pid))

@@ -8,12 +8,10 @@ import {
 } from '#main/connections/imapMailbox.ts'
 import { usableUids } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import {
-  applyFlagColorChunkedOrThrow,
-  type FlagColorOperation,
-} from '#main/foundation/flags/imapFlagColors.ts'
+import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
+import { applyFlagColorChunkedOrThrow } from '#main/foundation/flags/imapFlagColors.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
-import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { type Folder, type MailPlace, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { acquireMailboxLock, folderKey, heldByThisFlow } from '../LiveMailboxLock.ts'
 import { liveInboxClient } from './runningMonitors.ts'
 
@@ -31,32 +29,31 @@ interface LiveFlagResult {
 const NOT_USED: LiveFlagResult = { success: false, usedLiveSync: false }
 
 /**
- * Stores a flag colour over the connection that has the INBOX selected anyway, where that is safe.
- * `uidValidities` is parallel to `uids`. Never rejects.
+ * Stores a flag colour, or takes the flags off, over the connection that has the INBOX selected anyway, where that is
+ * safe. Never rejects.
  */
-export async function executeFlagOperationViaLiveSync(
-  accountId: number,
-  mailboxPath: string,
-  operation: FlagColorOperation,
-  uids: readonly number[],
-  color: string,
-  uidValidities: readonly unknown[] = [],
+export async function storeFlagColorLive(
+  { accountId, path }: Folder,
+  mails: readonly Pick<MailPlace, 'uid' | 'uidValidity'>[],
+  color: FlagColor | null,
 ): Promise<LiveFlagResult> {
+  const uids = uidsOf(mails)
   const client = liveInboxClient(accountId)
   const mayUse = (monitor: ImapFlow) =>
     monitor === liveInboxClient(accountId) &&
     isClientCurrent(monitor) &&
-    isMailboxSelected(monitor, mailboxPath) &&
-    !isMailboxSwitchPending(accountId, mailboxPath)
+    isMailboxSelected(monitor, path) &&
+    !isMailboxSwitchPending(accountId, path)
   const key = folderKey(accountId, 'INBOX')
   if (!client || !mayUse(client) || uidBeyondView(client, uids) > 0 || heldByThisFlow(key)) return NOT_USED
 
   const release = await acquireMailboxLock(key)
   try {
-    const generation = selectedValidityIfPath(client, mailboxPath)
-    const isOfAnother = (known: number) => generation > 0 && known > 0 && known !== generation
-    if (!mayUse(client) || uidValidities.map(uidValidityOf).some(isOfAnother)) return NOT_USED
-    await applyFlagColorChunkedOrThrow(client, usableUids(uids), operation, color)
+    const generation = selectedValidityIfPath(client, path)
+    const isOfAnother = ({ uidValidity }: { uidValidity: number }) =>
+      generation > 0 && uidValidity > 0 && uidValidity !== generation
+    if (!mayUse(client) || mails.some(isOfAnother)) return NOT_USED
+    await applyFlagColorChunkedOrThrow(client, usableUids(uids), color ? 'add' : 'remove', color)
     const gone = await uidsGone(client, uids)
     return {
       success: true,
@@ -65,7 +62,7 @@ export async function executeFlagOperationViaLiveSync(
       gone,
     }
   } catch (error) {
-    console.error('executeFlagOperationViaLiveSync: flag operation failed', error)
+    console.error('storeFlagColorLive: flag operation failed', error)
     return { success: false, usedLiveSync: true, permanent: !isNetworkError(error) }
   } finally {
     release()

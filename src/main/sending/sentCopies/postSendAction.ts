@@ -1,8 +1,9 @@
-import { setFlagColorForMails } from '#main/actions/flags/flagColor.ts'
+import { setFlagColor } from '#main/actions/flags/flagColor.ts'
 import { moveMessagesToArchiveMailbox } from '#main/actions/move/roleMoves.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { referenceIsAmbiguous } from '#main/identity/MailIdentityDAO.ts'
+import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { THREAD_OF_MESSAGE_ID_SQL } from '#main/threads/ThreadDAO.ts'
 import type { PostSendAction } from '../channels.ts'
 
@@ -69,17 +70,17 @@ async function archive(thread: ThreadMail[], accountId: number): Promise<boolean
   )
 }
 
+const moveItemOf = (mail: ThreadMail): MoveItem => ({
+  mailPid: mail.pid,
+  mailUid: mail.uid,
+  mail_account_id: mail.mail_account_id,
+  current_mailbox_path: mail.path,
+})
+
 async function removeFlags(thread: ThreadMail[]): Promise<boolean> {
   const mails = thread.filter(mail => mail.flag_color?.trim())
   if (mails.length === 0) return true
-  return setFlagColorForMails(
-    '',
-    mails.map(mail => mail.uid),
-    mails.map(mail => mail.pid),
-    mails.map(mail => mail.mail_account_id),
-    mails.map(mail => mail.path),
-    'remove',
-  )
+  return setFlagColor(mails.map(moveItemOf), null)
 }
 
 /** On most servers the Snoozed folder has no role and is told by its name. */
