@@ -12,9 +12,9 @@ import { cleanupOrphanedProfileImages } from '#main/contacts/photos.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { runCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { desktopSettings } from '#main/desktop/settings.ts'
+import { isDoNotDisturbOn } from '#main/desktop/shared/doNotDisturb.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting, writeSetting } from '#main/foundation/settings.ts'
-import { deadlinePassed } from '#main/foundation/wallClock.ts'
 import { cleanupOrphanedLocalMailFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { setPicturesApart } from '#main/localCopy/mails/setPicturesApart.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
@@ -35,8 +35,6 @@ import { windows } from '#platform/windows.ts'
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const FIRST_QUOTA_FETCH_MS = 30_000
-/** Twice the longest time that the user can choose: an end beyond it was set while the clock was ahead. */
-const TOO_LONG_A_QUIET_MS = 48 * HOUR
 
 interface PeriodicJob {
   label: string
@@ -117,15 +115,9 @@ function followTimeZone(): void {
   if (zone) windows.setTimeZone(zone)
 }
 
-/** Without an end time it lasts until the user ends it. */
+/** Shows the user that it is over. */
 export function endDoNotDisturb(): void {
-  const endTime = Number(readSetting(desktopSettings.dndEndTime) || 0)
-  if (
-    !readSetting(desktopSettings.dndEnabled) ||
-    endTime === 0 ||
-    !deadlinePassed(endTime, TOO_LONG_A_QUIET_MS)
-  )
-    return
+  if (!readSetting(desktopSettings.dndEnabled) || isDoNotDisturbOn()) return
   writeSetting(desktopSettings.dndEnabled, false)
   writeSetting(desktopSettings.dndEndTime, null)
   broadcastAppSettings()

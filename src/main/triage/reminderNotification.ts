@@ -1,6 +1,5 @@
-import { desktopSettings } from '#main/desktop/settings.ts'
+import { isDoNotDisturbOn } from '#main/desktop/shared/doNotDisturb.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { readSetting } from '#main/foundation/settings.ts'
 import { type ClickTarget, showNotification } from '#main/runtime/SystemNotifications.ts'
 import { notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
 import { notifications } from '#platform/notifications.ts'
@@ -12,7 +11,7 @@ interface ReminderText {
 
 /** `notify` is the switch that the user set on the snooze or the follow-up. */
 export function wantsNotification(notify: number): boolean {
-  return notify === 1 && !readSetting(desktopSettings.dndEnabled)
+  return notify === 1 && !isDoNotDisturbOn()
 }
 
 /** While the app is locked it shows `neutral`, which tells nothing of the mail. Never throws. */

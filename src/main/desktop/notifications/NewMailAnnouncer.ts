@@ -4,7 +4,6 @@ import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { readSetting } from '#main/foundation/settings.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { maybeNotifyBounce } from '#main/intake/kinds/BounceNotifier.ts'
 import { getBounceSettings } from '#main/intake/kinds/BounceSettings.ts'
@@ -13,7 +12,7 @@ import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { isMailboxNotificationsEnabled } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
-import { desktopSettings } from '../settings.ts'
+import { isDoNotDisturbOn } from '../shared/doNotDisturb.ts'
 import { type Notice, queueNotice } from './noticeBursts.ts'
 
 interface AnnounceRequest {
@@ -92,7 +91,7 @@ function claimNotice({ accountId, mailboxPath, uid, tempMessage, envelope }: Ann
 }
 
 function notificationsAllowed(accountId: number, path: string): boolean {
-  if (readSetting(desktopSettings.dndEnabled)) return false
+  if (isDoNotDisturbOn()) return false
   const account = findById(accountId)
   return (
     account !== undefined &&

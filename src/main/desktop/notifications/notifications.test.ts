@@ -83,7 +83,9 @@ test('its button archives the mail', async () => {
   await desk.main.until(`!${showing('[role=option]', 'Offer')}`)
 })
 
-test('a burst gives one summary, and the badge follows its settings', async () => {
+test('a burst gives one summary, also right after do not disturb, and the badge follows its settings', async () => {
+  const over = { enabled: true, endTime: Date.now() - 1 }
+  await desk.main.evaluate(`channelAPI.invoke('store-set', 'appSettings.dnd', ${JSON.stringify(over)})`)
   assert.match(await deliver('A', 'B', 'C', 'D', 'E'), /"5 new emails"/)
   await showsBadge(7)
   await desk.main.evaluate(`channelAPI.invoke('store-set', 'appSettings.dock.badgeCountType', 'total')`)

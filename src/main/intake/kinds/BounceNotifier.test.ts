@@ -37,4 +37,6 @@ test('a bounce is announced only as far as the settings ask', t => {
   ])
   writeSetting(desktopSettings.dndEnabled, true)
   assert.deepEqual(announced(), [false, false])
+  writeSetting(desktopSettings.dndEndTime, Date.now() - 1)
+  assert.deepEqual(announced(), [true, true])
 })

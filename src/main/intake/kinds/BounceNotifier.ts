@@ -1,6 +1,5 @@
-import { desktopSettings } from '#main/desktop/settings.ts'
+import { isDoNotDisturbOn } from '#main/desktop/shared/doNotDisturb.ts'
 import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
-import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { MAX_BODY_CHARS, showNotification } from '#main/runtime/SystemNotifications.ts'
@@ -25,7 +24,7 @@ export function maybeNotifyBounce(
   if (row?.is_bounce !== 1) return false
   const { enabled, notifyEnabled, notifyScope } = getBounceSettings()
   if (!enabled || !notifyEnabled || (row.bounce_type === 'soft' && notifyScope === 'hard')) return false
-  if (readSetting(desktopSettings.dndEnabled)) return false
+  if (isDoNotDisturbOn()) return false
   const account = findById(mailAccountId)
   if (!account || account.notifications_enabled === 0) return false
 
