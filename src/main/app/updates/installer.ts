@@ -27,7 +27,7 @@ export interface InstallRefusal {
   message: string
 }
 
-/** Fetches the installer into the folder, which it empties first, and keeps it only when it is the signed one. */
+/** Fetches the installer into the folder, which it empties first, and keeps it only when it is whole and the signed one. */
 export async function downloadInstaller(
   { url, size, sha512 }: Installer,
   folder: string,
@@ -40,6 +40,7 @@ export async function downloadInstaller(
   const stall = new AbortController()
   const stallTimer = setTimeout(() => stall.abort(new Error('The download stalled')), STALL_MS)
   const output = await fs.open(file, 'wx', 0o700)
+  let hasEnded = false
   try {
     const response = await fetch(url, { signal: stall.signal })
     if (!response.ok || !response.body) throw new Error(`The update server answered ${response.status}`)
@@ -56,9 +57,12 @@ export async function downloadInstaller(
         onProgress({ percent, transferred, total: size })
       }
     }
+    hasEnded = true
   } finally {
     clearTimeout(stallTimer)
     await output.close()
+    // On a full disk it would take the room that the mail needs.
+    if (!hasEnded) await fs.rm(file, { force: true })
   }
   await assertSigned({ file, sha512 })
   return { file, sha512 }

@@ -100,7 +100,7 @@ test('a release that somebody else signed, or changed, does not count', async ()
   await assert.rejects(findNewerRelease(source, '1.0.0'), /not signed/)
 })
 
-test('another file than the signed one is neither kept nor run', async () => {
+test('half an installer, or another file than the signed one, is neither kept nor run', async () => {
   publish('1.10.0', installer())
   const { installer: signed } = (await findNewerRelease(source, '1.0.0'))!
   const target = path.join(folder, 'new')
@@ -113,6 +113,12 @@ test('another file than the signed one is neither kept nor run', async () => {
   }
 
   answers['/files/installer.sh'] = installer()
+  const failOnTheWay = () => {
+    throw new Error('No space left')
+  }
+  await assert.rejects(downloadInstaller(signed, target, failOnTheWay), /No space left/)
+  assert.deepEqual(fs.readdirSync(target), [])
+
   const downloaded = await downloadInstaller(signed, target, ignoreProgress)
   fs.appendFileSync(downloaded.file, 'echo more')
   await assert.rejects(runInstaller(downloaded, { startApp: false }), /not the signed one/)
