@@ -5,6 +5,8 @@ import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import {
   cleanupOrphanedLocalMailFiles,
+  expectNewerFiles,
+  linkRawToPid,
   localMailStoreDir,
   readRawForPid,
   storeRawMessage,
@@ -76,4 +78,26 @@ test('what went into Local Folders after the backup is taken in when the old pro
   const [mail, ...others] = taken.all()
   assert.deepEqual([mail?.subject, others, (await cleanUp()).removed], ['Newer', [], 2])
   assert.match(String(await readRawForPid(mail!.pid)), /The text of Newer/)
+})
+
+test('a copy with new file times brings back no mail that was deleted from Local Folders', async () => {
+  const hour = 3_600_000
+  const store = async (subject: string, hoursAgo: number) => {
+    const stored = await storeRawMessage(Buffer.from(testMail({ subject })))
+    const time = new Date(Date.now() - hoursAgo * hour)
+    utimesSync(join(localMailStoreDir(), stored.file), time, time)
+    return stored
+  }
+  const { lastInsertRowid } = db
+    .prepare("INSERT INTO mails (mail_account_id, mailbox_id) VALUES (1, '1-INBOX')")
+    .run()
+  linkRawToPid(Number(lastInsertRowid), await store('Kept', 0))
+  db.exec(`UPDATE local_mail_sources SET created_at = ${Date.now() - 9 * hour}`)
+  await store('Deleted', 0)
+  await store('Newer than the copied database', 1)
+  expectNewerFiles(Date.now() - 2 * hour)
+  db.exec("DELETE FROM mails WHERE subject = 'Newer'")
+  await takeInNewerMails()
+  const subjects = db.prepare('SELECT subject FROM mails WHERE subject IS NOT NULL').pluck().all()
+  assert.deepEqual(subjects, ['Newer than the copied database'])
 })

@@ -118,6 +118,8 @@ export async function keepingRawFiles<T>(work: () => Promise<T>): Promise<T> {
 }
 
 const NEWER_FILES = 'local_mails_newer_than'
+/** Within it a copy of the folder has come to the first file that some mail names. */
+const COPY_MS = 60_000
 
 /** For an old database among newer files: what was stored after this moment may be mails that it does not know. */
 export function expectNewerFiles(moment: number): void {
@@ -135,11 +137,20 @@ export async function takeNewerFiles(take: (message: Buffer) => Promise<unknown>
   const since = newerFilesSince()
   if (since === null) return
   const dir = localMailStoreDir()
-  const newer = await inPortions(storeFolders(dir), folders =>
-    listStoreEntries(dir, folders).files.filter(({ mtimeMs }) => mtimeMs > since),
-  )
-  for (const { rel } of newer.flat()) {
+  const linkedAt = db
+    .prepare<[string], number | null>('SELECT min(created_at) FROM local_mail_sources WHERE file = ?')
+    .pluck()
+  // A copy that did not keep the times makes every file look newer, also those of mails that were deleted before.
+  let copiedAt = Number.POSITIVE_INFINITY
+  const newer = await inPortions(storeFolders(dir), folders => {
+    const files = listStoreEntries(dir, folders).files.filter(({ mtimeMs }) => mtimeMs > since)
+    for (const { rel, mtimeMs } of files)
+      if ((linkedAt.get(rel) ?? since) < since) copiedAt = Math.min(copiedAt, mtimeMs)
+    return files
+  })
+  for (const { rel, mtimeMs } of newer.flat()) {
     if (isLeaving()) return
+    if (mtimeMs > copiedAt - COPY_MS) continue
     if (db.prepare('SELECT 1 FROM local_mail_sources WHERE file = ?').get(rel)) continue
     await guarded('[LocalMailStore] a message that no mail names is left out:', async () =>
       take(await readRawFile(dir, fileKey(), rel)),
