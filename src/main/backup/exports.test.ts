@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -43,7 +44,7 @@ test('a file that a quit cuts off does not stay', () => {
   assert.equal(existsSync(half), false)
 })
 
-test('Python reads an exported folder, and a failed export leaves the earlier file alone', async () => {
+test('Python reads an exported folder, and a failed export leaves the earlier file alone', async t => {
   const account = await world.addAccount()
   const body = 'Hello\r\n\r\nFrom ann@example.org Sun Oct  4 08:05:09 2026\r\n'
   await account.append('INBOX', testMail({ subject: 'Read', body }), ['\\Seen'])
@@ -68,6 +69,12 @@ test('Python reads an exported folder, and a failed export leaves the earlier fi
   assert.deepEqual(exported(), mails)
 
   assert.equal((await exportMailboxAsMbox({ ...folder, mailbox_path: 'Gone' })).success, false)
+  // As a stick does that is pulled out before everything is on it.
+  const file = await open(chosen)
+  const flush = t.mock.method(Object.getPrototypeOf(file), 'sync', () => Promise.reject(new Error('EIO')))
+  assert.equal((await exportMailboxAsMbox(folder)).success, false)
+  flush.mock.restore()
+  await file.close()
   assert.deepEqual(exported(), mails)
   assert.ok(!readdirSync(world.database.folder).includes('chosen.partial'))
 })

@@ -155,7 +155,13 @@ async function exportMailboxAsMboxToPath(
       await file.writeFile(mboxEntry(sender, receivedAt, withMboxStatus(source, flags, tagKeywords())))
       return true
     }
-    const result = await writeEach(folder, 'ASC', append, onProgress).finally(() => file.close())
+    const write = async () => {
+      const result = await writeEach(folder, 'ASC', append, onProgress)
+      // A slow stick is still being written for minutes, and may fail only then.
+      if (!result.error) await file.sync()
+      return result
+    }
+    const result = await write().finally(() => file.close())
     if (result.error) return result
     await moveFile(partial, path)
     await applyQuarantineFlag(path)

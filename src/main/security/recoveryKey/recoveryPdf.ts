@@ -1,6 +1,6 @@
-import { chmod, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isSqlCipherHexKey } from '#main/database/connection.ts'
+import { writeOwnerOnlyFile } from '#main/foundation/ownerOnlyFile.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { staticWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
 import { app } from '#platform/app.ts'
@@ -30,9 +30,7 @@ export async function saveRecoveryPdf(event: RequestEvent, key: string): Promise
     filters: [{ name: 'PDF', extensions: ['pdf'] }],
   })
   if (!filePath) return { success: false, cancelled: true }
-  // A file that is replaced would keep its mode.
-  await chmod(filePath, 0o600).catch(() => {})
-  await writeFile(filePath, pdf, { mode: 0o600 })
+  await writeOwnerOnlyFile(filePath, pdf)
   return { success: true, filePath }
 }
 
