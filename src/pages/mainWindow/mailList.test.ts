@@ -1112,14 +1112,21 @@ test('the starting folder opens, takes pushed counters and is followed when it i
 
 test('the list of a tag takes its new name, and gives way to the inbox when the tag is gone', async t => {
   let tags = [new MailTag({ id: 4, name: 'Client A' })]
-  const page = await openWith(t, mailsUpTo(1), { 'get-all-mailtags': () => tags })
+  const page = await openWith(t, mailsUpTo(1), {
+    'get-all-mailtags': () => tags,
+    'search-mails-first-page': () => ({ mails: [], total: 0 }),
+    'search-global': () => ({ totalCount: 0, counts: { mail: 0, contact: 0, attachment: 0 } }),
+  })
   await page.click('treeitem', 'Client A')
   await page.sees('heading', 'Client A')
   tags = [new MailTag({ id: 4, name: 'Client B' })]
   await page.push('mail-tags-updated')
   await page.sees('heading', 'Client B')
+  await page.fill('Search all mail', 'subject', 'combobox')
+  await page.sees('heading', 'Search results')
   tags = []
   await page.push('mail-tags-updated')
+  await page.click('button', 'Clear the search')
   await page.sees('heading', 'All Inboxes')
 })
 

@@ -41,7 +41,10 @@ export function followFolders(): void {
     for (const { from, to } of renamed) newIds.set(from, to)
     void loadAccounts()
   })
-  useEvent('mail-tags-updated', () => guarded('The open tag may be gone:', followTag))
+  const follow = () => guarded('The open tag may be gone:', followTag)
+  useEvent('mail-tags-updated', follow)
+  // The end of a search opens the list from before it.
+  watch(openedView, follow)
 }
 
 async function followTag(): Promise<void> {
