@@ -76,6 +76,8 @@ async function storedFileOf(file: File): Promise<StoredFile | undefined> {
   return stored
 }
 
+const nameAndSize = ({ filename, size }: { filename: string; size: number }) => `${size} ${filename}`
+
 /** Without the pictures that stand in its text. Tells the user when some cannot be had. */
 export function attachFilesOfMail(
   pid: number,
@@ -91,7 +93,10 @@ export function attachFilesOfMail(
     for (const { filePath } of files) usedPaths.add(filePath)
     if (exported?.status !== 'ok' && exported?.status !== 'none')
       useToast().add({ type: 'warning', message: t('compose.files.notAllForwarded'), timeoutMs: 0 })
-    attach(files.filter(({ cid }) => !cid || !embedded.includes(cidKey(cid))))
+    // The user may have attached some by hand while they could not be had.
+    const present = new Set(mail.files.map(nameAndSize))
+    const missing = files.filter(file => !present.has(nameAndSize(file)))
+    attach(missing.filter(({ cid }) => !cid || !embedded.includes(cidKey(cid))))
     // Where none could be had, the draft is the only one that remembers them.
     if (exported && exported.status !== 'failed') comingFilesOf = null
     attached()

@@ -79,6 +79,7 @@ async function answerTo(payload: ComposePayload = { type: 'reply', mailPid: 1 })
       'get-attachments-for-mailpid': () => [photo],
       'get-draft-attachments-for-prefill': () => [],
       'fetch-mail-body-on-demand': () => text.promise,
+      'choose-files': () => [{ ...plan, ext: 'pdf' }],
       'export-mail-attachments-to-temp': () => files.promise,
       'crypto:ensure-mail-content': () => {
         const isEncrypted = stored.mail_body === UNAVAILABLE_MAIL_BODY
@@ -161,10 +162,14 @@ test('a forward whose files could not be had asks for them again when its draft 
   assert.match(saved(), /data-text=\\"4\\"/)
 })
 
-test('a forward gets its files when the app ended before they came', async () => {
+test('a forward gets its files when the app ended before they came, but none twice that was attached by hand', async () => {
   const { page, files } = await answerTo({ type: 'editdraft', mailPid: 5 })
-  files.resolve(allFiles)
+  await page.press('Control+Shift+a')
   await page.sees('button', 'Remove plan.pdf')
+  files.resolve({ ...allFiles, files: [plan, { ...plan, filename: 'map.pdf' }] })
+  await page.sees('button', 'Remove map.pdf')
+  const names = (await page.names('button')).filter(name => name.startsWith('Remove '))
+  assert.deepEqual(names, ['Remove plan.pdf', 'Remove map.pdf'])
 })
 
 test('a forward asks for the files of an encrypted mail once that was opened', async () => {
