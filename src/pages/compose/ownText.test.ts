@@ -58,6 +58,49 @@ test('a long draft keeps its formatting although the process that cleans it dies
   await page.until(`${TEXT}.querySelectorAll('i').length === 2_000 && ${TEXT}.querySelector('b')`)
 })
 
+test('a draft with much from a spreadsheet keeps the links below it', async () => {
+  const cell = '<br class="a" title="b" lang="en" dir="ltr" style="color: red" id="c" width="1" height="2">'
+  const page = await openDraft(`${cell.repeat(10_100)}<div><a href="https://plans.example/">Plans</a></div>`)
+  await page.until(`${TEXT}.querySelector('a')?.href === 'https://plans.example/'`)
+})
+
+test('answers between the points of a quoted list leave their numbers as they are', async () => {
+  const page = await openDraft(
+    '<div>Hello</div><div data-quote=""><blockquote><ol><li>Stairs</li><li>Roof</li><li>Door</li></ol></blockquote></div>',
+  )
+  const inside = `document.querySelector('main iframe').contentWindow`
+  for (const [point, at] of [
+    ['Stairs', 6],
+    ['Roof', 4],
+    ['Door', 2],
+  ] as const) {
+    await page.evaluate(`${inside}.focus()`)
+    await page.evaluate(`${inside}.getSelection().collapse(
+      [...${TEXT}.querySelectorAll('li')].find(({ innerText }) => innerText.trim() === '${point}').firstChild, ${at})`)
+    await page.press('Enter')
+    await page.type('Yes')
+  }
+  const lists = `[...${TEXT}.querySelectorAll('ol')].map(({ start, innerText }) => start + ' ' + innerText.trim())`
+  assert.deepEqual(await page.evaluate(lists), ['1 Stairs', '2 Roof', '3 Do', '3 or'])
+})
+
+test('a link leads where the user says, or is refused', async () => {
+  const page = await openDraft('Plans')
+  for (const [entered, expected] of [
+    ['ftp://nas.example/plans', 'ftp://nas.example/plans'],
+    ['nas.example:8080/plans', 'https://nas.example:8080/plans'],
+    ['smb://nas/plans', null],
+    ['\\\\nas\\plans', null],
+  ] as const) {
+    await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
+    for (const key of ['Control+a', 'Control+k']) await page.press(key)
+    await page.fill('Link', entered)
+    await page.press('Enter')
+    if (expected) await page.until(`${TEXT}.querySelector('a')?.href === '${expected}'`)
+    else await page.until(`document.body.innerText.includes('That is not a web or email address.')`)
+  }
+})
+
 test('in an enlarged window there is room for the text, and a save that was asked for is told', async () => {
   const file = { filePath: '/home/test/plan.pdf', filename: 'plan.pdf', size: 1, ext: 'pdf' }
   const page = await openDraft('Hello', { answers: { 'choose-files': () => [file] } })

@@ -57,8 +57,14 @@ function selectLink(squire: Squire): HTMLAnchorElement | null {
   return link
 }
 
+/** What a mail's links may begin with. */
+const LINK = /^(?:(?:https?|ftps?):\/\/|(?:mailto|tel|callto|sms|xmpp|matrix):)/i
+/** With digits behind the colon, it would be a host and its port. */
+const OTHER_SCHEME = /^(?:\\\\|[a-z][a-z\d+.-]*:(?!\d))/i
+
 function linkAddress(text: string): string | null {
-  if (/^(https?:\/\/|mailto:|tel:)/i.test(text)) return URL.parse(text)?.href ?? null
+  if (LINK.test(text)) return URL.parse(text)?.href ?? null
+  if (OTHER_SCHEME.test(text)) return null
   if (isValidEmail(text) && !text.includes('/')) return `mailto:${text}`
   return URL.parse(`https://${text}`)?.href ?? null
 }

@@ -44,16 +44,29 @@ function openQuote(squire: Squire, range: Range): boolean {
   squire.saveUndoState(range)
   range.deleteContents()
   range.setEndAfter(quote)
+  const lists = listsAround(range.startContainer, quote)
+  const ends = lists.map(({ start, childElementCount }) => start + childElementCount)
   const rest = range.extractContents().firstElementChild!
   const line = squire.createDefaultBlock()
   quote.after(line, rest)
+  let first: Node = rest
+  while (first.firstChild) first = first.firstChild
+  const parted = listsAround(first, rest).slice(0, lists.length)
   trimStart(rest)
+  // The points below the answer keep their numbers.
+  for (const [i, list] of parted.entries()) list.start = ends[i]! - list.childElementCount
   for (const part of [quote, rest]) if (!part.textContent?.trim() && !part.querySelector('img')) part.remove()
 
   range.setStart(line, 0)
   range.collapse(true)
   squire.setSelection(range)
   return true
+}
+
+/** The numbered ones, from the outermost on. */
+function listsAround(node: Node, quote: Element): HTMLOListElement[] {
+  const lists = node === quote ? [] : listsAround(node.parentNode!, quote)
+  return node.nodeName === 'OL' ? [...lists, node as HTMLOListElement] : lists
 }
 
 /** Takes away the blank lines that a cut leaves. */

@@ -25,6 +25,12 @@ const SIGHT_MS = 2_000
 export const START_MS = 4_000
 export const MAX_FRAMES = 3
 
+/** What its frame is sent. */
+export interface Cleaning {
+  html: string
+  isOwn: boolean
+}
+
 class EndedError extends Error {}
 
 let frame: ReturnType<typeof openFrame> | null = null
@@ -40,15 +46,15 @@ export const isLongToClean = (html: string): boolean =>
  * unless it `isOwn`: the next save would put that over what the user wrote.
  */
 export async function cleanAway(html: string, { isOwn = false } = {}): Promise<CleanMail> {
-  if (!isLongToClean(html)) return cleanMail(html)
+  if (!isLongToClean(html)) return cleanMail(html, { isOwn })
   const cleaned = last.then(async () => {
     if (isOutOfSight()) await withTimeout(comesIntoSight(), SIGHT_MS, () => {})
-    if (isOutOfSight()) return cleanMail(html)
+    if (isOutOfSight()) return cleanMail(html, { isOwn })
     try {
-      return await cleanInFrame(html)
+      return await cleanInFrame({ html, isOwn })
     } catch (error) {
       console.error(`A long mail is ${isOwn ? 'cleaned in its window' : 'shown as text'}:`, error)
-      return cleanMail(isOwn ? html : mailAsText(html))
+      return cleanMail(isOwn ? html : mailAsText(html), { isOwn })
     }
   })
   last = cleaned.catch(() => {})
@@ -66,7 +72,7 @@ export function prepareCleaning(): void {
   for (const type of INPUT) addEventListener(type, stay, { capture: true, passive: true })
 }
 
-async function cleanInFrame(html: string, earlier = 0): Promise<CleanMail> {
+async function cleanInFrame(cleaning: Cleaning, earlier = 0): Promise<CleanMail> {
   clearTimeout(removal)
   frame ??= openFrame()
   const { element, isLoaded, hasEnded } = frame
@@ -77,7 +83,7 @@ async function cleanInFrame(html: string, earlier = 0): Promise<CleanMail> {
     throw new EndedError('It has not started')
   })
   const answer = isStarted.then(() => {
-    element.contentWindow!.postMessage(html, '*', [port2])
+    element.contentWindow!.postMessage(cleaning, '*', [port2])
     return mailFrom(port)
   })
   try {
@@ -91,7 +97,7 @@ async function cleanInFrame(html: string, earlier = 0): Promise<CleanMail> {
     port.close()
     keepForNow()
   }
-  return cleanInFrame(html, earlier + 1)
+  return cleanInFrame(cleaning, earlier + 1)
 }
 
 /** Builds the mail out of the portions that come. Fails on what can't be one. */

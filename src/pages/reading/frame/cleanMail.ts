@@ -89,9 +89,12 @@ export interface CleanMail extends Findings {
   root: HTMLElement
 }
 
+/** What the user has put together was bounded piece by piece when it was pasted or quoted, and grew in the editor. */
+const roomForOwn = () => ({ elements: -160_000, attributes: -1_000_000, pictures: -8_000 })
+
 /** A mail's HTML without anything that runs, submits or plays. It still names remote pictures: only a frame's policy holds those back. */
-export function cleanMail(html: string): CleanMail {
-  const taken = { elements: 0, attributes: 0, pictures: 0 }
+export function cleanMail(html: string, { isOwn = false } = {}): CleanMail {
+  const taken = isOwn ? roomForOwn() : { elements: 0, attributes: 0, pictures: 0 }
   const root = joinedPages(
     partsOfBody(html).map(part => purify.sanitize(boundedHtml(part, taken)) as unknown as HTMLElement),
   )
