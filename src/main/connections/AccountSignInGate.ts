@@ -195,61 +195,33 @@ function pauseOf({ cause, detail }: PauseEntry): SignInPause {
 }
 
 /**
- * The two fingerprints tell whether credentials are still the refused ones. OAuth tokens are no
- * part of them: every refresh changes a token and would lift the pause about once an hour.
+ * Tells whether credentials are still the refused ones. OAuth tokens are no part of it: every
+ * refresh changes a token and would lift the pause about once an hour.
  */
-export function signInFingerprint(credentials: SignInCredentials): string {
-  return fingerprintOf(
-    credentials?.provider,
-    credentials?.incoming_server,
-    credentials?.incoming_port,
-    credentials?.incoming_secure,
-    credentials?.incoming_starttls,
-    credentials?.incoming_username,
-    credentials?.incoming_password,
-  )
-}
-
-function smtpSignInFingerprint(credentials: SignInCredentials): string {
-  return fingerprintOf(
-    credentials?.provider,
-    credentials?.outgoing_server,
-    credentials?.outgoing_port,
-    credentials?.outgoing_secure,
-    credentials?.outgoing_starttls,
-    credentials?.outgoing_username,
-    credentials?.outgoing_password,
-  )
-}
-
-function fingerprintOf(
-  provider: unknown,
-  server: unknown,
-  port: unknown,
-  secure: unknown,
-  starttls: unknown,
-  username: unknown,
-  password: unknown,
-): string {
+function fingerprintOf(credentials: SignInCredentials, side: 'incoming' | 'outgoing'): string {
   const parts = [
-    String(provider ?? '').toLowerCase(),
-    String(server ?? '')
+    String(credentials?.provider ?? '').toLowerCase(),
+    String(credentials?.[`${side}_server`] ?? '')
       .trim()
       .toLowerCase(),
-    String(port ?? ''),
-    String(Boolean(secure)),
-    String(Boolean(starttls)),
-    String(username ?? ''),
-    String(password ?? ''),
+    String(credentials?.[`${side}_port`] ?? ''),
+    String(Boolean(credentials?.[`${side}_secure`])),
+    String(Boolean(credentials?.[`${side}_starttls`])),
+    String(credentials?.[`${side}_username`] ?? ''),
+    String(credentials?.[`${side}_password`] ?? ''),
   ]
   return createHash('sha256').update(JSON.stringify(parts)).digest('hex')
+}
+
+export function signInFingerprint(credentials: SignInCredentials): string {
+  return fingerprintOf(credentials, 'incoming')
 }
 
 /** Asked by every IMAP client that is built and connected. */
 export const imapGate = createSignInGate(signInFingerprint, 'imap')
 
 /** Asked by sending: the outgoing server can have a login of its own. */
-export const smtpSignInGate = createSignInGate(smtpSignInFingerprint, 'smtp')
+export const smtpSignInGate = createSignInGate(credentials => fingerprintOf(credentials, 'outgoing'), 'smtp')
 
 export function signInVerdict(accountId: number, credentials: SignInCredentials): SignInPause | null {
   return imapGate.verdict(accountId, credentials)
