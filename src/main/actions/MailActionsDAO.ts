@@ -9,7 +9,7 @@ import type { RequestEvent } from '#platform/types.ts'
 import type { ActionRequests, MovedAlong, RoleMoveAnswer } from './channels.ts'
 import { copyMailsToLocalFolder } from './copy/localTransfer.ts'
 import { clearDeletedMark } from './delete/DeletedMarkDAO.ts'
-import { deleteMessagesFromMailbox } from './delete/deleteMails.ts'
+import { deleteMails } from './delete/deleteMails.ts'
 import { emptySpecialFolders } from './delete/emptyFolders.ts'
 import { setFlagColor } from './flags/flagColor.ts'
 import {
@@ -51,9 +51,6 @@ function admit(
   const items = moveItemsOf(pids, selection.uids, accounts, paths).filter((_, index) => kept.has(index))
   return {
     items,
-    pids: items.map(item => item.mailPid),
-    uids: items.map(item => item.mailUid),
-    paths: items.map(item => item.current_mailbox_path),
     refusedPids: pids.filter((_, index) => !kept.has(index)),
   }
 }
@@ -193,11 +190,7 @@ export const mailActionRequests: Subsystem<ActionRequests>['requests'] = {
 
   'delete-messages-from-mailbox': async (_event, pids, uids, accountId, path) => {
     const mails = admit('deleteMessagesFromMailbox', pids, uids, accountId, path)
-    return (
-      mails !== null &&
-      (await deleteMessagesFromMailbox(mails.pids, mails.uids, accountId, path)) &&
-      mails.refusedPids.length === 0
-    )
+    return mails !== null && (await deleteMails(mails.items)) === 'deleted' && mails.refusedPids.length === 0
   },
   'empty-special-folders': (_event, role, mailboxId, newestPid) =>
     emptySpecialFolders(role, mailboxId, newestPid),

@@ -3,7 +3,7 @@ import { after, mock, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
 import { countScopeMails } from '#main/actions/bulk/scopeCollection.ts'
-import { deleteMessagesFromMailboxWithOutcome } from '#main/actions/delete/deleteMails.ts'
+import { deleteMails } from '#main/actions/delete/deleteMails.ts'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { finishChangesOfLastRun } from '#main/app/begunChanges.ts'
 import { forEachMailOf } from '#main/backup/mailFiles/exportedMails.ts'
@@ -20,7 +20,7 @@ import { findAllForMailAccount, findById } from '#main/localCopy/folders/Mailbox
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { fetchRawHeadersForPid, fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { addMailInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
-import { pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { itemOf, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
@@ -374,10 +374,7 @@ test('an account that is pointed at another user sends none of its old uids ther
   )
 
   saveCredentials({ ...stored, incoming_username: other.user })
-  assert.equal(
-    await deleteMessagesFromMailboxWithOutcome([mail.pid], [mail.uid], account.id, 'Work'),
-    'renumbered',
-  )
+  assert.equal(await deleteMails(readPlaces([mail.pid]).map(itemOf)), 'renumbered')
   assert.equal((await other.onServer('Work')).length, 1)
   await account.sync()
   assert.equal(isMailboxSwitchPending(account.id, 'Work'), false)
@@ -396,7 +393,7 @@ test('a folder that is renamed before it is matched with another mailbox sends n
   })
   assert.ok((await renameMailboxFolder(account.mailboxId('Work'), 'Play')).ok)
   account.proxy.clear()
-  const outcome = await deleteMessagesFromMailboxWithOutcome([mail.pid], [mail.uid], account.id, 'Play')
+  const outcome = await deleteMails(readPlaces([mail.pid]).map(itemOf))
   assert.equal(outcome, 'renumbered')
   assert.equal((await other.onServer('Play')).length, 1)
   await account.sync()

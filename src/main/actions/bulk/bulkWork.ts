@@ -1,11 +1,11 @@
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { APP_MAILBOX_ID, formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import type { BulkAction, BulkOrigin, BulkTarget } from '#main/triage/channels.ts'
-import { deleteMessagesFromMailbox } from '../delete/deleteMails.ts'
+import { deleteMails } from '../delete/deleteMails.ts'
 import { setMailsAsSeenOrUnseen } from '../flags/readState.ts'
 import {
   type BatchMoveReport,
@@ -156,14 +156,11 @@ export function chunksOf({ accountId, chunkSize, refs }: BulkJobGroup): ScopeMai
 }
 
 async function deleteChunk(chunk: ScopeMailRef[]): Promise<ChunkOutcome> {
-  const { mail_account_id, mailbox_id, mailbox_path } = chunk[0]!
-  const { pids, uids, uidValidities } = columnsOf(chunk)
-  const areDeleted = await deleteMessagesFromMailbox(pids, uids, mail_account_id, mailbox_path, {
-    uidValidities,
-    suppressDeletedEvent: true,
-  })
-  // Also false when just one of them was gone or elsewhere by then.
-  return areDeleted || { failed: readPlaces(pids).filter(mail => mail.mailboxId === mailbox_id).length }
+  const outcome = await deleteMails(chunk.map(moveItemOf), { suppressDeletedEvent: true })
+  if (outcome === 'deleted') return true
+  // It may be that just one of them was gone or elsewhere by then.
+  const stillThere = readPlaces(pidsOf(chunk)).filter(mail => mail.mailboxId === chunk[0]!.mailbox_id)
+  return { failed: stillThere.length }
 }
 
 async function moveChunk(

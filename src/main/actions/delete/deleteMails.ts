@@ -19,11 +19,10 @@ import {
   rowsStaleAfterServerChange,
 } from '#main/localCopy/folders/serverFolders.ts'
 import { deleteManyMails } from '#main/localCopy/mails/MailWriteDAO.ts'
-import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
+import type { Folder, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   byFolder,
   locateManyMails,
-  moveItemsOf,
   partition,
   pidsOf,
   readPlaces,
@@ -44,42 +43,33 @@ import { atLastQueuedTargets } from '../move/queuedHalves.ts'
 type MailDeleteOutcome = 'deleted' | 'failed' | 'not-permitted' | 'renumbered' | 'busy'
 
 interface DeleteOptions {
-  /** For a caller that read the uids long before. */
-  uidValidities?: readonly (number | null)[]
   /** No "mail-deleted": the caller reports by itself. */
   suppressDeletedEvent?: boolean
 }
 
-const LABEL = 'deleteMessagesFromMailbox'
+const LABEL = 'deleteMails'
 
-export async function deleteMessagesFromMailbox(
-  ...args: Parameters<typeof deleteMessagesFromMailboxWithOutcome>
-): Promise<boolean> {
-  return (await deleteMessagesFromMailboxWithOutcome(...args)) === 'deleted'
-}
-
-/** Deletes mails of one folder for good: on the server first, or at once with the server's half queued. */
-export function deleteMessagesFromMailboxWithOutcome(
-  pids: readonly number[],
-  uids: readonly (number | null)[],
-  accountId: number,
-  path: string,
+/** Deletes mails for good: on the server first, or at once with the server's half queued. */
+export function deleteMails(
+  items: readonly MoveItem[],
   options: DeleteOptions = {},
 ): Promise<MailDeleteOutcome> {
+  const pids = items.map(item => item.mailPid)
   const run = async (): Promise<MailDeleteOutcome> => {
     // An upload that runs is about to give its draft another uid.
     for (const pid of pids.filter(draftOwesServer)) await uploadsEnded(pid)
-    const { settled, behind, stalePids } = await locateManyMails(
-      moveItemsOf(pids, uids, accountId, path, options.uidValidities),
-      LABEL,
-    )
+    const { settled, behind, stalePids } = await locateManyMails(items, LABEL)
     const [synced, unsynced] = partition(settled, mail => mail.uid > 0)
     // The queue may have given them new uids meanwhile.
     await deleteAheadOfServer(readPlaces(behind.map(({ pid }) => pid)), options, unsynced)
-    const outcome = synced.length > 0 ? await deleteSynced(synced, { accountId, path }, options) : 'deleted'
-    return outcome === 'deleted' && (stalePids.length > 0 || pids.length === 0) ? 'failed' : outcome
+    let outcome: MailDeleteOutcome = stalePids.length > 0 || items.length === 0 ? 'failed' : 'deleted'
+    for (const { folder, mails } of byFolder(synced)) {
+      const answer = await deleteSynced(mails, folder, options)
+      if (answer !== 'deleted') outcome = answer
+    }
+    return outcome
   }
-  const fields = { count: pids.length, mail_account_id: accountId }
+  const fields = { count: items.length, mail_account_id: items[0]?.mail_account_id }
   return guarded(
     `${LABEL}: delete failed: `,
     () => inTurn(pids, () => timed(LABEL, fields, run)),

@@ -5,13 +5,13 @@ import type { MailboxRow } from '#main/folders/channels.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { accountNameOf } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { findById, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
-import { pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { moveItemsOf, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { emitFoldersEmptied } from '#main/search/lists/MailBroadcastDAO.ts'
 import { GROUPED_ROLE_MAILBOXES_SQL } from '#main/search/lists/virtualMailboxes.ts'
 import type { EmptiedFolder, EmptyFolderRole } from '../channels.ts'
 import { isEmptyFolderRole } from '../shared/emptySpecialFolder.ts'
-import { deleteMessagesFromMailboxWithOutcome } from './deleteMails.ts'
+import { deleteMails } from './deleteMails.ts'
 
 type Target = Pick<MailboxRow, 'id' | 'mail_account_id' | 'path'>
 
@@ -72,9 +72,8 @@ async function emptyFolder(
     .all(id, newestPid)
   const count = mails.length
   if (count === 0) return { outcome: 'emptied', count }
-  const outcome = await deleteMessagesFromMailboxWithOutcome(pidsOf(mails), uidsOf(mails), accountId, path, {
-    suppressDeletedEvent: true,
-  })
+  const items = moveItemsOf(pidsOf(mails), uidsOf(mails), accountId, path)
+  const outcome = await deleteMails(items, { suppressDeletedEvent: true })
   // What the user moves out meanwhile is not deleted, and no failure.
   const isEmptied = outcome === 'deleted' || readPlaces(pidsOf(mails)).every(mail => mail.mailboxId !== id)
   if (!isEmptied) return { outcome, count }

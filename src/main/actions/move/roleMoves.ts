@@ -5,7 +5,7 @@ import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, moveItemsOf, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { isForbidden } from '#main/queue/refusalNotice.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { deleteMessagesFromMailbox } from '../delete/deleteMails.ts'
+import { deleteMails } from '../delete/deleteMails.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
 import { actionSettings } from '../settings.ts'
@@ -66,7 +66,7 @@ const moveToTrash = roleMove({
 export const moveMessagesToTrashMailbox: RoleMove = async (...args) => {
   const [pids, uids, , accountId, , options] = args
   if (accountId !== 0) return moveToTrash(...args)
-  const isDeleted = await deleteMessagesFromMailbox(pids, uids, accountId, '')
+  const isDeleted = (await deleteMails(moveItemsOf(pids, uids, accountId, ''))) === 'deleted'
   if (!isDeleted && options?.report) options.report.failedPids = options.report.failedPids.concat(pids)
   return isDeleted
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { EventEmitter } from 'node:events'
 import fs from 'node:fs'
 import { after, test } from 'node:test'
-import { deleteMessagesFromMailbox } from '#main/actions/delete/deleteMails.ts'
+import { deleteMails } from '#main/actions/delete/deleteMails.ts'
 import { removeMailAccountInSteps } from '#main/app/AccountRemoval.ts'
 import { readAttachmentBytes } from '#main/attachments/reading/attachmentBytes.ts'
 import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
@@ -17,6 +17,7 @@ import { cryptoRequests } from '#main/decryption/cryptoRequests.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { enqueueBodyUpdate, flushBodyUpdateQueue } from '#main/intake/hydration/bodyUpdateQueue.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
+import { itemOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { failAction, readActions } from '#main/localCopy/queue/queueRows.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
@@ -178,7 +179,7 @@ test('a server that hangs with what a lost upload has left there holds up neithe
   await idle(lost)
   hanging.proxy.onAnswer(/./, { delay: 60_000 })
   const from = performance.now()
-  assert.ok(await deleteMessagesFromMailbox([lost], [null], hanging.id, 'Drafts'))
+  assert.equal(await deleteMails(readPlaces([lost]).map(itemOf)), 'deleted')
   save({ subject: 'Second' })
   await idle(account.rows('Drafts')[0]!.pid)
   assert.deepEqual(await subjectsOnServer(account), ['Second'])
