@@ -11,6 +11,7 @@ import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
 import { importMailsFromFile } from '#main/backup/mailImport/mailFileImport.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { beginAccountBatchSync, endAccountBatchSync } from '#main/connections/SyncState.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
 import { invalidateBlockedCache } from '#main/contacts/blockedCache.ts'
 import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -352,6 +353,30 @@ test('of a mail that comes directly and through a list the user hears once, of t
   await delay(NOTICE_DELAY_MS)
   assert.deepEqual(notified.slice(-3).sort(), ['Noon?', 'Scan', 'Scan'])
   assert.equal(notified.filter(text => text === 'Noon?').length, 1)
+})
+
+test('a mail that a rule moves is announced only if its target account is signed out', async () => {
+  const [account, archive] = [await world.addAccount(), await world.addAccount()]
+  for (const each of [account, archive]) await each.sync()
+  replaceAutomationRules([
+    testRule([['subject', 'contains', 'Lab']], [['move_to_mailbox', archive.mailboxId('Archive')]]),
+  ])
+  await appendAll(account, 'INBOX', [testMail({ subject: 'Lab, moved' })])
+  await account.sync()
+  await until(() => archive.rows('Archive').length === 1)
+
+  await useImapflow().cleanupImapConnectionForAccount(archive.id)
+  archive.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { refuse: 'NO [AUTHENTICATIONFAILED] Wrong password' })
+  await archive.sync().catch(() => {})
+  await appendAll(account, 'INBOX', [testMail({ subject: 'Lab, left' })])
+  await account.sync()
+  await settleArrivals()
+  await delay(NOTICE_DELAY_MS)
+  assert.equal(account.rows('INBOX').length, 1)
+  assert.deepEqual(
+    notified.filter(text => text.startsWith('Lab')),
+    ['Lab, left'],
+  )
 })
 
 test('what comes to a new account after its inbox was first seen has arrived, though the inbox was not stored yet', () => {

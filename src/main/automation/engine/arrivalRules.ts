@@ -1,9 +1,12 @@
+import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import { collectExecutableActions, rulesUndecided } from '#main/search/conditions/RuleEvaluator.ts'
-import { canRepeat, effectOf } from '#main/search/shared/catalogue.ts'
+import { canRepeat, effectOf, targetsFolder } from '#main/search/shared/catalogue.ts'
+import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { automationSettings } from '../settings.ts'
 import { waitsForSync } from './deferredQueue.ts'
 import { leadsAway } from './mailOperations.ts'
@@ -51,6 +54,12 @@ export function checkAutomationWouldMoveMail({ mailPid, readHeaders }: ArrivingM
   const { mailboxId, mailboxSpecialUse } = judgement.context
   const mail = { mailbox_id: mailboxId, special_use: mailboxSpecialUse ?? null }
   return collectExecutableActions(judgement.results).some(
-    action => effectOf(action.type) === 'move' && leadsAway(action, mail),
+    action => effectOf(action.type) === 'move' && leadsAway(action, mail) && !isTargetSignedOut(action),
   )
+}
+
+/** Such a target takes no mail until the user signs in again, and what was meant for it stays in the inbox. */
+function isTargetSignedOut(action: RuleAction): boolean {
+  const target = targetsFolder(action) ? parseMailboxId(action.value) : null
+  return target !== null && isSignInPaused(target.accountId)
 }
