@@ -1,4 +1,4 @@
-import { takeInNewerMails } from '#main/backup/copiedProfile.ts'
+import { takeInNewerMails, tellOfDroppedWork } from '#main/backup/copiedProfile.ts'
 import { hydrateWaitingLocalBodies } from '#main/bodies/fetch/storedBody.ts'
 import { resumeNewsletterRegeneration } from '#main/bodies/newsletters/regeneration.ts'
 import { keepComposeWindowPrepared } from '#main/compose/composeWindows/preparedWindow.ts'
@@ -48,6 +48,11 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     afterMs: 0,
     run: removeLeftoversOfDiscardedDrafts,
     ifItFails: '[startup] taking down what discarded drafts left on the server failed:',
+  },
+  {
+    afterMs: 1_000,
+    run: tellOfDroppedWork,
+    ifItFails: '[startup] telling of work that a copied profile has dropped failed:',
   },
   { afterMs: 1_000, run: preparePlayer, ifItFails: '[startup] preparing the sounds failed:' },
   {

@@ -11,9 +11,10 @@ import {
   readRawForPid,
   storeRawMessage,
 } from '#main/localCopy/mails/LocalMailStore.ts'
+import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { testMail } from '#test/syncedAccount.ts'
-import { noticeCopiedProfile, takeInNewerMails } from './copiedProfile.ts'
+import { noticeCopiedProfile, takeInNewerMails, tellOfDroppedWork } from './copiedProfile.ts'
 
 const database = openTestDatabase()
 after(() => database.close())
@@ -46,6 +47,22 @@ test('a profile folder that was copied back expects its servers to know more, on
   assert.equal(expects(), false)
   db.prepare("UPDATE tag_keyword_meta SET value = ? WHERE key = 'profile_mark'").run(backup)
   assert.deepEqual([expects(), expects()], [true, false])
+})
+
+test('the user hears of work that a moved profile folder does not go on with', () => {
+  const events: string[] = []
+  onBroadcast(channel => events.push(channel))
+  const eventsAfterStart = () => {
+    noticeCopiedProfile()
+    tellOfDroppedWork()
+    return events.splice(0)
+  }
+  copyFolder()
+  assert.deepEqual(eventsAfterStart(), [])
+  db.exec("INSERT INTO begun_changes (id, kind, request) VALUES ('1', 'move', '{}')")
+  assert.deepEqual(eventsAfterStart(), [])
+  copyFolder()
+  assert.deepEqual(eventsAfterStart(), ['show-toast'])
 })
 
 test('new rights or dates make no copy of a profile folder', () => {

@@ -2,13 +2,22 @@ import { closeSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { expectNewerFiles, takeNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
 import { app } from '#platform/app.ts'
 import { expectNewerServer } from './full/heldQueues.ts'
 import { importRawMessageToLocalFolder } from './mailImport/LocalMailImport.ts'
 
 const NOTED = 'profile_mark'
+
+/** What an old copy must not do a second time. */
+const HAS_UNFINISHED_WORK = `
+  SELECT EXISTS (SELECT 1 FROM begun_changes) OR EXISTS (SELECT 1 FROM automation_pending_rules)
+    OR EXISTS (SELECT 1 FROM automation_deferred_actions)`
+
+let hasDroppedWork = false
 
 /**
  * A profile folder that was copied back from a backup, or to another computer, is older than its servers. Each start
@@ -26,6 +35,7 @@ export function noticeCopiedProfile(): void {
   const next = marks.find(mark => mark !== present)!
   makeAnew(next)
   const isCopied = noted !== undefined && !present
+  hasDroppedWork = isCopied && db.prepare(HAS_UNFINISHED_WORK).pluck().get() === 1
   commitDurably(() => {
     if (isCopied) {
       const lastUsed = db.prepare('SELECT max(complete_at) FROM folder_readings').pluck().get()
@@ -55,6 +65,17 @@ function identityOf(path: string): string {
 function isSameFile(noted: string, found: string): boolean {
   const parts = found.split(' ')
   return noted.split(' ').some((part, index) => part === parts[index])
+}
+
+/** A folder that was only moved to another disk looks like an old copy, and there the work is missing. */
+export function tellOfDroppedWork(): void {
+  if (!hasDroppedWork) return
+  broadcast('show-toast', {
+    type: 'warning',
+    title: t('mainProcess.copiedProfile.title'),
+    message: t('mainProcess.copiedProfile.message'),
+    timeoutMs: 0,
+  })
 }
 
 /** The mails that went into Local Folders after the backup, where the old profile folder was copied over the newer one. */
