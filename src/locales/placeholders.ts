@@ -435,6 +435,7 @@ export interface Placeholders {
   'reading.keys.confirmedKey': 'fingerprint'
   'reading.keys.newKey': 'fingerprint'
   'mailCommands.undone': 'what'
+  'mailCommands.notUndone': 'what'
   'mailCommands.leaveServerQuestion': 'folder'
   'mailCommands.notDeletedMany': 'count'
   'mailCommands.deleteQuestionMany': 'count'
