@@ -11,7 +11,7 @@ import {
   writeProfileImage,
 } from '#main/attachments/stores/ProfileImageStore.ts'
 import { isInsideDir } from '#main/attachments/stores/storeFiles.ts'
-import { storeReadKey, storeWriteKey } from '#main/attachments/stores/storeKeys.ts'
+import { storeReadKey, storeWriteKey } from '#main/database/encryption/storeKeys.ts'
 import { db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { PROFILE_IMAGES_DIR_NAME } from '#main/database/storeFolders.ts'
 import { guarded } from '#main/foundation/failures.ts'

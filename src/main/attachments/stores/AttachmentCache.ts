@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { storeReadKey, storeWriteKey } from '#main/database/encryption/storeKeys.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ATTACHMENT_CACHE_DIR_NAME } from '#main/database/storeFolders.ts'
@@ -18,7 +19,6 @@ import {
   writeCacheFileInThread,
 } from './AttachmentCacheFiles.ts'
 import { entriesOf, removeQuietly } from './storeFiles.ts'
-import { storeReadKey, storeWriteKey } from './storeKeys.ts'
 
 // Downloaded attachments, kept so that the next read needs no server. Callers get bytes, never a path.
 // Nothing here throws: a cache that fails is a cache that misses.

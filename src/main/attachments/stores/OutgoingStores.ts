@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { storeReadKey, storeWriteKey } from '#main/database/encryption/storeKeys.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { moveFileSync, syncFolder } from '#main/foundation/moveFile.ts'
 import { app } from '#platform/app.ts'
@@ -15,7 +16,6 @@ import {
   writeOutgoingFile,
 } from './OutgoingFiles.ts'
 import { removeDirIfEmpty, removeQuietly } from './storeFiles.ts'
-import { storeReadKey, storeWriteKey } from './storeKeys.ts'
 
 // The only way to the files of outgoing mail: no path into a store is given to a library, since the file may be
 // sealed. Paths outside the stores are read as ordinary files. Every failure throws.

@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, mock, test } from 'node:test'
+import { storeReadKey, storeWriteKey } from '#main/database/encryption/storeKeys.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { noteAccountSynced } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { app } from '#platform/app.ts'
@@ -42,7 +43,6 @@ import {
   writeProfileImage,
 } from './ProfileImageStore.ts'
 import { isInsideDir, removeQuietly, writeAtomically } from './storeFiles.ts'
-import { storeReadKey, storeWriteKey } from './storeKeys.ts'
 import { sealAttachmentCacheAtStart, sealOutgoingStoresAtStart } from './storesAtStart.ts'
 
 const SECRET = Buffer.from('nobody may read this on the disk')

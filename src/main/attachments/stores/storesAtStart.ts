@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import { storeWriteKey } from '#main/database/encryption/storeKeys.ts'
 import { db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
@@ -12,7 +13,6 @@ import {
   sweepUnreferencedOutgoingFiles,
 } from './outgoingUpkeep.ts'
 import { ensurePrivateDir, type OnProgress, removeQuietly } from './storeFiles.ts'
-import { storeWriteKey } from './storeKeys.ts'
 
 // Runs at every start before anything else uses the stores. Plain files beside an encrypted database come from
 // older versions and restored backups; one that cannot be sealed now stays and is tried again next time.

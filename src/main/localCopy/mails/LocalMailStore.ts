@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Connection } from '#main/database/connection.ts'
-import { getDatabaseEncryptionKey } from '#main/database/encryption/databaseKey.ts'
 import { localDataResetAt } from '#main/database/encryption/localDataReset.ts'
+import { storeReadKey, storeWriteKey } from '#main/database/encryption/storeKeys.ts'
 import { tableExists } from '#main/database/schemaProbes.ts'
-import { db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { LOCAL_MAIL_DIR_NAME } from '#main/database/storeFolders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
@@ -36,17 +36,9 @@ export function localMailStoreDir(): string {
   return join(app.getPath('userData'), LOCAL_MAIL_DIR_NAME)
 }
 
-/** A file is protected exactly as the rows beside it are, whatever the setting says. */
-function fileKey(): string | null {
-  return isDatabaseOpenedEncrypted() ? getDatabaseEncryptionKey() : null
-}
-
 /** Resolves once the file is durable. */
 export async function storeRawMessage(message: RawMessage): Promise<StoredMessage> {
-  const key = fileKey()
-  if (!key && isDatabaseOpenedEncrypted())
-    throw new Error('The database is encrypted but its key is not available')
-  return writeRawFile(localMailStoreDir(), key, message)
+  return writeRawFile(localMailStoreDir(), storeWriteKey(), message)
 }
 
 /** Call it in the transaction that writes the mail's row. */
@@ -66,7 +58,9 @@ export function rawSourceForPid(pid: number): StoredMessage | null {
 /** Null for a mail without a stored message; rejects when the file does not read. */
 export async function readRawForPid(pid: number): Promise<Buffer | null> {
   const source = rawSourceForPid(pid)
-  return source && readRawFile(localMailStoreDir(), fileKey(), source.file, { expectedSize: source.size })
+  return (
+    source && readRawFile(localMailStoreDir(), storeReadKey(), source.file, { expectedSize: source.size })
+  )
 }
 
 /** Only for a mail that has no file, or whose file is no longer on disk. */
@@ -153,7 +147,7 @@ export async function takeNewerFiles(take: (message: Buffer) => Promise<unknown>
     if (mtimeMs > copiedAt - COPY_MS) continue
     if (db.prepare('SELECT 1 FROM local_mail_sources WHERE file = ?').get(rel)) continue
     await guarded('[LocalMailStore] a message that no mail names is left out:', async () =>
-      take(await readRawFile(dir, fileKey(), rel)),
+      take(await readRawFile(dir, storeReadKey(), rel)),
     )
   }
   db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(NEWER_FILES)

@@ -1,5 +1,5 @@
-import { getDatabaseEncryptionKey } from '#main/database/encryption/databaseKey.ts'
-import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
+import { isDatabaseOpenedEncrypted } from '../sqliteDatabase.ts'
+import { getDatabaseEncryptionKey } from './databaseKey.ts'
 
 // The stores follow the open database: sealed beside an encrypted one, plain beside a plain one.
 
