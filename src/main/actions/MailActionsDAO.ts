@@ -69,7 +69,7 @@ async function moveToRole(
   label: string,
   move: RoleMove,
   event: RequestEvent,
-  ...[pids, uids, messageIds, accountId, paths, markAsReadFirst, history]: Parameters<
+  ...[pids, uids, _messageIds, accountId, paths, markAsReadFirst, history]: Parameters<
     ActionRequests['move-messages-to-trash-mailbox']
   >
 ): Promise<RoleMoveAnswer> {
@@ -83,14 +83,7 @@ async function moveToRole(
     announce: announceExceptSender(event),
   }
   const { items, readMovedAlong } = asWholeMessages(mails.items)
-  const isMoved = await move(
-    items.map(item => item.mailPid),
-    items.map(item => item.mailUid),
-    messageIds,
-    Number(accountId),
-    items.map(item => item.current_mailbox_path),
-    options,
-  )
+  const isMoved = await move(items, options)
   return reportOutcome(isMoved && mails.refusedPids.length === 0, { ...report, ...readMovedAlong() })
 }
 

@@ -3,7 +3,7 @@ import { moveMessagesToArchiveMailbox } from '#main/actions/move/roleMoves.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { getBounceSettings } from '#main/intake/kinds/BounceSettings.ts'
 import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
-import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { itemOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { specialUseOf } from '#main/search/lists/MailBroadcastDAO.ts'
 
 const READ_IS_BOUNCE = 'SELECT 1 FROM mails WHERE pid = ? AND is_bounce = 1'
@@ -23,7 +23,7 @@ export async function cleanUpBounce(pid: number): Promise<boolean> {
   const isArchived = folderRoleOf(specialUseOf(mail.mailboxId)) === 'archive'
   if (getBounceSettings().autoCleanup === 'mark-read' || isArchived)
     return mail.unseen && writeReadState([pid], true)
-  return moveMessagesToArchiveMailbox([pid], [mail.uid], [mail.messageId], mail.accountId, [mail.path], {
+  return moveMessagesToArchiveMailbox([itemOf(mail)], {
     markAsReadFirst: true,
     history: { actor: 'system', reason: 'bounce_cleanup' },
   })

@@ -173,14 +173,16 @@ async function moveBlocked(mails: readonly ArrivedMail[]): Promise<void> {
     return
   }
   if (mayMove) {
-    await moveBlockedContactMessagesToConfiguredFolder(
-      mails.map(mail => mail.pid),
-      mails.map(mail => mail.uid),
-      mails.map(mail => mail.messageId),
-      accountId,
-      mails.map(() => path),
-      { skipMoveBroadcast: true, history: { actor: 'system', reason: 'blocked_sender' } },
-    )
+    const items = mails.map(({ pid, uid }) => ({
+      mailPid: pid,
+      mailUid: uid,
+      mail_account_id: accountId,
+      current_mailbox_path: path,
+    }))
+    await moveBlockedContactMessagesToConfiguredFolder(items, {
+      skipMoveBroadcast: true,
+      history: { actor: 'system', reason: 'blocked_sender' },
+    })
   }
   for (const { pid } of mails) releaseArrival(pid)
 }

@@ -14,7 +14,7 @@ import {
   moveMessagesToJunkMailbox,
   moveMessagesToTrashMailbox,
 } from '../move/roleMoves.ts'
-import { archiveKeepsInPlaceIndexes } from '../move/roleTargets.ts'
+import { keptInPlaceByArchive } from '../move/roleTargets.ts'
 import { moveMessagesToMailboxWithOutcome } from '../move/selectionMove.ts'
 import { liesInTarget, moveItemOf, refFolderRole, type ScopeMailRef } from './scopeRefs.ts'
 
@@ -72,8 +72,7 @@ export async function mailsToChange(
 
   const kept = new Set<ScopeMailRef>()
   for (const [accountId, ofAccount] of Map.groupBy(refs, ref => ref.mail_account_id)) {
-    const { uids, paths } = columnsOf(ofAccount)
-    for (const index of await archiveKeepsInPlaceIndexes(accountId, uids, paths)) kept.add(ofAccount[index]!)
+    for (const ref of await keptInPlaceByArchive(accountId, ofAccount)) kept.add(ref)
   }
   return { refs: refs.filter(ref => !kept.has(ref)), keptInPlace: kept.size }
 }
@@ -128,14 +127,8 @@ export function buildGroups(work: BuiltInWork, refs: ScopeMailRef[]): BulkJobGro
       origin === 'blockedSender' ? moveBlockedContactMessagesToConfiguredFolder : moveMessagesToJunkMailbox,
   }[action]
   const run: ChunkWork = async chunk => {
-    const { pids, uids, messageIds, paths, uidValidities } = columnsOf(chunk)
     const report: BatchMoveReport = { queuedPids: [], failedPids: [] }
-    const ok = await move(pids, uids, messageIds, chunk[0]!.mail_account_id, paths, {
-      ...options,
-      report,
-      uidValidities,
-      markAsReadFirst,
-    })
+    const ok = await move(chunk.map(moveItemOf), { ...options, report, markAsReadFirst })
     const [queued, failed] = [new Set(report.queuedPids).size, new Set(report.failedPids).size]
     return queued + failed > 0 ? { queued, failed } : ok
   }
@@ -178,16 +171,5 @@ async function moveChunk(
     notRun: outcome.notRunPids?.length,
     queued: outcome.queuedPids?.length,
     failed: outcome.ok ? outcome.failedPids?.length : chunk.length,
-  }
-}
-
-/** With the UIDVALIDITY that the job saw: the folder may be renumbered before the chunk's turn comes. */
-function columnsOf(refs: ScopeMailRef[]) {
-  return {
-    pids: refs.map(ref => ref.pid),
-    uids: refs.map(ref => ref.uid),
-    messageIds: refs.map(ref => ref.message_id),
-    paths: refs.map(ref => ref.mailbox_path),
-    uidValidities: refs.some(ref => ref.uid_validity) ? refs.map(ref => ref.uid_validity ?? 0) : undefined,
   }
 }

@@ -61,7 +61,7 @@ export function toScopeMailRef(row: ScopeMailRow): ScopeMailRef {
   }
 }
 
-/** As the moves and copies take it. */
+/** With the UIDVALIDITY that the job saw: the folder may be renumbered before the mail's turn comes. */
 export function moveItemOf(ref: ScopeMailRef): MoveItem {
   return {
     mailPid: ref.pid,

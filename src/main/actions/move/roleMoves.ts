@@ -1,8 +1,8 @@
 import { readSetting } from '#main/foundation/settings.ts'
 import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
-import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import { isIn, moveItemsOf, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import type { MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
+import { isIn, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { isForbidden } from '#main/queue/refusalNotice.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { deleteMails } from '../delete/deleteMails.ts'
@@ -16,7 +16,7 @@ import type { MoveOrder, RoleMoveAction } from './queuedHalves.ts'
 import { enqueueMove } from './queuedHalves.ts'
 import { markSeenBeforeMove, unmarkSeenOfFailedMove } from './readBeforeMove.ts'
 import type { RoleTarget } from './roleTargets.ts'
-import { keptOutOfAllMail, resolveArchiveTarget } from './roleTargets.ts'
+import { resolveArchiveTarget, staysOutOfAllMail } from './roleTargets.ts'
 import { moveAheadOfQueue, moveRowsInPortions } from './rowsAhead.ts'
 
 // The moves into Trash, Archive and Junk, which differ in little but their target.
@@ -36,18 +36,10 @@ export interface BatchMoveReport {
 interface RoleMoveOptions extends MoveOptions {
   markAsReadFirst?: boolean
   report?: BatchMoveReport
-  uidValidities?: readonly (number | null)[]
 }
 
-/** The lists are parallel by index. True unless a mail stayed where it was; the report says which. */
-export type RoleMove = (
-  pids: readonly number[],
-  uids: readonly (number | null)[],
-  messageIds: readonly (string | null)[],
-  accountId: number,
-  paths: readonly string[],
-  options?: RoleMoveOptions,
-) => Promise<boolean>
+/** For mails of one account. True unless a mail stayed where it was; the report says which. */
+export type RoleMove = (items: readonly MoveItem[], options?: RoleMoveOptions) => Promise<boolean>
 
 interface Role {
   label: string
@@ -63,11 +55,12 @@ const moveToTrash = roleMove({
 })
 
 /** The mails that the app writes itself belong to no account with a trash, so they go for good. */
-export const moveMessagesToTrashMailbox: RoleMove = async (...args) => {
-  const [pids, uids, , accountId, , options] = args
-  if (accountId !== 0) return moveToTrash(...args)
-  const isDeleted = (await deleteMails(moveItemsOf(pids, uids, accountId, ''))) === 'deleted'
-  if (!isDeleted && options?.report) options.report.failedPids = options.report.failedPids.concat(pids)
+export const moveMessagesToTrashMailbox: RoleMove = async (items, options) => {
+  if (!items.every(item => item.mail_account_id === 0)) return moveToTrash(items, options)
+  const inNoFolder = items.map(item => ({ ...item, current_mailbox_path: '' }))
+  const isDeleted = (await deleteMails(inNoFolder)) === 'deleted'
+  if (!isDeleted && options?.report)
+    options.report.failedPids = options.report.failedPids.concat(items.map(item => item.mailPid))
   return isDeleted
 }
 
@@ -85,27 +78,26 @@ export const moveMessagesToJunkMailbox = roleMove({
 })
 
 /** Into Junk or Trash, as the user chose for blocked senders. Into Trash, too, from an account without Junk. */
-export const moveBlockedContactMessagesToConfiguredFolder: RoleMove = (...args) => {
-  const [, , , accountId] = args
+export const moveBlockedContactMessagesToConfiguredFolder: RoleMove = (items, options) => {
   const toTrash =
-    readSetting(actionSettings.blockedSendersFolder) === 'trash' || !findBySpecialUse(accountId, 'junk')
-  return toTrash ? moveMessagesToTrashMailbox(...args) : moveMessagesToJunkMailbox(...args)
+    readSetting(actionSettings.blockedSendersFolder) === 'trash' ||
+    !findBySpecialUse(items[0]!.mail_account_id, 'junk')
+  return toTrash ? moveMessagesToTrashMailbox(items, options) : moveMessagesToJunkMailbox(items, options)
 }
 
 function roleMove(role: Role): RoleMove {
-  return async (pids, uids, _messageIds, accountId, paths, options = {}) => {
+  return async (items, options = {}) => {
     const { report = { queuedPids: [], failedPids: [] } } = options
-    const items = moveItemsOf(pids, uids, accountId, paths, options.uidValidities)
+    const accountId = items[0]!.mail_account_id
     const target = await role.resolveTarget(accountId)
     if (!target) {
       console.error(`${role.label}: no such folder in account ${accountId}`)
-      report.failedPids = report.failedPids.concat(pids)
+      report.failedPids = report.failedPids.concat(items.map(item => item.mailPid))
       return false
     }
-    const kept = target.gmailAllMail ? keptOutOfAllMail(uids, paths) : new Set<number>()
-    if (kept.size > 0) report.keptInPlacePids = Array.from(kept, index => pids[index]!)
+    const [kept, going] = partition(items, item => Boolean(target.gmailAllMail) && staysOutOfAllMail(item))
+    if (kept.length > 0) report.keptInPlacePids = kept.map(item => item.mailPid)
 
-    const going = items.filter((_, index) => !kept.has(index))
     const folder = { accountId, path: target.path }
     const result = await runMove(role.label, going, folder, options, move => {
       const order = {

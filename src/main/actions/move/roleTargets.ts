@@ -2,10 +2,11 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailboxRow } from '#main/folders/channels.ts'
-import { gmailArchivableIndexes } from '#main/live/gmail/gmailArchive.ts'
 import { resolveAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { listMailboxesForAccount } from '#main/localCopy/folders/MailboxListRoles.ts'
+import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
+import { moveItemOf, type ScopeMailRef } from '../bulk/scopeRefs.ts'
 
 export interface RoleTarget {
   path: string
@@ -23,17 +24,17 @@ export async function resolveArchiveTarget(accountId: number): Promise<RoleTarge
 }
 
 /** A move from any other folder than INBOX into All Mail would take that folder's label off. */
-export function keptOutOfAllMail(uids: readonly (number | null)[], paths: readonly string[]): Set<number> {
-  return new Set(uids.keys()).difference(new Set(gmailArchivableIndexes(uids, paths)))
+export function staysOutOfAllMail({ mailUid, current_mailbox_path: path }: MoveItem): boolean {
+  return !(Number(mailUid) > 0 && path.trim().toUpperCase() === 'INBOX')
 }
 
-/** The indexes that an archive leaves in place by rule, for callers that must tell them from failures. */
-export async function archiveKeepsInPlaceIndexes(
+/** The mails that an archive leaves in place by rule, for callers that must tell them from failures. */
+export async function keptInPlaceByArchive(
   accountId: number,
-  uids: readonly (number | null)[],
-  paths: readonly string[],
-): Promise<Set<number>> {
-  return (await resolveArchiveTarget(accountId))?.gmailAllMail ? keptOutOfAllMail(uids, paths) : new Set()
+  refs: readonly ScopeMailRef[],
+): Promise<ScopeMailRef[]> {
+  const target = await resolveArchiveTarget(accountId)
+  return target?.gmailAllMail ? refs.filter(ref => staysOutOfAllMail(moveItemOf(ref))) : []
 }
 
 export function findInboxMailboxRow(accountId: number): MailboxRow | undefined {

@@ -35,15 +35,6 @@ type Change = (
 const NOTHING_FAILED: ChangeResult = { failedPids: [] }
 const pidsOf = (refs: readonly ScopeMailRef[]) => refs.map(ref => ref.pid)
 
-function columnsOf(refs: readonly ScopeMailRef[]) {
-  return {
-    pids: pidsOf(refs),
-    uids: refs.map(ref => ref.uid),
-    paths: refs.map(ref => ref.mailbox_path),
-    uidValidities: refs.map(ref => ref.uid_validity ?? null),
-  }
-}
-
 const ROLE_MOVES: Record<
   Exclude<ActionWith<'move'>, 'move_to_mailbox'>,
   typeof moveMessagesToTrashMailbox
@@ -77,15 +68,7 @@ export function moveToRole(
   refs: readonly ScopeMailRef[],
   options: MoveOptions,
 ): Promise<boolean> {
-  const { pids, uids, paths, uidValidities } = columnsOf(refs)
-  return ROLE_MOVES[type as keyof typeof ROLE_MOVES](
-    pids,
-    uids,
-    refs.map(ref => ref.message_id),
-    refs[0]!.mail_account_id,
-    paths,
-    { ...options, uidValidities },
-  )
+  return ROLE_MOVES[type as keyof typeof ROLE_MOVES](refs.map(moveItemOf), options)
 }
 
 /** The actions that leave their mails in their folders. */

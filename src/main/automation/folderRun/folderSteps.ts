@@ -6,7 +6,7 @@ import {
 } from '#main/actions/bulk/scopeRefs.ts'
 import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
-import { archiveKeepsInPlaceIndexes } from '#main/actions/move/roleTargets.ts'
+import { keptInPlaceByArchive } from '#main/actions/move/roleTargets.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -152,12 +152,8 @@ async function relocate(step: Step): Promise<void> {
   for (const mail of sent) mail.isOut = true
 
   if (action.type === 'move_to_archive' && sent.length > 0) {
-    const kept = await archiveKeepsInPlaceIndexes(
-      step.accountId,
-      sent.map(({ ref }) => ref.uid),
-      sent.map(({ ref }) => ref.mailbox_path),
-    )
-    for (const index of kept) sent[index]!.isOut = false
+    const kept = new Set(await keptInPlaceByArchive(step.accountId, refsOf(sent)))
+    for (const mail of sent) mail.isOut = !kept.has(mail.ref)
     sent = sent.filter(mail => mail.isOut)
   }
   if (sent.length === 0) return

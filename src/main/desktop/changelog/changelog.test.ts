@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { moveMessagesToTrashMailbox } from '#main/actions/move/roleMoves.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { itemOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { findByVirtualMailboxPaged } from '#main/search/lists/listPages.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { searchMailsPaged } from '#main/search/query/mailSearch.ts'
@@ -78,7 +79,7 @@ test('the mail about an update is in the combined inbox and in searches, until t
   const [mail] = await findByVirtualMailboxPaged('inbox')
   assert.match(mail!.subject!, /v0\.0\.9 - What's New/)
   assert.equal((await searchMailsPaged({})).length, 1)
-  assert.equal(await moveMessagesToTrashMailbox([mail!.pid], [0], [null], 0, ['']), true)
+  assert.equal(await moveMessagesToTrashMailbox(readPlaces([mail!.pid]).map(itemOf)), true)
   assert.deepEqual(await findByVirtualMailboxPaged('inbox'), [])
   assert.equal(db.prepare('SELECT count(*) FROM mailboxes').pluck().get(), 0)
 })

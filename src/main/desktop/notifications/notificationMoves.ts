@@ -46,9 +46,15 @@ async function move(action: Move, notice: Notice): Promise<boolean> {
     delete: moveMessagesToTrashMailbox,
     junk: moveMessagesToJunkMailbox,
   }[action]
-  return run([pid], [mail.uid], [mail.message_id], accountId, [path], {
+  const item = {
+    mailPid: pid,
+    mailUid: mail.uid,
+    mailUidValidity: mail.uid_validity,
+    mail_account_id: accountId,
+    current_mailbox_path: path,
+  }
+  return run([item], {
     announce: {},
-    uidValidities: [mail.uid_validity ?? null],
     markAsReadFirst: action === 'delete' && readSetting(actionSettings.markAsReadWhenMovingToTrash),
   })
 }

@@ -78,20 +78,18 @@ export function itemOf({ pid, uid, uidValidity, accountId, path }: MailPlace): M
   }
 }
 
-/** The lists that the request channels and the older callers hand over, parallel by index. */
+/** The lists that the request channels hand over, parallel by index. */
 export function moveItemsOf(
   pids: readonly number[],
   uids: readonly (number | null)[],
   accounts: number | readonly number[],
   paths: string | readonly string[],
-  uidValidities?: readonly (number | null)[],
 ): MoveItem[] {
   return pids.map((pid, index) => ({
     mailPid: Number(pid),
     mailUid: Number(uids[index]) || 0,
     mail_account_id: Number(Array.isArray(accounts) ? accounts[index] : accounts),
     current_mailbox_path: String((Array.isArray(paths) ? paths[index] : paths) ?? ''),
-    mailUidValidity: uidValidities?.[index],
   }))
 }
 

@@ -55,27 +55,20 @@ export async function runPostSendAction(
   )
 }
 
-async function archive(thread: ThreadMail[], accountId: number): Promise<boolean> {
-  const mails = thread.filter(
-    mail => mail.mail_account_id === accountId && mail.message_id && !archiveLeavesFolder(mail),
-  )
-  if (mails.length === 0) return true
-  return moveMessagesToArchiveMailbox(
-    mails.map(mail => mail.pid),
-    mails.map(mail => mail.uid),
-    mails.map(mail => mail.message_id!),
-    accountId,
-    mails.map(mail => mail.path),
-    { announce: {} },
-  )
-}
-
 const moveItemOf = (mail: ThreadMail): MoveItem => ({
   mailPid: mail.pid,
   mailUid: mail.uid,
   mail_account_id: mail.mail_account_id,
   current_mailbox_path: mail.path,
 })
+
+async function archive(thread: ThreadMail[], accountId: number): Promise<boolean> {
+  const mails = thread.filter(
+    mail => mail.mail_account_id === accountId && mail.message_id && !archiveLeavesFolder(mail),
+  )
+  if (mails.length === 0) return true
+  return moveMessagesToArchiveMailbox(mails.map(moveItemOf), { announce: {} })
+}
 
 async function removeFlags(thread: ThreadMail[]): Promise<boolean> {
   const mails = thread.filter(mail => mail.flag_color?.trim())
