@@ -25,6 +25,7 @@ import {
   scanUidGenerationsInBackground,
 } from '#main/sync/startupSync.ts'
 import { adoptTagsFromStoredFlags } from '#main/tags/keywords/storedFlagsAdoption.ts'
+import { tellOfMissingRoom } from './databaseBringUp.ts'
 import { askForNewMasterPassword } from './startupDialogs.ts'
 import { runStartupThreadMaintenanceWithSplash } from './threadMaintenance.ts'
 
@@ -53,6 +54,11 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     afterMs: 1_000,
     run: tellOfDroppedWork,
     ifItFails: '[startup] telling of work that a copied profile has dropped failed:',
+  },
+  {
+    afterMs: 1_000,
+    run: tellOfMissingRoom,
+    ifItFails: '[startup] telling that an upgrade had no room failed:',
   },
   { afterMs: 1_000, run: preparePlayer, ifItFails: '[startup] preparing the sounds failed:' },
   {

@@ -8,10 +8,11 @@ import { composeSubsystem } from '#main/compose/subsystem.ts'
 import { forgetAllDraftDebt, owedDraftPids, SAVED_DEBT_KEY } from '#main/compose/upload/DraftUploadDebt.ts'
 import { loadOwedDraftUploads, pruneOwedDraftsWithoutRow } from '#main/compose/upload/owedDrafts.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase } from '#test/database.ts'
-import { BRING_UP_DATABASE } from './databaseBringUp.ts'
+import { BRING_UP_DATABASE, tellOfMissingRoom } from './databaseBringUp.ts'
 
 mock.method(console, 'error', () => {})
 mock.method(windows, 'create', () => {
@@ -29,12 +30,16 @@ test('the start ends where the disk has no room for the mails that an upgrade mo
   await assert.rejects(async () => migrate(), { code: 'SQLITE_FULL' })
   assert.equal(move.mock.callCount(), 1)
 
-  // With every mail in its place, what else fails waits for the next start.
+  // With every mail in its place, what else fails waits for the next start, which the user hears.
+  const events: string[] = []
+  onBroadcast(channel => events.push(channel))
   move.mock.mockImplementation(async () => {
     db.exec('DROP TABLE mails_old')
     throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
   })
   await migrate()
+  tellOfMissingRoom()
+  assert.deepEqual(events, ['show-toast'])
 })
 
 test('drafts keep their files and what they owe the server through an upgrade that is finished later', async t => {

@@ -21,6 +21,7 @@ import { isOrphanedEncryptedDatabase } from '#main/database/encryption/lostKey.t
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { tableExists } from '#main/database/schemaProbes.ts'
 import { closeDB, db, initDB, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
+import { isDiskFullError } from '#main/database/sqliteTransactions.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
 import { probeDatabaseLockWithRetry } from '#main/database/upkeep/lockProbe.ts'
 import {
@@ -35,6 +36,7 @@ import { rebaseStorePaths } from '#main/database/upkeep/StorePathRebase.ts'
 import { codeOf } from '#main/foundation/failures.ts'
 import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { store } from '#main/runtime/Store.ts'
 import { needsMailBodyLayoutMove, runMailBodyLayoutMove } from '#main/schema/migrations/mailBodyLayout.ts'
 import { estimateMailsRowCount, STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
@@ -162,6 +164,8 @@ async function sealStoredFiles(): Promise<void> {
   }
 }
 
+let hadNoRoom = false
+
 async function runMigrations(): Promise<void> {
   if (!STARTUP_MIGRATIONS.some(({ isDue }) => isDue(db))) return
   const wasHalfMoved = tableExists(db, 'mails_old')
@@ -174,6 +178,7 @@ async function runMigrations(): Promise<void> {
     } catch (error) {
       if (isLeaving()) return
       console.error(`[startup] ${run.name} failed:`, error)
+      hadNoRoom ||= isDiskFullError(error)
       // Some mails are still in the old table: they would not show, and nothing may judge by those that are there.
       if (/^SQLITE_(FULL|IOERR)/.test(codeOf(error)) && tableExists(db, 'mails_old')) {
         splash.close()
@@ -187,6 +192,17 @@ async function runMigrations(): Promise<void> {
     initDB()
   }
   splash.close()
+}
+
+/** The app works, but slower, and searches may find nothing until a start that has room. */
+export function tellOfMissingRoom(): void {
+  if (!hadNoRoom) return
+  broadcast('show-toast', {
+    type: 'error',
+    title: '',
+    message: t('dialog.startupError.diskFull'),
+    timeoutMs: 0,
+  })
 }
 
 /** From here on windows wait for them. */
