@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import sharp from 'sharp'
 import { Mail } from '#main/foundation/records/Mail.ts'
+import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
 
@@ -64,24 +65,47 @@ test('a draft with much from a spreadsheet keeps the links below it', async () =
   await page.until(`${TEXT}.querySelector('a')?.href === 'https://plans.example/'`)
 })
 
-test('answers between the points of a quoted list leave their numbers as they are', async () => {
+test('the spelling is checked where the user writes, also at the end of a long text', async () => {
+  const spelled = new Set<string>()
+  const answers: Answers = {
+    'spelling:misspelled': words => {
+      for (const word of words) spelled.add(word)
+      return []
+    },
+  }
+  const page = await openDraft(`<div>Top</div>${'<div>one more line of words</div>'.repeat(1_200)}`, {
+    answers,
+  })
+  await page.until(`${TEXT}.innerText.split('one more line').length === 1_201`)
+  await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
+  await page.press('Control+End')
+  await page.type(' Bottom')
+  await eventually(() => spelled.has('Bottom'), 'the last word is checked')
+})
+
+test('answers within a quoted list or table leave its numbers and columns as they are', async () => {
+  const list = '<ol><li>Stairs</li><li>Roof</li><li>Door</li></ol>'
+  const table = '<table><tbody><tr><td>Floor</td><td>Oak</td><td>40</td></tr></tbody></table>'
   const page = await openDraft(
-    '<div>Hello</div><div data-quote=""><blockquote><ol><li>Stairs</li><li>Roof</li><li>Door</li></ol></blockquote></div>',
+    `<div>Hello</div><div data-quote=""><blockquote>${list}${table}</blockquote></div>`,
   )
   const inside = `document.querySelector('main iframe').contentWindow`
   for (const [point, at] of [
     ['Stairs', 6],
     ['Roof', 4],
     ['Door', 2],
+    ['Oak', 1],
   ] as const) {
     await page.evaluate(`${inside}.focus()`)
     await page.evaluate(`${inside}.getSelection().collapse(
-      [...${TEXT}.querySelectorAll('li')].find(({ innerText }) => innerText.trim() === '${point}').firstChild, ${at})`)
+      [...${TEXT}.querySelectorAll('li, td')].find(({ innerText }) => innerText.trim() === '${point}').firstChild, ${at})`)
     await page.press('Enter')
     await page.type('Yes')
   }
   const lists = `[...${TEXT}.querySelectorAll('ol')].map(({ start, innerText }) => start + ' ' + innerText.trim())`
   assert.deepEqual(await page.evaluate(lists), ['1 Stairs', '2 Roof', '3 Do', '3 or'])
+  const rows = `[...${TEXT}.querySelectorAll('tr')].map(({ cells }) => [...cells].map(cell => cell.innerText).join())`
+  assert.deepEqual(await page.evaluate(rows), ['Floor,O', ',ak,40'])
 })
 
 test('a link leads where the user says, or is refused', async () => {

@@ -44,17 +44,22 @@ function openQuote(squire: Squire, range: Range): boolean {
   squire.saveUndoState(range)
   range.deleteContents()
   range.setEndAfter(quote)
-  const lists = listsAround(range.startContainer, quote)
-  const ends = lists.map(({ start, childElementCount }) => start + childElementCount)
+  const cut = pathTo(range.startContainer, quote)
+  const ends = cut.map(part => (isList(part) ? part.start + part.childElementCount : 0))
   const rest = range.extractContents().firstElementChild!
   const line = squire.createDefaultBlock()
   quote.after(line, rest)
   let first: Node = rest
   while (first.firstChild) first = first.firstChild
-  const parted = listsAround(first, rest).slice(0, lists.length)
+  const halves = pathTo(first, rest).slice(0, cut.length)
   trimStart(rest)
-  // The points below the answer keep their numbers.
-  for (const [i, list] of parted.entries()) list.start = ends[i]! - list.childElementCount
+  // The points below the answer keep their numbers, and the cells their columns.
+  for (const [i, half] of halves.entries())
+    if (isList(half)) half.start = ends[i]! - half.childElementCount
+    else if (half.nodeName === 'TR')
+      (half as Element).prepend(
+        ...[...(cut[i] as Element).children].slice(0, -1).map(cell => cell.cloneNode()),
+      )
   for (const part of [quote, rest]) if (!part.textContent?.trim() && !part.querySelector('img')) part.remove()
 
   range.setStart(line, 0)
@@ -63,11 +68,11 @@ function openQuote(squire: Squire, range: Range): boolean {
   return true
 }
 
-/** The numbered ones, from the outermost on. */
-function listsAround(node: Node, quote: Element): HTMLOListElement[] {
-  const lists = node === quote ? [] : listsAround(node.parentNode!, quote)
-  return node.nodeName === 'OL' ? [...lists, node as HTMLOListElement] : lists
-}
+const isList = (node: Node): node is HTMLOListElement => node.nodeName === 'OL'
+
+/** From the outermost on. */
+const pathTo = (node: Node, quote: Element): Node[] =>
+  node === quote ? [node] : [...pathTo(node.parentNode!, quote), node]
 
 /** Takes away the blank lines that a cut leaves. */
 function trimStart(part: Element): void {

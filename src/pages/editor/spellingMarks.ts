@@ -53,10 +53,14 @@ export function spellingMarks(frame: EditorWindow, root: HTMLElement): () => voi
   }
 }
 
+const isBehind = (node: Node, other: Node) =>
+  (other.compareDocumentPosition(node) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
+
 /** Ends when `isWanted` does not hold any more. */
 function* findingWords(root: HTMLElement, words: Word[], isWanted: () => boolean): Generator {
   const signature = signatureIn(root)
   const signed = new Set<Node>(signature ? signatureLines(signature) : [])
+  const caret = root.ownerDocument.getSelection()?.focusNode
   const walker = root.ownerDocument.createTreeWalker(
     root,
     NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT,
@@ -72,7 +76,11 @@ function* findingWords(root: HTMLElement, words: Word[], isWanted: () => boolean
       if (!NO_PROSE.test(chunk))
         for (const { 0: text, index } of chunk.matchAll(WORD))
           words.push({ text, node, start: start + index })
-      if (words.length >= MAX_WORDS) return
+      if (words.length >= MAX_WORDS) {
+        if (!caret || !isBehind(caret, node)) return
+        // What the user is writing further down counts more.
+        words.splice(0, MAX_WORDS / 2)
+      }
       yield
       if (!isWanted()) return
     }
