@@ -94,14 +94,21 @@ function start(accounts: readonly MailAccount[], isResumed: boolean): Regenerati
   if (!networkMonitor.isOnline) return { started: false, reason: 'offline' }
   noteUnfinished(accounts.map(({ id }) => id))
   status = { isRunning: true, processed: 0, total: 0, errors: [] }
-  const cutOff: number[] = []
-  runNewsletterRegeneration(accounts, cutOff, isResumed)
-    .catch(error => recordError('Regeneration', error))
-    .finally(() => {
-      if (!isLeaving()) guarded(`${TAG} Its end could not be noted:`, () => noteUnfinished(cutOff))
-      report({ isRunning: false })
-    })
+  void regenerate(accounts, isResumed)
   return { started: true }
+}
+
+async function regenerate(accounts: readonly MailAccount[], isResumed: boolean): Promise<void> {
+  let cutOff: number[] = []
+  try {
+    cutOff = await scanAccounts(accounts)
+    // Of a resumed run the user has heard before that it is incomplete.
+    if (!isLeaving() && status.total > 0 && (!isResumed || cutOff.length === 0)) announceEnd()
+  } catch (error) {
+    recordError('Regeneration', error)
+  }
+  if (!isLeaving()) guarded(`${TAG} Its end could not be noted:`, () => noteUnfinished(cutOff))
+  report({ isRunning: false })
 }
 
 function serverAccounts(): MailAccount[] {
@@ -133,20 +140,17 @@ function recordError(where: string, error: unknown): void {
   if (status.errors.length < MAX_REGENERATION_ERRORS) status.errors.push(`${where}: ${errorMessage(error)}`)
 }
 
-/** Adds to `cutOff` the accounts that could not be reached to the end. */
-async function runNewsletterRegeneration(
-  accounts: readonly MailAccount[],
-  cutOff: number[],
-  isResumed: boolean,
-): Promise<void> {
+/** Returns the accounts that could not be reached to the end. */
+async function scanAccounts(accounts: readonly MailAccount[]): Promise<number[]> {
   const allCounts = await dbAsync.all<{ id: number; n: number }>(
     'SELECT mail_account_id AS id, count(*) AS n FROM mails GROUP BY 1',
   )
   const counts = allCounts.filter(({ id }) => accounts.some(account => account.id === id))
   status.total = counts.reduce((sum, { n }) => sum + n, 0)
-  if (status.total === 0) return
+  if (status.total === 0) return []
 
-  const regenerate = async (account: MailAccount) => {
+  const cutOff: number[] = []
+  const countAgain = async (account: MailAccount) => {
     const mailCount = counts.find(({ id }) => id === account.id)?.n
     if (!mailCount) return
     const { processed, isCutOff } = await scanAccount(account).catch(error => {
@@ -158,11 +162,9 @@ async function runNewsletterRegeneration(
     report({ processed: status.processed + mailCount - processed })
     broadcastNewsletters()
   }
-  await Promise.all(accounts.map(regenerate))
-  if (isLeaving()) return
-  report({ processed: status.total })
-  // The user has heard before that it is incomplete.
-  if (!isResumed || cutOff.length === 0) announceEnd()
+  await Promise.all(accounts.map(countAgain))
+  if (!isLeaving()) report({ processed: status.total })
+  return cutOff
 }
 
 /** Returns how many mails it has reported, and whether the connection was lost before the last one. */
