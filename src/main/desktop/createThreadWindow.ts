@@ -13,6 +13,7 @@ import { displays, roomIn } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { ThreadWindowPayload } from './channels.ts'
+import { presentPidOf } from './notifications/presentPid.ts'
 
 const THREAD_WINDOW_SIZE = { width: 1_100, height: 768, minWidth: 720, minHeight: 540 }
 
@@ -49,10 +50,11 @@ export function createThreadWindow({
   return window
 }
 
-export function openMailOfNotification({ mailPid, subject }: ClickedMail): void {
+export function openMailOfNotification(mail: ClickedMail): void {
   if (refuseWhileLocked()) return
   try {
-    if (getMailForMailPid(mailPid)) createThreadWindow({ mailPid, subject })
+    const mailPid = presentPidOf(mail)
+    if (getMailForMailPid(mailPid)) createThreadWindow({ mailPid, subject: mail.subject })
     else revealMainWindow()
   } catch (error) {
     console.error('[notification] opening the mail failed:', error)

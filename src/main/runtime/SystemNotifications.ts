@@ -9,9 +9,12 @@ export const MAX_BODY_CHARS = 240
 
 /** What a click on a notification opens. */
 export type ClickTarget = 'main-window' | ClickedMail
+/** As it was when it was announced; the click may come hours later. */
 export interface ClickedMail {
-  mailPid: number
-  subject?: string | null
+  pid: number
+  accountId: number
+  messageId: string | null
+  subject: string | null
 }
 
 type Label =

@@ -10,7 +10,6 @@ import { bounceAppIcon } from '../badge/UnreadBadge.ts'
 import { notificationSettings } from '../settings.ts'
 import { playNewMailSound } from '../sounds.ts'
 import { moveFromNotification } from './notificationMoves.ts'
-import { presentPidOf } from './presentPid.ts'
 
 const BURST_SETTLE_MS = 800
 const BURST_MAX_WAIT_MS = 4_000
@@ -91,21 +90,12 @@ function showSingle(notice: Notice): void {
   const isActive = !isAppLocked() && readSetting(notificationSettings.showActionButtons)
   const buttons = BUTTONS.filter(button => isActive && readSetting(notificationSettings[button]))
   const takesReply = isActive && readSetting(notificationSettings.inlineReply)
-  const notification = showNotification(
-    'new-mail',
-    {
-      get mailPid() {
-        return presentPidOf(notice)
-      },
-      subject: notice.subject,
-    },
-    {
-      ...notificationTextWhileLocked({ title: sender || fallback, body }, { title: fallback }),
-      silent: true,
-      actions: buttons.map(button => t(`notifications.actions.${button}`)),
-      replyPlaceholder: takesReply ? t('notifications.actions.replyPlaceholder') : undefined,
-    },
-  )
+  const notification = showNotification('new-mail', notice, {
+    ...notificationTextWhileLocked({ title: sender || fallback, body }, { title: fallback }),
+    silent: true,
+    actions: buttons.map(button => t(`notifications.actions.${button}`)),
+    replyPlaceholder: takesReply ? t('notifications.actions.replyPlaceholder') : undefined,
+  })
   notification.on('action', index => {
     const button = buttons[index]
     if (button === 'reply') reply.openWindow(notice)

@@ -13,6 +13,7 @@ interface BounceRow {
   original_recipient?: string | null
   bounce_reason?: string | null
   subject?: string | null
+  message_id?: string | null
 }
 
 /** Announces a new bounce if the settings ask for it. After a true answer the caller shows no notification of its own. */
@@ -30,7 +31,12 @@ export function maybeNotifyBounce(
 
   const content = bounceNotificationText(row)
   const text = notificationTextWhileLocked(content, { title: content.title })
-  showNotification('bounce', { mailPid, subject: row.subject }, { ...text, silent: true })
+  const { message_id: messageId = null, subject = null } = row
+  showNotification(
+    'bounce',
+    { pid: mailPid, accountId: mailAccountId, messageId, subject },
+    { ...text, silent: true },
+  )
   return true
 }
 

@@ -120,7 +120,7 @@ function fire({ id }: FollowUp, mail: TrackedMail | undefined): FollowUp | undef
   const recipients = others.length > 0 ? `${first} +${others.length}` : first
   if (wantsNotification(reminder.notify)) {
     const body = recipients ? t('toastContainer.noReplyFrom', { recipients }) : neutral.body
-    const opens = mail ? { mailPid: mail.pid, subject: mail.subject } : 'main-window'
+    const opens = mail ?? 'main-window'
     showReminder('follow-up', opens, { title: t('toastContainer.followUpTitle', { subject }), body }, neutral)
   }
   broadcast('followup-reminder-fired', {

@@ -4,15 +4,18 @@ import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
 import { activeMovePids } from '#main/actions/move/activeMoves.ts'
 import { moveOneToMailbox } from '#main/actions/move/singleMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { openMailOfNotification } from '#main/desktop/createThreadWindow.ts'
 import { deleteLocalMailbox } from '#main/folders/local/deleteLocalMailbox.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { createOrUpdateMailbox } from '#main/localCopy/folders/MailboxDAO.ts'
 import { IS_SNOOZED_SQL, SNOOZE_COUNT_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { decideReconciliation } from '#main/queue/snoozeLocation.ts'
+import { provideClickedMailOpener } from '#main/runtime/SystemNotifications.ts'
 import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { EXPECT_GONE_MAILS } from '#main/sync/reconcile/restoredMails.ts'
 import { notifications } from '#platform/notifications.ts'
+import { windows } from '#platform/windows.ts'
 import { ask, selection } from '#test/mailWorldActions.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
 import {
@@ -34,9 +37,12 @@ after(close)
 
 const notified: string[] = []
 mock.method(notifications, 'isSupported', () => true)
+let click: () => void
 mock.method(notifications, 'create', ({ title }: { title: string }) => ({
   show: () => notified.push(title),
-  on() {},
+  on(event: string, listener: () => void) {
+    if (event === 'click') click = listener
+  },
 }))
 
 const HOUR_MS = 60 * 60_000
@@ -101,6 +107,22 @@ test('a snoozed mail waits in Snoozed and comes back unread, once', async () => 
     events.filter(type => String(type).endsWith('snoozed')),
     ['snoozed', 'snoozed', 'unsnoozed'],
   )
+})
+
+test('a click on the notification opens the mail, also once another device has filed it', async t => {
+  const { account, mail } = await accountWithMail('Filed')
+  await snooze(mail.pid)
+  await wakeWhatIsSnoozed(account)
+  await until(() => activeMovePids.size === 0)
+  await (await account.other('Archive')).messageMove('1', 'INBOX')
+  await account.sync()
+  assert.deepEqual(rowCounts(account), [0, 0])
+  const opened = t.mock.method(windows, 'create', () => {
+    throw new Error('No window opens')
+  })
+  provideClickedMailOpener(openMailOfNotification)
+  click()
+  assert.match(String(opened.mock.calls[0]?.arguments[0]?.title), /Filed/)
 })
 
 test('a snoozed mail that only gets another time keeps its note and stays without notification', async () => {

@@ -25,10 +25,9 @@ import {
 } from '#main/localCopy/mails/snoozeRows.ts'
 import { asOneChange } from '#main/queue/begunChanges.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import type { ClickTarget } from '#main/runtime/SystemNotifications.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { Snooze } from '../channels.ts'
-import { showReminder, wantsNotification } from '../reminderNotification.ts'
+import { type ReminderTarget, showReminder, wantsNotification } from '../reminderNotification.ts'
 import { announceSnoozeChange, copiesForSnooze, readSnoozedMail, type SnoozedMail } from './SnoozeDAO.ts'
 import { ensureLocalInbox, snoozedFolderPaths } from './snoozedFolder.ts'
 import { checkDueInterruptedSnoozes } from './snoozeRepair.ts'
@@ -163,8 +162,7 @@ async function wakeTogether(ids: readonly number[], how: WakeUp): Promise<number
 async function noteBack({ snooze, mail }: Waking, how: WakeUp): Promise<void> {
   writeWakeEvent(snooze, mail, how.reason)
   if (how.markUnread) await markAsUnread(mail.pid)
-  if (how.emitNotification && wantsNotification(snooze.notify))
-    notify(mail, { mailPid: mail.pid, subject: mail.subject }, senderLine(mail))
+  if (how.emitNotification && wantsNotification(snooze.notify)) notify(mail, mail, senderLine(mail))
 }
 
 /** For a mail that another device snoozed: nothing here says where it came from, so it goes to the inbox. */
@@ -318,7 +316,7 @@ function senderLine(mail: SnoozedMail): string {
   return sender && t('mainProcess.notification.snoozeFrom', { sender })
 }
 
-function notify(mail: SnoozedMail, opens: ClickTarget, body = ''): void {
+function notify(mail: SnoozedMail, opens: ReminderTarget, body = ''): void {
   const neutral = {
     title: t('mainProcess.notification.snoozeEndedTitle'),
     body: t('mainProcess.notification.snoozeEndedBody'),
