@@ -350,7 +350,7 @@ test('another sender replaces the signature of the one before, whatever became o
 test('the signature follows the sender whatever is done beside it, and takes no word of the user along', async () => {
   const signature = (id: number, name: string, content_html: string) => ({ id, name, content_html })
   const body =
-    '<div data-text=""><div>Hello</div><div data-signature="1"><div><br></div><div>Regards</div><div>Mara</div></div>' +
+    '<div data-text=""><div>Hello</div><div data-signature="1"><div><br></div>Regards<br>Ma<b>ra</b></div>' +
     '<div><br></div><div data-quote=""><div>Kim wrote:</div><blockquote><div>When?</div><div>Where?</div></blockquote></div></div>'
   const spelled = new Set<string>()
   const answers: Answers = {
@@ -359,7 +359,7 @@ test('the signature follows the sender whatever is done beside it, and takes no 
       accountRecord(2, 'Home', {}, { default_signature_id: 2 }),
     ]),
     'list-signatures': () => [
-      signature(1, 'Mara', '<div>Regards</div><div>Mara</div>'),
+      signature(1, 'Mara', 'Regards<br>Ma<b>ra</b>'),
       signature(2, 'M.', '<div>M.</div>'),
     ],
     'get-mail-for-mailpid': () =>
@@ -414,6 +414,7 @@ test('the signature follows the sender whatever is done beside it, and takes no 
     ['Hello Regards! Yours M.', press('ArrowDown ArrowDown End', '!'), press('Enter', 'Yours'), choose],
     ['When? Where? M.', press(quoteToTop), changeSender],
     ['Hello M.', press('ArrowDown ArrowDown ArrowDown ArrowDown Backspace'), changeSender],
+    ['Hello So M.', press('ArrowDown Enter Backspace', 'So'), changeSender],
     ['Hello M.', press('Control+a'), clearFormatting, changeSender],
     ['Hello M.', changeSender, press('Control+Home', 'Oh'), press('Control+z Control+z')],
   ]

@@ -4,6 +4,7 @@ import { htmlOf, ownNodes } from '#pages/editor/editableHtml.ts'
 import {
   contentOf,
   digestsOf,
+  inLines,
   isWhole,
   keepPartsApart,
   signatureIn,
@@ -22,11 +23,13 @@ export async function loadSignatures(): Promise<void> {
 
 const signatureWith = (id: number | null) => signatures.value.find(signature => signature.id === id)
 
+const linesOf = ({ content_html }: Signature) => inLines(ownNodes(content_html))
+
 /** Empty without a signature. */
 export function signatureHtml(id: number | null): string {
   const signature = signatureWith(id)
   if (!signature) return ''
-  const nodes = ownNodes(signature.content_html)
+  const nodes = linesOf(signature)
   return `<div data-signature="${id}" data-lines="${digestsOf(nodes)}">${EMPTY_LINE}${htmlOf(nodes)}</div>`
 }
 
@@ -37,7 +40,7 @@ function presentSignature(): HTMLElement | null {
   if (present && !present.dataset.lines) {
     const known = signatureWith(Number(present.dataset.signature))
     squire.modifyDocument(() => {
-      present.dataset.lines = digestsOf(ownNodes(known?.content_html ?? ''))
+      inLines(present).dataset.lines = known ? digestsOf(linesOf(known)) : ''
     })
   }
   return present
@@ -52,7 +55,7 @@ export function noteSignature(): void {
 /** A number means another signature, or none, on another computer of the user. */
 const knownAs = ({ dataset: { signature: id, lines } }: HTMLElement): Signature | undefined =>
   [signatureWith(Number(id)), ...signatures.value].find(
-    signature => signature && digestsOf(ownNodes(signature.content_html)) === lines,
+    signature => signature && digestsOf(linesOf(signature)) === lines,
   )
 
 /** Puts the signature in place of the present one, or before the quote. It can be undone. */

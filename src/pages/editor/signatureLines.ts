@@ -23,6 +23,31 @@ export function signatureLines(signature: HTMLElement): ChildNode[] {
   return own.length > 0 ? between.filter(line => own.includes(line) || !contentOf(line)) : []
 }
 
+const BLOCKS = 'address, blockquote, center, dl, div, h1, h2, h3, h4, h5, h6, hr, ol, p, pre, table, ul'
+
+/** Puts bare text into lines. Squire would do so at the next Backspace, and nobody would know them again. */
+export function inLines<T extends ParentNode & Node>(signature: T): T {
+  let line: Element | null = null
+  for (const node of [...signature.childNodes]) {
+    const element = node as Node & Partial<Element>
+    const isBlock = element.matches?.(BLOCKS) || element.querySelector?.(BLOCKS)
+    const isBreak = node.nodeName === 'BR'
+    if (isBlock || (!line && !isBreak && !contentOf(node))) line = null
+    else if (line && isBreak) {
+      node.remove()
+      line = null
+    } else {
+      if (!line) {
+        line = signature.ownerDocument!.createElement('div')
+        node.before(line)
+      }
+      line.append(node)
+      if (isBreak) line = null
+    }
+  }
+  return signature
+}
+
 /** Nothing is missing in it, nor written into it. */
 export const isWhole = (signature: HTMLElement): boolean =>
   ` ${digestsOf(signature)} `.includes(` ${signature.dataset.lines} `)
