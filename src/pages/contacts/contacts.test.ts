@@ -57,6 +57,12 @@ test('a sender has become a contact, whose card opens from the mail and shows in
   await main.click('button', 'Close')
   await main.sees('gridcell', 'Old Mill')
 
+  await main.click('button', 'More for contacts')
+  await main.click('menuitem', 'Columns')
+  await main.click('button', 'Move Created up', { count: 3 })
+  await main.until(`document.querySelector('dialog .control-row').innerText.includes('Created')`)
+  await main.click('button', 'Close')
+
   // As another window would, which the table hears nothing of.
   await main.evaluate(`contactAPI.update({ email: 'bob@mill.example', phone_mobile: '555-0100' })`)
   await main.click('gridcell', 'bob@mill.example', { count: 2 })

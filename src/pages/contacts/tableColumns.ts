@@ -22,9 +22,10 @@ export function useContactColumns() {
     show(key: ColumnKey, isShown: boolean): void {
       shown.value = { ...shown.value, [key]: isShown }
     },
-    move(from: number, to: number): void {
-      const keys = columns.value.map(({ key }) => key)
-      if (keys[to]) order.value = keys.toSpliced(from, 1).toSpliced(to, 0, keys[from]!)
+    moveBy(key: ColumnKey, step: 1 | -1): void {
+      const keys = columns.value.map(column => column.key)
+      const from = keys.indexOf(key)
+      if (keys[from + step]) order.value = keys.toSpliced(from, 1).toSpliced(from + step, 0, key)
     },
   }
 }

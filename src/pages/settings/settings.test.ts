@@ -204,6 +204,38 @@ test('quick clicks move one account up and up, whichever comes under the pointer
   await page.close()
 })
 
+test('quick clicks move one template up and up', async () => {
+  let templates = ['A', 'B', 'C', 'D'].map((name, i) => ({
+    id: i + 1,
+    name,
+    content_html: '',
+    order_number: i,
+    is_favorite: false,
+  }))
+  const page = await pages.open({
+    route: 'settings/templates',
+    answers: {
+      ...answers,
+      'list-templates': () => templates.toSorted((a, b) => a.order_number - b.order_number),
+      'create-or-update-template'(changed) {
+        const template = { ...templates.find(({ id }) => id === changed.id)!, ...changed }
+        templates = templates.map(each => (each.id === template.id ? template : each))
+        return template
+      },
+    },
+  })
+  await page.sees('group', 'D')
+  await page.evaluate(`(async () => {
+    const { x, y } = [...document.querySelectorAll('[aria-label="Move up"]')].at(-1).getBoundingClientRect()
+    for (const detail of [1, 2, 3]) {
+      document.elementFromPoint(x + 5, y + 5).closest('button').dispatchEvent(new MouseEvent('click', { detail }))
+      await new Promise(resolve => setTimeout(resolve, 200))
+    }
+  })()`)
+  await eventually(() => templates.at(-1)?.order_number === 0, 'the last template at the top')
+  await page.close()
+})
+
 test('an expired sign-in is shown with its way back, and a wrong account is named', async () => {
   const page = await pages.open({
     route: 'settings/accounts',
