@@ -1197,6 +1197,7 @@ test('the offline mark leads to the waiting changes, and only what can run again
     'offline-queue:retry': () => ({ ok: true }),
   })
   await page.click('button', 'Offline, 2 changes waiting')
+  assert.equal(await page.evaluate(`document.querySelector('.header [role=status]').innerText`), 'Offline')
   await page.click('button', 'Try again')
   assert.deepEqual(await page.call('offline-queue:retry'), [2])
   assert.deepEqual(await page.accessibilityFaults(), [])
