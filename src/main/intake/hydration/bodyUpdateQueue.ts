@@ -8,7 +8,7 @@ import { buildMailUpdateByPidQueries } from '#main/localCopy/mails/MailWriteDAO.
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { existingRowOf } from '#main/localCopy/mails/rowLookups.ts'
 import { noteBodyArrivals } from '../bodyArrivals.ts'
-import { tellWhyUnstored } from '../pipeline/unstoredMail.ts'
+import { isDamagedError, tellWhyUnstored } from '../pipeline/unstoredMail.ts'
 import type { ProfilerScope } from '../SyncProfiler.ts'
 import { STILL_WANTS_BODY } from './placeholderQueries.ts'
 import { notePutOff } from './putOffMails.ts'
@@ -82,9 +82,10 @@ async function writeSlice(updates: typeof queue): Promise<void> {
   }
 }
 
-/** The server has these bodies, so nothing may give them up. */
+/** The server has these bodies, so nothing may give them up, unless each sync would fetch them in vain. */
 function noteUnwritten(updates: typeof queue, error: unknown): void {
   tellWhyUnstored(error)
+  if (isDamagedError(error)) return
   if (isDiskFullError(error)) diskFullAt = performance.now()
   for (const { pid } of updates) {
     const row = existingRowOf(pid)

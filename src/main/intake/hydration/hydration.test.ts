@@ -141,6 +141,22 @@ test('a text that the disk has no room for comes with the first sync that finds 
   await until(() => state() === 'present')
 })
 
+test('texts that a damaged database does not take are not fetched again by every sync', async t => {
+  const { account, uids, notPresent } = await waitingMails(3)
+  await account.sync()
+  await until(() => notPresent().length === 0)
+  db.prepare('UPDATE mails SET mail_body = ? WHERE mail_account_id = ?').run(
+    METADATA_BODY_PLACEHOLDER,
+    account.id,
+  )
+  db.exec(`CREATE TRIGGER damage BEFORE UPDATE OF mail_body ON mails
+    BEGIN SELECT RAISE(ABORT, 'database disk image is malformed'); END`)
+  t.after(() => db.exec('DROP TRIGGER damage'))
+  await hydrate(account, { INBOX: uids })
+  await account.sync()
+  assert.deepEqual((await getBackgroundHydrationStatus()).accountDetails, [])
+})
+
 test('after the folder was renumbered no row is filled or given up by its old uid', async () => {
   const { account, uids, states } = await waitingMails(2)
   await (await account.other('INBOX')).messageDelete('1', { uid: true })

@@ -9,14 +9,17 @@ const TOLD_AGAIN_AFTER_MS = 60 * 60_000
 
 let toldAt = 0
 
+export function isDamagedError(error: unknown): boolean {
+  return /database disk image is malformed/.test(errorMessage(error))
+}
+
 /**
  * A sync that fetches mails and cannot store them looks like one without news. Tells the user when that is for them to
  * mend. Errors of the worker lanes keep only their message.
  */
 export function tellWhyUnstored(error: unknown): void {
   const isFull = isDiskFullError(error)
-  const isDamaged = /database disk image is malformed/.test(errorMessage(error))
-  if (!(isFull || isDamaged) || wallAgeMs(toldAt) < TOLD_AGAIN_AFTER_MS) return
+  if (!(isFull || isDamagedError(error)) || wallAgeMs(toldAt) < TOLD_AGAIN_AFTER_MS) return
   toldAt = Date.now()
   broadcast('show-toast', {
     type: 'error',
