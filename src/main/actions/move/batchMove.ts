@@ -1,8 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { CopyResponseObject, ImapFlow } from 'imapflow'
-import { uidsStillInFolder } from '#main/connections/FreshMailboxView.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
-import { selectedValidityIfPath, serverSupportsMove } from '#main/connections/imapMailbox.ts'
+import { serverSupportsMove } from '#main/connections/imapMailbox.ts'
 import { CopyLandedError } from '#main/connections/imapStoreErrors.ts'
 import {
   clearForeignDeletedMarks,
@@ -23,8 +22,6 @@ import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { movesOutOfAllMailByCopy } from '#main/localCopy/folders/AllMailPath.ts'
-import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
-import type { UidRef } from '#main/localCopy/folders/serverFolders.ts'
 import {
   assertSameFolder,
   inFolder,
@@ -40,18 +37,12 @@ import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { asOnlyMover } from '#main/localCopy/queue/sharedFolderMoves.ts'
 import { newestPid } from '#main/queue/copiedSources.ts'
-import { finderOfStoredMails } from '#main/queue/findStoredMails.ts'
 import type { GhostRow } from '#main/queue/MovedRowPlacement.ts'
-import {
-  dropMovedGhostRows,
-  pickMovedUid,
-  placeMovedRow,
-  rowHoldingUid,
-} from '#main/queue/MovedRowPlacement.ts'
+import { dropMovedGhostRows, placeMovedRow, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
 import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { emitDeletedFrom } from '#main/search/lists/MailBroadcastDAO.ts'
-import { keepFirstCopies } from './firstCopies.ts'
+import { confirmGhosts, dropGhosts, giveWayToOtherDevices, locateInTarget } from './afterMove.ts'
 import type { MovedMail } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
@@ -80,7 +71,7 @@ interface Unlocated {
   holderPid?: number
 }
 
-interface Batch extends BatchMoveResult {
+export interface Batch extends BatchMoveResult {
   client: ImapFlow
   order: MoveOrder
   unlocated: Unlocated[]
@@ -97,8 +88,6 @@ interface Batch extends BatchMoveResult {
 }
 
 const LABEL = 'batchMoveMessagesWithSingleConnection'
-/** Two devices move the same mail at the same moment by a rule or a snooze, which takes few mails at a time. */
-const MAX_MOVED_TWICE = 20
 
 /**
  * Moves mails of one account into one of its folders over the pooled connection. A refusal fails the folder that it
@@ -252,103 +241,6 @@ async function takeOffForeignDeletedMarks(
     deleteSource(source.accountId, source.path),
   )
   dropDeletedMarkFromRows(db, pidsOf(marked.filter(mail => cleared.includes(mail.uid))))
-}
-
-/** Finds mails by their ids for which the server named no new uid. No uid is given to two rows. */
-async function locateInTarget(batch: Batch, mails: MailPlace[]): Promise<void> {
-  const { client } = batch
-  const { target } = batch.order
-  const pidOfUid = new Map(batch.moved.map(mail => [mail.newUid, mail.pid]))
-  const waiting = new Set(mails)
-
-  const search = async () => {
-    // The connection may have had the target open since before the mails arrived.
-    await client.mailboxOpen(target.path)
-    const uidValidity = selectedValidityIfPath(client, target.path)
-    const find = finderOfStoredMails(client)
-    for (const mail of mails) {
-      const holderOf = (uid: number) => {
-        const rowPid = rowHoldingUid(
-          db,
-          target.accountId,
-          mailboxIdOf(target),
-          { uid, uidValidity },
-          mail.pid,
-        )
-        return pidOfUid.get(uid) ?? (rowPid && rowPid <= batch.newestBefore ? rowPid : undefined)
-      }
-      const found = (mail.messageId && (await find(mail.messageId))) || []
-      const newUid = pickMovedUid(found, uid => Boolean(holderOf(uid)))
-      waiting.delete(mail)
-      if (newUid) {
-        pidOfUid.set(newUid, mail.pid)
-        const wasThere = batch.leftBefore.has(mail.pid)
-        batch.moved.push({ ...mail, newUid, newUidValidity: uidValidity, wasThere })
-      } else {
-        batch.unlocated.push({
-          mail,
-          holderPid: (found.length > 0 && holderOf(Math.max(...found))) || undefined,
-        })
-      }
-    }
-  }
-  if (mails.length > 0 && !batch.connectionLost)
-    await askServer(batch, 'Message-ID search failed:', target.path, [], search)
-  for (const mail of waiting) batch.unlocated.push({ mail })
-}
-
-async function giveWayToOtherDevices(batch: Batch): Promise<void> {
-  const { client, moved } = batch
-  const { target } = batch.order
-  if (batch.connectionLost || moved.length === 0 || moved.length > MAX_MOVED_TWICE) return
-  const isOtherMail = (uid: number, { pid, newUidValidity: uidValidity }: MovedMail) => {
-    const holderPid = rowHoldingUid(db, target.accountId, mailboxIdOf(target), { uid, uidValidity }, pid)
-    return holderPid !== undefined && holderPid <= batch.newestBefore
-  }
-  const look = () => keepFirstCopies(client, target, moved, isOtherMail)
-  batch.moved = (await askServer(batch, 'could not look for other copies:', target.path, [], look)) ?? moved
-}
-
-/** For questions after the move, whose failure changes nothing about it. */
-async function askServer<T>(
-  batch: Batch,
-  failure: string,
-  path: string,
-  mails: readonly UidRef[],
-  ask: () => Promise<T>,
-) {
-  const answer = await guarded(`${LABEL}: ${failure}`, () => inFolder(batch.client, path, mails, ask))
-  if (isImapConnectionClosed(batch.client)) batch.connectionLost = true
-  return answer
-}
-
-/** An OK does not prove that a mail left. Only a row whose mail is surely gone from its folder is a ghost. */
-async function confirmGhosts(batch: Batch): Promise<GhostRow[]> {
-  const candidates = batch.unlocated.filter(({ mail }) => !batch.keptInSource.has(mail.pid))
-  const ghosts: GhostRow[] = []
-  for (const [path, group] of Map.groupBy(candidates, ({ mail }) => mail.path)) {
-    const mails = group.map(({ mail }) => mail)
-    const ask = () => uidsStillInFolder(batch.client, uidsOf(mails))
-    const stillThere = await askServer(
-      batch,
-      'could not look for unmapped uids, their rows stay:',
-      path,
-      mails,
-      ask,
-    )
-    for (const { mail, holderPid } of stillThere ? group : []) {
-      if (stillThere?.has(mail.uid)) batch.failed.push({ mail })
-      else ghosts.push({ pid: mail.pid, mailboxId: mail.mailboxId, uid: mail.uid, holderPid })
-    }
-  }
-  return ghosts
-}
-
-async function dropGhosts(accountId: number, ghosts: GhostRow[]): Promise<void> {
-  if (ghosts.length === 0) return
-  const drop = db.transaction(() => dropMovedGhostRows(db, accountId, ghosts))
-  const dropped = guarded(`${LABEL}: rows of moved mails are left to the sync:`, () => drop(), [])
-  await refreshMailboxCounters(dropped.map(row => row.mailboxId))
 }
 
 async function placeRows(batch: Batch, whenPlaced?: (mail: MailPlace) => void): Promise<void> {
