@@ -1,6 +1,6 @@
-import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 // How other programs name a folder, and which of ours that is.
 
+import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { checkFolderName } from '#main/localCopy/folders/folderNames.ts'
 import { orElse } from '../detection/fileProbes.ts'

@@ -1,5 +1,6 @@
-import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 // One rule out of a Sieve script of one `if`. What cannot be expressed faithfully is refused as a whole.
+
+import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 import type { ParsedAction, ParsedRule } from '../../../importModel.ts'
 import { lookUp } from '../../values.ts'
 import { parseSieve, type SieveCall, Unreadable } from './sieveSyntax.ts'
