@@ -17,7 +17,10 @@ import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { buildMetadataFetchOptions } from '#main/intake/fetchItems.ts'
 import { applyFetchedMessage } from '#main/intake/pipeline/postWriteWork.ts'
-import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import {
+  forgetStoredCredentials,
+  getStoredCredentialsForMailAccount,
+} from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { imapMigrationRequests } from '#main/migration/imap/imapMigrationRequests.ts'
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
@@ -356,26 +359,32 @@ test('of a mail that comes directly and through a list the user hears once, of t
 })
 
 test('a mail that a rule moves is announced only if its target account is signed out', async () => {
-  const [account, archive] = [await world.addAccount(), await world.addAccount()]
-  for (const each of [account, archive]) await each.sync()
+  const [account, archive, restored] = [
+    await world.addAccount(),
+    await world.addAccount(),
+    await world.addAccount(),
+  ]
+  for (const each of [account, archive, restored]) await each.sync()
   replaceAutomationRules([
     testRule([['subject', 'contains', 'Lab']], [['move_to_mailbox', archive.mailboxId('Archive')]]),
+    testRule([['subject', 'contains', 'Ward']], [['move_to_mailbox', restored.mailboxId('Archive')]]),
   ])
   await appendAll(account, 'INBOX', [testMail({ subject: 'Lab, moved' })])
   await account.sync()
   await until(() => archive.rows('Archive').length === 1)
 
-  await useImapflow().cleanupImapConnectionForAccount(archive.id)
+  for (const { id } of [archive, restored]) await useImapflow().cleanupImapConnectionForAccount(id)
   archive.proxy.onCommand(/ (LOGIN|AUTHENTICATE) /, { refuse: 'NO [AUTHENTICATIONFAILED] Wrong password' })
   await archive.sync().catch(() => {})
-  await appendAll(account, 'INBOX', [testMail({ subject: 'Lab, left' })])
+  forgetStoredCredentials(restored.id)
+  await appendAll(account, 'INBOX', [testMail({ subject: 'Lab, left' }), testMail({ subject: 'Ward, left' })])
   await account.sync()
   await settleArrivals()
   await delay(NOTICE_DELAY_MS)
-  assert.equal(account.rows('INBOX').length, 1)
+  assert.equal(account.rows('INBOX').length, 2)
   assert.deepEqual(
-    notified.filter(text => text.startsWith('Lab')),
-    ['Lab, left'],
+    notified.filter(text => /^(Lab|Ward),/.test(text)),
+    ['Lab, left', 'Ward, left'],
   )
 })
 

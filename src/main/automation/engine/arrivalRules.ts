@@ -3,6 +3,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import { listMailAccountIdsWithoutCredentials } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import { collectExecutableActions, rulesUndecided } from '#main/search/conditions/RuleEvaluator.ts'
 import { canRepeat, effectOf, targetsFolder } from '#main/search/shared/catalogue.ts'
@@ -61,5 +62,8 @@ export function checkAutomationWouldMoveMail({ mailPid, readHeaders }: ArrivingM
 /** Such a target takes no mail until the user signs in again, and what was meant for it stays in the inbox. */
 function isTargetSignedOut(action: RuleAction): boolean {
   const target = targetsFolder(action) ? parseMailboxId(action.value) : null
-  return target !== null && isSignInPaused(target.accountId)
+  return (
+    target !== null &&
+    (isSignInPaused(target.accountId) || listMailAccountIdsWithoutCredentials().includes(target.accountId))
+  )
 }
