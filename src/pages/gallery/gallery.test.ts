@@ -65,6 +65,12 @@ test('notices stay in reach of everybody while a dialog is open', async () => {
   await focus('Delete')
   await page.press('Enter')
   await page.sees('button', 'Undo')
+  await page.resize(760, 280)
+  await page.until(`(button => {
+    const { x, y, width, height } = button.getBoundingClientRect()
+    return button.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+  })(document.querySelector('dialog .actions > :last-child'))`)
+  await page.resize(1100, 760)
   await page.click('button', 'Undo')
   await page.until(`document.querySelector('output').textContent.includes('undone')`)
   await page.sees('heading', 'Delete 214 mails for good?')
