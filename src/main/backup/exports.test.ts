@@ -73,6 +73,10 @@ test('Python reads an exported folder, and a failed export leaves the earlier fi
   const file = await open(chosen)
   const flush = t.mock.method(Object.getPrototypeOf(file), 'sync', () => Promise.reject(new Error('EIO')))
   assert.equal((await exportMailboxAsMbox(folder)).success, false)
+  const isHalf: boolean[] = []
+  flush.mock.mockImplementation(async () => void isHalf.push(existsSync(`${chosen}.partial`)))
+  assert.equal((await exportMailboxAsMbox(folder)).success, true)
+  assert.deepEqual(isHalf, [true, false], 'the text is flushed, then the name')
   flush.mock.restore()
   await file.close()
   assert.deepEqual(exported(), mails)

@@ -1,5 +1,5 @@
 import { closeSync, fsyncSync, openSync, renameSync } from 'node:fs'
-import { rename } from 'node:fs/promises'
+import { open, rename } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
@@ -57,4 +57,18 @@ function sync(path: string): void {
   } finally {
     closeSync(file)
   }
+}
+
+/** Renames a file that was flushed. Afterwards a stick may be pulled out. */
+export async function moveFileOntoStick(from: string, to: string): Promise<void> {
+  await moveFile(from, to)
+  // Some network folders can't be flushed.
+  await flushFolder(dirname(to)).catch(() => {})
+}
+
+/** As `syncFolder`, but holds up nobody. */
+export async function flushFolder(path: string): Promise<void> {
+  if (process.platform === 'win32') return
+  const folder = await open(path, 'r')
+  await folder.sync().finally(() => folder.close())
 }

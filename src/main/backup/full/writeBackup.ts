@@ -1,7 +1,7 @@
 import { type FileHandle, open } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { withFrozenDatabaseFile } from '#main/database/upkeep/frozenFile.ts'
-import { moveFile } from '#main/foundation/moveFile.ts'
+import { moveFileOntoStick } from '#main/foundation/moveFile.ts'
 import { resolveRawPath } from '#main/localCopy/mails/LocalMailFiles.ts'
 import {
   keepingRawFiles,
@@ -46,7 +46,7 @@ export async function writeFullBackupFile(target: string, store: object): Promis
       const leftOut = await withFile(stagingPath, 'wx+', staging =>
         createFile(partial, backup => keepingRawFiles(() => writeSections(backup, staging, meta, store))),
       )
-      await moveFile(partial, target)
+      await moveFileOntoStick(partial, target)
       return { meta, leftOut }
     }),
   )

@@ -5,7 +5,7 @@ import { applyQuarantineFlag, createQuarantineBatch } from '#main/attachments/Fi
 import { allowSignInRetry } from '#main/connections/AccountSignInGate.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { plainFileName, slugify } from '#main/foundation/fileNames.ts'
-import { moveFile } from '#main/foundation/moveFile.ts'
+import { moveFileOntoStick } from '#main/foundation/moveFile.ts'
 import { writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -163,7 +163,7 @@ async function exportMailboxAsMboxToPath(
     }
     const result = await write().finally(() => file.close())
     if (result.error) return result
-    await moveFile(partial, path)
+    await moveFileOntoStick(partial, path)
     await applyQuarantineFlag(path)
     return result
   })

@@ -6,7 +6,7 @@ import { pipeline as connect, type Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { codeOf } from '#main/foundation/failures.ts'
-import { moveFile } from '#main/foundation/moveFile.ts'
+import { flushFolder, moveFile } from '#main/foundation/moveFile.ts'
 import { createDecryptStream, createEncryptStream, fileIdFromUuid } from '#main/security/LocalMailCrypto.ts'
 
 // The messages of Local Folders, one file each. The layout lives on in backups, and any mail program opens a plain file.
@@ -96,12 +96,6 @@ async function writeDurably(
     await flushFolder(dirname(entry))
     if (!firstCreated || entry.length <= firstCreated.length) break
   }
-}
-
-async function flushFolder(path: string): Promise<void> {
-  if (process.platform === 'win32') return
-  const folder = await open(path, 'r')
-  await folder.sync().finally(() => folder.close())
 }
 
 /** Damage, a wrong key and the file of another entry show as an error of the stream. */
