@@ -196,6 +196,7 @@ namespace inbox {
 ${(publicFolders ? [] : FOLDERS).map(name => `  mailbox ${name} {\n    auto = subscribe\n    special_use = \\${name}\n  }\n`).join('')}}`
 }
 
+/** One process serves many connections: starting one for each costs a fifth of what such a test takes. */
 function services({ port, tlsPort }: Pick<Wishes, 'port' | 'tlsPort'>): string {
   return `
 service anvil {
@@ -206,7 +207,7 @@ service anvil {
 }
 service imap-login {
   chroot =
-  process_min_avail = 1
+  service_count = 0
   inet_listener imap {
     port = ${port}
   }
@@ -214,6 +215,9 @@ service imap-login {
     port = ${tlsPort}
     ssl = yes
   }
+}
+service imap {
+  service_count = 100
 }
 service stats {
   chroot =
