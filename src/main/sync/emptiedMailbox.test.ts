@@ -52,11 +52,11 @@ test('a mailbox that is emptied from outside empties no account here, and who ti
   account.proxy.clear()
   await account.sync()
 
-  const lookAgain = Promise.withResolvers<() => void>()
+  const looksAgain: (() => void)[] = []
   const startTimer = globalThis.setTimeout
   t.mock.method(globalThis, 'setTimeout', (run: () => void, ms: number, ...args: []) => {
     if (ms !== LOOK_AGAIN_MS) return startTimer(run, ms, ...args)
-    lookAgain.resolve(() => run(...args))
+    looksAgain.push(() => run(...args))
     return startTimer(() => {})
   })
   const other = await account.other('INBOX')
@@ -72,8 +72,11 @@ test('a mailbox that is emptied from outside empties no account here, and who ti
   await account.sync()
   assert.deepEqual([countRows(), inLocalFolders()], [[180, 0, 51, 900], []])
 
-  ;(await lookAgain.promise)()
-  await until(() => countRows().every(count => count === 0))
+  await until(() => {
+    // A sync that found more of them gone has begun to wait anew.
+    looksAgain.pop()?.()
+    return countRows().every(count => count === 0)
+  })
   assert.deepEqual(inLocalFolders(), [
     'Restored emails: 180',
     'Restored emails/Trash: 900',
