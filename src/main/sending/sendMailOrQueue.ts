@@ -18,7 +18,7 @@ import {
   holdWhileSending,
   removeFromOutbox,
 } from './outbox/OutboxDAO.ts'
-import { processOutboxWhenFree, settleAttempt, waitsForUser } from './outbox/processOutbox.ts'
+import { failIfTakenUpElsewhere, processOutboxWhenFree, settleAttempt } from './outbox/processOutbox.ts'
 import { narrowToRest } from './outbox/restOfMail.ts'
 import type { SendRequest } from './sendRequest.ts'
 import { sendSMTPMail, wasCutOff } from './sendSMTPMail.ts'
@@ -100,9 +100,11 @@ async function sendFromOutbox(
   mail: SendRequest,
   isAwaited: () => boolean,
 ): Promise<SendOutcome> {
-  const waiting = getOutboxItemForEdit(outboxId)
-  if (waiting && (await waitsForUser(waiting)))
+  const queued = getOutboxItemForEdit(outboxId)
+  if (queued && (await failIfTakenUpElsewhere(queued))) {
+    broadcastOutboxStatus()
     return { ok: true, queued: true, outboxId, waitsForUser: true }
+  }
   const result = await sendSMTPMail({
     ...mail,
     noteUnreached: addresses => narrowToRest(outboxId, addresses),

@@ -649,6 +649,7 @@ test('a mail asks before it leaves when its draft was sent from another device w
   assert.partialDeepStrictEqual(outcome, { queued: true, waitsForUser: true })
   assert.match(getOutboxItems()[0]!.last_error!, /another device/)
   assert.deepEqual([states(), account.smtp.received], [['failed 1'], []])
+  assert.equal(world.sent('outbox:changed').at(-1)?.failed, 1)
 })
 
 const DRAFT_STILL_THERE: Record<string, (draft: { account: SendingAccount; pid: number }) => unknown> = {

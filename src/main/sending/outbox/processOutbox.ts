@@ -164,7 +164,7 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   }
   const missing = missingAttachmentRefusal(mail.attachments ?? [])
   if (missing) return fail(row, missing, true)
-  if (!wasAccepted && (await waitsForUser(row))) return 'kept'
+  if (!wasAccepted && (await failIfTakenUpElsewhere(row))) return 'kept'
   const result = await (reply
     ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, messageId, row.rsvp_event_id)
     : sendSMTPMail({
@@ -175,8 +175,8 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   return settleAttempt(row, result)
 }
 
-/** For a row that stands at "sending": true when its draft was taken up on another device. */
-export async function waitsForUser(row: OutboxRow): Promise<boolean> {
+/** For a row that stands at "sending". Where its draft was taken up on another device, the mail waits for the user. */
+export async function failIfTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
   if (!(await wasTakenUpElsewhere(row))) return false
   fail(row, t('outboxPanel.error.changedElsewhere'), true)
   return true
