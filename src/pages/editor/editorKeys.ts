@@ -43,23 +43,9 @@ function openQuote(squire: Squire, range: Range): boolean {
 
   squire.saveUndoState(range)
   range.deleteContents()
-  range.setEndAfter(quote)
-  const cut = pathTo(range.startContainer, quote)
-  const ends = cut.map(part => (isList(part) ? part.start + part.childElementCount : 0))
-  const rest = range.extractContents().firstElementChild!
+  const rest = cutOff(quote, range)
   const line = squire.createDefaultBlock()
   quote.after(line, rest)
-  let first: Node = rest
-  while (first.firstChild) first = first.firstChild
-  const halves = pathTo(first, rest).slice(0, cut.length)
-  trimStart(rest)
-  // The points below the answer keep their numbers, and the cells their columns.
-  for (const [i, half] of halves.entries())
-    if (isList(half)) half.start = ends[i]! - half.childElementCount
-    else if (half.nodeName === 'TR')
-      (half as Element).prepend(
-        ...[...(cut[i] as Element).children].slice(0, -1).map(cell => cell.cloneNode()),
-      )
   for (const part of [quote, rest]) if (!part.textContent?.trim() && !part.querySelector('img')) part.remove()
 
   range.setStart(line, 0)
@@ -68,17 +54,35 @@ function openQuote(squire: Squire, range: Range): boolean {
   return true
 }
 
+/** Takes what follows the caret out of the quote. The points in it keep their numbers, and the cells their columns. */
+function cutOff(quote: Element, range: Range): Element {
+  range.setEndAfter(quote)
+  const cut = pathTo(range.startContainer, quote)
+  const ends = cut.map(part => (isList(part) ? part.start + part.childElementCount : 0))
+  const rest = range.extractContents().firstElementChild!
+  const halves = pathTo(firstInside(rest), rest).slice(0, cut.length)
+  trimStart(rest)
+  for (const [i, half] of halves.entries())
+    if (isList(half)) half.start = ends[i]! - half.childElementCount
+    else if (half.nodeName === 'TR')
+      (half as Element).prepend(
+        ...[...(cut[i] as Element).children].slice(0, -1).map(cell => cell.cloneNode()),
+      )
+  return rest
+}
+
 const isList = (node: Node): node is HTMLOListElement => node.nodeName === 'OL'
 
 /** From the outermost on. */
 const pathTo = (node: Node, quote: Element): Node[] =>
   node === quote ? [node] : [...pathTo(node.parentNode!, quote), node]
 
+const firstInside = (node: Node): Node => (node.firstChild ? firstInside(node.firstChild) : node)
+
 /** Takes away the blank lines that a cut leaves. */
 function trimStart(part: Element): void {
   for (;;) {
-    let first: Node = part
-    while (first.firstChild) first = first.firstChild
+    const first = firstInside(part)
     if (first === part || first.textContent?.trim() || (first as Element).matches?.(NEVER_EMPTY)) return
     ;(first as ChildNode).remove()
   }

@@ -18,8 +18,8 @@ export function openView(view: MailView): void {
   else if (view.role) void window.emailAPI.folderOpened({ role: view.role })
 }
 
-/** Opens the starting folder, and from then on follows the open one, or the open tag, when it is renamed or removed. */
-export function followFolders(): void {
+/** Opens the starting folder, and from then on follows the open folder or tag when that is renamed or removed. */
+export function followOpenedView(): void {
   const { accounts, loadAccounts } = useMailAccounts()
   const startingId = useSetting(folderSettings.startingMailboxId)
   const newIds = new Map<string, string>()

@@ -41,8 +41,8 @@ export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Prom
 }
 
 /**
- * Bcc recipients get an encrypted mail apart, after the others: what is in Sent does not tell whether they have it. Where
- * only the answer was lost, they are among those who were noted.
+ * Bcc recipients get an encrypted mail apart, after the others: what is in Sent does not tell whether they have it. If
+ * the answer to the first delivery was lost, `refused_json` names them.
  */
 export function hasBccApart({ pgp_options_json, bcc_addresses, refused_json }: OutboxRow): boolean {
   return Boolean(pgp_options_json?.encrypt && bcc_addresses?.length && !refused_json?.length)

@@ -22,9 +22,9 @@ import type { OutboxRow } from './OutboxDAO.ts'
  * another device. The mail here would then be a second one, or an older text.
  */
 
-/** A mail that leaves sooner is not worth the question, if its draft was heard of a short while ago, or the app quits. */
+/** A mail that leaves sooner asks only if nothing was heard of its draft for a while, and never while the app quits. */
 const NEW_MS = 60_000
-/** Longer than most people look over what they have written: the question takes as long as the mail itself. */
+/** Most people look over what they have written for less, and need not wait: the question takes as long as sending. */
 const HEARD_MS = 5 * 60_000
 const PATIENCE_MS = 15_000
 /** For a mail that the user has just sent. */

@@ -70,6 +70,7 @@ async function sendMdnResponse(
       markMdnResponseSent(pid)
       return { ok: false, refused: 'already-sent' }
     }
+    // Whoever has moved or deleted it on another device may have answered there.
     if (flags === null && mode === 'automatic') return { ok: false, refused: 'not-allowed' }
     await deliverReceipt(request, request.address, mode)
   } catch (error) {

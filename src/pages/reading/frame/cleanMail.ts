@@ -89,7 +89,7 @@ export interface CleanMail extends Findings {
   root: HTMLElement
 }
 
-/** What the user has put together was bounded piece by piece when it was pasted or quoted, and grew in the editor. */
+/** Below zero, as the user's own text may hold more: it was bounded piece by piece when it was pasted or quoted. */
 const roomForOwn = () => ({ elements: -160_000, attributes: -1_000_000, pictures: -8_000 })
 
 /** A mail's HTML without anything that runs, submits or plays. It still names remote pictures: only a frame's policy holds those back. */
