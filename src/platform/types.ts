@@ -423,7 +423,7 @@ export interface Menus {
   setApplicationMenu(build: (window: AppWindow) => MenuItem[]): void
   /** Turns the keys of items, such as "Ctrl+Shift+N", into what the user calls them. Not asked on a Mac, which has signs. */
   setKeyNames(name: (keys: string) => string): void
-  /** Shows a context menu where the last right-click was; settles when it is closed, after the chosen item's `click`. */
+  /** Shows a context menu at the last right-click; settles when it is closed, after the chosen item's `click`. */
   popup(window: AppWindow, items: MenuItem[]): Promise<void>
   /** Closes the window's open menu, if it has one. */
   close(window: AppWindow): void

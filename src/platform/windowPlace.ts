@@ -187,6 +187,7 @@ export class WindowPlace {
     this.move(allowed)
   }
 }
+
 async function boundsOf({ connection, targetId }: PageTarget): Promise<BrowserBounds> {
   const { bounds } = await connection.call<{ bounds: BrowserBounds }>('Browser.getWindowForTarget', {
     targetId,

@@ -32,7 +32,7 @@ export function storedConversation(mails: Mail[]): StoredConversation {
     is_seen: Number(mail.isSeen),
     flags: JSON.stringify([...mail.flags]),
     senders: JSON.stringify(mail.mail_from),
-    answered: JSON.stringify(mail.mail_replyto),
+    reply_to: JSON.stringify(mail.mail_replyto),
     is_reaction: Number(mail.is_reaction),
     tag_list: JSON.stringify(mail.tags),
   })

@@ -141,7 +141,10 @@ export interface AccountRemovalOptions {
   dropUnfinished?: UnfinishedWork
 }
 
-/** How much would be lost with an account, by what it is or still waits for. Notes, snoozes and follow-ups go on where another account has the mail. */
+/**
+ * How much would be lost with an account, by what it is or still waits for. Notes, snoozes and follow-ups of mails that
+ * another account has too are not counted: they go on there.
+ */
 export interface UnfinishedWork {
   moving: number
   outbox: number

@@ -37,14 +37,14 @@ export function moveFileSync(from: string, to: string): void {
   }
 }
 
-/** Puts a file that was just written in the place of another. No power failure brings the old one back, or half of the new. */
+/** Replaces a file by one that was just written. No power failure brings the old one back, or half of the new. */
 export function renameDurably(from: string, to: string): void {
   sync(from)
   moveFileSync(from, to)
   syncFolder(dirname(to))
 }
 
-/** What lies in the folder under which name then survives a power failure. */
+/** The names in the folder then survive a power failure. */
 export function syncFolder(path: string): void {
   // Windows keeps such an order by itself and opens no folders.
   if (process.platform !== 'win32') sync(path)

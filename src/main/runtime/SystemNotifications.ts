@@ -8,7 +8,7 @@ const MAX_HELD = 100
 export const MAX_BODY_CHARS = 240
 
 /** What a click on a notification opens. */
-export type ClickTarget = 'main-window' | ClickedMail
+type ClickTarget = 'main-window' | ClickedMail
 /** As it was when it was announced; the click may come hours later. */
 export interface ClickedMail {
   pid: number

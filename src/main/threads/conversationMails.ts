@@ -23,7 +23,7 @@ const UI = { lane: 'ui' } as const
 const COMPUTED_COLUMNS: Record<string, string> = {
   time: 'm.date AS time',
   senders: 'm.mail_from AS senders',
-  answered: 'nullif(m.mail_replyto, m.mail_from) AS answered',
+  reply_to: 'nullif(m.mail_replyto, m.mail_from) AS reply_to',
   mb_special_use: 'mb.special_use AS mb_special_use',
   note: NOTE_SELECT_SQL,
   pinned_at: PINNED_AT_SELECT_SQL,

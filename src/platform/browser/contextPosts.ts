@@ -1,11 +1,13 @@
 import { decode, encode } from './wire.ts'
 
+type Evaluate = (code: { expression: string; replMode: true }) => Promise<unknown>
+
 /**
  * What travels between the main process and the bridge in one document. Long texts go ahead in pieces, and what other
  * windows and requests get comes in between. The other end is `page/bridgeRuntime.ts`.
  */
 export class ContextPosts {
-  readonly #evaluate: (code: { expression: string; replMode: true }) => Promise<unknown>
+  readonly #evaluate: Evaluate
   #lastHeld = 0
   /** What is still on its way there; null when all has come. */
   #sending: Promise<void> | null = null
@@ -15,7 +17,7 @@ export class ContextPosts {
   #begun = ''
   #longTexts: string[] = []
 
-  constructor(evaluate: (code: { expression: string; replMode: true }) => Promise<unknown>) {
+  constructor(evaluate: Evaluate) {
     this.#evaluate = evaluate
   }
 

@@ -27,7 +27,7 @@ export interface InstallRefusal {
   message: string
 }
 
-/** Fetches the installer into the folder, which it empties first, and keeps it only when it is whole and the signed one. */
+/** Fetches the installer into the folder, which it empties first, and keeps it only when it is the signed one. */
 export async function downloadInstaller(
   { url, size, sha512 }: Installer,
   folder: string,

@@ -11,7 +11,7 @@ export type FlagStoringClient = Pick<
   'messageFlagsAdd' | 'messageFlagsRemove' | 'usable' | 'state' | 'mailbox'
 >
 
-export type FlagColorOperation = 'add' | 'remove'
+type FlagColorOperation = 'add' | 'remove'
 
 /** The server refused: trying again ends the same way. */
 class FlagStoreRejectedError extends Error {

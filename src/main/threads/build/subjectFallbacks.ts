@@ -1,9 +1,9 @@
 import { addressesOf } from './addresses.ts'
 import type { Container, Row, Tick } from './containers.ts'
 
-// Finds a conversation for replies whose headers lead nowhere. A mail without threading headers never joins
-// another by its subject, and the user's own addresses never count as a shared participant. What two people have in common
-// by having written to one address, such as that of a shop, is no conversation.
+// Finds a conversation for replies whose headers lead nowhere. A mail without threading headers never joins another by
+// its subject, and the user's own addresses never count as a shared participant. Nor does an address that both mails
+// merely went to, such as that of a shop.
 
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS

@@ -4,9 +4,10 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 
 /** The order in which a conversation brings the values of each mail. */
 export const CONVERSATION_COLUMNS = `
-  pid uid message_id mailbox_id mail_account_id thread_id subject time is_seen flags flag_color senders answered mail_preview
-  amount_attachments is_reaction reaction_emoji reaction_parent_message_id auth_dmarc_result auth_dmarc_domain
-  auth_dkim_result auth_dkim_domain auth_spf_result auth_spf_domain mb_special_use note pinned_at tag_list`
+  pid uid message_id mailbox_id mail_account_id thread_id subject time is_seen flags flag_color senders reply_to
+  mail_preview amount_attachments is_reaction reaction_emoji reaction_parent_message_id auth_dmarc_result
+  auth_dmarc_domain auth_dkim_result auth_dkim_domain auth_spf_result auth_spf_domain mb_special_use note pinned_at
+  tag_list`
   .trim()
   .split(/\s+/)
 
@@ -43,7 +44,7 @@ export class ConversationMail {
   declare private readonly is_seen: number
   declare private readonly flags: string | null
   declare private readonly senders: string | null
-  declare private readonly answered: string | null
+  declare private readonly reply_to: string | null
   declare private readonly tag_list: string
 
   constructor(values: readonly unknown[]) {
@@ -65,7 +66,7 @@ export class ConversationMail {
 
   /** Empty where it repeats the sender. */
   get mail_replyto(): MailAddress[] {
-    return parseRowJsonArray(this.answered)
+    return parseRowJsonArray(this.reply_to)
   }
 
   get tags(): Mail['tags'] {
