@@ -252,6 +252,15 @@ export function testMail({
   return `${lines.join('\r\n')}\r\n\r\n${body}\r\n`
 }
 
+/** What a server sends back for a mail that it could not deliver. */
+export function failureReport(subject: string): string {
+  return testMail({
+    subject,
+    headers: { 'Content-Type': 'multipart/report; report-type=delivery-status; boundary=b' },
+    body: '--b\r\n\r\nUser unknown\r\n--b--',
+  })
+}
+
 /** Returns the first truthy result; throws when there is none in time. */
 export async function until<T>(look: () => T | Promise<T>, limitMs = 90_000): Promise<NonNullable<T>> {
   const deadline = performance.now() + limitMs

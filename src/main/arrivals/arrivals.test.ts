@@ -29,7 +29,7 @@ import { notifications } from '#platform/notifications.ts'
 import { storeAccount, storeMail } from '#test/mail/storedMails.ts'
 import { testRule } from '#test/rules.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
-import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { failureReport, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { appearanceOf, noteFolderComplete, noteFolderHead } from './appearance.ts'
 import { settleArrivals } from './arrivalSteps.ts'
 import { heldArrivals, holdUnfinishedArrivals } from './waitingArrivals.ts'
@@ -50,13 +50,6 @@ const NOTICE_DELAY_MS = 1_000
 
 const SPAMMER = 'spam@example.net'
 await setContactBlocked(SPAMMER, true)
-
-const failureReport = () =>
-  testMail({
-    subject: 'Undeliverable',
-    headers: { 'Content-Type': 'multipart/report; report-type=delivery-status; boundary=b' },
-    body: '--b\r\n\r\nUser unknown\r\n--b--',
-  })
 
 type Mails = string[]
 
@@ -404,7 +397,7 @@ test('rules and the clean-up of a bounce wait for a sync, leave alone what the u
   world.database.settings.set('appSettings.bounce', { autoCleanup: 'mark-read' })
   for (const subject of ['Waiting 1', 'Waiting 2', 'Waiting 3'])
     await account.append('INBOX', testMail({ subject }))
-  await account.append('INBOX', failureReport())
+  await account.append('INBOX', failureReport('Undeliverable'))
   const token = beginAccountBatchSync(account.id)
   await account.goLive()
   await until(() => account.rows('INBOX').length === 4)
@@ -492,7 +485,7 @@ test('blocked mail and failure reports that the user has read and filed on anoth
   await account.sync()
   world.database.settings.set('appSettings.bounce', { autoCleanup: 'mark-read-archive' })
   for (const flags of [['\\Seen'], []])
-    for (const mail of [testMail({ headers: { From: SPAMMER } }), failureReport()])
+    for (const mail of [testMail({ headers: { From: SPAMMER } }), failureReport('Undeliverable')])
       await account.append('Kept', mail, flags)
   await account.sync()
   await settleArrivals()

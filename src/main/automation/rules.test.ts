@@ -266,7 +266,7 @@ test('a mail whose copy was cut off by the end of the app is not moved away afte
   await processDeferredAutomationQueue()
 
   const [{ pid }] = account.rows('Trash') as [StoredMail]
-  assert.ok(await moveOneToMailbox(pid, 'INBOX'))
+  assert.ok((await moveOneToMailbox(pid, 'INBOX')).success)
   for (const actions of leftByKill) keepDeferredActions(actions)
   loadDeferredActions()
   await processDeferredAutomationQueue()

@@ -20,7 +20,7 @@ import { moveTo, selection } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { inFolder } from '#test/storedFolder.ts'
-import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { failureReport, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 
 const world = await startMailWorld()
 const [server, dotted] = await Promise.all([
@@ -112,12 +112,10 @@ test('what somebody has snoozed in a folder of everybody is neither snoozed here
 
 test('a failure report in a folder of everybody stays unread', async () => {
   world.database.settings.set('appSettings.bounce', { autoCleanup: 'mark-read' })
-  const headers = { 'Content-Type': 'multipart/report; report-type=delivery-status; boundary=b' }
-  const body = '--b\r\n\r\nUser unknown\r\n--b--'
   const isRead = async (path: string) =>
     (await account.onServer(path)).find(({ subject }) => subject === 'Report')!.flags.has('\\Seen')
   for (const path of ['Öffentlich/News', 'INBOX']) {
-    await account.append(path, testMail({ subject: 'Report', headers, body }))
+    await account.append(path, failureReport('Report'))
     await account.sync()
   }
   await settleArrivals()

@@ -108,6 +108,14 @@ test('a refused APPEND leaves the source alone, and two moves of one mail at onc
   await assertFolder(target, 'Archive', '')
 })
 
+function copyTo(
+  [pids, uids, , accountId, paths]: ReturnType<typeof selection>,
+  toAccountId: number,
+  toPath: string,
+) {
+  return copyMessagesToMailboxOnce(moveItemsOf(pids, uids, accountId, paths), toAccountId, toPath)
+}
+
 test('for a full mailbox, not all mails are downloaded only to be refused', async () => {
   const subjects = Array.from('abcdefghijklmno')
   const [source, target] = [
@@ -117,8 +125,7 @@ test('for a full mailbox, not all mails are downloaded only to be refused', asyn
   target.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' })
   const appends = () => target.proxy.commands.filter(command => / APPEND /.test(command)).length
   const mails = selection(source, 'INBOX')
-  const copy = () =>
-    copyMessagesToMailboxOnce(moveItemsOf(mails[0], mails[1], source.id, 'INBOX'), target.id, 'Archive')
+  const copy = () => copyTo(mails, target.id, 'Archive')
   assert.partialDeepStrictEqual([await copy(), appends()], [{ copied: 0, failed: 15 }, 10])
   assert.deepEqual(await moveTo(mails, target.id, 'Archive'), { ok: false, failedPids: mails[0] })
   assert.equal(appends(), 20)
@@ -148,9 +155,8 @@ test('a selection that is copied again, after a failure or while it runs, is in 
     [target, 'Archive'],
     [source, 'Copies'],
   ] as const) {
-    const [pids, uids] = selection(source, 'INBOX')
-    const copy = () =>
-      copyMessagesToMailboxOnce(moveItemsOf(pids, uids, source.id, 'INBOX'), account.id, path)
+    const mails = selection(source, 'INBOX')
+    const copy = () => copyTo(mails, account.id, path)
     account.proxy.onCommand(/ APPEND /, { delay: 0 }, 1)
     account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
     assert.partialDeepStrictEqual(await copy(), { copied: 3, failed: 1 })
@@ -168,11 +174,8 @@ test('a selection that is copied again, after a failure or while it runs, is in 
 test('a mail counts as copied only while the target holds it, and not for another one that looks like it', async () => {
   const [source, target] = [await accountWithMails(world, 'a b'), await accountWithMails(world, '')]
   const copy = async (subjects: string) => {
-    const [pids, uids] = selection(source, 'INBOX', subjects)
-    const mails = moveItemsOf(pids, uids, source.id, 'INBOX')
-    assert.partialDeepStrictEqual(await copyMessagesToMailboxOnce(mails, target.id, 'Archive'), {
-      copied: mails.length,
-    })
+    const mails = selection(source, 'INBOX', subjects)
+    assert.equal((await copyTo(mails, target.id, 'Archive')).copied, mails[0].length)
   }
   const there = async () =>
     subjectsOf((await target.onServer('Archive')).filter(mail => !mail.flags.has('\\Deleted')))
@@ -201,11 +204,9 @@ test('a mail counts as copied only while the target holds it, and not for anothe
       new Date(0),
     )
   await source.sync()
-  const alarms = selection(source, 'INBOX', 'alarm')
-  for (const index of [0, 1]) {
-    const mails = moveItemsOf([alarms[0][index]!], [alarms[1][index]!], source.id, 'INBOX')
-    assert.equal((await copyMessagesToMailboxOnce(mails, target.id, 'Archive')).copied, 1)
-  }
+  const [pids, uids] = selection(source, 'INBOX', 'alarm')
+  for (const alarm of moveItemsOf(pids, uids, source.id, 'INBOX'))
+    assert.equal((await copyMessagesToMailboxOnce([alarm], target.id, 'Archive')).copied, 1)
   assert.equal(await there(), 'a alarm alarm b')
 })
 

@@ -10,7 +10,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { entity, multipart } from '#test/mail/rawMail.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
-import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { processReactionCandidatesForAccount } from '../pipeline/reactions.ts'
 import { repairBrokenMailBodies } from '../repairs/bodyRepair.ts'
 import { repairMissingReferences } from '../repairs/referencesRepair.ts'
@@ -28,6 +28,10 @@ async function waitingMails(count: number) {
   const uids = await storeFolder(account, 'INBOX')
   const states = () => account.rows('INBOX').map(row => bodyStateOf(row.mail_body))
   return { account, uids, states, notPresent: () => states().filter(state => state !== 'present') }
+}
+
+function emptyBodies({ id }: TestAccount): void {
+  db.prepare('UPDATE mails SET mail_body = ? WHERE mail_account_id = ?').run(METADATA_BODY_PLACEHOLDER, id)
 }
 
 test('bodies arrive, also those that the queue did not know; one that the server lost is given up', async () => {
@@ -64,10 +68,7 @@ test('the body of a mail that came after the connection selected its folder is n
     await client.mailboxOpen('INBOX')
     const uid = await account.append('INBOX', testMail())
     await until(() => account.rows('INBOX').length === 1)
-    db.prepare('UPDATE mails SET mail_body = ? WHERE mail_account_id = ?').run(
-      METADATA_BODY_PLACEHOLDER,
-      account.id,
-    )
+    emptyBodies(account)
     await hydrate(account, { INBOX: [uid] })
   }
   await withImapClient(account.id, hydrateArrival, () => assert.fail('no connection'))
@@ -98,10 +99,7 @@ test('bodies that the server refuses for now come with the next sync, and are gi
   await account.sync()
   await until(() => states().every(state => state === 'present'))
   const refuse = async () => {
-    db.prepare('UPDATE mails SET mail_body = ? WHERE mail_account_id = ?').run(
-      METADATA_BODY_PLACEHOLDER,
-      account.id,
-    )
+    emptyBodies(account)
     account.proxy.onCommand(/UID FETCH /, { refuse: 'NO [UNAVAILABLE] Try again later' })
     await hydrate(account, { INBOX: uids })
   }
@@ -125,10 +123,7 @@ test('a text that the disk has no room for comes with the first sync that finds 
   const state = () => bodyStateOf(account.rows('INBOX')[0]!.mail_body)
   await account.sync()
   await until(() => state() === 'present')
-  db.prepare('UPDATE mails SET mail_body = ? WHERE mail_account_id = ?').run(
-    METADATA_BODY_PLACEHOLDER,
-    account.id,
-  )
+  emptyBodies(account)
   db.exec('VACUUM')
   // No lower limit than the pages that there are can be set.
   await dbAsync.run('PRAGMA max_page_count = 1')
@@ -145,10 +140,7 @@ test('texts that a damaged database does not take are not fetched again by every
   const { account, uids, notPresent } = await waitingMails(3)
   await account.sync()
   await until(() => notPresent().length === 0)
-  db.prepare('UPDATE mails SET mail_body = ? WHERE mail_account_id = ?').run(
-    METADATA_BODY_PLACEHOLDER,
-    account.id,
-  )
+  emptyBodies(account)
   db.exec(`CREATE TRIGGER damage BEFORE UPDATE OF mail_body ON mails
     BEGIN SELECT RAISE(ABORT, 'database disk image is malformed'); END`)
   t.after(() => db.exec('DROP TRIGGER damage'))

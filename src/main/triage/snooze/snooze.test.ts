@@ -201,10 +201,13 @@ test('a snooze that another device has ended does not end the next one', async (
 
 test('after a restore, nobody is reminded of snoozes that have ended since the backup, and new ones end offline, too', async t => {
   const { account, mail } = await accountWithMail()
+  const restore = () => {
+    db.exec(EXPECT_GONE_MAILS)
+    db.exec(`DELETE FROM restored_folders WHERE mail_account_id <> ${account.id}`)
+  }
   await snooze(mail.pid)
   await (await account.other('Snoozed')).messageMove('1', 'Archive')
-  db.exec(EXPECT_GONE_MAILS)
-  db.exec(`DELETE FROM restored_folders WHERE mail_account_id <> ${account.id}`)
+  restore()
   notified.length = 0
   assert.equal(await whileOffline(() => wakeWhatIsSnoozed(account)), 0)
   await account.sync()
@@ -214,8 +217,7 @@ test('after a restore, nobody is reminded of snoozes that have ended since the b
 
   // The user may never sign in to the account again.
   await snooze(account.rows('Archive')[0]!.pid)
-  db.exec(EXPECT_GONE_MAILS)
-  db.exec(`DELETE FROM restored_folders WHERE mail_account_id <> ${account.id}`)
+  restore()
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 2 * HOUR_MS })
   await whileOffline(processDueSnoozes)
   assert.deepEqual(snoozesOf(account), [])
