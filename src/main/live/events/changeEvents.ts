@@ -105,8 +105,8 @@ async function deleteRows(watch: Watch, targets: FolderRow[]): Promise<void> {
   const mailboxId = formatMailboxId(mailboxPath, mailAccountId)
   const place = { mailAccountId, mailboxId, mailboxPath }
   const order = { ...place, targets, mayHaveMoved: true, awaitsWholeSync: true }
-  const { deleted, keptDecrypted, keptRestored } = await deleteMissingMessagesAsync(order)
-  if (deleted.length + keptDecrypted.length + keptRestored.length > 0) lookElsewhere(mailAccountId)
+  const { deleted, keptDecrypted, keptUntilCompared } = await deleteMissingMessagesAsync(order)
+  if (deleted.length + keptDecrypted.length + keptUntilCompared.length > 0) lookElsewhere(mailAccountId)
   if (deleted.length === 0) return
   void emitMailboxCounterUpdatesForMailbox(mailboxId)
   broadcast('refresh-all-mail-data-from-db')

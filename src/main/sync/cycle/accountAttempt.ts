@@ -228,9 +228,9 @@ async function runDeferredDeletions(
     await guarded('[sync] deleting the mails that left the server failed:', async () => {
       const awaitsWholeSync = Boolean(ask.folders?.length)
       const result = await deleteMissingMessagesAsync({ ...order, mayHaveMoved, awaitsWholeSync })
-      const { deleted, keptDecrypted, keptRestored } = result
+      const { deleted, keptDecrypted, keptUntilCompared } = result
       clearPendingMailDeletions(order.targets.map(({ pid }) => pid))
-      const waiting = keptDecrypted.length + keptRestored.length
+      const waiting = keptDecrypted.length + keptUntilCompared.length
       if (mayHaveMoved && deleted.length + waiting > 0) lookElsewhere(mailAccount.id)
       if (deleted.length === 0) return
       changedFolders.add(order.mailboxId)

@@ -22,17 +22,19 @@ const NEARLY_ALL = 0.9
 const MOST = 0.6
 const LOOK_AGAIN_MS = 2 * 60_000
 
-/** So many may be the first of all. Fewer go at once, as somebody has only tidied up on another device. */
+/** So many gone mails may be the first of all. Fewer are deleted at once: somebody has tidied up on another device. */
 const FLOOD = 100
-/** After that, some folder may keep the account from ever comparing all of them. */
+/** No flood waits longer for all folders to be compared: one that always fails would keep its mails for good. */
 const COMPARED_SOON_MS = 10 * 60_000
 
 interface Loss {
+  /** The mails that are gone. */
   count: number
-  isOver: boolean
+  /** The time to look again has come: unless more are gone by now, the loss counts. */
+  isDue: boolean
 }
 
-/** By account, what those that have lost most of their mails miss. */
+/** The accounts that are losing most of their mails. */
 const losses = new Map<number, Loss>()
 /** By account, the mails that were found gone since all of its folders were last compared. */
 const goneSince = new Map<number, { count: number; startedAt: number }>()
@@ -93,12 +95,12 @@ export async function isBeingEmptied(
   if (total < MANY_MAILS || count < total * MOST || wantedCount < wanted * MOST) return endLoss(accountId)
 
   const before = losses.get(accountId)
-  if (before?.isOver && count <= before.count) {
+  if (before?.isDue && count <= before.count) {
     if (count >= total * NEARLY_ALL) expectGoneMails(accountId)
     return endLoss(accountId)
   }
   if (!before || count > before.count) {
-    const loss = { count, isOver: false }
+    const loss = { count, isDue: false }
     losses.set(accountId, loss)
     setTimeout(lookAgain, LOOK_AGAIN_MS, accountId, loss).unref()
   }
@@ -115,7 +117,7 @@ async function lookAgain(accountId: number, loss: Loss): Promise<void> {
   if (losses.get(accountId) !== loss) return
   // The mails may have gone to another account.
   await syncWhenFree('all')
-  loss.isOver = true
+  loss.isDue = true
   invalidateMailboxListCache(accountId)
   requestAccountSync(accountId)
 }

@@ -45,8 +45,8 @@ export interface DeletionOrder extends Place {
   /** Not all other folders have been looked at: mails that another program has moved are still to turn up there. */
   mayHaveMoved?: boolean
   /**
-   * All folders are looked at soon. A decrypted text waits for that, as its mail may turn up without the key, and so do
-   * what a backup was restored for and a flood.
+   * All folders are looked at soon. Until then stay a decrypted text, whose mail may turn up without the key, what a backup
+   * was restored for, and a flood.
    */
   awaitsWholeSync?: boolean
   /** The server has them, and they come again as new rows. */
@@ -62,8 +62,8 @@ interface DeletionResult {
   /** This device still needs them: a move, a draft or a sent mail that the server lacks. */
   keptOwed: number[]
   keptDecrypted: number[]
-  /** Until all folders have been looked at. */
-  keptRestored: number[]
+  /** Last copies and floods, until all folders have been looked at. */
+  keptUntilCompared: number[]
 }
 
 interface MigrationPair {
@@ -84,11 +84,11 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
     keptMoving: [],
     keptOwed: [],
     keptDecrypted: [],
-    keptRestored: [],
+    keptUntilCompared: [],
   }
   if (targets.length === 0) return result
   if (order.awaitsWholeSync && isPartOfFlood(order, targets.length))
-    return { ...result, keptRestored: targets.map(({ pid }) => pid) }
+    return { ...result, keptUntilCompared: targets.map(({ pid }) => pid) }
   const doomed = new Set(targets.map(({ pid }) => pid))
   const threadIds = new Set<string>()
 
@@ -99,7 +99,7 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
     const [last, others] = partition(chunk, ({ pid }) => lastCopies.has(pid))
     // Asked for each chunk and right before its write: the user goes on moving mails meanwhile.
     const toKeep = withoutRowsInUse(last, result, order).map(({ pid }) => pid)
-    if (order.awaitsWholeSync) result.keptRestored.push(...toKeep)
+    if (order.awaitsWholeSync) result.keptUntilCompared.push(...toKeep)
     else if (toKeep.length > 0) result.keptElsewhere.push(...(await fileLastCopies(order, toKeep)))
     const free = withoutRowsInUse(others, result, order)
     if (free.length === 0) continue
@@ -237,11 +237,11 @@ function logKeptReconcileRows(mailboxPath: string, result: DeletionResult): void
   const moving = result.keptMoving.length
   const owed = result.keptOwed.length
   const decrypted = result.keptDecrypted.length
-  const restored = result.keptRestored.length
-  const kept = moved + moving + owed + decrypted + restored
+  const waiting = result.keptUntilCompared.length
+  const kept = moved + moving + owed + decrypted + waiting
   if (kept === 0) return
   console.info(
-    `[sync] reconcile kept ${kept} row(s) of ${maskName(mailboxPath)}: moved ${moved}, moving ${moving}, owed ${owed}, decrypted ${decrypted}, restored ${restored}`,
+    `[sync] reconcile kept ${kept} row(s) of ${maskName(mailboxPath)}: moved ${moved}, moving ${moving}, owed ${owed}, decrypted ${decrypted}, waiting ${waiting}`,
   )
 }
 

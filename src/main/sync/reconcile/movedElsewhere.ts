@@ -6,8 +6,8 @@ import { settleKeywordEdges } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { serverKeywordSet } from '#main/tags/keywords/KeywordTagReconcile.ts'
 import { tagIdForKeyword } from '#main/tags/keywords/TagKeywordStore.ts'
 
-// Another device may end a snooze or take a tag off, and file the mail at once. Here, its old row only goes, and the new one
-// says nothing of what it never had.
+// Another device may end a snooze or take a tag off, and file the mail at once. A sync then sees one row go and another
+// come, and neither tells of that change.
 
 export interface TaggedRow {
   identity: string

@@ -38,7 +38,7 @@ test('a deletion touches only the rows that are still where they were judged', a
     keptMoving: [moving],
     keptOwed: [],
     keptDecrypted: [],
-    keptRestored: [],
+    keptUntilCompared: [],
   })
 })
 
