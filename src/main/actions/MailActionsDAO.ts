@@ -49,10 +49,7 @@ function admit(
   if (!selection || selection.keep.length === 0) return null
   const kept = new Set(selection.keep)
   const items = moveItemsOf(pids, selection.uids, accounts, paths).filter((_, index) => kept.has(index))
-  return {
-    items,
-    refusedPids: pids.filter((_, index) => !kept.has(index)),
-  }
+  return { items, refusedPids: pids.filter((_, index) => !kept.has(index)) }
 }
 
 /** For marks: only mails that are named by their pid get one. */

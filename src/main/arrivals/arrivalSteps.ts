@@ -21,6 +21,7 @@ import { isStructuralBounce } from '#main/intake/kinds/BounceParser.ts'
 import type { FolderContext, PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
+import { moveItemsOf, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 import { extractHeaderString } from '#main/search/conditions/headerText.ts'
@@ -54,7 +55,6 @@ const SETTLE_DELAY_MS = 1_000
 interface ArrivedMail {
   pid: number
   uid: number
-  messageId: string
   from: unknown
   to: unknown
   cc: unknown
@@ -73,8 +73,8 @@ interface ArrivedMail {
 }
 
 const READ_ARRIVED_MAIL = `
-  SELECT m.pid, m.uid, m.message_id AS messageId, m.mail_from AS "from", m.mail_to AS "to", m.mail_cc AS cc,
-    m.mail_bcc AS bcc, m.mail_account_id AS accountId, m.mailbox_id AS mailboxId, m.is_bounce AS isBounce,
+  SELECT m.pid, m.uid, m.mail_from AS "from", m.mail_to AS "to", m.mail_cc AS cc, m.mail_bcc AS bcc,
+    m.mail_account_id AS accountId, m.mailbox_id AS mailboxId, m.is_bounce AS isBounce,
     folder.path, folder.special_use AS specialUse, folder.is_of_others AS isOfOthers
   FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id WHERE m.pid = ?`
 
@@ -173,12 +173,7 @@ async function moveBlocked(mails: readonly ArrivedMail[]): Promise<void> {
     return
   }
   if (mayMove) {
-    const items = mails.map(({ pid, uid }) => ({
-      mailPid: pid,
-      mailUid: uid,
-      mail_account_id: accountId,
-      current_mailbox_path: path,
-    }))
+    const items = moveItemsOf(pidsOf(mails), uidsOf(mails), accountId, path)
     await moveBlockedContactMessagesToConfiguredFolder(items, {
       skipMoveBroadcast: true,
       history: { actor: 'system', reason: 'blocked_sender' },
@@ -255,10 +250,8 @@ async function settleOne(pid: number, held: WaitingArrival, blocked: ArrivedMail
   } else if (isAccountBatchSyncing(mail.accountId)) return
   else if (isFromBlockedSender(mail)) blocked.push(mail)
   else if (!rulesRunInFolder(mail.mailboxId)) releaseArrival(pid)
-  else await settle(mail, held)
-}
-
-async function settle(mail: ArrivedMail, { headers, heldAt, isBodyPending }: WaitingArrival): Promise<void> {
-  const mayWaitForBody = isBodyPending === 1 && wallAgeMs(heldAt) < LONGEST_HOLD_MS
-  await dealWith(mail, () => headers ?? undefined, { mayWaitForBody })
+  else {
+    const mayWaitForBody = held.isBodyPending === 1 && wallAgeMs(held.heldAt) < LONGEST_HOLD_MS
+    await dealWith(mail, readHeaders, { mayWaitForBody })
+  }
 }

@@ -1,6 +1,6 @@
 import { classifyAppendRefusal } from './imapErrors.ts'
 
-/** So many mails that have no room, with none between them that has, mean a full mailbox. Large ones prove nothing. */
+/** So many refusals with no landing between them mean a full mailbox. Those of large mails prove nothing. */
 const REFUSALS_WHEN_FULL = 10
 const MAX_TELLING_BYTES = 1024 * 1024
 

@@ -2,8 +2,8 @@ import iconv from 'iconv-lite'
 import type { ImapFlow, NamespaceObject } from 'imapflow'
 
 // Some servers keep the user's folders below a prefix such as "INBOX.", and those of other users and of everybody beside
-// it. The client puts the prefix before every path that lacks it, and so finds no folder of others. Here it leaves the
-// paths alone, and only those that begin like none of the server's get the prefix.
+// it. The client by itself puts the prefix before every path that lacks it, and so finds no folder of others. Here, only
+// paths that lie in none of the server's namespaces get it.
 
 type Command = (client: ImapFlow, ...args: unknown[]) => Promise<unknown>
 /** The parts of the IMAP client that its types leave out. */

@@ -169,7 +169,7 @@ export interface BulkScopeRequest {
   target?: BulkTarget | null
   filterTab?: string
   grouping?: ListGrouping
-  /** What has come since the user was asked, he has not seen: rows above this one are left alone. */
+  /** Rows above it have come since the user was asked, and are left alone. */
   newestPid?: number
   /** Mails of a "trash" job that are in Trash already are deleted for good. */
   deleteInTrash?: boolean

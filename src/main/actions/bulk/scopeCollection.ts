@@ -49,16 +49,14 @@ export async function collectScopeMailRefs(
   filterTab = 'all',
   action?: BulkAction,
   grouping?: BulkScopeGrouping | null,
-  newestPid?: number,
+  newestPid = Number.MAX_SAFE_INTEGER,
 ): Promise<ScopeMailRef[]> {
   const whole = await viewOf(scope)
   if (!whole) return []
-  const view = newestPid
-    ? {
-        conditions: [...whole.conditions, '+m.pid <= @newestPid'],
-        params: { ...whole.params, newestPid },
-      }
-    : whole
+  const view = {
+    conditions: [...whole.conditions, '+m.pid <= @newestPid'],
+    params: { ...whole.params, newestPid },
+  }
   const toChange = tabCondition(action === 'seen' ? 'unread' : action === 'unseen' ? 'read' : 'all')
   if (!grouping || scope.kind === 'sender') {
     const sql = `SELECT ${REF_COLUMNS_SQL} ${fromWhere(view, [...tabCondition(filterTab), ...toChange])}`

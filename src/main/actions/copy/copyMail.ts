@@ -42,7 +42,7 @@ interface CopyOptions {
   history?: HistoryOption
   /** A target that was deleted on the server is not created again. */
   keepGoneTarget?: boolean
-  /** A mail that the target has already is not copied again, unless that one is among these: it stands for another mail. */
+  /** With it, a mail that the target has already is not copied again. These rows there stand for other mails. */
   taken?: ReadonlySet<number>
   room?: MailboxRoom
 }
@@ -217,8 +217,8 @@ function identityOfCopy(mail: MailPlace, message: MailToAppend, target: Folder, 
 const inHand = new Map<string, Promise<CopyResult>>()
 
 /**
- * Copies a selection as one action of the user. An account that cannot be used is asked once, not for each mail. A copy
- * that was cut short, or that takes long, is ordered once more as a whole: what the target has counts as copied.
+ * Copies a selection as one action of the user. An account that cannot be used is asked once, not for each mail. The user
+ * may order it again after a failure, or while it still runs: what the target has counts as copied.
  */
 export async function copyMessagesToMailboxOnce(
   items: readonly MoveItem[],

@@ -85,15 +85,16 @@ export function holderIn(
   { pid, messageId }: MailPlace,
   taken: ReadonlySet<number>,
 ): TargetRow | undefined {
+  const mail = prepared<TargetRow>(db, `${ROWS} WHERE m.pid = ?`).get(pid)
+  if (!mail) return undefined
   // A server gives each copy an id of its own.
   const traits = (row: TargetRow) => ({ ...traitsOf(row), serverId: undefined })
-  const mail = prepared<TargetRow>(db, `${ROWS} WHERE m.pid = ?`).get(pid)
-  const named = { accountId: folder.accountId, id: plainMessageId(messageId), mailboxId: mailboxIdOf(folder) }
   // Devices send reports that differ by their text alone.
-  const mayHaveText = ({ text }: TargetRow) => !text || !mail?.text || text === mail.text
+  const mayHaveText = ({ text }: TargetRow) => !text || !mail.text || text === mail.text
   const isCopy = (row: TargetRow) =>
-    !taken.has(row.pid) && mayHaveText(row) && compareMails(traits(mail!), traits(row)) === 'same'
+    !taken.has(row.pid) && mayHaveText(row) && compareMails(traits(mail), traits(row)) === 'same'
+  const named = { accountId: folder.accountId, id: plainMessageId(messageId), mailboxId: mailboxIdOf(folder) }
   return prepared<TargetRow>(db, ROWS_NAMED)
     .all(named)
-    .find(row => row.pid === pid || (mail && isCopy(row)))
+    .find(row => row.pid === pid || isCopy(row))
 }

@@ -56,7 +56,7 @@ const moveToTrash = roleMove({
 
 /** The mails that the app writes itself belong to no account with a trash, so they go for good. */
 export const moveMessagesToTrashMailbox: RoleMove = async (items, options) => {
-  if (!items.every(item => item.mail_account_id === 0)) return moveToTrash(items, options)
+  if (items.some(item => item.mail_account_id !== 0)) return moveToTrash(items, options)
   const inNoFolder = items.map(item => ({ ...item, current_mailbox_path: '' }))
   const isDeleted = (await deleteMails(inNoFolder)) === 'deleted'
   if (!isDeleted && options?.report)

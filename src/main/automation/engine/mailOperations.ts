@@ -9,6 +9,7 @@ import {
 } from '#main/actions/move/roleMoves.ts'
 import { playAlertSound } from '#main/desktop/sounds.ts'
 import { type FlagColor, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
+import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { type ActionWith, effectOf } from '#main/search/shared/catalogue.ts'
 import { type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { applyTagToMailItems } from '#main/tags/changes/applyTagChanges.ts'
@@ -33,7 +34,6 @@ type Change = (
 ) => ChangeResult | Promise<ChangeResult>
 
 const NOTHING_FAILED: ChangeResult = { failedPids: [] }
-const pidsOf = (refs: readonly ScopeMailRef[]) => refs.map(ref => ref.pid)
 
 const ROLE_MOVES: Record<
   Exclude<ActionWith<'move'>, 'move_to_mailbox'>,

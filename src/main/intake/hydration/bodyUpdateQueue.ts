@@ -82,7 +82,7 @@ async function writeSlice(updates: typeof queue): Promise<void> {
   }
 }
 
-/** The server has these bodies, so nothing may give them up, unless each sync would fetch them in vain. */
+/** They are fetched again by the next sync. A damaged database would not take them then, either. */
 function noteUnwritten(updates: typeof queue, error: unknown): void {
   tellWhyUnstored(error)
   if (isDamagedError(error)) return

@@ -4,23 +4,23 @@
 const LONGEST_WAIT_MS = 24 * 3_600_000
 
 /** By folder, the uids whose bodies did not come for now, and since when. */
-const refusedSince = new Map<string, Map<number, number>>()
+const waitingSince = new Map<string, Map<number, number>>()
 
 /** The mails whose bodies may still come. Each sync has them asked for again. */
 export function putOffUids(mailboxId: string): Set<number> {
   const now = performance.now()
-  const waiting = [...(refusedSince.get(mailboxId) ?? [])].filter(
+  const waiting = [...(waitingSince.get(mailboxId) ?? [])].filter(
     ([, since]) => now - since < LONGEST_WAIT_MS,
   )
   return new Set(waiting.map(([uid]) => uid))
 }
 
 export function notePutOff(mailboxId: string, uids: readonly number[]): void {
-  const folder = refusedSince.get(mailboxId) ?? new Map<number, number>()
+  const folder = waitingSince.get(mailboxId) ?? new Map<number, number>()
   for (const uid of uids) if (!folder.has(uid)) folder.set(uid, performance.now())
-  refusedSince.set(mailboxId, folder)
+  waitingSince.set(mailboxId, folder)
 }
 
 export function forgetPutOff(mailboxId: string, uids: readonly number[]): void {
-  for (const uid of uids) refusedSince.get(mailboxId)?.delete(uid)
+  for (const uid of uids) waitingSince.get(mailboxId)?.delete(uid)
 }

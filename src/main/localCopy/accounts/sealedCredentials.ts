@@ -13,8 +13,8 @@ import { settings } from '#main/foundation/settings.ts'
 const CREDENTIALS_KEY = 'mailCredentials'
 
 /**
- * The values that did not open on this computer, each kept as it was until it does, with spaces between them: what another
- * computer has sealed never will. No page can reach them.
+ * The values that did not open on this computer, separated by spaces. Each is kept until it opens, which one that another
+ * computer has sealed never does. No page can reach them.
  */
 export const UNREADABLE_CREDENTIALS_KEY = 'mailCredentialsUnreadable'
 

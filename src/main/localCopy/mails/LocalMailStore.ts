@@ -112,7 +112,7 @@ export async function keepingRawFiles<T>(work: () => Promise<T>): Promise<T> {
 }
 
 const NEWER_FILES = 'local_mails_newer_than'
-/** Within it a copy of the folder has come to the first file that some mail names. */
+/** A copy of the folder comes sooner than this to a file that some mail names. */
 const COPY_MS = 60_000
 
 /** For an old database among newer files: what was stored after this moment may be mails that it does not know. */

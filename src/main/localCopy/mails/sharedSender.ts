@@ -43,14 +43,17 @@ export function isFromSharedAlias(pid: number): boolean {
   if (!own.has(sender)) return false
   const isJudged = mail.isJudged === 1
   const isInInbox = mail.isInInbox === 1
-  const [ownTo = [], ownCc = []] = [to, cc].map(list => toAddressStrings(list).filter(one => own.has(one)))
-  const readers = [...ownTo, ...ownCc]
-  const isFromForm = wantsAnswersElsewhere(mail)
-  // A form may send through the user's own account, and some providers then put a copy into Sent. What the user has sent
-  // may lie in the inbox, too: as a copy to oneself, or with its conversation.
-  if (mail.isInSent === 1) return isFromForm && isInInbox && ownTo.length > 0
-  if (isFromForm) return isJudged || isInInbox || readers.length > 0
-  if (comparableAddress(sender) === comparableAddress(holder?.email_address)) return false
+  const isInSent = mail.isInSent === 1
+  const ownIn = (list: string | null) => toAddressStrings(list).filter(address => own.has(address))
+  const ownTo = ownIn(to)
+  const readers = [...ownTo, ...ownIn(cc)]
+  if (wantsAnswersElsewhere(mail)) {
+    if (!isInSent) return isJudged || isInInbox || readers.length > 0
+    // A form may send through the user's own account, and some providers then put a copy into Sent. What the user has
+    // sent may lie in the inbox, too: as a copy to oneself, or with its conversation.
+    return isInInbox && ownTo.length > 0
+  }
+  if (isInSent || comparableAddress(sender) === comparableAddress(holder?.email_address)) return false
   const isToUser = readers.some(address => address !== sender)
   // Local Folders hold the mail of all accounts, so both signs must be there.
   return isLocal ? isJudged && isToUser : isJudged || isToUser

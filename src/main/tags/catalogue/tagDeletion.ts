@@ -89,11 +89,8 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
     if (!target) return { success: false, error: 'target_not_found', ...nothing }
     const ids = sourceIds.filter(id => id !== target.id)
     if (ids.length === 0) return { success: false, error: 'nothing_to_merge', ...nothing }
-    const sources = ids
-      .flatMap(id => readTag(id) ?? [])
-      .map(tag => ({ tag, keywords: keywordsOf(db, tag.id) }))
-
-    const replacesKeywords = sources.flatMap(source => source.keywords)
+    const sources = ids.flatMap(id => readTag(id) ?? [])
+    const replacesKeywords = sources.flatMap(tag => keywordsOf(db, tag.id))
     const toTarget = { tagId: target.id, add: true, replacesKeywords }
     const { carriers, result: added } = await changeCarriers(ids, toTarget)
     if (carriers.length > 0 && !added.localApplied) throw new Error('The target tag could not be assigned')
@@ -102,7 +99,7 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
     const result = { ...nothing, success: true, movedCount: added.changedPids.length }
     result.queuedCount = countsOf(added).queuedCount
 
-    for (const { tag } of sources) {
+    for (const tag of sources) {
       // A rule or a sync may have given it to more mails meanwhile.
       const late = await changeCarriers([tag.id], { ...toTarget, kept: asked })
       for (const message of refusedIn(late.result)) kept.add(message)
@@ -172,7 +169,7 @@ async function deleteEverywhere(
     const keywords = heirId ? keywordsOf(db, tag.id) : []
     inTagTransaction(db, () => {
       deleteTagRow(tag.id, heirId)
-      // What is still on a server is adopted as the heir from now on, and does not revive the source.
+      // A server may still have them, and a sync would make the tag anew.
       for (const keyword of keywords) addTagAlias(db, heirId!, 'keyword', keyword, 'rename')
     })
     const labelsLeft = await guarded(
