@@ -19,8 +19,10 @@ import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
 import { mergeTags } from '#main/tags/catalogue/tagDeletion.ts'
+import { FILE, filePart, mailFrom, mixed, textPart } from '#test/mail/cryptoMail.ts'
 import { goOffline } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
+import { createPki } from '#test/smimePki.ts'
 import { type StoredMail, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { newTag, tagsOf } from '#test/tagging.ts'
 import { loadDeferredActions, processDeferredAutomationQueue } from './engine/deferredQueue.ts'
@@ -185,6 +187,32 @@ test('rules read the header of a mail that the batch sync fetches whole', async 
   await account.append('INBOX', testMail({ headers }))
   await account.sync()
   await until(() => account.rows('Bills').length === 1)
+})
+
+test('a rule on files waits until an S/MIME mail that came by the batch sync is opened', async t => {
+  const pki = createPki()
+  t.after(pki.remove)
+  const account = await syncedAccount()
+  replaceAutomationRules([
+    testRule(
+      [
+        ['has_attachments', 'equals', true],
+        ['attachment_name', 'starts_with', 'march'],
+        ['attachment_type', 'equals', 'application/pdf'],
+        ['attachment_extension', 'equals', 'pdf'],
+        ['has_calendar_invite', 'equals', false],
+      ],
+      [['move_to_mailbox', account.mailboxId('Bills')]],
+      { stopProcessing: true },
+    ),
+    testRule([['has_attachments', 'equals', false]], [['move_to_trash']]),
+  ])
+  const invoice = mixed(textPart('Please pay.'), filePart('march.pdf', FILE, 'application/pdf'))
+  const signed = pki.sign(invoice, pki.person('bob@example.org'), '-nodetach')
+  await account.append('INBOX', mailFrom('bob@example.org', signed.replace(/\r?\n/g, '\r\n')))
+  await account.sync()
+  await until(() => account.rows('INBOX').length === 0)
+  assert.equal(account.rows('Bills').length, 1)
 })
 
 test('a mail held in an earlier run waits while its body is pending, and an undecided rule never acts', async () => {

@@ -12,10 +12,20 @@ import { regexTimeoutCount, timedRegexTest } from './timedRegex.ts'
 
 type FieldTest = (condition: RuleCondition, facts: ConditionFacts) => Verdict
 
+const FILE_FIELDS = [
+  'has_attachments',
+  'has_calendar_invite',
+  'attachment_name',
+  'attachment_type',
+  'attachment_extension',
+]
+
 /** An unknown field or operator, or a value of the wrong form, gives false. */
 export function conditionVerdict(condition: RuleCondition, facts: ConditionFacts): Verdict {
   const test = entryOf(FIELD_TESTS, condition.field)
   if (!test) return false
+  // The files inside an encrypted mail are not listed before it has been opened.
+  if (facts.cryptoContentStatus === 'pending' && FILE_FIELDS.includes(condition.field)) return null
   const timeoutsBefore = regexTimeoutCount()
   const verdict = test(condition, facts)
   return verdict !== true && regexTimeoutCount() !== timeoutsBefore ? null : verdict
