@@ -2,7 +2,7 @@ import { calDAVProvider } from '#main/calendar/caldav/CalDAVProvider.ts'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import type { IntegrationId, TaskServiceId } from './channels.ts'
-import { getConfig } from './configs.ts'
+import { areSecretsLocked, getConfig } from './configs.ts'
 import type {
   ActionContext,
   IntegrationActionOptions,
@@ -48,7 +48,10 @@ export async function executeAction(
   if (!isIntegrationId(id)) return { success: false, error: `Unknown integration: ${id}` }
   try {
     if (!getConfig(id).enabled) return { success: false, error: `Integration ${id} is disabled` }
-    return await providers()[id].executeAction(value, context, options)
+    const areLocked = areSecretsLocked(id)
+    const result = await providers()[id].executeAction(value, context, options)
+    // Without them nothing has been sent.
+    return areLocked && !result.success ? { ...result, isUnsent: true } : result
   } catch (error) {
     console.error(`[integrations] Action ${actionType} failed for ${id}:`, error)
     return { success: false, error: errorMessage(error), isUnsent: fieldsOf(error).isUnsent === true }

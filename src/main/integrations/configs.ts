@@ -1,4 +1,5 @@
 import type { CalDAVAccount } from '#main/calendar/channels.ts'
+import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { openSecret, sealSecret } from '#main/database/encryption/sealedSecrets.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -65,6 +66,20 @@ export function getConfig<Id extends IntegrationId>(id: Id): IntegrationConfig<I
     (secret, path) => openSecret(secret) ?? reportUnreadable(`${id} ${path}`),
   )
   return { ...stored, settings: settings as StoredSettings<Id> }
+}
+
+/**
+ * Whether the secrets wait for the keyring, which may come only after the app has started. One that was entered without
+ * it opens all the same.
+ */
+export function areSecretsLocked(id: IntegrationId): boolean {
+  if (isSecureStorageAvailable()) return false
+  const opened: boolean[] = []
+  mapIntegrationSecrets(id, readStoredConfig(id).settings, secret => {
+    opened.push(openSecret(secret) !== null)
+    return secret
+  })
+  return opened.length > 0 && !opened.includes(true)
 }
 
 function reportUnreadable(field: string): '' {

@@ -66,8 +66,10 @@ export function httpRequest(url: URL, options: HttpRequest): Promise<HttpAnswer>
   })
   const timeOut = () => fail(Object.assign(new Error(timeoutMessage), { code: 'ETIMEDOUT' }))
   const deadline = deadlineMs ? setTimeout(timeOut, deadlineMs) : undefined
+  // Over TLS nothing is sent before the certificate is accepted.
+  const connected = url.protocol === 'https:' ? 'secureConnect' : 'connect'
   request.on('socket', socket =>
-    socket.once('connect', () => {
+    socket.once(connected, () => {
       isUnsent = false
     }),
   )

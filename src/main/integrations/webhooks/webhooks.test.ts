@@ -2,10 +2,14 @@ import assert from 'node:assert/strict'
 import { createHmac } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
+import { createServer as createHttpsServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { after, test } from 'node:test'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { openTestDatabase } from '#test/database.ts'
+import { useTestSecureStorage } from '#test/profile.ts'
+import { serverCertificate } from '#test/servers/certificates.ts'
 import { startWebService } from '#test/servers/webService.ts'
 import type { WebhookEndpoint } from '../channels.ts'
 import { patchSettings, saveConfig } from '../configs.ts'
@@ -75,6 +79,34 @@ test('a mail that has reached its service does not wait when that has gone down 
   const url = `http://127.0.0.1:${port}`
   assert.partialDeepStrictEqual(await send({ url, retryCount: 1 }), { success: false, isUnsent: false })
   assert.partialDeepStrictEqual(await send({ url }), { success: false, isUnsent: true })
+})
+
+test('a mail waits while the certificate of its service is refused, and not once it may have arrived', async t => {
+  let calls = 0
+  const certificate = serverCertificate()
+  const server = createHttpsServer(certificate, request => {
+    calls++
+    request.destroy()
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => server.close())
+  const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}`
+  assert.partialDeepStrictEqual(await send({ url }), { success: false, isUnsent: true })
+  assert.equal(calls, 0)
+  setDefaultCACertificates([...getCACertificates('default'), certificate.ca])
+  assert.partialDeepStrictEqual(await send({ url }), { success: false, isUnsent: false })
+  assert.equal(calls, 1)
+})
+
+test('a mail waits while the keyring is locked, unless the user has entered the address anew', async t => {
+  service.routes['POST /hook'] = () => 503
+  t.after(() => useTestSecureStorage(true))
+  await send({})
+  useTestSecureStorage(false)
+  const again = () => executeAction('webhooks', 'send_webhook', 'e', contextOf({}))
+  assert.partialDeepStrictEqual(await again(), { success: false, isUnsent: true })
+  assert.equal(service.received.length, 1)
+  assert.partialDeepStrictEqual(await send({}), { success: false, isUnsent: false })
 })
 
 test('address, secret and headers are sealed, and gone after a restore', async () => {
