@@ -97,7 +97,15 @@ test('a selection holds also the rows that are out of reach of the screen', asyn
     contactAPI.create({ email: number + '@many.example' })))`)
   await main.fill('Search contacts', 'many.example', 'searchbox')
   await shows(`${count} contacts`)
-  await main.evaluate(`document.querySelector('[role=grid]').focus()`)
+  await main.sees('gridcell', '0@many.example')
+  const selectedWhileLoading = await main.evaluate(`(async () => {
+    const grid = document.querySelector('[role=grid]')
+    grid.focus()
+    grid.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', ctrlKey: true }))
+    await null
+    return grid.querySelectorAll('[aria-selected=true]').length
+  })()`)
+  assert.equal(selectedWhileLoading, 0)
   await main.press('Control+a')
   await main.press('Delete')
   await main.sees('dialog', `Delete ${count} contacts?`)
