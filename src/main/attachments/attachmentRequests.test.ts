@@ -107,6 +107,19 @@ test('files are saved byte for byte, beside what is there and inside the folder'
   })
 })
 
+test('a mail that its server refuses keeps back no file of the mails behind it', async () => {
+  const { account, ids } = await receive([filePart('a.txt', 'one')])
+  await account.append('INBOX', mimeMail([{ type: 'text/html', content: 'x' }, filePart('b.txt', 'two')]))
+  await account.sync()
+  const [other] = readRowsOfMail(account.rows('INBOX')[1]!.pid) as [AttachmentReadRow]
+  account.proxy.onCommand(/UID FETCH 1 /, { refuse: 'NO The message is damaged' })
+  assert.partialDeepStrictEqual(
+    await requests['save-attachments-to-path-bulk'](event, [...ids, other.id], 'downloads'),
+    { savedCount: 1, failedIds: ids },
+  )
+  assert.deepEqual(fs.readdirSync(downloads), ['b.txt'])
+})
+
 test('a small file is whole though the server gives less than it is asked for', async () => {
   const { account, ids } = await receive([filePart('a.txt', 'a whole text', 'text/plain')])
   account.proxy.onCommand(/<0\.131072>/, { edit: line => line.replace('<0.131072>', '<0.8>') })

@@ -1,4 +1,5 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
+import { isTransientFetchFailure } from '#main/connections/imapErrors.ts'
 import { selectedUidValidity } from '#main/connections/imapMailbox.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
@@ -61,9 +62,15 @@ async function visitFolder<Row extends VisitedRow>(
   await withMailboxLock(client, folder, async () => {
     // Not by uid: two rows may share one for a while, and only one of them is that mail.
     for (const ofMail of Map.groupBy(rows, row => row.pid).values()) {
-      const mail = await openMail(client, ofMail)
-      if (!mail) console.warn(`${caller}: uid=${ofMail[0]!.uid} is no longer the stored mail`)
-      else for (const row of ofMail) await guarded(`${caller} error:`, () => work(row, mail))
+      const { uid } = ofMail[0]!
+      try {
+        const mail = await openMail(client, ofMail)
+        if (!mail) console.warn(`${caller}: uid=${uid} is no longer the stored mail`)
+        else for (const row of ofMail) await guarded(`${caller} error:`, () => work(row, mail))
+      } catch (error) {
+        if (isTransientFetchFailure(client, error)) throw error
+        console.error(`${caller}: the server refuses uid=${uid}:`, error)
+      }
     }
   })
 }
