@@ -11,11 +11,16 @@ import { getConfig, saveConfig } from '#main/integrations/configs.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { resolveRawPath } from '#main/localCopy/mails/LocalMailFiles.ts'
 import { linkRawToPid, localMailStoreDir, storeRawMessage } from '#main/localCopy/mails/LocalMailStore.ts'
+import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { store } from '#main/runtime/Store.ts'
+import { assignTag, copiesOfPids } from '#main/tags/tagAssignments.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { startMailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
+import { newTag } from '#test/tagging.ts'
 import { diagnosticRequests } from './diagnosticReport.ts'
+import { mboxMessagesOf } from './mailFiles/MboxReader.ts'
+import { readMboxStatus } from './mailFiles/MboxStatus.ts'
 import { exportMailboxAsMbox } from './mailFiles/mailboxExport.ts'
 import { settingsFileRequests } from './settingsFile.ts'
 
@@ -121,6 +126,24 @@ function leaveOut(ending: string) {
   }
   return ({ proxy }: TestAccount) => proxy.onAnswer(/^\* 2 FETCH|OK Fetch/, { edit })
 }
+
+test('mails that share a Message-ID are exported each with its own tags', async () => {
+  const account = await world.addAccount()
+  for (const subject of ['Invoice 1', 'Invoice 22'])
+    await account.append('INBOX', testMail({ subject, headers: { 'Message-ID': '<scan@example.org>' } }))
+  await account.sync()
+  const copies = copiesOfPids(db, pidsOf(account.rows('INBOX')))
+  for (const [at, name] of ['Paid', 'Open'].entries()) assignTag(db, { ...copies[at]!, tagId: newTag(name) })
+  const exported = await exportMailboxAsMbox({
+    mailbox_id: account.mailboxId('INBOX'),
+    mail_account_id: account.id,
+    mailbox_path: 'INBOX',
+  })
+  assert.ok(exported.success)
+  const tags = []
+  for await (const { raw } of mboxMessagesOf([readFileSync(chosen)])) tags.push(readMboxStatus(raw)?.keywords)
+  assert.deepEqual(tags, [['Paid'], ['Open']])
+})
 
 test('the mails of a closed account are exported as this computer has them, and those that lack files are counted', async () => {
   const account = await world.addAccount()

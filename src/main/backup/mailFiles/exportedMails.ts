@@ -1,12 +1,14 @@
 import type { FetchMessageObject } from 'imapflow'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { errorMessage } from '#main/foundation/failures.ts'
+import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { flagBitKeywordsOf, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { contentBodyOf, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
 import { Mail, type MailAddress } from '#main/foundation/records/Mail.ts'
+import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
@@ -50,13 +52,13 @@ export async function forEachMailOf(
   }
 }
 
-function forEachServerMail({ mailAccountId, mailboxPath }: FolderPlace, take: TakeMail): Promise<void> {
-  return forEachServerMessage(mailAccountId, mailboxPath, (message, inFolder) =>
-    take(message && serverMail(mailAccountId, message), inFolder),
+function forEachServerMail(folder: FolderPlace, take: TakeMail): Promise<void> {
+  return forEachServerMessage(folder.mailAccountId, folder.mailboxPath, (message, inFolder) =>
+    take(message && serverMail(folder, message), inFolder),
   )
 }
 
-function serverMail(accountId: number, message: FetchMessageObject): ExportedMail {
+function serverMail({ mailAccountId, mailboxId }: FolderPlace, message: FetchMessageObject): ExportedMail {
   const { source, envelope, flags = [], internalDate, uid } = message
   const { date, subject, from, messageId } = envelope ?? {}
   return {
@@ -67,8 +69,23 @@ function serverMail(accountId: number, message: FetchMessageObject): ExportedMai
     receivedAt: internalDate ?? date,
     uid,
     flags,
-    tagKeywords: () => exportTagKeywordsOf(accountId, { serverFlags: flags, messageId }),
+    tagKeywords: () =>
+      exportTagKeywordsOf(mailAccountId, {
+        serverFlags: flags,
+        messageId: storedIdentityOf(mailboxId, message) ?? messageId,
+      }),
   }
+}
+
+/** Another mail may have the same Message-ID, and tags of its own. */
+function storedIdentityOf(mailboxId: string, { uid, envelope }: FetchMessageObject): string | undefined {
+  const rowsOfUid = 'SELECT mail_identity AS identity FROM mails WHERE mailbox_id = ? AND uid = ?'
+  const rows = guarded(
+    '[mbox] finding the row of an exported mail failed:',
+    () => prepared<{ identity: string }>(db, rowsOfUid).all(mailboxId, uid),
+    [],
+  )
+  return rows.find(({ identity }) => checkEnvelopeIdentity(identity, envelope) === 'match')?.identity
 }
 
 async function forEachStoredMail(
