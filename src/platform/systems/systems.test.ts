@@ -5,17 +5,19 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
 import { eventually } from '#test/pages/hands.ts'
-import { appEvents } from '../browser/appState.ts'
+import { appEvents, pathOf } from '../browser/appState.ts'
 import { showOpenDialog, showSaveDialog } from '../fileDialogs.ts'
 import { opener } from '../opener.ts'
 import { power } from '../power.ts'
 import { isSessionLocked, macOS } from './macOS.ts'
 import { INPUT_VARIABLE } from './scripts.ts'
+import { windowsSystem } from './windowsSystem.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'pendravell-systems-'))
 after(() => rmSync(folder, { recursive: true }))
 Object.assign(process.env, { SystemRoot: folder, HOME: folder })
 
+const EXPLORER = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Explorer`
 const HOSTILE = `Ümlaut '; $(calc) "x" & <y>`
 
 /** Stands in for PowerShell: keeps what it was given, and then does as it is told. */
@@ -29,6 +31,28 @@ function standIn(then: string): () => { script: string; input: unknown } {
     const [script, input] = readFileSync(`${program}.given`, 'utf8').split('\n')
     return { script: Buffer.from(script!, 'base64').toString('utf16le'), input: JSON.parse(input!) }
   }
+}
+
+/** Stands in for the registry, with a file for each value. Returns a way to set one. */
+function standInRegistry(): (key: string, name: string, typeAndData: string) => void {
+  const values = mkdtempSync(join(folder, 'registry-'))
+  const program = join(folder, 'System32/reg.exe')
+  mkdirSync(dirname(program), { recursive: true })
+  const script = String.raw`#!/bin/sh
+file="${values}/$(printf %s "$2 $4" | tr '\\' _)"
+case $1 in
+  query) cat "$file" ;;
+  add) printf '    %s    REG_SZ    %s\r\n' "$4" "$6" > "$file" ;;
+  delete) rm "$file" ;;
+esac
+`
+  writeFileSync(program, script, { mode: 0o755 })
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  return (key, name, typeAndData) =>
+    writeFileSync(
+      join(values, `${key} ${name}`.replaceAll('\\', '_')),
+      `\r\n${key}\r\n    ${name}    ${typeAndData}\r\n\r\n`,
+    )
 }
 
 test('a file name reaches the dialog of Windows as data, never as a part of its script', async () => {
@@ -53,6 +77,35 @@ test('what Windows cannot open is reported with its reason', async () => {
   assert.equal(await opener.openPath('/notes.xyz'), 'No application is associated')
   standIn('')
   assert.equal(await opener.openPath('/notes.txt'), '')
+})
+
+test("the user's folders are found where Windows has them now, and none is made up", () => {
+  const setValue = standInRegistry()
+  const moved = join(folder, 'On another disk')
+  mkdirSync(moved)
+  const key = `${EXPLORER}\\User Shell Folders`
+  setValue(key, '{374DE290-123F-4565-9164-39C4925E467B}', 'REG_EXPAND_SZ    %SystemRoot%/On another disk')
+  setValue(key, 'Personal', 'REG_SZ    /B\ufffdro')
+  assert.deepEqual(
+    [pathOf('downloads'), pathOf('documents'), pathOf('pictures')],
+    [moved, join(folder, 'Documents'), join(folder, 'Pictures')],
+  )
+})
+
+test('a start at login that the Task Manager has switched off can be switched on again', () => {
+  const setValue = standInRegistry()
+  const judge = (data: string) =>
+    setValue(`${EXPLORER}\\StartupApproved\\Run`, 'Pendravell', `REG_BINARY    ${data}`)
+  const command = ['node.exe', 'main.ts']
+  windowsSystem.launchAtLogin(command)
+  judge('020000000000000000000000')
+  assert.ok(windowsSystem.launchesAtLogin())
+  judge('03000000A0B1C2D3E4F5DA01')
+  assert.ok(!windowsSystem.launchesAtLogin())
+  windowsSystem.launchAtLogin(command)
+  assert.ok(windowsSystem.launchesAtLogin())
+  windowsSystem.launchAtLogin(null)
+  assert.ok(!windowsSystem.launchesAtLogin())
 })
 
 test('the end of a Windows session is told before it comes', async t => {

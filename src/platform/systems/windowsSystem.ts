@@ -1,12 +1,15 @@
 import type { Socket } from 'node:net'
 import { createInterface } from 'node:readline'
+import { registry } from './registry.ts'
 import { INPUT_VARIABLE, outputOf, runScript, type Script, startScript } from './scripts.ts'
 import type { ScriptedSystem } from './system.ts'
-import { powerShellProgram, windowsProgram } from './windowsProgram.ts'
+import { powerShellProgram } from './windowsProgram.ts'
 
 const NAME = 'Pendravell'
 const SOFTWARE = 'HKCU\\Software'
 const RUN_KEY = `${SOFTWARE}\\Microsoft\\Windows\\CurrentVersion\\Run`
+/** Here the Task Manager notes what it switched off: the first byte is odd. The note outlives the entry. */
+const APPROVAL_KEY = `${SOFTWARE}\\Microsoft\\Windows\\CurrentVersion\\Explorer\\StartupApproved\\Run`
 const CAPABILITIES = `Software\\Clients\\Mail\\${NAME}\\Capabilities`
 
 /** `body` has `$in`, and answers through `Answer`. Left to itself, PowerShell would write a failure as XML. */
@@ -111,8 +114,11 @@ export const windowsSystem: ScriptedSystem = {
     })
   },
 
-  launchesAtLogin: () => registry('query', RUN_KEY, '/v', NAME) !== null,
+  launchesAtLogin: () =>
+    registry('query', RUN_KEY, '/v', NAME) !== null &&
+    !/REG_BINARY +.[13579BDF]/i.test(registry('query', APPROVAL_KEY, '/v', NAME) ?? ''),
   launchAtLogin(command) {
+    registry('delete', APPROVAL_KEY, '/v', NAME, '/f')
     if (command) setValue(RUN_KEY, NAME, quoted(command))
     else registry('delete', RUN_KEY, '/v', NAME, '/f')
   },
@@ -143,8 +149,6 @@ export const windowsSystem: ScriptedSystem = {
 }
 
 const quoted = (words: string[]) => words.map(word => `"${word}"`).join(' ')
-
-const registry = (...args: string[]) => outputOf([windowsProgram('reg.exe'), args])
 
 /** The empty name is the key's own value. */
 function setValue(key: string, name: string, value: string): void {
