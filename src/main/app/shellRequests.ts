@@ -1,6 +1,7 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { logger, updateLogLevel } from '#main/foundation/log/Logger.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { becomeMailClient } from '#main/runtime/mailClient.ts'
 import type { Handlers, MessageListener } from '#main/runtime/requests.ts'
 import { app } from '#platform/app.ts'
 import { opener } from '#platform/opener.ts'
@@ -24,10 +25,7 @@ export const shellRequests = {
   'app:set-default-mail-client': (_event, enabled) =>
     guarded(
       'app:set-default-mail-client handler failed:',
-      () =>
-        enabled === true
-          ? app.setAsDefaultProtocolClient('mailto')
-          : app.removeAsDefaultProtocolClient('mailto'),
+      () => (enabled === true ? becomeMailClient() : app.removeAsDefaultProtocolClient('mailto')),
       false,
     ),
   'app:is-default-mail-client': () => {

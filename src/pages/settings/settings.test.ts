@@ -597,6 +597,16 @@ test('every choice is still there when the page opens again', async () => {
   }
 })
 
+test('email links are offered where the system would give them to the app', async () => {
+  for (const platform of ['win32', 'darwin'] as const) {
+    const page = await pages.open({ route: 'settings/writing', answers, platform })
+    await page.sees('switch', 'Check spelling')
+    const isOffered = (await page.names('switch')).includes('Use Pendravell for email links')
+    assert.equal(isOffered, platform === 'win32')
+    await page.close()
+  }
+})
+
 test('a folder with a role is not offered for another one', async () => {
   const account = accountRecord(1, 'Studio', { INBOX: 0, Sent: 0, Trash: 0, Copies: 0 })
   const page = await pages.open({

@@ -8,9 +8,9 @@ import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { becomeMailClient } from '#main/runtime/mailClient.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
-import { app } from '#platform/app.ts'
 import type { Page } from '#platform/types.ts'
 import { type FirstRunAnswers, withFirstRunAnswers } from './firstRunAnswers.ts'
 
@@ -56,7 +56,7 @@ function storeAnswers(answers: FirstRunAnswers): void {
   store.set('appSettings', withFirstRunAnswers(Object(store.get('appSettings')), answers))
   if (answers.defaultMailApp !== true) return
   try {
-    app.setAsDefaultProtocolClient('mailto')
+    becomeMailClient()
   } catch (error) {
     console.error('[Setup] Failed to register as default mail client:', error)
   }
