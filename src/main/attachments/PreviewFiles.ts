@@ -1,9 +1,14 @@
+import path from 'node:path'
 import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { attachmentDiskName } from '#main/foundation/fileNames.ts'
 import { currentAppTempDir, getAppTempDir, type TempArea } from './AppTempDir.ts'
 import { removeEntriesSync, writeFileInFreshDir } from './PrivateTempDir.ts'
 
 // Copies for other programs. The discards are synchronous, since they run while the app quits.
+
+/** Windows can write a file with a longer path, but most programs can't open it. */
+const MAX_WINDOWS_PATH = 259
+const FRESH_FOLDER = '/f123456/'
 
 /** `sealed`: the bytes were decrypted from an encrypted mail. */
 export function writePreviewFile(file: {
@@ -13,7 +18,15 @@ export function writePreviewFile(file: {
   bytes: Uint8Array
 }): Promise<string> {
   const area = getAppTempDir(file.sealed ? 'previews-sealed' : 'previews')
-  return writeFileInFreshDir(area, attachmentDiskName(file.filename, file.attachmentId), file.bytes)
+  const name = attachmentDiskName(file.filename, file.attachmentId)
+  return writeFileInFreshDir(area, process.platform === 'win32' ? fitName(name, area) : name, file.bytes)
+}
+
+/** The ending stays whole: by it the user was asked about a risky file. */
+function fitName(name: string, area: string): string {
+  const { name: stem, ext } = path.parse(name)
+  const room = MAX_WINDOWS_PATH - area.length - FRESH_FOLDER.length - ext.length
+  return stem.slice(0, Math.max(room, 1)).trimEnd() + ext
 }
 
 export function writeSealedPreviewText(plainName: string, text: string): Promise<string> {

@@ -274,6 +274,18 @@ test('a photo lives while a dialog holds it or a contact names it', async () => 
   assert.deepEqual(readProfileImage(valueIn('contacts', 'profile_image', contact), null), PNG)
 })
 
+test('on Windows a copy with a long name has a path that programs open, and its whole ending', async t => {
+  const own = process.platform
+  t.after(() => Object.defineProperty(process, 'platform', { value: own }))
+  t.mock.method(app, 'getPath', () => database.folder)
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  for (const ending of ['.pdf', `.exe${'x'.repeat(30)}`]) {
+    const filename = 'a'.repeat(200 - ending.length) + ending
+    const copy = await writePreviewFile({ sealed: true, attachmentId: 1, filename, bytes: SECRET })
+    assert.deepEqual([copy.length, path.extname(copy)], [259, ending])
+  }
+})
+
 test('temporary copies are private, never share a name, and go when their secret must', async t => {
   t.mock.method(app, 'getPath', () => database.folder)
   const copy = (sealed: boolean) =>
