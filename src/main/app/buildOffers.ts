@@ -10,7 +10,8 @@ export function buildOffers(): BuildOffers {
   return {
     google: isGiven(store.get('google_oauth_client_id')) || isGiven(appEnv('GOOGLE_OAUTH_CLIENT_ID')),
     microsoft: isGiven(store.get('ms_oauth_client_id')),
-    zoom: hasZoomRegistration(),
+    // The answer comes to an address of the app's own scheme, which macOS gives to application bundles only.
+    zoom: process.platform !== 'darwin' && hasZoomRegistration(),
     updates: hasUpdates(),
   }
 }
