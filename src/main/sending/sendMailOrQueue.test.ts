@@ -394,3 +394,15 @@ test('the identity that wrote last is remembered, and found by its recipient', a
   assert.equal(await findSenderForRecipient(' DAVE@example.org'), `alias:${alias!.id}`)
   assert.equal(await findSenderForRecipient('no"body@example.org'), null)
 })
+
+test('an account that is no longer offered as sender gives way to the one that wrote before it', async t => {
+  const accounts = [await addSendingAccount(world, t), await addSendingAccount(world, t)]
+  for (const account of accounts) {
+    await sendMailOrQueue(account.mail({ to: ['erin@example.org'] }))
+    await account.settled()
+  }
+  const newest = await findSenderForRecipient('erin@example.org')
+  db.prepare(`UPDATE mail_accounts SET hide_from_compose = 1 WHERE 'acct:' || id = ?`).run(newest)
+  const [before] = accounts.map(({ id }) => `acct:${id}`).filter(selection => selection !== newest)
+  assert.equal(await findSenderForRecipient('erin@example.org'), before)
+})

@@ -10,6 +10,7 @@ import { readSetting, writeSetting } from '#main/foundation/settings.ts'
 import { listAll, listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { findAll, findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import { composeSettings } from '../settings.ts'
 
 const RECIPIENT_LOOKUP_LIMIT = 25
@@ -36,12 +37,14 @@ export function rememberLastUsedSender(accountId: number, fromHeader: string): v
     const selection =
       fromSelectionForAddress(address, [account], listByAccount(accountId), accountId, name) ??
       fromSelectionValueForAccount(accountId)
-    if (selection !== readSetting(composeSettings.lastUsedSender))
-      writeSetting(composeSettings.lastUsedSender, selection)
+    if (selection === readSetting(composeSettings.lastUsedSender)) return
+    writeSetting(composeSettings.lastUsedSender, selection)
+    // The window for the next mail has been prepared before this one left.
+    broadcastAppSettings()
   })
 }
 
-/** The identity that the newest mail to this address left from, of those that the user still has. */
+/** The identity that the newest mail to this address left from, of those that a new mail is offered. */
 export async function findSenderForRecipient(recipient: string): Promise<string | null> {
   const address = normalizeAddress(recipient)
   if (!address?.includes('@') || address.length > MAX_ADDRESS_LENGTH) return null
@@ -51,8 +54,8 @@ export async function findSenderForRecipient(recipient: string): Promise<string 
     () => dbAsync.all<SentMail>(SENT_TO, [{ query }], { lane: 'search' }),
     [],
   )
-  const accounts = findAll()
-  const aliases = listAll()
+  const accounts = findAll().filter(account => !account.hide_from_compose)
+  const aliases = listAll().filter(alias => accounts.some(({ id }) => id === alias.mail_account_id))
   for (const { mail_account_id, mail_from, mail_to, mail_cc, mail_bcc } of mails) {
     // The index also finds longer addresses that contain the same words.
     if (![mail_to, mail_cc, mail_bcc].flatMap(addressList).includes(address)) continue

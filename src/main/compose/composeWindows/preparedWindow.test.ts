@@ -44,6 +44,20 @@ test('a window that was prepared knows what has changed since', async () => {
   await desk.main.evaluate(`store.set('appSettings.language', 'en')`)
 })
 
+test('a window that was prepared proposes the address that has been used since', async () => {
+  await desk.app.preparedWindow()
+  await desk.main.evaluate(`(async () => {
+    await store.set('appSettings.compose.senderMode', 'last-used')
+    const [{ id }] = await emailAPI.loadMailAccountsFromDB()
+    await aliasAPI.upsert({ mail_account_id: id, email_address: 'shop@example.test' })
+    const mail = { mail_account_id: id, from: 'shop@example.test', to: '["bob@example.org"]' }
+    await smtpAPI.scheduleDelayedSend({ ...mail, subject: 'Offer', mail_body: 'Hello', delaySeconds: 0 })
+  })()`)
+  const window = await compose({ type: 'new' })
+  assert.match(await window.text(), /shop@example\.test/)
+  await window.close()
+})
+
 test('nothing of one mail is in the next window', async () => {
   const secret = {
     type: 'mailto',
