@@ -32,6 +32,8 @@ function defaultMailApp(): WritableComputedRef<boolean> {
   const isDefault = ref(choice.value)
   void window.channelAPI.invoke('app:is-default-mail-client').then(answer => {
     isDefault.value = answer
+    // On Linux, the next start would take the links back from the program that the user has chosen since.
+    if (!answer && choice.value && window.channelAPI.platform === 'linux') choice.value = false
   })
   return computed({
     get: () => isDefault.value,

@@ -9,6 +9,7 @@ import type {
   SubmittedCredentials,
 } from '#main/accounts/channels.ts'
 import type { ConnectionStatus } from '#main/live/channels.ts'
+import { pgpSettings } from '#main/openpgp/settings.ts'
 import type { ListedSnooze } from '#main/triage/channels.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages } from '#test/pages/openPages.ts'
@@ -454,6 +455,36 @@ test('of two webhooks that are switched on in quick succession, both are on', as
   await page.close()
 })
 
+test('calendars are not switched off without a word about the changes that wait for them', async () => {
+  const view = { id: 'caldav' as const, name: '', description: '', updatedAt: 0, enabled: true }
+  const waiting = {
+    ...{ accountId: 'office', pending: 2, held: 0 },
+    ...{ oldestCreatedAt: 0, nextAttemptAt: 0, lastError: null, lastStatus: null },
+  }
+  const page = await pages.open({
+    route: 'settings/integrations',
+    answers: {
+      ...answers,
+      'integrations:get': id => (id === 'caldav' ? { ...view, settings: { accounts: [] } } : null),
+      'integrations:caldav:queue-status': () => [waiting],
+      'integrations:save': (_id, enabled) => {
+        view.enabled = enabled
+        return { success: true }
+      },
+    },
+  })
+  const isOn = `document.querySelector('[role=switch]:checked')`
+  await page.until(isOn)
+  await page.click('switch', 'Use calendars')
+  await page.click('button', 'Cancel')
+  await page.until(isOn)
+  assert.equal(view.enabled, true)
+  await page.click('switch', 'Use calendars')
+  await page.click('button', 'Discard')
+  await eventually(() => !view.enabled, 'they are off')
+  await page.close()
+})
+
 test('a meeting account is connected, named, given to a mailbox and taken away', async () => {
   const meetings: ConferencingSummary[] = []
   const page = await pages.open({
@@ -605,6 +636,30 @@ test('email links are offered where the system would give them to the app', asyn
     assert.equal(isOffered, platform === 'win32')
     await page.close()
   }
+})
+
+test('email links that another program has taken over stay with it', async () => {
+  const page = await pages.open({
+    route: 'settings/writing',
+    answers,
+    settings: { dock: { defaultMailClient: true } },
+  })
+  await page.until(`[...document.querySelectorAll('.setting-row')].some(row =>
+    row.innerText.includes('email links') && !row.querySelector('[role=switch]').checked)`)
+  assert.equal(await page.evaluate(`store.get('appSettings.dock.defaultMailClient')`), false)
+  await page.close()
+})
+
+test('a key server that is cleared away gives way to the default', async () => {
+  const keyserver = 'https://keys.example.test'
+  const page = await pages.open({ route: 'settings/openpgp', answers, settings: { pgp: { keyserver } } })
+  await page.fill('Address of the server', '')
+  await page.press('Tab')
+  const field = `document.querySelector('input[type=url]')`
+  await page.until(`document.activeElement !== ${field}`)
+  const shownAndStored = `Promise.all([${field}.value, store.get('appSettings.pgp.keyserver')])`
+  assert.deepEqual(await page.evaluate(shownAndStored), Array(2).fill(pgpSettings.keyserver.byDefault))
+  await page.close()
 })
 
 test('a folder with a role is not offered for another one', async () => {
