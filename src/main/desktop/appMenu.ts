@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { safeOpenExternal } from '#main/authenticity/urlSafety.ts'
 import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
+import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
@@ -13,6 +14,7 @@ import type { AppWindow, MenuItem, MenuRole, Page } from '#platform/types.ts'
 import { createMailAccountSetupWindow } from './createMailAccountSetupWindow.ts'
 import { createSettingsWindow } from './createSettingsWindow.ts'
 import { SEPARATOR } from './menus/contextMenu.ts'
+import { desktopSettings } from './settings.ts'
 import { withKeyNames } from './shared/keyNames.ts'
 
 const isMac = process.platform === 'darwin'
@@ -69,13 +71,15 @@ function ownMenu(window: AppWindow, host: MenuHost, webPages: WebPages): MenuIte
 }
 
 function fileMenu(window: AppWindow, host: MenuHost): MenuItem[] {
+  // Pages follow the key that the user has chosen instead.
+  const changed = readSetting(desktopSettings.shortcuts).find(({ id }) => id === 'print')
   return [
     { label: t('menu.file.import'), click: () => host.requestImportExport('import') },
     { label: t('menu.file.export'), click: () => host.requestImportExport('export') },
     SEPARATOR,
     {
       label: t('menu.file.print'),
-      accelerator: 'CmdOrCtrl+P',
+      accelerator: !changed || changed.key === 'Mod+P' ? 'CmdOrCtrl+P' : undefined,
       enabled: !openComposeWindows().includes(window),
       click: unlocked(() => sendTo(window.page, 'print-selected-mail')),
     },

@@ -176,6 +176,9 @@ test('a changed shortcut works and is listed; a key that is taken is refused', a
   await settings.until(showing('p', 'is used for “Reply”'))
   await settings.press('Control+Shift+k')
   await settings.sees('button', 'Keyboard shortcuts: Ctrl+Shift+K')
+  await settings.click('button', 'Print…: Ctrl+P')
+  await settings.press('Backspace')
+  await settings.sees('button', 'Print…: None')
   await settings.close()
   await main.until(`!document.querySelector('.scrim')`)
 
@@ -184,6 +187,8 @@ test('a changed shortcut works and is listed; a key that is taken is refused', a
   await main.until(showing('kbd', 'Ctrl+Shift+K'))
   await main.click('button', 'Close')
   await click(`document.querySelector('[data-application-menu]')`)
+  await choose(['File'])
+  await main.sees('menuitem', 'Print…')
   await choose(['Help', 'What’s new'])
   await main.until(showing('h3', 'Version 0.1.0'))
   xdotool('key', 'Escape')
