@@ -54,7 +54,9 @@ test('a sender has become a contact, whose card opens from the mail and shows in
   await main.click('button', 'Edit Mill')
   await main.fill('Name', 'Old Mill')
   await main.press('Enter')
-  await main.click('button', 'Close')
+  await main.sees('button', 'Edit Old Mill')
+  // A notice in the dialog has a button "Close" as well.
+  await main.press('Escape')
   await main.sees('gridcell', 'Old Mill')
 
   await main.click('button', 'More for contacts')
