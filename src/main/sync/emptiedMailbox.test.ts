@@ -41,11 +41,15 @@ test('a mailbox that is emptied from outside empties no account here, and who ti
   assert.deepEqual([countRows(), inLocalFolders()], [[300, 0, 51, 900], []])
 
   account.proxy.onCommand(/ (?:STATUS|SELECT) "?Work/, { cut: 'before' })
-  await (await account.other('INBOX')).messageDelete('1:120')
-  await account.sync()
-  assert.equal(account.rows('INBOX').length, 300)
+  await (await account.other('INBOX')).messageDelete('1')
+  await until(() => account.rows('INBOX').length === 299)
   const { now } = performance
-  const later = t.mock.method(performance, 'now', () => now.call(performance) + 10 * 60_000)
+  let minutes = 10
+  const later = t.mock.method(performance, 'now', () => now.call(performance) + minutes * 60_000)
+  await (await account.other('INBOX')).messageDelete('1:119')
+  await account.sync()
+  assert.equal(account.rows('INBOX').length, 299, 'a flood waits, however long ago a single mail went')
+  minutes = 20
   await account.sync()
   assert.equal(account.rows('INBOX').length, 180, 'a folder that always fails keeps no mail from going')
   later.mock.restore()

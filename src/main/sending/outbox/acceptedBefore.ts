@@ -16,7 +16,7 @@ const PATIENCE_MS = 15_000
 export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Promise<boolean | undefined> {
   // It is in Sent because others have got it.
   if (row.named_json) return false
-  // A mail from before this start may have left before the profile folder was copied back from a backup.
+  // The row notes an answer that was not heard, unless the profile folder was copied back from a backup since.
   if (!row.refused_json && row.created_at >= performance.timeOrigin) return false
   const sent = findBySpecialUse(row.mail_account_id, 'sent')
   if (!sent) return false

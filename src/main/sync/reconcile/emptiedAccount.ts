@@ -37,7 +37,7 @@ interface Loss {
 /** The accounts that are losing most of their mails. */
 const losses = new Map<number, Loss>()
 /** By account, the mails that were found gone since all of its folders were last compared. */
-const goneSince = new Map<number, { count: number; startedAt: number }>()
+const goneSince = new Map<number, { count: number; floodAt?: number }>()
 
 /** Not Gmail's All Mail, which has no folder row and is in no sync. */
 const HAS_MANY_MAILS = `
@@ -55,10 +55,11 @@ const WEIGH = `
 
 /** For mails that one folder has lost: whether they stay until all folders have been compared. */
 export function isPartOfFlood({ mailAccountId, mailboxId }: Place, count: number): boolean {
-  const gone = goneSince.get(mailAccountId) ?? { count: 0, startedAt: performance.now() }
-  gone.count += count
+  const gone = goneSince.get(mailAccountId) ?? { count: 0 }
   goneSince.set(mailAccountId, gone)
-  const isFlood = gone.count >= FLOOD && performance.now() - gone.startedAt < COMPARED_SOON_MS
+  gone.count += count
+  if (gone.count >= FLOOD) gone.floodAt ??= performance.now()
+  const isFlood = gone.floodAt !== undefined && performance.now() - gone.floodAt < COMPARED_SOON_MS
   if (!isFlood && !losses.has(mailAccountId)) return false
   return prepared(db, HAS_MANY_MAILS).get(mailAccountId, mailboxId) !== undefined
 }
