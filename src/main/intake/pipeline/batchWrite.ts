@@ -29,6 +29,7 @@ import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { type ExistingRow, fetchedMailKey, findRowsOfFetchedMails } from '#main/localCopy/mails/rowLookups.ts'
 import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import type { ProfilerScope } from '../SyncProfiler.ts'
+import { awaitsSentCopy } from './marksOfSentMail.ts'
 import { type FetchedFrom, newerHere } from './newerHere.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 import { tellWhyUnstored } from './unstoredMail.ts'
@@ -175,7 +176,7 @@ function planMails(plan: Plan, items: QueuedMail[], { mailAccount, mailboxId }: 
     const existing = rows.get(item.messageId)
     if (isAwaitedByQueuedMove(db, mailboxId, item.messageId)) plan.singles.push({ item })
     else if (!existing) inserts.push(item)
-    else if (namesAnotherCopy(existing, item.uid)) plan.singles.push({ item })
+    else if (namesAnotherCopy(existing, item.uid) || awaitsSentCopy(existing)) plan.singles.push({ item })
     else if (queuedMovePidsForSync(db).has(existing.pid)) plan.singles.push({ item })
     else plan.updates.push({ item, existing, revision: draftRevision(existing.pid) })
   }

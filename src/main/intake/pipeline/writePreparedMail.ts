@@ -33,6 +33,7 @@ import { dropQueueOwnedFlagColumns } from '#main/localCopy/queue/PendingFlagActi
 import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { hasOpenDraftAppend } from '#main/queue/PendingAppends.ts'
 import { REPORT_COLUMNS } from '../mailKind.ts'
+import { marksOfSentMail } from './marksOfSentMail.ts'
 import { type FetchedFrom, type NewerHere, newerHere } from './newerHere.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
 
@@ -146,11 +147,15 @@ function updateRow(
 ): WriteResult {
   const { pid } = row
   const newer = newerHere(accountId, [pid], fetchedFrom)(pid)
-  const payload = buildUpdatePayloadForExisting(item, row, newer)
+  const queueMarks = marksOfSentMail(row, accountId)
+  const payload = buildUpdatePayloadForExisting(item, row, queueMarks ? { ...newer, flags: true } : newer)
   const revision = draftRevision(pid)
   const isDraft = revision > 0 || draftOwesServer(pid)
   const { row: updates, longBody } = isDraft ? { row: payload } : withoutLongBody(payload)
-  updateMailByPidInDB(pid, updates)
+  db.transaction(() => {
+    updateMailByPidInDB(pid, updates)
+    queueMarks?.()
+  })()
   return {
     pid,
     action: 'updated',

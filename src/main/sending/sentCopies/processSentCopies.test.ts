@@ -11,9 +11,11 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { provideUnfiledCopies } from '#main/localCopy/mails/unfiledCopies.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { THREAD_ENDED } from '#main/mime/parser/parserMessages.ts'
+import { applyTagsToMails } from '#main/tags/changes/userTagChanges.ts'
 import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
 import { addSendingAccount, PICTURE, sourcesOnServer, userFile } from '#test/sending.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { drainQueue, newTag, tagsOf } from '#test/tagging.ts'
 import { sendMailOrQueue } from '../sendMailOrQueue.ts'
 import { sendSMTPMail } from '../sendSMTPMail.ts'
 import { processSentCopies, sentCopyRequests } from './processSentCopies.ts'
@@ -216,6 +218,35 @@ for (const refuse of ['NO [TRYCREATE] No such folder', 'NO [NOPERM] Not for you'
     reactivateFailedSentCopies()
     await account.settled()
     assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+  })
+}
+
+for (const filer of ['this device', 'the server']) {
+  test(`what a sent mail is marked with before its copy is there stays when ${filer} files that`, async t => {
+    const account = await addSendingAccount(world, t)
+    account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
+    await sendMailOrQueue(account.mail())
+    await until(() => account.jobs()[0]?.status === 'failed')
+    const [pids, uids, , , paths] = selection(account, 'Sent')
+    await ask('set-flag-color-for-mails', 'orange', uids, pids, [account.id], paths, 'add')
+    await ask('set-mails-as-seen-or-unseen', 'unseen', uids, account.id, 'Sent', pids)
+    await applyTagsToMails(newTag(`Filed by ${filer}`), pids, [])
+    if (filer === 'the server') {
+      await account.append('Sent', account.smtp.received[0]!.raw, ['\\Seen'])
+      await account.sync()
+    }
+    reactivateFailedSentCopies()
+    await account.settled()
+    await drainQueue()
+    await account.sync()
+    const [copy] = await account.onServer('Sent')
+    const keyword = `Filed=20by=20${filer.replace(' ', '=20')}`
+    assert.deepEqual(
+      copy!.flags.difference(new Set(['\\Recent'])),
+      new Set(['\\Flagged', '$MailFlagBit0', keyword]),
+    )
+    await assertSameAsServer(account, 'Sent')
+    assert.deepEqual(tagsOf(pids[0]!), [`Filed by ${filer}`])
   })
 }
 
