@@ -7,7 +7,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
 import { createSmartFolder, getSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
-import { accountWithMails } from '#test/mailWorldActions.ts'
+import { accountWithMails, moveTo, selection } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
@@ -152,6 +152,27 @@ test('where the server takes no keywords the tag stays on this device, and the u
   assert.equal(await markRedirectedKeywordOnServer(pid), 'not-permitted')
   await account.sync()
   assert.deepEqual([await keywordsOnServer(account), tagsOf(pid)], [['', ''], ['Here']])
+})
+
+test('a tag that its folder could not store stays on a mail that is filed where it could', async () => {
+  const account = await world.addAccount()
+  permitOnly(account, '\\Flagged \\Deleted')
+  for (const subject of ['online', 'offline', 'phone']) await account.append('INBOX', testMail({ subject }))
+  await account.sync()
+  const tagId = newTag('Filed')
+  const [online, offline, phone] = account.rows('INBOX').map(({ pid }) => pid) as [number, number, number]
+  await setTag(tagId, true, online, phone)
+  await whileOffline(() => setTag(tagId, true, offline))
+  await drainQueue()
+  account.proxy.clear()
+  assert.equal(await moveTo(selection(account, 'INBOX', 'online offline'), account.id, 'Archive'), true)
+  await (await account.other('INBOX')).messageMove('1:*', 'Archive')
+  const now = Date.now()
+  const later = mock.method(Date, 'now', () => now + 2 * RECENT_TAG_WRITE_MS)
+  for (let round = 0; round < 2; round++) await account.sync()
+  later.mock.restore()
+  const tags = account.rows('Archive').map(({ subject, pid }) => [subject, ...tagsOf(pid)].join(': '))
+  assert.deepEqual(tags, ['online: Filed', 'offline: Filed', 'phone: Filed'])
 })
 
 test('a hidden tag comes back to mails whose server took no keyword, and not to those that lost it elsewhere', async () => {

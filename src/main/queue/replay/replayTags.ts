@@ -12,9 +12,10 @@ import type { Payload, QueuedAction } from '#main/localCopy/queue/actionTypes.ts
 import { idOf, textsIn } from '#main/localCopy/queue/payloads.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
+import { forgetKeywords } from '#main/tags/changes/localTagWrite.ts'
 import { applyTagAddBatch, applyTagRemoveBatch } from '#main/tags/changes/MailTagImapOps.ts'
 import type { TagStoreOutcomes } from '#main/tags/changes/tagStore.ts'
-import type { TagWireName } from '#main/tags/changes/wireTags.ts'
+import { type TagWireName, wireTagFor } from '#main/tags/changes/wireTags.ts'
 import { deleteGmailLabel, renameOrMergeGmailLabel, withLabelClient } from '#main/tags/gmail/GmailLabelOps.ts'
 import { noteLabelSet } from '#main/tags/gmail/GmailLabelSeen.ts'
 import {
@@ -29,6 +30,7 @@ import {
   tagIdForLabel,
   tagNameOf,
 } from '#main/tags/keywords/TagKeywordStore.ts'
+import { readTag } from '#main/tags/MailTagDAO.ts'
 import { normalizeLabel } from '#main/tags/tagNameRules.ts'
 import { identityOfPid } from '../IdentityMetadataCarry.ts'
 import type { FlagWrite } from './replayAction.ts'
@@ -79,9 +81,19 @@ async function storeTag(mails: readonly FlagWrite[], tag: TagWireName): Promise<
     const outcome = outcomes.get(uid)
     return messageId && outcome?.state === 'success' && outcome.label === 'set' ? [messageId] : []
   })
+  const tagId = idOf(action.payload.tag_id)
   guarded('[OfflineQueue] could not note the Gmail label', () =>
-    noteLabelSet(db, accountId, idOf(action.payload.tag_id), tag.labelName, labelled),
+    noteLabelSet(db, accountId, tagId, tag.labelName, labelled),
   )
+  const unstored = mails.filter(mail => isAdd(mail) && outcomes.get(mail.uid)?.state === 'noop')
+  const added = unstored.length > 0 && readTag(tagId)
+  if (added)
+    guarded('[OfflineQueue] could not forget a keyword', () =>
+      forgetKeywords(
+        wireTagFor(added),
+        unstored.map(mail => mail.mailPid),
+      ),
+    )
   return outcomes
 }
 

@@ -8,7 +8,7 @@ import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { asOneChange, type BegunChanges } from '#main/queue/begunChanges.ts'
 import { renameInSearches } from '#main/search/saved/savedSearches.ts'
 import { applyTagChanges, QUIETLY } from '../changes/applyTagChanges.ts'
-import { writeTagAssignments } from '../changes/localTagWrite.ts'
+import { forgetKeywords } from '../changes/localTagWrite.ts'
 import type { ApplyTagResult } from '../changes/tagChangeResult.ts'
 import { readTagChanges } from '../changes/tagTargets.ts'
 import { wireTagFor } from '../changes/wireTags.ts'
@@ -153,13 +153,7 @@ async function deleteEverywhere(
     )
     const pids = released.map(copy => copy.pid)
     // A sync may have written the keyword into the flags again while the servers were asked.
-    const write = db.transaction(writeTagAssignments)
-    await writeInPortions(pids, portion =>
-      write(
-        wire,
-        portion.map(pid => ({ add: false, pid })),
-      ),
-    )
+    await writeInPortions(pids, portion => forgetKeywords(wire, portion))
     await writeTagDeletionEvents(tag, pids)
 
     if (spared.length > 0) {

@@ -20,7 +20,7 @@ import { beginTagWrites, pruneTagWrites } from '../keywords/RecentTagWrites.ts'
 import { readTag } from '../MailTagDAO.ts'
 import { identityKey, messagesOfPids } from '../tagAssignments.ts'
 import { writeAssignmentEvents } from '../tagHistory.ts'
-import { writeTagAssignments } from './localTagWrite.ts'
+import { forgetKeywords, writeTagAssignments } from './localTagWrite.ts'
 import { type ServerWriteOptions, type TagWrite, writeTagToServers } from './serverTagWrite.ts'
 import {
   type ApplyTagResult,
@@ -318,10 +318,10 @@ async function storeOnServers(
   const outcomes = await writeTagToServers(change.tag, writes, options)
   const missed = new Set<number>()
   const unsent: TagWrite[] = []
-  const refused: TagWrite[] = []
+  const unstored: number[] = []
   for (const write of writes) {
     const state = outcomes.get(write)?.state ?? 'network-error'
-    if (state === 'failed' && write.add) refused.push(write)
+    if (write.add && ['failed', 'noop', 'not-permitted'].includes(state)) unstored.push(write.pid)
     if (state === 'network-error') {
       unsent.push(write)
     } else if (state === 'missing') {
@@ -342,14 +342,7 @@ async function storeOnServers(
     const queued = guarded('applyTagChanges: enqueue failed', () => enqueuePortion(portion), [])
     for (const write of queued) setState(change, write, 'queued')
   })
-  // A keyword in the stored flags that the server never had looks as if another program had taken the tag off.
-  const forgetKeywords = db.transaction(writeTagAssignments)
-  await writeInPortions(refused, portion => {
-    forgetKeywords(
-      change.tag,
-      portion.map(({ pid }) => ({ add: false, pid })),
-    )
-  })
+  await writeInPortions(unstored, portion => forgetKeywords(change.tag, portion))
   if (missed.size > 0) requestQueueRunAfterUserWrite()
   return missed
 }

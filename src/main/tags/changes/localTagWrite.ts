@@ -44,3 +44,12 @@ export function writeTagAssignments(tag: WireTag, changes: readonly LocalTagChan
   }
   return changed
 }
+
+/**
+ * For mails whose server has no keyword of the tag. In the stored flags one would look as if another program had taken
+ * the tag off, at the latest when the mail is filed in a folder that takes keywords.
+ */
+export function forgetKeywords(tag: WireTag, pids: readonly number[]): void {
+  const changes = pids.map(pid => ({ add: false, pid }))
+  db.transaction(() => writeTagAssignments(tag, changes))()
+}
