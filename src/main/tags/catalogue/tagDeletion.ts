@@ -14,7 +14,14 @@ import { readTagChanges } from '../changes/tagTargets.ts'
 import { wireTagFor } from '../changes/wireTags.ts'
 import type { DeleteTagsResult, MergeTagsResult, TagRow } from '../channels.ts'
 import { deleteTagLabels } from '../gmail/GmailLabelSync.ts'
-import { addTagAlias, keywordsOf, labelsOf, tagNameOf } from '../keywords/TagKeywordStore.ts'
+import {
+  addTagAlias,
+  keywordsOf,
+  labelsOf,
+  primaryLabel,
+  registerTagLabel,
+  tagNameOf,
+} from '../keywords/TagKeywordStore.ts'
 import { inTagTransaction, invalidateTagKeywords } from '../keywords/tagSnapshot.ts'
 import { readTag } from '../MailTagDAO.ts'
 import { copiesOfPids, identityKey, type MessageRef, TAGGED_MAILS_SQL } from '../tagAssignments.ts'
@@ -109,6 +116,9 @@ async function mergeInSteps({ sourceIds, targetId }: BegunChanges['mergeTags']):
       if (deletion) addCounts(result, deletion)
       if (!deletion?.tagRowDeleted) continue
       result.deletedSourceCount++
+      // One that was never written on Gmail has no label of its own yet, and would take that of the source for it.
+      if (deletion.labelsLeft.length > 0 && primaryLabel(db, target.id) === null)
+        registerTagLabel(db, target.id, target.name, 'app')
       for (const label of deletion.labelsLeft) addTagAlias(db, target.id, 'label', label, 'rename')
     }
 

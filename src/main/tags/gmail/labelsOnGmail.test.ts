@@ -143,6 +143,17 @@ test('while Gmail still deletes the label of a merged tag, its keyword stands fo
   assert.equal((await merging).deletedSourceCount, 1)
 })
 
+test('a label that is merged into a new tag without a network gives way to that of the new one', async () => {
+  const { pid, onGmail } = await deliver(['Client C'])
+  const target = newTag('Clients')
+  await whileOffline(() => mergeTags([tagIdForLabel(db, 'Client C')!], target))
+  await drainQueue()
+  await account.sync()
+  const listed = (await (await account.other()).list()).map(folder => folder.path)
+  assert.deepEqual([await onGmail(), tagsOf(pid)], [['Clients', 'Clients'], ['Clients']])
+  assert.deepEqual([listed.includes('Client C'), labelsOf(db, target)], [false, ['Clients']])
+})
+
 test('a label renamed or deleted in Gmail reaches its tag', async () => {
   const { pid } = await deliver(['Old', 'Gone'])
   const [renamed, deleted] = ['Old', 'Gone'].map(label => tagIdForLabel(db, label)!) as [number, number]
