@@ -125,15 +125,19 @@ export function leaveMetadataToOtherAccounts(db: Connection, accountId: number):
   db.prepare(LEAVE_FOLLOW_UPS).run({ accountId })
 }
 
-/** For a mail that goes on under another Message-ID. The old one keeps what it has: another device may go on with that. */
+/**
+ * For a mail that goes on under another Message-ID, and for a copy. The old one keeps what it has: another device may go
+ * on with that.
+ */
 export function copyMetadataToIdentity(
   db: Connection,
   accountId: number,
   identity: string,
   newIdentity: string,
+  newAccountId = accountId,
 ): void {
   const failure = '[identity-carry] could not copy tags and notes to another Message-ID:'
-  const accounts = { from: accountId, to: accountId, newIdentity }
+  const accounts = { from: accountId, to: newAccountId, newIdentity }
   runAll(db, COPY, accounts, usableIdentities([identity]), failure)
 }
 

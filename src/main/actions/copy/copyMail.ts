@@ -24,6 +24,12 @@ import { copyLongBody } from '#main/localCopy/mails/longBodies.ts'
 import type { Folder, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf, pidsBehindQueuedMoves, pidsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { flagsHaveDeletedMark, withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import {
+  appendFlagsForCarriedTags,
+  copyMetadataToIdentity,
+  identityOfPid,
+  tagsOfIdentity,
+} from '#main/queue/IdentityMetadataCarry.ts'
 import { clientMailId, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
 import { explainRefusal } from '#main/queue/refusalNotice.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -139,7 +145,8 @@ async function appendCopy(
   options: CopyOptions,
 ): Promise<CopyResult> {
   await ensureTargetFolder(target.client(), target, options.keepGoneTarget)
-  const result = await appendCheckingLanding(target, message, 'copy')
+  const flags = appendFlagsForCarriedTags(message.flags, tagsOfIdentity(db, [mail.accountId], mail.messageId))
+  const result = await appendCheckingLanding(target, { ...message, flags }, 'copy')
   if (result.kind === 'not-landed') {
     console.error(`${LABEL}: Failed to append email:`, result.error)
     explainRefusal(target.accountId, result.error)
@@ -159,7 +166,13 @@ async function appendCopy(
     ),
   )
   try {
-    const newMailPid = db.transaction(() => storeCopy(mail, message, target, result, readBack || undefined))()
+    const store = db.transaction(() => {
+      const pid = storeCopy(mail, message, target, result, readBack || undefined)
+      const identity = identityOfPid(db, pid)
+      if (identity) copyMetadataToIdentity(db, mail.accountId, mail.messageId, identity, target.accountId)
+      return pid
+    })
+    const newMailPid = store()
     await copyLongBody(mail.pid, newMailPid)
     recordCopyHistory(options.history, [{ original: mail, copyPid: newMailPid }], target)
     await refreshMailboxCounters([mailboxIdOf(target)])

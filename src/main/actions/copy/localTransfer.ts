@@ -20,6 +20,7 @@ import { copyLongBody } from '#main/localCopy/mails/longBodies.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, mailboxIdOf, partition, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { newestPid } from '#main/queue/copiedSources.ts'
+import { copyMetadataToIdentity } from '#main/queue/IdentityMetadataCarry.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { openOwnThread } from '#main/threads/QuickThreading.ts'
 import type { LocalTransferResult } from '../channels.ts'
@@ -137,6 +138,8 @@ function insertLocalCopy(original: MailPlace, stored: StoredMessage | null, fold
     server_id_kind: null,
   }
   const pid = insertCopyOfRow(original, columns, stored !== null)
+  const { accountId, messageId } = original
+  copyMetadataToIdentity(db, accountId, messageId, columns.message_id, folder.accountId)
   openOwnThread(db, folder.accountId, pid, `local-thread-${unique(6)}`)
   if (stored) linkRawToPid(pid, stored)
   return pid

@@ -12,6 +12,7 @@ import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { moveItemsOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { setTagOnMail } from '#main/tags/changes/userTagChanges.ts'
+import { getNoteForPid, setNoteForMail } from '#main/triage/NoteDAO.ts'
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
 import {
   accountWithMails,
@@ -208,6 +209,24 @@ test('a mail counts as copied only while the target holds it, and not for anothe
   for (const alarm of moveItemsOf(pids, uids, source.id, 'INBOX'))
     assert.equal((await copyMessagesToMailboxOnce([alarm], target.id, 'Archive')).copied, 1)
   assert.equal(await there(), 'a alarm alarm b')
+})
+
+test('a copy in Local Folders or another account has the tags and the note of its mail', async () => {
+  const [source, target] = [await accountWithMails(world, 'a'), await accountWithMails(world, '')]
+  const mails = selection(source, 'INBOX')
+  const [pid] = mails[0] as [number]
+  await setTagOnMail(pid, newTag('Project'), true)
+  setNoteForMail(pid, 'Call back')
+  const local = localFolder('Projects')
+  await ask('copy-mails-to-local-folder', [pid], local.id)
+  await copyTo(mails, target.id, 'Archive')
+  await target.sync()
+  deleteMailsByPids([pid])
+  const copies = [...local.rows(), ...target.rows('Archive')].map(copy => copy.pid)
+  assert.deepEqual(
+    copies.map(copy => [tagsOf(copy), getNoteForPid(copy)?.note]),
+    Array(2).fill([['Project'], 'Call back']),
+  )
 })
 
 test('a copy of a long mail has all of its text, also without a message file', async () => {
