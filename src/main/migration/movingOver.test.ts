@@ -10,10 +10,15 @@ import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
+import { editTag } from '#main/tags/catalogue/tagEditing.ts'
+import { hideTags } from '#main/tags/catalogue/tagHiding.ts'
 import { opener } from '#platform/opener.ts'
 import type { RequestEvent } from '#platform/types.ts'
+import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { startSmtpServer } from '#test/servers/smtp.ts'
 import { startMailWorld } from '#test/syncedAccount.ts'
+import { newTag } from '#test/tagging.ts'
 import { writeThunderbirdProfile } from '#test/thunderbirdProfile.ts'
 import { testMigrationAccounts } from './accountTests.ts'
 import { detectAllClients } from './detection/ClientDetector.ts'
@@ -333,6 +338,21 @@ test('a rule finds its tag also by a name that no mail could carry as a keyword'
   const actions = [{ type: 'add_tag', value: 'To Do' }]
   importRule({ ...origin, enabled: true, matchMode: 'all', conditions, actions }, false, [])
   assert.partialDeepStrictEqual(listAutomationRules().at(-1), { actions: [{ value: createdTagId }] })
+})
+
+test('a tag that is imported again is the one that searches, smart folders and rules name', async () => {
+  const errands = { sourceClient: 'thunderbird', id: '', name: 'Errands', color: '112233' } as const
+  const importAgain = async () =>
+    (await importTag({ ...errands, rawData: { tagKey: 'errands' } })).createdTagId!
+  const tagId = await importAgain()
+  newTag('Younger')
+  const criteria = { tagName: 'Errands' }
+  const search = savedSearchRequests['saved-searches:create'](NOBODY, { name: 'Open', criteria })
+  await editTag(tagId, 'Shopping', '112233')
+  assert.equal(await importAgain(), tagId)
+  assert.deepEqual(savedSearchRequests['saved-searches:get'](NOBODY, search.id)!.criteria.tagName, 'Errands')
+  hideTags([tagId])
+  assert.equal(await importAgain(), tagId)
 })
 
 test("a rule that filed into a POP account's folder does not take the IMAP account's of that name", () => {

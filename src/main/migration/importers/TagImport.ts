@@ -1,7 +1,9 @@
+import { followTag } from '#main/automation/store/tagReferences.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { writeTag } from '#main/tags/catalogue/tagEditing.ts'
 import { restoreHiddenAssignments } from '#main/tags/keywords/HiddenTagAssignments.ts'
-import { hiddenGroupOf, unhideServerKeyword } from '#main/tags/keywords/hiddenTags.ts'
+import { freeIdOfHiddenTag, hiddenGroupOf, unhideServerKeyword } from '#main/tags/keywords/hiddenTags.ts'
 import { adoptTagsFromStoredFlags } from '#main/tags/keywords/storedFlagsAdoption.ts'
 import {
   registerNewTag,
@@ -9,7 +11,9 @@ import {
   tagIdForKeyword,
   tagIdForName,
 } from '#main/tags/keywords/TagKeywordStore.ts'
+import { insertTag } from '#main/tags/keywords/tagAdoption.ts'
 import { invalidateTagKeywords } from '#main/tags/keywords/tagSnapshot.ts'
+import { readTag } from '#main/tags/MailTagDAO.ts'
 import { canonicalTagName } from '#main/tags/TagKeywordCodec.ts'
 import { announceTagsUpdated } from '#main/tags/TagsUpdatedBroadcast.ts'
 import { isReservedTagName } from '#main/tags/tagNameRules.ts'
@@ -43,15 +47,17 @@ function storeTag(source: ParsedTag, name: string, keyword: string | undefined) 
   const byKeyword = keyword ? tagIdForKeyword(db, keyword) : null
   const byName = tagIdForName(db, name)
   const existing = byKeyword ?? byName
-  const tagId =
-    existing ??
-    Number(db.prepare('INSERT INTO tags (name, color_hex) VALUES (?, ?)').run(name, color).lastInsertRowid)
-  if (byKeyword && (!byName || byName === byKeyword))
-    db.prepare('UPDATE tags SET name = ? WHERE id = ?').run(name, tagId)
-  if (existing && !source.rawData?.colorUnknown)
-    db.prepare('UPDATE tags SET color_hex = ? WHERE id = ?').run(color, tagId)
+  const hiddenGroup = keyword ? hiddenGroupOf(db, 'keyword', keyword) : null
+  const formerId = hiddenGroup ? freeIdOfHiddenTag(db, hiddenGroup) : null
+  const tagId = existing ?? insertTag(db, { name, color }, formerId)
+  const stored = readTag(tagId)!
+  writeTag({
+    id: tagId,
+    name: byKeyword && (!byName || byName === byKeyword) ? name : stored.name,
+    color_hex: source.rawData?.colorUnknown ? stored.color_hex : color,
+  })
+  if (formerId && formerId !== tagId) followTag(formerId, tagId)
   if (keyword) {
-    const hiddenGroup = hiddenGroupOf(db, 'keyword', keyword)
     unhideServerKeyword(db, 'keyword', keyword)
     setPrimaryKeyword(db, tagId, keyword, ORIGIN)
     if (hiddenGroup) restoreHiddenAssignments(db, hiddenGroup, tagId)

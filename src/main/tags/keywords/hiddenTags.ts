@@ -94,8 +94,7 @@ export function restoreHiddenTag(db: Connection, group: string, namer: TagNamer)
   for (const label of labels) unhideServerKeyword(db, 'label', label)
 
   const namesake = tagIdForName(db, entry.name)
-  const oldId = Number.parseInt(group, 10)
-  const freeId = oldId && tagNameOf(db, oldId) === null ? oldId : null
+  const freeId = freeIdOfHiddenTag(db, group)
   const tagId = namesake ?? insertTag(db, { name: canonicalTagName(entry.name), color: entry.color }, freeId)
   // A tag that has a primary one already keeps it.
   const restore = (mapping: Mapping) =>
@@ -109,6 +108,12 @@ export function restoreHiddenTag(db: Connection, group: string, namer: TagNamer)
   const restoredAssignments = restoreHiddenAssignments(db, group, tagId)
   const formerId = tagId === freeId ? null : freeId
   return { tagId, keywords, labels, created: namesake === null, formerId, restoredAssignments }
+}
+
+/** What rules and smart folders still know the tag by; null when another tag has it. */
+export function freeIdOfHiddenTag(db: Connection, group: string): number | null {
+  const id = Number.parseInt(group, 10)
+  return id && tagNameOf(db, id) === null ? id : null
 }
 
 export function hiddenGroupOf(db: Connection, kind: MappingKind, value: string): string | null {
