@@ -302,7 +302,7 @@ test('a follow-up on a mail that was answered before waits for the next answer',
   assert.equal(status(), 'replied')
 })
 
-test('an absence notice, a read receipt and a copy of the mail itself are no answer', async () => {
+test('an absence notice, a receipt of any kind and a copy of the mail itself are no answer', async () => {
   const account = await world.addAccount()
   const offer = testMail({ subject: 'Offer', headers: { 'Message-ID': '<offer@x>' } })
   await account.append('Sent', offer)
@@ -315,10 +315,12 @@ test('an absence notice, a read receipt and a copy of the mail itself are no ans
     tracked_recipients: ['dora@example.org', 'bob@example.org'],
     notify: false,
   })
+  const receipt = { 'Content-Type': 'multipart/report; report-type=disposition-notification; boundary=x' }
   const answers: Record<string, string>[] = [
     { 'Auto-Submitted': 'auto-replied (vacation)' },
     { 'Auto-Submitted': 'auto-generated', 'X-Auto-Response-Suppress': 'All' },
-    { 'Content-Type': 'multipart/report; report-type=disposition-notification; boundary=x' },
+    receipt,
+    { ...receipt, Subject: 'Not read: Offer' },
     { 'Auto-Submitted': 'no' },
   ]
   const states = []
@@ -330,5 +332,5 @@ test('an absence notice, a read receipt and a copy of the mail itself are no ans
     checkForReplies()
     states.push(listFollowUps(mailPid)[0]?.status)
   }
-  assert.deepEqual(states, ['pending', 'pending', 'pending', 'replied'])
+  assert.deepEqual(states, ['pending', 'pending', 'pending', 'pending', 'replied'])
 })

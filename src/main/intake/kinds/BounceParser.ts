@@ -49,6 +49,8 @@ interface BounceVerdict {
   bounceReason: string | null
   /** The Message-ID of the mail that a read receipt is about. */
   originalMessageId: string | null
+  /** It tells that a mail has arrived, or was not read. */
+  isOtherReport: boolean
 }
 
 const ORDINARY_MAIL: BounceVerdict = {
@@ -61,6 +63,7 @@ const ORDINARY_MAIL: BounceVerdict = {
   originalRecipient: null,
   bounceReason: null,
   originalMessageId: null,
+  isOtherReport: false,
 }
 
 /** Whether a message is a bounce or a read receipt, and what it reports. `strict` trusts only the structure of a bounce. */
@@ -75,7 +78,7 @@ export function parseBounceMessage(mail: ReportFacts, { strict = false } = {}): 
   ) {
     const text = reportText(mail)
     // Of a mail that was deleted unread, for one.
-    if (!tellsOfReading(text, mail.subject)) return { ...ORDINARY_MAIL }
+    if (!tellsOfReading(text, mail.subject)) return { ...ORDINARY_MAIL, isOtherReport: true }
     return { ...ORDINARY_MAIL, isReadReceipt: true, ...extractMdnFromBody(text) }
   }
   if (!structuralBounce && (strict || !looksLikeBounce(mail))) return { ...ORDINARY_MAIL }
@@ -86,7 +89,7 @@ export function parseBounceMessage(mail: ReportFacts, { strict = false } = {}): 
   const isSuccess = action
     ? !['failed', 'delayed'].includes(action)
     : dsnCode?.startsWith('2') && !failedRecipients && !isBounceSubject(mail.subject)
-  if (isSuccess) return { ...ORDINARY_MAIL }
+  if (isSuccess) return { ...ORDINARY_MAIL, isOtherReport: true }
   const bounceType = bounceTypeOf(dsnCode, `${mail.subject ?? ''} ${text}`)
   const failure = bounceType === 'hard' ? 'failed' : 'delayed'
   return {

@@ -95,7 +95,8 @@ export function detectDeliveryReport(
       columns.original_recipient = originalRecipient
       columns.original_message_id = originalMessageId
       if (originalMessageId) report.receiptFor = { originalMessageId, originalRecipient }
-    } else if (isAutomaticAnswer(facts.headers)) columns.dsn_status = AUTOMATIC_ANSWER
+    } else if (verdict.isOtherReport || isAutomaticAnswer(facts.headers))
+      columns.dsn_status = AUTOMATIC_ANSWER
   } catch (error) {
     console.error('Bounce parsing failed (non-critical):', error)
   }
