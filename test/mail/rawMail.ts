@@ -42,7 +42,7 @@ export function word32(value: number): Buffer {
 }
 
 /** By property id; a key from 0x10000 up is a numeric name above that. */
-type TnefProperties = Record<number, string | Buffer | number | Date>
+type TnefProperties = Record<number, string | Buffer | number | Date | { object: Buffer }>
 
 function propertyStream(properties: TnefProperties): Buffer {
   const variable = (bytes: Buffer) => [
@@ -59,6 +59,7 @@ function propertyStream(properties: TnefProperties): Buffer {
         : [word32(key * 0x10000 + type)]
     if (typeof value === 'number') return [...tag(0x0003), word32(value)]
     if (typeof value === 'string') return [...tag(0x001f), ...variable(Buffer.from(`${value}\0`, 'utf16le'))]
+    if ('object' in value) return [...tag(0x000d), ...variable(value.object)]
     if (!(value instanceof Date)) return [...tag(0x0102), ...variable(value)]
     const filetime = Buffer.alloc(8)
     filetime.writeBigUInt64LE(BigInt(value.getTime() + 11_644_473_600_000) * 10_000n)

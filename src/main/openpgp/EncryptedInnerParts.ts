@@ -37,20 +37,19 @@ function attachmentParts(entity: Uint8Array): MimePart[] {
 }
 
 /** In the order in which the sync numbers them; the other files decide whether a meeting becomes an invitation. */
-function tnefChildren(content: Buffer | null, files: readonly MimePart[]): ParsedAttachment[] {
+function unpackTNEF(content: Buffer, files: readonly MimePart[]) {
   const entry = (contentType: string) => ({
     filename: '',
     contentType,
     size: 0,
     contentDisposition: 'attachment',
   })
-  const attachments = [
-    { ...entry('application/ms-tnef'), content },
-    ...files.map(part => entry(part.contentType)),
-  ]
+  const container: ParsedAttachment = { ...entry('application/ms-tnef'), content }
+  const attachments = [container, ...files.map(part => entry(part.contentType))]
   const parsed: ParsedMessage = { headers: [], attachments }
   applyTNEFToParsed(parsed)
-  return parsed.attachments.filter(file => file.isTNEFChild)
+  const children = parsed.attachments.filter(file => file.isTNEFChild)
+  return { children, isEmptied: children.length > 0 && !parsed.attachments.includes(container) }
 }
 
 export const listInnerAttachments = inThreadWhenLong('listInnerAttachments', listFiles)
@@ -62,8 +61,8 @@ function listFiles(entity: Uint8Array): InnerFile[] {
     const { cid, disposition, subject } = part
     const partId = ENCRYPTED_PART_PREFIX + part.partId
     const content = partContent(entity, part.source)
-    const children = isTNEFAttachment(nameOf(part), part.contentType) ? tnefChildren(content, files) : []
-    for (const [index, child] of children.entries()) {
+    const unpacked = isTNEFAttachment(nameOf(part), part.contentType) ? unpackTNEF(content, files) : null
+    for (const [index, child] of unpacked?.children.entries() ?? []) {
       listed.push({
         partId: partId + TNEF_CHILD_MARK + index,
         filename: child.filename || 'attachment',
@@ -73,7 +72,7 @@ function listFiles(entity: Uint8Array): InnerFile[] {
         disposition: null,
       })
     }
-    if (children.length > 0) continue
+    if (unpacked?.isEmptied) continue
     const unnamed = part.isEmbeddedMessage
       ? embeddedMessageFilename({ type: part.contentType, envelope: { subject: subject ?? '' } }, part.partId)
       : 'attachment'
@@ -104,6 +103,6 @@ function extractFile(
   if (!part) return null
   const content = partContent(entity, part.source)
   if (tnefIndex === undefined) return { buf: content, charset: part.charset }
-  const buf = tnefChildren(content, files)[Number(tnefIndex)]?.content
+  const buf = unpackTNEF(content, files).children[Number(tnefIndex)]?.content
   return buf ? { buf, charset: null } : null
 }

@@ -7,6 +7,7 @@ import { setupPgpKeys } from '#main/schema/tables/openpgp.ts'
 import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import { FILE, filePart, mailFrom, mixed, NOBODY, receive, textPart } from '#test/mail/cryptoMail.ts'
+import { winmail } from '#test/mail/rawMail.ts'
 import { findSecrets } from '#test/secrets.ts'
 import { startGnuPG, WHILE_EXPIRED_KEYS_LASTED } from '#test/servers/gnupg.ts'
 import { startMailWorld } from '#test/syncedAccount.ts'
@@ -298,6 +299,16 @@ test('the files and pictures of a decrypted mail are listed, and a row opens its
     (await extractInnerAttachment(Buffer.from(mixed(...parts)), row))?.buf
   assert.deepEqual(await readFrom(html, bill, other), FILE)
   assert.equal(await readFrom(html, picture, other), undefined)
+})
+
+test('what an encrypted winmail.dat does not give away stays within reach', async () => {
+  const namesIn = async (...files: { name?: string; content: string }[]) => {
+    const entity = mixed(textPart('Hi'), filePart('winmail.dat', winmail({}, files), 'application/ms-tnef'))
+    return (await listInnerAttachments(Buffer.from(entity))).map(({ filename }) => filename)
+  }
+  const bill = { name: 'bill.pdf', content: 'A bill' }
+  assert.deepEqual(await namesIn(bill), ['bill.pdf'])
+  assert.deepEqual(await namesIn(bill, { content: '' }), ['bill.pdf', 'winmail.dat'])
 })
 
 test('a key server is believed in nothing', async t => {

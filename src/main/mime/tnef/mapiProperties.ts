@@ -17,6 +17,8 @@ const GUID_BYTES = 16
 const TEXT_TYPE = 30
 
 const VARIABLE_TYPES: Record<number, (bytes: Buffer) => MapiValue> = {
+  // An object, such as an attached mail.
+  13: () => null,
   31: bytes => stripTrailingNuls(bytes.toString('utf16le')),
   258: bytes => Buffer.from(bytes),
 }

@@ -20,8 +20,6 @@ const SKIPPED_GROUPS = [
   'info',
   'generator',
   'pict',
-  // The same as the tag beside it, with other addresses.
-  'mhtmltag',
 ]
 /** Outlook writes every apostrophe and dash of a text like this. */
 const CHARACTERS = new Map(
@@ -136,7 +134,10 @@ function extractText(rtf: string, mode: 'html' | 'plain'): string {
       write(symbol)
     } else if (brace === '{') {
       outer.push(state)
-      if (mode === 'plain' && rtf.startsWith('\\*', TOKEN.lastIndex)) skippedDepth ??= outer.length
+      // Among them is a note of the server that wrapped the HTML.
+      const isForOthers = rtf.startsWith('\\*', TOKEN.lastIndex)
+      const isHtml = mode === 'html' && rtf.startsWith('\\*\\htmltag', TOKEN.lastIndex)
+      if (isForOthers && !isHtml) skippedDepth ??= outer.length
     } else if (brace === '}') {
       if (skippedDepth !== null && outer.length <= skippedDepth) skippedDepth = null
       enter(outer.pop() ?? state)

@@ -37,7 +37,7 @@ test("the format's own example of compressed RTF is read", () => {
 test('an RTF body gives the HTML it wraps, or its text', () => {
   const cases: [string, RtfBody | null][] = [
     [
-      String.raw`{\rtf1\fromhtml1{\fonttbl{\f0 Arial;}}{\*\mhtmltag64 <p>}{\*\htmltag64 <p>}\htmlrtf hidden\htmlrtf0 a\{b{\*\htmltag72 </p>}}`,
+      String.raw`{\rtf1\fromhtml1{\fonttbl{\f0 Arial;}}{\*\formatConverter converted from html;}{\*\mhtmltag64 <p>}{\*\htmltag64 <p>}\htmlrtf hidden\htmlrtf0 a\{b{\*\htmltag72 </p>}}`,
       { html: '<p>a{b</p>' },
     ],
     [
@@ -59,6 +59,16 @@ test('an RTF body gives the HTML it wraps, or its text', () => {
     ],
   ]
   for (const [rtf, body] of cases) assert.deepEqual(extractBodyFromRtf(storedRtf(rtf)), body)
+})
+
+test('a mail or an object within a container takes no file along, and keeps the container within reach', () => {
+  const within = (method: number, content: string) => ({
+    content,
+    properties: { 14081: { object: Buffer.alloc(33) }, 14085: method },
+  })
+  const bytes = winmail({}, [{ name: 'a.pdf', content: 'A' }, within(5, ''), within(6, 'x')])
+  const { attachments, truncated } = parseTNEF(bytes)!
+  assert.deepEqual([attachments.map(file => file.filename), truncated], [['a.pdf'], true])
 })
 
 test('files get safe names and a type that their extension agrees with', () => {

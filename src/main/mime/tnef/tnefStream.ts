@@ -193,7 +193,7 @@ function filesOf(entries: AttachmentEntry[]): Pick<TnefResult, 'attachments' | '
   for (const [index, { data, title, properties }] of entries.entries()) {
     const method = properties.get(PROPERTY.attachMethod)
     if (!data?.length || (typeof method === 'number' && !KEPT_ATTACH_METHODS.includes(method))) {
-      truncated ||= Boolean(data?.length) || properties.has(PROPERTY.attachMethod)
+      truncated = true
       continue
     }
     total += data.length
