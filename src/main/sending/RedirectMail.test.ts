@@ -15,7 +15,7 @@ test('a redirect sends the very bytes behind Resent fields, and only those of th
   const account = await addSendingAccount(world, t)
   // In Sent itself, where its Message-ID alone would pass for the copy.
   const original = testMail({ body: 'Grüße\r\nBcc: is just a word here' })
-  const hidden = 'Bcc: One <one@example.org>,\r\n two@example.org\r\n'
+  const hidden = 'Bcc: One <one@example.org>,\r\n two@example.org\r\nDelivered-To: joerg@example.org\r\n'
   await account.append('Sent', original.replace('\r\n', `\r\n${hidden}`))
   await account.append('Sent', testMail())
   await account.sync()

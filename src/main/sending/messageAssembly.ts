@@ -1,4 +1,5 @@
 import type { MailComposerAttachment, MailComposerOptions } from 'nodemailer/lib/mail-composer'
+import { detectMimeType } from 'nodemailer/lib/mime-funcs'
 import { storesForReading } from '#main/attachments/stores/OutgoingStores.ts'
 import {
   extractEmailAddress,
@@ -85,13 +86,20 @@ export function threadingHeaders(
 }
 
 export function composerAttachment(attachment: SendAttachment): MailComposerAttachment[] {
-  const { filename, content, cid, contentType, contentDisposition, encoding } = attachment
+  const { filename, content, cid, contentDisposition, encoding } = attachment
   const path = attachment.path || attachment.filePath
+  const contentType = attachment.contentType || typeOfSingleFile(filename || path || '')
   if (!path && content === undefined) return []
   const source = path
     ? { path }
     : { content: typeof content === 'string' ? content : Buffer.from(content!), encoding }
   return [{ filename: filename && singleLine(filename), cid, contentType, contentDisposition, ...source }]
+}
+
+/** The composer takes a saved web page for a mail, and "a.gzip" for several parts: such a file would arrive in pieces or empty. */
+function typeOfSingleFile(name: string): string | undefined {
+  const isTakenApart = /^(?:message|multipart)\//.test(detectMimeType(name)) && !/\.eml$/i.test(name)
+  return isTakenApart ? 'application/octet-stream' : undefined
 }
 
 /**

@@ -89,6 +89,21 @@ test('a mail goes through SMTP into a mailbox and reads without a defect; only i
   )
 })
 
+test('a saved web page and a gzip file leave as files, and an attached mail as a mail', async t => {
+  const account = await addSendingAccount(world, t)
+  const names = ['page.mhtml', 'log.gzip', 'mail.eml']
+  const attachments = names.map(filename => ({
+    filename,
+    path: userFile(filename, 'Subject: Hi\r\n\r\nText'),
+  }))
+  await sendMailOrQueue(account.mail({ attachments }))
+  const parts = readWithPython(account.smtp.received[0]!.raw).parts.filter(({ filename }) => filename)
+  assert.deepEqual(
+    parts.map(({ filename, type }) => `${filename} ${type}`),
+    ['page.mhtml application/octet-stream', 'log.gzip application/octet-stream', 'mail.eml message/rfc822'],
+  )
+})
+
 test('the long text of a mail that has left is stored as soon as the full disk has room for it', async t => {
   const account = await addSendingAccount(world, t)
   const write = t.mock.method(dbAsync, 'run', async () => {
