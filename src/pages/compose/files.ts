@@ -85,6 +85,7 @@ export function attachFilesOfMail(
   attached: () => void,
 ): Promise<void> {
   comingFilesOf = pid
+  const inDraft = new Set(mail.files.map(nameAndSize))
   return whileWorking(async () => {
     // An encrypted mail has no files until its text was read.
     const embedded = await Promise.resolve(embeddedCids).catch((): string[] => [])
@@ -93,9 +94,10 @@ export function attachFilesOfMail(
     for (const { filePath } of files) usedPaths.add(filePath)
     if (exported?.status !== 'ok' && exported?.status !== 'none')
       useToast().add({ type: 'warning', message: t('compose.files.notAllForwarded'), timeoutMs: 0 })
-    // The user may have attached some by hand while they could not be had.
+    // The user may have attached some by hand while they could not be had. If that was before, the others are not wanted.
     const present = new Set(mail.files.map(nameAndSize))
-    const missing = files.filter(file => !present.has(nameAndSize(file)))
+    const isChosen = files.some(file => inDraft.has(nameAndSize(file)))
+    const missing = isChosen ? [] : files.filter(file => !present.has(nameAndSize(file)))
     attach(missing.filter(({ cid }) => !cid || !embedded.includes(cidKey(cid))))
     // Where none could be had, the draft is the only one that remembers them.
     if (exported && exported.status !== 'failed') comingFilesOf = null

@@ -65,7 +65,10 @@ const forwardWithoutFiles = new Mail({
 })
 
 /** Opens an answer to a mail whose text the server has yet to give. */
-async function answerTo(payload: ComposePayload = { type: 'reply', mailPid: 1 }) {
+async function answerTo(
+  payload: ComposePayload = { type: 'reply', mailPid: 1 },
+  draftFiles: (typeof plan)[] = [],
+) {
   const text = Promise.withResolvers<Mail | null>()
   const files = Promise.withResolvers<AttachmentExport>()
   let stored = source
@@ -77,7 +80,8 @@ async function answerTo(payload: ComposePayload = { type: 'reply', mailPid: 1 })
         [stored, draft, draftFromElsewhere, nameless, forwardWithoutFiles, withPhoto][Number(pid) - 1],
       'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
       'get-attachments-for-mailpid': () => [photo],
-      'get-draft-attachments-for-prefill': () => [],
+      'get-draft-attachments-for-prefill': () =>
+        draftFiles.map((file, id) => ({ ...file, id, filepath: file.filePath, mime_type: null })),
       'fetch-mail-body-on-demand': () => text.promise,
       'choose-files': () => [{ ...plan, ext: 'pdf' }],
       'export-mail-attachments-to-temp': () => files.promise,
@@ -170,6 +174,16 @@ test('a forward gets its files when the app ended before they came, but none twi
   await page.sees('button', 'Remove map.pdf')
   const names = (await page.names('button')).filter(name => name.startsWith('Remove '))
   assert.deepEqual(names, ['Remove plan.pdf', 'Remove map.pdf'])
+})
+
+test('of a forward whose files could not be had, those come no more that the user left out by hand', async () => {
+  const { page, files } = await answerTo({ type: 'editdraft', mailPid: 5 }, [plan])
+  const isWorking = `document.body.innerText.includes('Preparing attachments')`
+  await page.until(isWorking)
+  files.resolve({ ...allFiles, files: [plan, { ...plan, filename: 'map.pdf' }] })
+  await page.until(`!${isWorking}`)
+  const names = (await page.names('button')).filter(name => name.startsWith('Remove '))
+  assert.deepEqual(names, ['Remove plan.pdf'])
 })
 
 test('a forward asks for the files of an encrypted mail once that was opened', async () => {
