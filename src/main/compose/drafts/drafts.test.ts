@@ -593,6 +593,21 @@ test('a vanished file holds the upload back, and the user hears of it once', asy
   await deleteDraftEverywhere(pid)
 })
 
+test('a draft that is too large for its server goes up again only without the file, and the user hears of it once', async () => {
+  const { account, pid, save } = await startDraft()
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [TOOBIG] Too large' }, 1)
+  const attachments = [{ filePath: userFile('plans.zip', 'plans') }]
+  for (const subject of ['Second', 'Third']) {
+    save({ subject, attachments })
+    await idle(pid)
+  }
+  assert.deepEqual([await subjectsOnServer(account), draftOwesServer(pid)], [['First'], true])
+  assert.equal(world.sent('show-toast').filter(({ message }) => /too large for/.test(message)).length, 1)
+  save({ subject: 'Fourth', attachments: [] })
+  await idle(pid)
+  assert.deepEqual([await subjectsOnServer(account), appends(account)], [['Fourth'], 3])
+})
+
 test('what the server still lacks survives a crash; a window learns when its last save went with the row', async () => {
   const { account, pid, save } = await startDraft()
   account.proxy.onCommand(/ APPEND /, { refuse: 'NO Not now' }, 1)

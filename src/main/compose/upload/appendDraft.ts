@@ -1,5 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import { describeImapError } from '#main/connections/imapErrors.ts'
+import { classifyAppendRefusal, describeImapError } from '#main/connections/imapErrors.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -50,6 +50,7 @@ import {
   draftMark,
   holdDraftWithMissingFiles,
   isTooLargeToUpload,
+  noteTooLarge,
 } from './draftMessage.ts'
 import {
   asNumberedNow,
@@ -89,6 +90,7 @@ export async function appendDraftToImap(draft: DraftUpload): Promise<boolean> {
     if (isUp) finishUpload(upload)
     return isUp === true
   } catch (error) {
+    if (classifyAppendRefusal(error) === 'too-big') noteTooLarge(draft)
     if (isNetworkError(error))
       console.warn('appendDraftToImap: the connection was lost', draft.pid, describeImapError(error))
     else console.error('appendDraftToImap error:', error)

@@ -161,9 +161,28 @@ function storedCids(pid: number): string[] {
     .map(({ cid }) => getSanitizedMessageId(cid))
 }
 
-/** No server takes as much, and putting it together would fill the memory. The draft stays here until a file goes. */
-export function isTooLargeToUpload({ files }: DraftUpload): boolean {
-  return files.some(({ filePath }) => draftFileSize(filePath) > MAX_DRAFT_FILE_BYTES)
+/** By draft, what made it too large. It stays here until a file or picture goes, whatever is written. */
+const tooLargeWith = new Map<number, string>()
+
+function bulkOf({ accountId, pictures, files }: DraftUpload): string {
+  return JSON.stringify([accountId, pictures, files.map(({ filePath }) => draftFileSize(filePath))])
+}
+
+export function isTooLargeToUpload(draft: DraftUpload): boolean {
+  // No server takes as much, and putting it together would fill the memory.
+  if (draft.files.some(({ filePath }) => draftFileSize(filePath) > MAX_DRAFT_FILE_BYTES)) noteTooLarge(draft)
+  return tooLargeWith.get(draft.pid) === bulkOf(draft)
+}
+
+/** Tells the user once. */
+export function noteTooLarge(draft: DraftUpload): void {
+  if (tooLargeWith.get(draft.pid) === bulkOf(draft)) return
+  tooLargeWith.set(draft.pid, bulkOf(draft))
+  broadcast('show-toast', {
+    type: 'warning',
+    title: draft.subject,
+    message: t('compose.saveDraft.tooLarge'),
+  })
 }
 
 /** True when a file is gone: a revision without it would replace the one that still has it. Tells the user once. */
@@ -193,4 +212,9 @@ export function isDraftHeldForMissingFiles(pid: number): boolean {
 
 export function clearDraftAttachmentMissing(pid: number): void {
   draftsWithMissingAttachments.delete(pid)
+}
+
+export function forgetWhatHeldDraft(pid: number): void {
+  clearDraftAttachmentMissing(pid)
+  tooLargeWith.delete(pid)
 }

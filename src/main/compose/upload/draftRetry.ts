@@ -1,7 +1,7 @@
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { removeLeftoversOfDiscardedDrafts } from './discardedDrafts.ts'
-import { clearDraftAttachmentMissing, isDraftHeldForMissingFiles } from './draftMessage.ts'
+import { forgetWhatHeldDraft, isDraftHeldForMissingFiles } from './draftMessage.ts'
 import { noteDraftDebtChanged, pruneOwedDraftsWithoutRow, selectDraftsOwedToServer } from './owedDrafts.ts'
 import { scheduleDraftAppend } from './uploadGate.ts'
 import { areDraftUploadsSuspended, pruneDraftAppendState } from './uploadState.ts'
@@ -22,10 +22,10 @@ export async function runDraftRetryPass(): Promise<void> {
   await Promise.all([removeLeftoversOfDiscardedDrafts(), uploadByAccount(owed)])
 }
 
-/** The user asked, so a file that is still missing is reported again. */
+/** The user asked, so a draft that still cannot go up is reported again. */
 export async function retryAllDrafts(): Promise<{ synced: number; total: number }> {
   const pids = networkMonitor.isOnline ? selectDraftsOwedToServer() : []
-  pids.forEach(clearDraftAttachmentMissing)
+  pids.forEach(forgetWhatHeldDraft)
   return uploadByAccount(pids)
 }
 
