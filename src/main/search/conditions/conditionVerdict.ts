@@ -8,11 +8,12 @@ import { type RuleCondition, valueAsText } from '../shared/ruleTypes.ts'
 import { hasUnsegmentedScript, unicodeForms } from '../shared/searchTerms.ts'
 import type { ConditionFacts, Verdict } from './contextTypes.ts'
 import { pgpStatesOf, smimeStatesOf } from './cryptoStates.ts'
+import { UNREAD_CRYPTO_STATES } from './ruleBody.ts'
 import { regexTimeoutCount, timedRegexTest } from './timedRegex.ts'
 
 type FieldTest = (condition: RuleCondition, facts: ConditionFacts) => Verdict
 
-const FILE_FIELDS = [
+export const FILE_FIELDS = [
   'has_attachments',
   'has_calendar_invite',
   'attachment_name',
@@ -25,7 +26,8 @@ export function conditionVerdict(condition: RuleCondition, facts: ConditionFacts
   const test = entryOf(FIELD_TESTS, condition.field)
   if (!test) return false
   // The files inside an encrypted mail are not listed before it has been opened.
-  if (facts.cryptoContentStatus === 'pending' && FILE_FIELDS.includes(condition.field)) return null
+  const isUnread = UNREAD_CRYPTO_STATES.includes(facts.cryptoContentStatus ?? '')
+  if (isUnread && FILE_FIELDS.includes(condition.field) && facts.attachments.length === 0) return null
   const timeoutsBefore = regexTimeoutCount()
   const verdict = test(condition, facts)
   return verdict !== true && regexTimeoutCount() !== timeoutsBefore ? null : verdict

@@ -83,6 +83,13 @@ test('conditions hold, fail or stay undecided', () => {
     )
 })
 
+test('a mail that could not be decrypted does not pass for one without files', () => {
+  const closed = { ...facts, attachments: [] }
+  const has = (value: boolean) =>
+    conditionVerdict({ field: 'has_attachments', operator: 'equals', value }, closed)
+  assert.deepEqual([has(false), has(true)], [null, null])
+})
+
 test('a text holds what its reader sees, wherever its lines end and however macOS writes an umlaut', () => {
   const filename = 'Kündigung.pdf'.normalize('NFD')
   const seen = {

@@ -11,7 +11,7 @@ export interface BodySource {
   cryptoContentStatus?: string | null
 }
 
-const UNREAD_CRYPTO_STATES = ['pending', 'locked', 'key-missing', 'failed', 'no-source']
+export const UNREAD_CRYPTO_STATES = ['pending', 'locked', 'key-missing', 'failed', 'no-source']
 
 /** Only a body that is present and readable may answer a condition. */
 export function ruleBodyKnown({ mailBody, bodyState, cryptoContentStatus }: BodySource): boolean {

@@ -8,7 +8,12 @@ import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
 import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/localCopy/columns/MailTagSql.ts'
 import { IS_SNOOZED_DEFINITE_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
-import { durationConditionUnitMs, sizeConditionUnitBytes } from '../conditions/conditionVerdict.ts'
+import {
+  durationConditionUnitMs,
+  FILE_FIELDS,
+  sizeConditionUnitBytes,
+} from '../conditions/conditionVerdict.ts'
+import { UNREAD_CRYPTO_STATES } from '../conditions/ruleBody.ts'
 import { type Bind, inAnyForm } from '../query/criteriaSql.ts'
 import type { SmartFolderCriteria } from '../saved/channels.ts'
 import type { ConditionField } from '../shared/catalogue.ts'
@@ -22,6 +27,9 @@ import { type RuleCondition, valueAsText } from '../shared/ruleTypes.ts'
 
 /** For a condition that holds for no mail. */
 const NEVER = '0'
+/** An encrypted mail tells nothing of its files before it has been opened: neither that it has some, nor that it has none. */
+const TELLS_FILES = `(ifnull(m.amount_attachments, 0) > 0
+  OR ifnull(m.crypto_content_status, '') NOT IN ('${UNREAD_CRYPTO_STATES.join("', '")}'))`
 const POST_FILTER = null
 
 /** A condition on the mail `m` that is true or false and never NULL, since "none of them" negates it. */
@@ -47,12 +55,18 @@ export function translateConditionsToSQL(
     return { where: '1', postFilterConditions: conditions }
   if (matchMode === 'ALL') return { where: fragments.join(' AND ') || '1', postFilterConditions }
   const any = `(${fragments.join(' OR ') || NEVER})`
-  return { where: matchMode === 'NONE' ? `NOT ${any}` : any, postFilterConditions }
+  if (matchMode !== 'NONE') return { where: any, postFilterConditions }
+  const where = conditions.some(asksForFiles) ? `NOT ${any} AND ${TELLS_FILES}` : `NOT ${any}`
+  return { where, postFilterConditions }
 }
 
+const asksForFiles = ({ field }: RuleCondition) => FILE_FIELDS.includes(field)
+
 function translateSingleCondition(condition: RuleCondition, bind: Bind): ReturnType<Translator> {
-  if (isEvaluableOperatorForField(condition.field, condition.operator))
-    return TRANSLATORS[condition.field as ConditionField]?.(condition, bind) ?? POST_FILTER
+  if (isEvaluableOperatorForField(condition.field, condition.operator)) {
+    const sql = TRANSLATORS[condition.field as ConditionField]?.(condition, bind) ?? POST_FILTER
+    return sql && asksForFiles(condition) ? `${sql} AND ${TELLS_FILES}` : sql
+  }
   warnOnceAboutInvalidCondition(condition)
   return NEVER
 }

@@ -47,6 +47,7 @@ export async function* judgeMails(
 
 const ADDRESSES = ['m.mail_to', 'm.mail_cc', 'm.mail_bcc']
 const FILES = [
+  'm.crypto_content_status',
   `(SELECT json_group_array(json_object('filename', a.filename, 'mime_type', a.mime_type, 'size', a.size))
     FROM attachments a WHERE a.mail_pid = m.pid AND ${fileRowSql('a')}) AS attachments`,
 ]

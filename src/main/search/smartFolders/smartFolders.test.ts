@@ -97,7 +97,8 @@ function randomMail(pid: number): ConditionFacts & { pid: number; isSeen: boolea
     [{ filename: 'Ärger.pdf'.normalize('NFD'), mimeType: 'application/pdf', size: 1 }],
     [{ filename: 'a.ics', mimeType: 'text/calendar', size: 1 }],
   ])
-  const body = pick([null, 'Big Ärger today', 'ad'])
+  const cryptoContentStatus = pick([null, null, 'done', 'locked'])
+  const body = cryptoContentStatus === 'locked' ? null : pick([null, 'Big Ärger today', 'ad'])
   const columns = {
     subject: pick([null, ...TEXTS, 'Viel ÄRGER', 'Ärger mit 50% off']),
     date: pick([
@@ -112,6 +113,7 @@ function randomMail(pid: number): ConditionFacts & { pid: number; isSeen: boolea
     thread_id: pick([null, 'long']),
     pgp_status: pick([null, 'decrypted']),
     smime_status: pick([null, 'encrypted']),
+    crypto_content_status: cryptoContentStatus,
   }
   const tags = pick([[], [901], [901, 902]]).map(id => ({ id, name: `Tag ${id}` }))
   const [note, isSnoozed, isSeen] = [pick([null, 'Ärger']), pick([true, false, false]), pick([true, false])]
@@ -169,7 +171,7 @@ function randomMail(pid: number): ConditionFacts & { pid: number; isSeen: boolea
     pgpSignatureReasons: null,
     smimeStatus: columns.smime_status,
     smimeSignatureValid: null,
-    cryptoContentStatus: null,
+    cryptoContentStatus,
   }
 }
 
