@@ -18,7 +18,7 @@ import {
   holdWhileSending,
   removeFromOutbox,
 } from './outbox/OutboxDAO.ts'
-import { failIfTakenUpElsewhere, processOutboxWhenFree, settleAttempt } from './outbox/processOutbox.ts'
+import { leaveToUser, processOutboxWhenFree, settleAttempt } from './outbox/processOutbox.ts'
 import { narrowToRest } from './outbox/restOfMail.ts'
 import type { SendRequest } from './sendRequest.ts'
 import { sendSMTPMail, wasCutOff } from './sendSMTPMail.ts'
@@ -101,7 +101,7 @@ async function sendFromOutbox(
   isAwaited: () => boolean,
 ): Promise<SendOutcome> {
   const queued = getOutboxItemForEdit(outboxId)
-  if (queued && (await failIfTakenUpElsewhere(queued))) {
+  if (queued && (await leaveToUser(queued))) {
     broadcastOutboxStatus()
     return { ok: true, queued: true, outboxId, waitsForUser: true }
   }

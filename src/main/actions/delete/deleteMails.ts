@@ -1,6 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
-import { endDraftUploads, removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
+import { endDrafts, removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
 import { uploadsEnded } from '#main/compose/upload/uploadState.ts'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
@@ -8,7 +8,6 @@ import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import {
@@ -155,8 +154,7 @@ async function deleteAheadOfServer(
 /** The queue names the mails meanwhile, as work that has begun: the next start finishes what the app does not live to. */
 async function deleteRows(mails: MailPlace[], { suppressDeletedEvent }: DeleteOptions): Promise<void> {
   if (mails.length === 0) return
-  const drafts = pidsOf(mails).filter(draftOwesServer)
-  const hasLeftovers = drafts.length > 0 && db.transaction(() => drafts.map(endDraftUploads).includes(true))()
+  const hasLeftovers = endDrafts(pidsOf(mails))
   await deleteManyMails(pidsOf(mails))
   dropUnfiledCopies(pidsOf(mails))
   if (!suppressDeletedEvent)

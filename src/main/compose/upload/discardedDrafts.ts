@@ -4,8 +4,9 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { noteDraftDiscarded, pendingAppendsOfDiscardedDrafts } from '#main/queue/PendingAppends.ts'
+import { holdMailsOf } from '#main/sending/outbox/OutboxDAO.ts'
 import { revisionOfDraft } from '../drafts/draftRows.ts'
-import { forgetDraftDebt } from './DraftUploadDebt.ts'
+import { draftOwesServer, forgetDraftDebt } from './DraftUploadDebt.ts'
 import { withDraftClient } from './draftConnection.ts'
 import { removeOwnCopies } from './draftRevisions.ts'
 
@@ -34,6 +35,16 @@ async function removeLeftoversOf(accountId: number): Promise<void> {
       ),
     )
   }
+}
+
+/**
+ * For the user's deletion of mails for good, right before it. True when `removeLeftoversOfDiscardedDrafts` has something
+ * to look for.
+ */
+export function endDrafts(pids: readonly number[]): boolean {
+  holdMailsOf(pids)
+  const owed = pids.filter(draftOwesServer)
+  return owed.length > 0 && db.transaction(() => owed.map(endDraftUploads).includes(true))()
 }
 
 /**

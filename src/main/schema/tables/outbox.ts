@@ -36,7 +36,7 @@ const OUTBOX_COLUMNS: readonly ColumnSpec[] = [
   { name: 'text_id', def: 'INTEGER' }, // a long text and its `compose_body` stand in this row of `outbox_texts`
   { name: 'named_json', def: 'TEXT' }, // `to` and `cc` of a mail that is owed to some of them alone
   { name: 'refused_json', def: 'TEXT' }, // set once the server may have the mail: whom it had refused by then
-  { name: 'is_confirmed', def: 'INTEGER NOT NULL DEFAULT 0' }, // 1: leaves whatever became of its draft elsewhere
+  { name: 'is_confirmed', def: 'INTEGER NOT NULL DEFAULT 0' }, // 1: leaves whatever became of its draft
 ]
 
 /** What remains to be done after a mail was delivered. */

@@ -47,13 +47,25 @@ const INSERT = `
     mail_account_id, subject, mail_body, from_address, to_addresses, cc_addresses, bcc_addresses, reply_to,
     in_reply_to, forwarded_of, attachments_json, pgp_options_json, recipient_names_json, request_read_receipt,
     status, attempts, created_at, delay_until, post_send_action, rsvp_event_id, original_account_id, compose_body,
-    ics_payload_json, draft_pid, message_id, text_id, max_attempts
+    ics_payload_json, draft_pid, message_id, text_id, max_attempts, is_confirmed
   ) VALUES (
     @accountId, @subject, @body, @from, @to, @cc, @bcc, @replyTo,
     @inReplyTo, @forwardedOf, '[]', @cryptoOptions, @names, @readReceipt,
     @status, @status = 'sending', @now, @delayUntil, @postSendAction, @rsvpEventId, @originalAccountId, @composeBody,
-    @icsPayload, @draftPid, @messageId, @textId, iif(@textId IS NULL, 3, -3)
+    @icsPayload, @draftPid, @messageId, @textId, iif(@textId IS NULL, 3, -3), EXISTS (
+      SELECT 1 FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id
+      WHERE m.pid = @draftPid AND mb.special_use = 'trash')
   )`
+
+const HOLD_MAILS_OF = `
+  UPDATE outbox SET status = 'failed', last_error = @error, is_confirmed = 1
+  WHERE status = 'pending' AND draft_pid IN (SELECT value FROM json_each(@pids))`
+
+/** Whoever tries again after a refused sign-in has read nothing of a mail that may have left. */
+const RETRY = `
+  UPDATE outbox SET status = 'pending', attempts = 0, last_error = NULL, is_confirmed = is_confirmed
+    OR last_error IS 'backup:restored' OR refused_json IS NOT NULL AND ifnull(last_error, '') NOT LIKE 'smtp:%'
+  WHERE id = ? AND (status = 'failed' OR status = 'pending' AND (last_error LIKE 'smtp:%' OR refused_json IS NOT NULL))`
 
 const COUNTS = `
   SELECT COUNT(*) FILTER (WHERE status IN ('pending', 'sending')) AS pending, COUNT(*) FILTER (WHERE status = 'failed') AS failed
@@ -174,8 +186,20 @@ export function noteGivenId(accountId: number, messageId: string, givenId: strin
 
 /** The server may have the mail, but not for those whom it `refused`. Whoever tries it next has to look first. */
 export function noteUnheard(id: number, refused: readonly RejectedRecipient[]): void {
-  const sql = 'UPDATE outbox SET refused_json = @refused WHERE id = @id'
+  const sql = 'UPDATE outbox SET refused_json = @refused, is_confirmed = 0 WHERE id = @id'
   commitDurably(() => db.prepare(sql).run({ id, refused: JSON.stringify(refused) }))
+}
+
+/** The outbox says why the mail waits, so its next attempt, which is the user's, asks no more. */
+export function noteUserIsTold(id: number): void {
+  db.prepare('UPDATE outbox SET is_confirmed = 1 WHERE id = ?').run(id)
+}
+
+/** The user deletes these drafts for good, and may not mean their mails. */
+export function holdMailsOf(draftPids: readonly number[]): void {
+  if (getOutboxCounts().pending === 0) return
+  const values = { pids: JSON.stringify(draftPids), error: t('outboxPanel.error.draftDeleted') }
+  if (commitDurably(() => db.prepare(HOLD_MAILS_OF).run(values).changes) > 0) broadcastOutboxStatus()
 }
 
 /** The mail's draft stays. */
@@ -238,10 +262,7 @@ export async function heldSendsEnded(): Promise<void> {
  * attempts back.
  */
 export function resetOutboxItem(id: number): void {
-  db.prepare(
-    `UPDATE outbox SET status = 'pending', attempts = 0, last_error = NULL, is_confirmed = 1
-     WHERE id = ? AND (status = 'failed' OR status = 'pending' AND (last_error LIKE 'smtp:%' OR refused_json IS NOT NULL))`,
-  ).run(id)
+  db.prepare(RETRY).run(id)
   broadcastOutboxStatus()
 }
 

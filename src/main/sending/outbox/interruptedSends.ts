@@ -15,7 +15,8 @@ const WAS_ACCEPTED = `
   WHERE m.message_id = @messageId AND m.mail_account_id = @accountId AND mb.special_use = 'sent' AND NOT @hasBccApart`
 
 const SETTLE = `
-  UPDATE outbox SET status = @status, last_error = @error, refused_json = ifnull(refused_json, '[]') WHERE id = @id`
+  UPDATE outbox SET status = @status, last_error = @error, refused_json = ifnull(refused_json, '[]'), is_confirmed = 0
+  WHERE id = @id`
 
 /**
  * Settles the rows whose attempt never came to an end. Without a record of its acceptance

@@ -8,6 +8,7 @@ import { outboxAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.t
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { DRAFT_MARK_FIELD, draftMark } from '#main/compose/upload/draftMessage.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
+import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
@@ -16,6 +17,7 @@ import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/Mai
 import { beginTeardown } from '#main/runtime/exitState.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { RequestEvent } from '#platform/types.ts'
+import { ask, goOffline, moveTo, selection } from '#test/mailWorldActions.ts'
 import { findSecrets } from '#test/secrets.ts'
 import { addSendingAccount, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
@@ -356,6 +358,12 @@ test('a mail stays in the outbox for those whom the server refuses, and only the
     last_error: 'refused:Bob@xn--bcher-kva.example (450 Over the limit)',
     ...{ to_addresses: ['Bob@bücher.example'], bcc_addresses: [] },
   })
+  // Why it waits is still known behind a refused password.
+  account.smtp.refuse('auth', 535, 'Wrong password')
+  const other = addToOutbox(account.mail())
+  await processOutbox()
+  outboxRequests['outbox:delete'](event, other)
+  assert.equal(getOutboxItems()[0]!.last_error, row!.last_error)
   account.smtp.accept()
   outboxRequests['outbox:retry'](event, row!.id)
   await until(() => states().length === 0)
@@ -662,7 +670,7 @@ const DRAFT_STILL_THERE: Record<string, (draft: { account: SendingAccount; pid: 
   async 'was moved here without a network'({ account, pid }) {
     const mail = { mailPid: pid, mailUid: 1, mail_account_id: account.id, current_mailbox_path: 'Drafts' }
     const online = mock.getter(networkMonitor, 'isOnline', () => false)
-    await moveMessagesToMailboxWithOutcome([mail], account.id, 'Trash')
+    await moveMessagesToMailboxWithOutcome([mail], account.id, 'Archive')
     online.mock.restore()
   },
   async 'lies in a renumbered folder'({ account }) {
@@ -690,6 +698,60 @@ for (const [what, change] of Object.entries(DRAFT_STILL_THERE)) {
     await account.settled()
   })
 }
+
+for (const [what, request] of [
+  ['moves to the trash', 'move-messages-to-trash-mailbox'],
+  ['deletes for good', 'delete-messages-from-mailbox'],
+] as const) {
+  test(`a mail whose draft the user ${what} while it waits does not leave until the user tries again`, async t => {
+    const account = await addSendingAccount(world, t)
+    const goOnline = goOffline(t)
+    const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
+    const id = addToOutbox(readyForOutbox(account.mail({ draftPid: pid })))
+    const [pids, uids, ids, , paths] = selection(account, 'Drafts')
+    if (request === 'move-messages-to-trash-mailbox') await ask(request, pids, uids, ids, account.id, paths)
+    else await ask(request, pids, uids, account.id, 'Drafts')
+    goOnline()
+    await processOutboxWhenFree()
+    assert.deepEqual(account.smtp.received, [])
+    assert.partialDeepStrictEqual(getOutboxItems(), [{ id, status: 'failed' }])
+    assert.match(getOutboxItems()[0]!.last_error!, /draft was deleted/)
+    outboxRequests['outbox:retry'](event, id)
+    await until(() => account.smtp.received.length === 1 && states().length === 0)
+    await account.settled()
+  })
+}
+
+test('a mail leaves from a window whose draft was deleted before', async t => {
+  const account = await addSendingAccount(world, t)
+  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
+  await until(() => account.rows('Drafts')[0]?.uid)
+  await moveTo(selection(account, 'Drafts'), account.id, 'Trash')
+  assert.partialDeepStrictEqual(await sendMailOrQueue(account.mail({ draftPid: pid })), { ok: true })
+  assert.deepEqual([account.smtp.received.length, states()], [1, []])
+  await account.settled()
+})
+
+test('a mail whose sign-in was refused again still asks when its draft was sent from another device meanwhile', async t => {
+  const account = await addSendingAccount(world, t)
+  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
+  await until(() => account.rows('Drafts')[0]?.uid)
+  account.smtp.refuse('auth', 535, 'Wrong password')
+  const id = addToOutbox(readyForOutbox(account.mail({ draftPid: pid })))
+  db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
+  await processOutbox()
+  outboxRequests['outbox:retry'](event, id)
+  await until(() => account.line.commands.filter(line => line.startsWith('AUTH')).length === 2)
+  await processOutboxWhenFree()
+  await (await account.other('Drafts')).messageDelete('1:*')
+  await account.append('Sent', testMail({ subject: 'Hello', headers: { To: 'bob@example.org' } }))
+
+  account.smtp.accept()
+  smtpSignInGate.allowRetry([account.id])
+  await processOutbox()
+  assert.deepEqual([account.smtp.received, states()], [[], ['failed 1']])
+  assert.match(getOutboxItems()[0]!.last_error!, /another device/)
+})
 
 test('a delayed mail waits, keeps its delay through a restart, and leaves when the app quits', async t => {
   const account = await addSendingAccount(world, t)

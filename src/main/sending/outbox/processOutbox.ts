@@ -25,6 +25,7 @@ import {
   heldSendsEnded,
   holdWhileSending,
   noteUnheard,
+  noteUserIsTold,
   type OutboxRow,
   retryDeliveredRemovals,
 } from './OutboxDAO.ts'
@@ -34,7 +35,7 @@ import { textOf } from './outboxTexts.ts'
 import { endWait, isPutOff, putOff } from './putOff.ts'
 import { narrowToRest } from './restOfMail.ts'
 import { signInMarker, syncSignInMarkers } from './signInMarkers.ts'
-import { wasTakenUpElsewhere } from './takenUpElsewhere.ts'
+import { reasonToAsk } from './takenUpElsewhere.ts'
 import { undoTimers } from './undoTimers.ts'
 
 const BATCH_SIZE = 10
@@ -164,7 +165,7 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   }
   const missing = missingAttachmentRefusal(mail.attachments ?? [])
   if (missing) return fail(row, missing, true)
-  if (!wasAccepted && (await failIfTakenUpElsewhere(row))) return 'kept'
+  if (!wasAccepted && (await leaveToUser(row))) return 'kept'
   const result = await (reply
     ? sendCalendarReplyFromOutbox(row.mail_account_id, reply, messageId, row.rsvp_event_id)
     : sendSMTPMail({
@@ -175,10 +176,12 @@ async function attempt(row: OutboxRow): Promise<'delivered' | 'kept'> {
   return settleAttempt(row, result)
 }
 
-/** For a row that stands at "sending". Where its draft was taken up on another device, the mail waits for the user. */
-export async function failIfTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
-  if (!(await wasTakenUpElsewhere(row))) return false
-  fail(row, t('outboxPanel.error.changedElsewhere'), true)
+/** For a row that stands at "sending". True when its draft was deleted, or taken up on another device. */
+export async function leaveToUser(row: OutboxRow): Promise<boolean> {
+  const reason = await reasonToAsk(row)
+  if (!reason) return false
+  noteUserIsTold(row.id)
+  fail(row, t(`outboxPanel.error.${reason}`), true)
   return true
 }
 
@@ -208,7 +211,7 @@ export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' |
   if (result.ok) return finishDelivery(row, result)
   const { error, refusal, obstacle, rejectedRecipients = [] }: FailedSend = withCause(row, result)
   if (refusal) {
-    putBack(row, signInMarker(refusal.cause))
+    putBack(row, refusedInMarker(row.last_error) ? null : signInMarker(refusal.cause))
     if (refusal.gateWasNew && refusal.cause === 'auth-rejected') announcePause(row.mail_account_id, error)
     return 'kept'
   }

@@ -1,7 +1,9 @@
 import { type SignInPauseCause, smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 
-const UNMARKED = "status = 'pending' AND mail_account_id = @accountId AND last_error IS NOT @marker"
+/** What the server says of the last recipients is heard once, and would be lost. */
+const UNMARKED = `status = 'pending' AND mail_account_id = @accountId AND last_error IS NOT @marker
+  AND ifnull(last_error, '') NOT LIKE 'refused:%'`
 const MARKED_WITHOUT_PAUSE = `status = 'pending' AND last_error LIKE 'smtp:%'
   AND mail_account_id NOT IN (SELECT value FROM json_each(@paused))`
 

@@ -34,11 +34,21 @@ const DAY_MS = 24 * 60 * 60_000
 const LONGEST_OPEN_MS = 30 * DAY_MS
 const NEWEST_MAILS = 200
 
-/** False, too, when the servers do not tell: the user has pressed "Send". */
-export async function wasTakenUpElsewhere(row: OutboxRow): Promise<boolean> {
+/** Why the mail is to wait for the user, as the name of a text; null when it may leave. */
+export async function reasonToAsk(row: OutboxRow): Promise<'draftDeleted' | 'changedElsewhere' | null> {
   const { draft_pid: pid } = row
-  if (!pid || row.is_confirmed || row.named_json) return false
+  if (!pid || row.is_confirmed || row.named_json) return null
   const draft = revisionOfDraft(pid)
+  if (draft?.role === 'trash') return 'draftDeleted'
+  return (await wasTakenUpElsewhere(row, pid, draft)) ? 'changedElsewhere' : null
+}
+
+/** False, too, when the servers do not tell: the user has pressed "Send". */
+async function wasTakenUpElsewhere(
+  row: OutboxRow,
+  pid: number,
+  draft: DraftRevision | undefined,
+): Promise<boolean> {
   // The server never had it.
   if (draft?.uid === 0) return false
   const isFresh = draft !== undefined && wasHeardOf(pid, draft)
