@@ -13,6 +13,8 @@ test('a template greets people by their names, without what stands around those'
     ['Jane Doe, PhD', 'Jane', 'Doe'],
     ['J. R. Miller', 'J.', 'Miller'],
     ['Ada', 'Ada', ''],
+    ["'Jane Doe'", 'Jane', 'Doe'],
+    ['jane@example.org', '', ''],
     ['Dr.', '', ''],
     ['', '', ''],
   ]

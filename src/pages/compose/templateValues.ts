@@ -28,12 +28,17 @@ const TITLE = /^(?:\p{L}{2}[\p{L}.-]*\.|dr|prof|mrs?|ms|miss|mx|herr|frau|mme|ml
 const DEGREE =
   /^(?:ph\.?d|m\.?d|j\.?d|d\.?d\.?s|[mb]\.?sc|[mb]\.?a|mba|ll\.?[mb]|cpa|rn|esq|jr|sr|i{2,3}|iv)\.?$/i
 
-/** "Doe, Jane (Sales)" is Jane Doe, and so is "Dr. Jane Doe, PhD". */
+/** Some programs write the name in quotes. */
+const IN_QUOTES = /^(['"])(.+)\1$/
+
+/** "Doe, Jane (Sales)" is Jane Doe, and so is "Dr. Jane Doe, PhD". An address in place of a name is none. */
 function namesOf(shown: string): string[] {
-  const [first = '', ...others] = shown
+  const name = shown
     .replace(/\([^)]*\)/g, ' ')
-    .split(',')
-    .map(part => part.trim().split(/\s+/))
+    .trim()
+    .replace(IN_QUOTES, '$2')
+  if (/[@＠﹫]/.test(name)) return ['']
+  const [first = '', ...others] = name.split(',').map(part => part.trim().split(/\s+/))
   const isDegree = (part: string[]) => first.length > 1 && part.every(word => DEGREE.test(word))
   const words = [...others.filter(part => !isDegree(part)).reverse(), first].flat()
   const start = words.findIndex(word => word && !TITLE.test(word))
