@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { AccountRecord, ConferencingSummary } from '#main/accounts/channels.ts'
-import type { DraftSavePayload } from '#main/compose/channels.ts'
+import type { ComposePayload, DraftSavePayload, EditOutboxPayload } from '#main/compose/channels.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { Template } from '#main/foundation/records/Template.ts'
+import type { SubmittedMail } from '#main/sending/channels.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages, type TestPage } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
@@ -183,20 +184,18 @@ const openToSend = () =>
     },
   })
 
+const takenBack = (fields: Partial<EditOutboxPayload>): EditOutboxPayload => ({
+  type: 'editoutbox',
+  ...{ outboxId: 1, mailAccountId: 1, from: 'mara@studio.example', subject: 'Re: Offer' },
+  ...{ to: ['bob@example.org'], cc: [], bcc: [], replyTo: [], recipientNames: {}, attachments: [], body: '' },
+  ...{ originalAccountId: 1, pgpOptions: null, draftCryptoChoice: null, requestReadReceipt: false },
+  ...{ draftPid: null, postSendAction: null, ...fields },
+})
+
 test('after an undo, the button says that the conversation is still to be archived, and the mail can leave without that', async () => {
   const page = await openToSend()
-  const lists = { to: ['bob@example.org'], cc: [], bcc: [], replyTo: [], recipientNames: {}, attachments: [] }
-  await page.push('init-compose-mail-data', {
-    ...{ type: 'editoutbox', outboxId: 1, mailAccountId: 1, from: 'mara@studio.example', ...lists },
-    ...{ subject: 'Re: Offer', body: 'Yes', inReplyTo: 'offer@example.org', postSendAction: 'archive' },
-    ...{
-      originalAccountId: 1,
-      pgpOptions: null,
-      draftCryptoChoice: null,
-      requestReadReceipt: false,
-      draftPid: null,
-    },
-  })
+  const answer = { body: 'Yes', inReplyTo: 'offer@example.org', postSendAction: 'archive' } as const
+  await page.push('init-compose-mail-data', takenBack(answer))
   await page.sees('button', 'Send and archive the conversation')
   await page.click('button', 'More')
   await page.click('menuitem', 'Send')
@@ -252,7 +251,7 @@ test('whoever is marked among the suggestions gets the mail, though the contacts
   await page.close()
 })
 
-test('another signature replaces the one before, also on another computer, and nothing that was written above or below it', async () => {
+test('another signature replaces the one before, also on another computer and after an undo, and nothing that was written above or below it', async () => {
   const signature = (id: number, name: string) => ({ id, name, content_html: `<div>${name}</div>` })
   const answers: Answers = {
     ...calmAnswers([accountRecord(1, 'Studio', {}, { default_signature_id: 1 })]),
@@ -279,18 +278,37 @@ test('another signature replaces the one before, also on another computer, and n
     page.calls.map(([, draft]) => (draft as Partial<DraftSavePayload>)?.mail_body).findLast(Boolean)
   await eventually(() => saved()?.includes('Below'), 'it is saved')
 
-  const elsewhere = await pages.open({
-    route: 'compose-mail',
-    answers: {
-      ...answers,
-      'list-signatures': () => [signature(1, 'Office'), signature(3, 'M.')],
-      'get-mail-for-mailpid': () => new Mail({ pid: 2, mail_account_id: 1, date: 1, mail_body: saved() }),
-      'get-draft-attachments-for-prefill': () => [],
-    },
-  })
-  await elsewhere.push('init-compose-mail-data', { type: 'editdraft', mailPid: 2, mailAccountId: 1 })
-  for (const window of [page, elsewhere]) {
+  const openElsewhere = async (payload: ComposePayload) => {
+    const people = {
+      mail_from: [{ address: 'mara@studio.example' }],
+      mail_to: [{ address: 'bob@example.org' }],
+    }
+    const mail = { pid: 2, mail_account_id: 1, date: 1, subject: 'Hello', ...people }
+    const window = await pages.open({
+      route: 'compose-mail',
+      answers: {
+        ...answers,
+        'list-signatures': () => [signature(1, 'Office'), signature(3, 'M.')],
+        'get-mail-for-mailpid': () => new Mail({ ...mail, mail_body: saved() }),
+        'get-draft-attachments-for-prefill': () => [],
+        'smtp:preflight-crypto': () => ({ ok: true }),
+      },
+    })
+    await window.push('init-compose-mail-data', payload)
     await window.until(`document.querySelector('main:not([inert])')`)
+    return window
+  }
+  const ofDraft = { type: 'editdraft', mailPid: 2, mailAccountId: 1 } as const
+  const sending = await openElsewhere(ofDraft)
+  await sending.press('Control+Enter')
+  const sent = () =>
+    sending.calls.find(([channel]) => channel === 'schedule-delayed-send')?.[1] as SubmittedMail
+  await eventually(sent, 'the mail leaves')
+  assert.doesNotMatch(sent().mail_body, /data-lines/)
+  const body = sent().composeBody || sent().mail_body
+  await sending.close()
+
+  for (const window of [page, await openElsewhere(ofDraft), await openElsewhere(takenBack({ body }))]) {
     await window.click('button', 'Signature')
     await window.click('menuitemradio', 'M.')
     assert.match(await window.evaluate(`${text}.innerText`), /^\s*Above\s+M\.\s+Below\s*$/)

@@ -22,6 +22,9 @@ import { translate } from './translate.ts'
 
 let failureToast = 0
 
+/** A longer one, as with photos, does not go twice. Taken back, it knows its signature by the number alone. */
+const LONG_TEXT = 200_000
+
 /** Closes the window once the mail is sent or waits in the outbox. Otherwise the window stays as it was, and says why. */
 export async function sendMail(
   postSendAction: PostSendAction | null = origin.value.postSendAction ?? null,
@@ -92,6 +95,7 @@ function submittedMail(identity: SenderIdentity, postSendAction: PostSendAction 
   const names = [...mail.replyTo, ...recipients.value]
     .filter(({ name }) => name)
     .map(({ address, name }) => [address, name])
+  const text = mailBody()
   return {
     mail_account_id: identity.mailAccountId,
     from: identity.fromHeader,
@@ -101,7 +105,8 @@ function submittedMail(identity: SenderIdentity, postSendAction: PostSendAction 
     replyTo,
     recipientNamesJson: JSON.stringify(Object.fromEntries(names)),
     subject: mail.subject,
-    mail_body: withoutOwnNotes(mailBody()),
+    mail_body: withoutOwnNotes(text),
+    composeBody: text.length < LONG_TEXT ? text : null,
     attachmentsJson: JSON.stringify(
       mail.files.map(({ filePath, filename, size }) => ({ path: filePath, filename, size })),
     ),
@@ -152,7 +157,8 @@ function tellHowItWent(outcome: SendOutcome & { ok: true }): void {
 }
 
 function sendAtOnce(submitted: SubmittedMail): Promise<SendOutcome> {
-  const { contentSourcePid, draftPid, beganPlain, plaintextConfirmed, originalAccountId } = submitted
+  const { contentSourcePid, draftPid, beganPlain, plaintextConfirmed, originalAccountId, composeBody } =
+    submitted
   return window.smtpAPI.sendSMTPMail(
     submitted.mail_account_id,
     submitted.mail_body,
@@ -169,7 +175,7 @@ function sendAtOnce(submitted: SubmittedMail): Promise<SendOutcome> {
     submitted.forwardedOf,
     submitted.recipientNamesJson,
     submitted.postSendAction,
-    { contentSourcePid, draftPid, beganPlain, plaintextConfirmed, originalAccountId },
+    { contentSourcePid, draftPid, beganPlain, plaintextConfirmed, originalAccountId, composeBody },
   )
 }
 
