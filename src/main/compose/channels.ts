@@ -102,6 +102,8 @@ export interface EditOutboxPayload extends PayloadBase {
   requestReadReceipt: boolean
   draftPid: number | null
   postSendAction: PostSendAction | null
+  /** Its draft has gone while it waited: another device may have sent it. */
+  wasTakenUpElsewhere?: boolean
 }
 
 /** What a compose window is opened with. */

@@ -246,6 +246,8 @@ async function fromOutbox(payload: EditOutboxPayload): Promise<Prefill> {
       .map(({ address, name }) => ({ address, name: name || recipientNames[address.toLowerCase()] || '' })),
   )
   const from = senderWith(parseFromHeader(payload.from), payload.mailAccountId)
+  if (payload.wasTakenUpElsewhere)
+    useToast().add({ type: 'warning', message: t('compose.window.changedElsewhere'), timeoutMs: 0 })
   return {
     fields: {
       from,

@@ -139,6 +139,30 @@ test('an undo that comes before the window of the mail is gone goes on with its 
   await call(main, 'emailAPI.deleteDraftMail', draftPid)
 })
 
+test('a mail that is taken back after its draft was sent from another device says so', async () => {
+  const main = await app.window()
+  await call(main, 'windowAPI.openComposeMailWindow', { type: 'new' })
+  const compose = await app.window('compose-mail')
+  const mail = { mail_account_id: accountId, subject: 'Elsewhere' }
+  const { pid: draftPid } = await call<{ pid: number }>(compose, 'emailAPI.saveDraftMail', mail)
+  const sent = { ...mail, from: user, to: '["bob@example.org"]', mail_body: '<p>Text</p>', draftPid }
+  const { sendId } = await call<{ sendId: string }>(main, 'smtpAPI.scheduleDelayedSend', {
+    ...sent,
+    delaySeconds: 600,
+  })
+  await closeComposeWindows()
+  await until(async () => String(await subjectsIn('Drafts')).includes(mail.subject))
+  await imap.doveadm('expunge', '-u', user, 'mailbox', 'Drafts', 'subject', mail.subject)
+  await until(async () => {
+    await call(main, 'emailAPI.syncAllMailsFromImap')
+    return !(await call(main, 'emailAPI.getMailForMailPid', draftPid))
+  })
+  assert.deepEqual(await call(main, 'smtpAPI.cancelDelayedSend', sendId), { ok: true })
+  const again = await app.window('Pendravell: Elsewhere')
+  await again.until("document.body.innerText.includes('changed, sent or deleted on another device')")
+  await closeComposeWindows()
+})
+
 test('an undo sends nothing and hands the mail to a compose window, which it outlives', async () => {
   const { sendId } = await schedule('Undone', 600)
   const main = await app.window()

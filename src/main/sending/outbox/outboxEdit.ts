@@ -4,6 +4,7 @@ import { raiseWindowDraftProtection, storedDraftCryptoChoice } from '#main/compo
 import { draftRowExists } from '#main/compose/drafts/draftRows.ts'
 import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { claimDraftWindow, draftWindowFor } from '#main/compose/windows/DraftWindowRegistry.ts'
+import { lookForChangesElsewhere } from '#main/compose/windows/draftsElsewhere.ts'
 import { parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
@@ -43,7 +44,10 @@ export async function reopenOutboxItemInCompose(row: OutboxRow): Promise<boolean
       console.warn('[OutboxEdit] the draft is open in another window, reopening without it')
       payload.draftPid = null
     }
-    if (!draftRowExists(payload.draftPid ?? 0)) payload.draftPid = keepAsDraft(payload, draftProtection)
+    const isDraftGone = !draftRowExists(row.draft_pid ?? 0)
+    // The outbox may have said so already. The new draft could not tell any more.
+    payload.wasTakenUpElsewhere = Boolean(row.draft_pid && isDraftGone && !row.is_confirmed)
+    if (isDraftGone || !payload.draftPid) payload.draftPid = keepAsDraft(payload, draftProtection)
     const window = createComposeMailWindow({ ...payload, draftProtection }, () => {
       deleteOutboxRowKeepAttachments(row.id)
       handedOver = true
@@ -51,6 +55,7 @@ export async function reopenOutboxItemInCompose(row: OutboxRow): Promise<boolean
     window.once('closed', release)
     raiseWindowDraftProtection(window, draftProtection)
     claimDraftWindow(payload.draftPid, window)
+    lookForChangesElsewhere(window)
   } catch (error) {
     release()
     throw error
