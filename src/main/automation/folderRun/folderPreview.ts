@@ -26,7 +26,8 @@ async function collectRuleFolderRefs(
   options: { pids?: number[]; onUndecided?(): void } = {},
 ): Promise<ScopeMailRef[]> {
   await folderIsWhole(mailboxId)
-  const rows = await collectCriteriaMailRefsAsync({ matchMode, conditions }, { ...options, mailboxId })
+  const scope = { ...options, mailboxId, forRule: true }
+  const rows = await collectCriteriaMailRefsAsync({ matchMode, conditions }, scope)
   const refs = (await enrichScopeMailRefs(rows)).filter(ref => ref.uid > 0 && ref.mailbox_id === mailboxId)
   // Such a row still has the uid of the folder it came from: an action would hit another mail.
   const moving = pidsWithUnfinishedMoves(

@@ -13,7 +13,6 @@ import {
   FILE_FIELDS,
   sizeConditionUnitBytes,
 } from '../conditions/conditionVerdict.ts'
-import { UNREAD_CRYPTO_STATES } from '../conditions/ruleBody.ts'
 import { type Bind, inAnyForm } from '../query/criteriaSql.ts'
 import type { SmartFolderCriteria } from '../saved/channels.ts'
 import type { ConditionField } from '../shared/catalogue.ts'
@@ -27,9 +26,6 @@ import { type RuleCondition, valueAsText } from '../shared/ruleTypes.ts'
 
 /** For a condition that holds for no mail. */
 const NEVER = '0'
-/** An encrypted mail tells nothing of its files before it has been opened: neither that it has some, nor that it has none. */
-const TELLS_FILES = `(ifnull(m.amount_attachments, 0) > 0
-  OR ifnull(m.crypto_content_status, '') NOT IN ('${UNREAD_CRYPTO_STATES.join("', '")}'))`
 const POST_FILTER = null
 
 /** A condition on the mail `m` that is true or false and never NULL, since "none of them" negates it. */
@@ -42,12 +38,18 @@ interface Translation {
   postFilterConditions: RuleCondition[]
 }
 
+/** With `forRule` the evaluator judges the files: to SQL, an encrypted mail that was not opened yet has none. */
 export function translateConditionsToSQL(
   { matchMode, conditions }: SmartFolderCriteria,
   bind: Bind,
+  forRule = false,
 ): Translation {
   if (conditions.length === 0) return { where: NEVER, postFilterConditions: [] }
-  const answers = conditions.map(condition => translateSingleCondition(condition, bind))
+  const answers = conditions.map(condition =>
+    forRule && FILE_FIELDS.includes(condition.field)
+      ? POST_FILTER
+      : translateSingleCondition(condition, bind),
+  )
   const fragments = answers.filter(answer => answer !== POST_FILTER).map(fragment => `(${fragment})`)
   const postFilterConditions = conditions.filter((_, at) => answers[at] === POST_FILTER)
   // In a disjunction, a mail that no fragment admits may still match.
@@ -55,18 +57,12 @@ export function translateConditionsToSQL(
     return { where: '1', postFilterConditions: conditions }
   if (matchMode === 'ALL') return { where: fragments.join(' AND ') || '1', postFilterConditions }
   const any = `(${fragments.join(' OR ') || NEVER})`
-  if (matchMode !== 'NONE') return { where: any, postFilterConditions }
-  const where = conditions.some(asksForFiles) ? `NOT ${any} AND ${TELLS_FILES}` : `NOT ${any}`
-  return { where, postFilterConditions }
+  return { where: matchMode === 'NONE' ? `NOT ${any}` : any, postFilterConditions }
 }
 
-const asksForFiles = ({ field }: RuleCondition) => FILE_FIELDS.includes(field)
-
 function translateSingleCondition(condition: RuleCondition, bind: Bind): ReturnType<Translator> {
-  if (isEvaluableOperatorForField(condition.field, condition.operator)) {
-    const sql = TRANSLATORS[condition.field as ConditionField]?.(condition, bind) ?? POST_FILTER
-    return sql && asksForFiles(condition) ? `${sql} AND ${TELLS_FILES}` : sql
-  }
+  if (isEvaluableOperatorForField(condition.field, condition.operator))
+    return TRANSLATORS[condition.field as ConditionField]?.(condition, bind) ?? POST_FILTER
   warnOnceAboutInvalidCondition(condition)
   return NEVER
 }

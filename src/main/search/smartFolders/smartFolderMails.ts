@@ -34,6 +34,8 @@ interface CriteriaScope {
   mailboxId?: string
   pids?: readonly number[]
   filterTab?: ListTab
+  /** Something is done to the mails that match. */
+  forRule?: boolean
 }
 
 interface MailRef {
@@ -123,10 +125,10 @@ export async function smartFolderCondition(
 
 function selectionOf(
   criteria: SmartFolderCriteria,
-  { mailAccountId, mailboxId, pids, filterTab }: CriteriaScope,
+  { mailAccountId, mailboxId, pids, filterTab, forRule }: CriteriaScope,
 ): Selection {
   const { params, bind } = newParams()
-  const { where, postFilterConditions: conditions } = translateConditionsToSQL(criteria, bind)
+  const { where, postFilterConditions: conditions } = translateConditionsToSQL(criteria, bind, forRule)
   const parts = [
     where,
     mailAccountId && `m.mail_account_id = ${bind(mailAccountId)}`,

@@ -97,8 +97,7 @@ function randomMail(pid: number): ConditionFacts & { pid: number; isSeen: boolea
     [{ filename: 'Ärger.pdf'.normalize('NFD'), mimeType: 'application/pdf', size: 1 }],
     [{ filename: 'a.ics', mimeType: 'text/calendar', size: 1 }],
   ])
-  const cryptoContentStatus = pick([null, null, 'done', 'locked'])
-  const body = cryptoContentStatus === 'locked' ? null : pick([null, 'Big Ärger today', 'ad'])
+  const body = pick([null, 'Big Ärger today', 'ad'])
   const columns = {
     subject: pick([null, ...TEXTS, 'Viel ÄRGER', 'Ärger mit 50% off']),
     date: pick([
@@ -113,7 +112,6 @@ function randomMail(pid: number): ConditionFacts & { pid: number; isSeen: boolea
     thread_id: pick([null, 'long']),
     pgp_status: pick([null, 'decrypted']),
     smime_status: pick([null, 'encrypted']),
-    crypto_content_status: cryptoContentStatus,
   }
   const tags = pick([[], [901], [901, 902]]).map(id => ({ id, name: `Tag ${id}` }))
   const [note, isSnoozed, isSeen] = [pick([null, 'Ärger']), pick([true, false, false]), pick([true, false])]
@@ -171,7 +169,7 @@ function randomMail(pid: number): ConditionFacts & { pid: number; isSeen: boolea
     pgpSignatureReasons: null,
     smimeStatus: columns.smime_status,
     smimeSignatureValid: null,
-    cryptoContentStatus,
+    cryptoContentStatus: null,
   }
 }
 
@@ -228,6 +226,20 @@ test('a run over one folder stays in it and learns of the mails that cannot tell
   assert.deepEqual(pidsOf(undecided), pidsOf(inTrash.filter(mail => !mail.bodyKnown)))
   assert.deepEqual(await collectCriteriaMailRefsAsync(bodyHasAd, { pids: [] }), [])
   assert.deepEqual(await collectCriteriaMailRefsAsync({ matchMode: 'NONE', conditions: [] }), [])
+})
+
+test('a run over mails without files leaves out an encrypted one that was not opened yet', async () => {
+  const without = mails.filter(mail => mail.mailboxId === '1-Trash' && mail.attachments.length === 0)
+  const [closed, ...others] = pidsOf(without) as [number, ...number[]]
+  const setStatus = db.prepare('UPDATE mails SET crypto_content_status = ? WHERE pid = ?')
+  setStatus.run('locked', closed)
+  const undecided: { pid: number }[] = []
+  const refs = await collectCriteriaMailRefsAsync(
+    { matchMode: 'ALL', conditions: [{ field: 'has_attachments', operator: 'equals', value: false }] },
+    { mailboxId: '1-Trash', forRule: true, onUndecided: mail => undecided.push(mail) },
+  )
+  setStatus.run(null, closed)
+  assert.deepEqual([pidsOf(refs), pidsOf(undecided)], [others, [closed]])
 })
 
 test('a stored folder is the scope of counts, tabs, bulk jobs and group selection', async () => {
