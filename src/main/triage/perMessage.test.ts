@@ -302,7 +302,7 @@ test('a follow-up on a mail that was answered before waits for the next answer',
   assert.equal(status(), 'replied')
 })
 
-test('an absence notice, a receipt of any kind and a copy of the mail itself are no answer', async () => {
+test('an absence notice, a report of any kind and a copy of the mail itself are no answer', async () => {
   const account = await world.addAccount()
   const offer = testMail({ subject: 'Offer', headers: { 'Message-ID': '<offer@x>' } })
   await account.append('Sent', offer)
@@ -315,12 +315,13 @@ test('an absence notice, a receipt of any kind and a copy of the mail itself are
     tracked_recipients: ['dora@example.org', 'bob@example.org'],
     notify: false,
   })
-  const receipt = { 'Content-Type': 'multipart/report; report-type=disposition-notification; boundary=x' }
+  const report = (type: string) => ({ 'Content-Type': `multipart/report; report-type=${type}; boundary=x` })
   const answers: Record<string, string>[] = [
     { 'Auto-Submitted': 'auto-replied (vacation)' },
     { 'Auto-Submitted': 'auto-generated', 'X-Auto-Response-Suppress': 'All' },
-    receipt,
-    { ...receipt, Subject: 'Not read: Offer' },
+    report('delivery-status'),
+    report('disposition-notification'),
+    { ...report('disposition-notification'), Subject: 'Not read: Offer' },
     { 'Auto-Submitted': 'no' },
   ]
   const states = []
@@ -332,5 +333,5 @@ test('an absence notice, a receipt of any kind and a copy of the mail itself are
     checkForReplies()
     states.push(listFollowUps(mailPid)[0]?.status)
   }
-  assert.deepEqual(states, ['pending', 'pending', 'pending', 'pending', 'replied'])
+  assert.deepEqual(states, [...Array(5).fill('pending'), 'replied'])
 })

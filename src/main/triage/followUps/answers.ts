@@ -20,14 +20,14 @@ const IS_OWN_POST = `is_newsletter = 1 AND EXISTS (
   WHERE sent.mail_account_id = mails.mail_account_id AND sent.mail_identity = ${realIdSql('mails')}
     AND folder.special_use = 'sent')`
 
-// The plus signs keep the planner off the indexes of sender and date. Neither a read receipt nor an absence notice is an
+// The plus signs keep the planner off the indexes of sender and date. Neither a report nor an absence notice is an
 // answer; which a mail is shows in its header, which comes with its text. A reminder that is due doesn't wait for that.
 const ANSWERS = `
   SELECT pid FROM mails
   WHERE (in_reply_to = NULLIF(@messageId, '') OR (thread_id = NULLIF(@threadId, '') AND +date > @sentAt))
     AND (+sender_email IN (SELECT value FROM json_each(@addresses)) OR (${IS_ANSWER_ON_LIST}))
     AND pid IS NOT @pid AND mail_identity IS NOT @identity AND NOT ifnull(${IS_OWN_POST}, 0)
-    AND is_read_receipt IS NOT 1 AND dsn_status IS NOT '${AUTOMATIC_ANSWER}'
+    AND is_bounce IS NOT 1 AND is_read_receipt IS NOT 1 AND dsn_status IS NOT '${AUTOMATIC_ANSWER}'
     AND (@isDue OR mail_body IS NOT '${METADATA_BODY_PLACEHOLDER}')
     AND (@lastKnown IS NULL OR +date > ifnull((SELECT date FROM mails WHERE pid = @lastKnown), @createdAt))`
 
