@@ -117,6 +117,19 @@ test('a move that the user was undoing when the app ended is undone by the next 
   }
 })
 
+test('the undo of a move that the server refuses leaves nothing to the next start', async () => {
+  const account = await world.addAccount()
+  for (const _ of [1, 2]) await account.append('INBOX', testMail())
+  await account.sync()
+  account.proxy.onCommand(/ STORE /, { delay: 500 }, 1)
+  account.proxy.onCommand(/ MOVE /, { refuse: 'NO [OVERQUOTA] Quota exceeded' }, 1)
+  const moved = ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'), true)
+  await until(() => begun().length === 1)
+  await ask('note-undo-of-move', pidsOf(account.rows('INBOX')))
+  await moved
+  await until(() => begun().length === 0)
+})
+
 test('blocked mail of an account without Junk reaches Trash after a crash, though a rule has some of it in hand', async t => {
   const account = await world.addAccount()
   for (const _ of [1, 2]) await account.append('INBOX', testMail())

@@ -161,6 +161,10 @@ export interface MailOrigin {
   mail_account_id: number
   mailbox_id: string
   isSeen: boolean
+  /** It is still there, as its move was refused for now and waits for another try. */
+  isWaiting?: boolean
+  /** It lay in Snoozed, and had a time at which it would come back. */
+  hadSnooze?: boolean
 }
 
 export interface FinishedMove {

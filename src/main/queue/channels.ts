@@ -21,6 +21,11 @@ export interface QueueRequests {
   /** Every failed action that can still run. */
   'offline-queue:retry-all': () => QueueAnswer
   'offline-queue:discard': (id: number) => QueueAnswer
+  /**
+   * For mails that stay after all: a move that the server refused for now is not tried again. Returns those whose move is
+   * being sent right now.
+   */
+  'offline-queue:withdraw-moves': (pids: number[]) => number[]
 }
 
 export interface QueueEvents {

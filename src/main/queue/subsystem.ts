@@ -4,7 +4,7 @@ import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { setUserFlagWriteQueueRunner } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import type { QueueItem, QueueRequests } from './channels.ts'
-import { discardAction, retryAction, retryAllActions } from './endings/retryAndDiscard.ts'
+import { discardAction, retryAction, retryAllActions, withdrawMoves } from './endings/retryAndDiscard.ts'
 import { processQueue } from './run/processQueue.ts'
 
 /** The list changes with every action that is done, so a long one is never sent whole. */
@@ -26,6 +26,7 @@ export const queueSubsystem: Subsystem<QueueRequests> = {
     'offline-queue:retry': (_event, id) => retryAction(id),
     'offline-queue:retry-all': retryAllActions,
     'offline-queue:discard': (_event, id) => discardAction(id),
+    'offline-queue:withdraw-moves': (_event, pids) => withdrawMoves(pids.map(Number)),
   },
   join: () => setUserFlagWriteQueueRunner(processQueue),
 }

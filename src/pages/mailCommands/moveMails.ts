@@ -24,7 +24,7 @@ import {
   roleOf,
   selectionItemOf,
 } from './target.ts'
-import { handOverUndo, offerUndo, type RunningMove, whenBack } from './undoMove.ts'
+import { handOverUndo, offerUndo, type RunningMove, snoozedAmong, whenBack } from './undoMove.ts'
 import { awaitStep, forgetUndoSteps } from './undoSteps.ts'
 
 export type MoveRole = 'archive' | 'junk' | 'trash'
@@ -232,20 +232,23 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
   try {
     const mails = (await awaitStep(allMailsOf(target))).filter(goes)
     if (mails.length === 0) return
+    const snoozed = snoozedAmong(mails)
     const moves = runInBatches(mails, departure, new Set(hiddenPids))
+    let isUndone = () => false
     if (!target.isOwnWindow) {
       for (const move of moves) void settleWhenEnded(move, unsettled)
-      if (undoText) offerUndo(moves, undoText)
+      if (undoText) isUndone = offerUndo(moves, undoText, snoozed)
     }
     const report = joinReports(await Promise.all(moves.map(({ ended }) => ended)))
     stayedPids = report.stayedPids
-    tell(report)
+    // What the user has taken back meanwhile has no next try.
+    tell(isUndone() ? { ...report, queuedPids: [] } : report)
     if (report.keptPids.length === mails.length && report.fromInbox.length === 0) {
       const count = formatCount(mails.length)
       const message = departure.keptText ?? t('backup.mailImport.skippedCount', { count })
       useToast().add({ type: 'info', message })
     }
-    if (undoText && target.isOwnWindow) await handOverUndo(mails, report, undoText)
+    if (undoText && target.isOwnWindow) await handOverUndo(mails, report, undoText, snoozed)
   } finally {
     settleLeaving([...unsettled], stayedPids)
   }

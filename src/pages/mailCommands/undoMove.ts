@@ -10,7 +10,7 @@ import { settleLeaving, shownUntil } from './leavingMails.ts'
 import { setSeen } from './markMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { readAgain } from './readAgain.ts'
-import { columnsOf, pathOf } from './target.ts'
+import { columnsOf, pathOf, roleOf } from './target.ts'
 import { addUndoStep, forgetUndoSteps } from './undoSteps.ts'
 
 export interface RunningMove {
@@ -22,9 +22,9 @@ export interface RunningMove {
 const renames: ReadonlyMap<string, string>[] = []
 
 /** By mail, the undo that has taken it back last, or still has to. */
-const returns = new Map<number, Promise<void>>()
+const returns = new Map<number, Promise<unknown>>()
 
-export function noteReturn(mails: readonly MailSummary[], back: Promise<void>): Promise<void> {
+export function noteReturn<T>(mails: readonly MailSummary[], back: Promise<T>): Promise<T> {
   for (const { pid } of mails) returns.set(pid, back)
   return back
 }
@@ -35,12 +35,29 @@ export function whenBack(mails: readonly MailSummary[]): Promise<unknown> | unde
   return undos.length > 0 ? Promise.allSettled(undos) : undefined
 }
 
-/** The notice shows at once; an undo that comes early waits for each move to end. */
-export function offerUndo(moves: readonly RunningMove[], text: (count: number) => string): void {
+/** The mails that would come back from Snoozed by themselves. To be asked before they leave it. */
+export async function snoozedAmong(mails: readonly MailSummary[]): Promise<ReadonlySet<number | null>> {
+  if (!mails.some(mail => roleOf(mail) === 'snoozed')) return new Set()
+  const snoozes = await guarded('An undo may not know a snooze:', () => window.emailAPI.listSnoozes(), [])
+  return new Set(snoozes.map(snooze => snooze.mail_pid))
+}
+
+/**
+ * The notice shows at once; an undo that comes early waits for each move to end. Returns what tells whether the user has
+ * undone them by then.
+ */
+export function offerUndo(
+  moves: readonly RunningMove[],
+  text: (count: number) => string,
+  snoozed: ReturnType<typeof snoozedAmong>,
+): () => boolean {
   const mails = moves.flatMap(move => move.mails)
-  showUndoNotice(
+  return showUndoNotice(
     { message: text(mails.length), mailName: nameOf(mails) },
-    moves.map(({ mails, ended }) => ({ mails, origins: ended.then(report => originsOf(mails, report)) })),
+    moves.map(({ mails, ended }) => ({
+      mails,
+      origins: ended.then(async report => originsOf(mails, report, await snoozed)),
+    })),
     text,
   )
 }
@@ -50,10 +67,12 @@ export async function handOverUndo(
   mails: MailSummary[],
   report: MoveReport,
   text: (count: number) => string,
+  snoozed: ReturnType<typeof snoozedAmong>,
 ): Promise<void> {
-  const origins = originsOf(mails, report)
-  const move = { origins, message: text(origins.length), mailName: nameOf(mails) }
-  if (origins.length > 0) await window.windowAPI.offerUndoInMain(move)
+  const origins = originsOf(mails, report, await snoozed)
+  const count = countMoved(origins)
+  const move = { origins, message: text(count), mailName: nameOf(mails) }
+  if (count > 0) await window.windowAPI.offerUndoInMain(move)
 }
 
 export function takeOverMoves(): void {
@@ -67,13 +86,27 @@ export function takeOverMoves(): void {
   })
 }
 
-function originsOf(mails: MailSummary[], { stayedPids, mergedPids, fromInbox }: MoveReport): MailOrigin[] {
-  const leftOut = new Set([...stayedPids, ...mergedPids])
+function originsOf(
+  mails: MailSummary[],
+  { stayedPids, queuedPids, mergedPids, fromInbox }: MoveReport,
+  snoozed: ReadonlySet<number | null>,
+): MailOrigin[] {
+  const waiting = new Set(queuedPids)
+  const leftOut = new Set([...stayedPids, ...mergedPids]).difference(waiting)
   const origins = mails
     .filter(mail => !leftOut.has(mail.pid))
-    .map(({ pid, mail_account_id, mailbox_id, isSeen }) => ({ pid, mail_account_id, mailbox_id, isSeen }))
+    .map(({ pid, mail_account_id, mailbox_id, isSeen }) => ({
+      pid,
+      mail_account_id,
+      mailbox_id,
+      isSeen,
+      isWaiting: waiting.has(pid),
+      hadSnooze: snoozed.has(pid),
+    }))
   return [...origins, ...fromInbox]
 }
+
+const countMoved = (origins: readonly MailOrigin[]) => origins.filter(mail => !mail.isWaiting).length
 
 /** In a conversation, nothing else may show which mail has gone. */
 function nameOf([mail, ...others]: MailSummary[]): string | undefined {
@@ -91,27 +124,42 @@ function showUndoNotice(
   { message, mailName }: Omit<FinishedMove, 'origins'>,
   departed: readonly Departed[],
   text: (count: number) => string,
-): void {
+): () => boolean {
   const renamesBefore = renames.length
+  let isUndone = false
   const idNow = (id: string) =>
     renames.slice(renamesBefore).reduce((current, ids) => ids.get(current) ?? current, id)
   const bringHome = async ({ mails, origins }: Departed) => {
     const pids = mails.map(mail => mail.pid)
     void guarded('An undo may be lost when the app ends:', () => window.emailAPI.noteUndoOfMove(pids))
     const home = await shownUntil(pids, origins)
-    if (home.length > 0) await moveBack(home.map(mail => ({ ...mail, mailbox_id: idNow(mail.mailbox_id) })))
+    return home.length === 0 || moveBack(home.map(mail => ({ ...mail, mailbox_id: idNow(mail.mailbox_id) })))
   }
   const takeBack = (one: Departed) => noteReturn(one.mails, bringHome(one))
-  const step = addUndoStep(message, () => Promise.all(departed.map(takeBack)), mailName)
-  void Promise.all(departed.map(({ origins }) => origins)).then(origins => {
-    const count = origins.flat().length
+  const takeAllBack = async () => {
+    isUndone = true
+    const areBack = await Promise.all(departed.map(takeBack))
+    return areBack.includes(false) ? 'told' : undefined
+  }
+  const step = addUndoStep(message, takeAllBack, mailName)
+  void Promise.all(departed.map(({ origins }) => origins)).then(lists => {
+    const origins = lists.flat()
+    const count = countMoved(origins)
     if (count > 0) step.reword(text(count))
+    else if (origins.length > 0) step.hideNotice()
     else step.drop()
   })
+  return () => isUndone
 }
 
-/** Takes the mails as they were before the move; they return to those folders, unread if they were. */
-async function moveBack(before: MailOrigin[]): Promise<void> {
+/**
+ * Takes the mails as they were before the move; they return to those folders, unread if they were. False when some did
+ * not, of which it tells.
+ */
+async function moveBack(before: MailOrigin[]): Promise<boolean> {
+  const waiting = before.filter(mail => mail.isWaiting).map(mail => mail.pid)
+  const leaving =
+    waiting.length > 0 ? await window.channelAPI.invoke('offline-queue:withdraw-moves', waiting) : []
   const now = await readAgain(before)
   const history = { actionId: crypto.randomUUID(), reason: 'undo' as const }
   const found = before.filter(mail => now.has(mail.pid))
@@ -135,7 +183,12 @@ async function moveBack(before: MailOrigin[]): Promise<void> {
     )
     return { mails, answer }
   })
-  tellOfStayedMails(await reportOf(requests))
+  const report = await reportOf(requests)
+  tellOfStayedMails(report)
+  // The time of these may have come while they were elsewhere: nothing else would bring them back from Snoozed.
+  for (const { pid, hadSnooze } of before) if (hadSnooze) await window.emailAPI.wakeSnoozeOrphan(pid)
   settleLeaving([])
-  if (found.length < before.length) useToast().warning(t('mailCommands.undoFailed'))
+  const areMissing = found.length < before.length || leaving.length > 0
+  if (areMissing) useToast().warning(t('mailCommands.undoFailed'))
+  return !areMissing && report.failedPids.length + report.queuedPids.length === 0
 }

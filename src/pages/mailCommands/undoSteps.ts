@@ -9,8 +9,11 @@ interface UndoStep {
   noticeId?: number
   /** What the undo says that it took back; nothing when the step's owner tells of that. */
   message?: string
-  takeBack(): Promise<unknown>
+  takeBack: TakeBack
 }
+
+/** "told": not all of it came back, and the user has heard so. */
+type TakeBack = () => Promise<unknown>
 
 /** What the app has told the user it did, the latest last. */
 const steps = shallowRef<readonly UndoStep[]>([])
@@ -51,7 +54,7 @@ export function forgetUndoSteps(): void {
  * Tells the user what was done, with its undo, and in a second line to what.
  * The step can be reworded, or dropped when nothing came of it.
  */
-export function addUndoStep(message: string, takeBack: () => Promise<unknown>, toWhat?: string) {
+export function addUndoStep(message: string, takeBack: TakeBack, toWhat?: string) {
   const toast = useToast()
   const latest = steps.value.at(-1)
   if (latest?.noticeId !== undefined) toast.remove(latest.noticeId)
@@ -65,12 +68,13 @@ export function addUndoStep(message: string, takeBack: () => Promise<unknown>, t
       step.message = changed
       toast.update(noticeId, texts(changed))
     },
+    hideNotice: () => toast.remove(noticeId),
     drop: () => drop(step),
   }
 }
 
 /** For what needs no notice. Returns what ends the step when it can no longer be taken back. */
-export function addQuietUndoStep(takeBack: () => Promise<unknown>, message?: string): () => void {
+export function addQuietUndoStep(takeBack: TakeBack, message?: string): () => void {
   const step: UndoStep = { takeBack, message }
   steps.value = [...steps.value, step].slice(-MAX_STEPS)
   return () => drop(step)
@@ -88,8 +92,8 @@ async function undo(step: UndoStep | undefined): Promise<void> {
   const work = running.then(step.takeBack)
   running = work.catch(() => {})
   try {
-    await work
-    if (step.message === undefined) return
+    const outcome = await work
+    if (step.message === undefined || outcome === 'told') return
     // A new notice each time: the next undo may have the same words, and is told of all the same.
     toast.remove(undoneId)
     undoneId = toast.add({ type: 'info', message: t('mailCommands.undone', { what: step.message }) })

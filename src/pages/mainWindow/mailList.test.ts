@@ -232,6 +232,39 @@ test('undo waits for no server: other mails are back at once, and those of a slo
   assert.deepEqual(page.callsOf('note-undo-of-move'), [[[1]], [[2]]])
 })
 
+test('what the server refuses for now is not tried again after an undo, and one that it refuses does not pass for done', async t => {
+  const slow = Promise.withResolvers<RoleMoveAnswer>()
+  const mails = [listMail(1, { flags: [] }), listMail(2)]
+  const page = await openWith(t, mails, {
+    'move-messages-to-archive-mailbox': () => slow.promise,
+    'move-messages-to-mailbox': pids => ({ ok: false, failedPids: pids }),
+    'offline-queue:withdraw-moves': () => [],
+    'set-mails-as-seen-or-unseen': () => true,
+  })
+  for (const key of ['ArrowDown', 'Shift+ArrowDown', 'Control+e', 'Control+z']) await page.press(key)
+  mails[0] = listMail(1)
+  mails[1] = listMail(2, { mailbox_id: '1-Archive' })
+  slow.resolve({ ok: false, queuedPids: [1] })
+  assert.deepEqual((await page.call('move-messages-to-mailbox'))[0], [2])
+  assert.deepEqual(page.callsOf('offline-queue:withdraw-moves'), [[[1]]])
+  assert.deepEqual((await page.call('set-mails-as-seen-or-unseen'))[4], [1])
+  await page.until('document.body.innerText.includes("1 email was not moved.")')
+  assert.equal(await page.evaluate('/Undone|next try/.test(document.body.innerText)'), false)
+})
+
+test('an undo leaves no mail in Snoozed whose time has come meanwhile', async t => {
+  const mail = listMail(1, { mailbox_id: '1-Snoozed', mb_special_use: 'snoozed' })
+  const page = await openWith(t, [mail], {
+    'get-mails-for-virtual-mailbox-paged': () => [mail],
+    'snooze:list': () => [{ id: 3, mail_pid: 1, status: 'pending' } as ListedSnooze],
+    'move-messages-to-archive-mailbox': () => true,
+    'move-messages-to-mailbox': () => true,
+    'snooze:wake-orphan': () => true,
+  })
+  for (const key of ['ArrowDown', 'Control+e', 'Control+z']) await page.press(key)
+  assert.deepEqual(await page.call('snooze:wake-orphan'), [1])
+})
+
 test('snoozes, moves and undos of one mail wait for each other', async t => {
   const slow = Promise.withResolvers<RoleMoveAnswer>()
   const mails = [listMail(1)]
@@ -711,9 +744,9 @@ test('each undo has a notice of its own, though it has the words of the one befo
     'move-messages-to-mailbox': () => true,
   })
   await page.press('ArrowDown')
-  for (const rest of ['2 3', '3']) {
+  for (const [at, rest] of ['2 3', '3'].entries()) {
     await page.press('Control+e')
-    mails.shift()
+    mails[at] = listMail(at + 1, { mailbox_id: '1-Archive' })
     await page.lists(rest)
   }
   const notice = `[...document.querySelectorAll('.toast')].find(one => one.innerText.startsWith('Undone'))`

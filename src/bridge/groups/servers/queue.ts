@@ -6,6 +6,7 @@ export function queueBridge({ allow }: Calls) {
     'offline-queue:retry',
     'offline-queue:retry-all',
     'offline-queue:discard',
+    'offline-queue:withdraw-moves',
     'offline-queue:changed',
   )
   return {}

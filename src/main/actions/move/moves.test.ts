@@ -7,7 +7,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { moveItemsOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
-import { discardAction } from '#main/queue/endings/retryAndDiscard.ts'
+import { discardAction, withdrawMoves } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
@@ -73,6 +73,19 @@ for (const options of SERVERS) {
         .get(mails[0][0]),
       1,
     )
+  })
+
+  test(`${kind}: a mail whose refused move is withdrawn stays, and the others go at the next try`, async () => {
+    const account = await accountWithMails(world, 'a b', options)
+    account.proxy.onCommand(/ UID (MOVE|COPY) /, { refuse: 'NO [OVERQUOTA] Quota exceeded' }, 1)
+    await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'))
+    assert.deepEqual(withdrawMoves(selection(account, 'INBOX', 'a')[0]), [])
+    await until(async () => {
+      await processQueue()
+      return queuedActions(account).length === 0
+    })
+    await assertFolder(account, 'INBOX', 'a')
+    await assertFolder(account, 'Archive', 'b')
   })
 
   for (const cut of ['before', 'after'] as const) {

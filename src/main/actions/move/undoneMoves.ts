@@ -1,4 +1,5 @@
 import { formatMailboxId, parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { isIn, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { asOneChange, type BegunChanges } from '#main/queue/begunChanges.ts'
 
 /**
@@ -20,6 +21,19 @@ export async function asOneMove<T>(move: Move, work: () => Promise<T>): Promise<
     return await asOneChange('move', move, work)
   } finally {
     unfinished.delete(move)
+    dropNeedlessReturns(move)
+  }
+}
+
+/** Where no mail has gone, a way back would only take away what another device puts there. */
+function dropNeedlessReturns({ mails, target }: Move): void {
+  const noted = Object.values(mails)
+    .flat()
+    .filter(pid => returning.has(pid))
+  for (const [forget, pids] of Map.groupBy(noted, pid => returning.get(pid)!)) {
+    if (readPlaces(pids).some(mail => isIn(mail, target))) continue
+    for (const pid of pids) returning.delete(pid)
+    forget()
   }
 }
 

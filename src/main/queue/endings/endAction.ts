@@ -114,7 +114,7 @@ export function cascadeDependencyFailure(
 }
 
 /** What an action was to do with these mails, which it no longer names. Undefined when it names no others. */
-function takeOut(action: QueuedAction, pids: ReadonlySet<number>): QueuedAction | undefined {
+export function takeOut(action: QueuedAction, pids: ReadonlySet<number>): QueuedAction | undefined {
   const mails = extractUidReplayTargets(action)
   const indexesOf = (isOut: boolean) =>
     mails.filter(mail => pids.has(mail.mailPid) === isOut).map(mail => mail.index)

@@ -3,6 +3,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
+import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   FLAG_WRITING_ACTION_TYPES,
   isOneOf,
@@ -10,6 +11,7 @@ import {
   QUEUED_MOVE_TYPES,
   type QueuedAction,
   SNOOZE_RECONCILIATION_ACTION,
+  sqlListOf,
   UID_REWRITING_ACTION_TYPES,
 } from '#main/localCopy/queue/actionTypes.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
@@ -19,11 +21,14 @@ import {
   setNewestPidOfAction,
 } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
+import { invalidateQueuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { crossAccountTargetOf } from '#main/localCopy/queue/payloads.ts'
 import {
+  deleteAction,
   findSnoozeLinkedToAction,
   readAction,
   readActions,
+  readActionsFor,
   rewriteAction,
 } from '#main/localCopy/queue/queueRows.ts'
 import { type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
@@ -34,8 +39,9 @@ import { identityOfPid } from '../IdentityMetadataCarry.ts'
 import { hasPendingAppend } from '../PendingAppends.ts'
 import { processQueue } from '../run/processQueue.ts'
 import { asLocationCheck, deleteSnooze } from '../run/snoozeReconciliation.ts'
-import { endAction, PREDECESSOR_DISCARDED } from './endAction.ts'
+import { endAction, PREDECESSOR_DISCARDED, takeOut } from './endAction.ts'
 import { targetOfMove } from './moveRollback.ts'
+import { mailboxIdOf } from './rowChanges.ts'
 
 const BUSY: QueueAnswer = { ok: false, busy: true }
 
@@ -95,6 +101,38 @@ export async function discardAction(
     followServerAgain(action)
   })
   return { ok: true }
+}
+
+/**
+ * Takes the last move of each mail out of the queue, unless the mail's row is in its target. What waits behind it holds.
+ * Returns the mails whose move is being sent right now.
+ */
+export function withdrawMoves(pids: readonly number[]): number[] {
+  const places = new Map(readPlaces(pids).map(mail => [mail.pid, mail.mailboxId]))
+  const tooLate: number[] = []
+  let hasQueued = false
+  db.transaction(() => {
+    const isMove = `action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)})`
+    for (const move of readActionsFor(db, pids, isMove).reverse()) {
+      const target = targetOfMove(move)
+      const named = actionMailPids(move.payload).filter(pid => places.has(pid))
+      const leaving = new Set(named.filter(pid => target && places.get(pid) !== mailboxIdOf(target)))
+      for (const pid of named) places.delete(pid)
+      if (leaving.size === 0) continue
+      if (move.status === 'processing') {
+        tooLate.push(...leaving)
+        continue
+      }
+      const withdrawn = takeOut(move, leaving) ?? move
+      const mails = resolveReplayUids(db, withdrawn)
+      if (withdrawn === move) deleteAction(db, move.id)
+      if (takeBackOnServer(withdrawn, mails)) hasQueued = true
+    }
+  })()
+  invalidateQueuedMovePidsForSync()
+  broadcastQueueStatus()
+  if (hasQueued) void guarded('[OfflineQueue] processing after an undo failed:', processQueue)
+  return tooLate
 }
 
 /**
