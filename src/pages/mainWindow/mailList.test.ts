@@ -319,6 +319,38 @@ test('undo pressed right behind a mark or a snooze means that, and not the move 
   assert.deepEqual(page.callsOf('move-messages-to-mailbox'), [])
 })
 
+test('a snooze takes the mails that were answered, and not the answers', async t => {
+  const [inSent, answered] = [{ mailbox_id: '1-Sent' }, { thread_id: 'a' }]
+  const mails = [
+    listMail(1, { ...answered, ...inSent }),
+    listMail(2, { ...answered, mailbox_id: '1-Archive' }),
+    listMail(3, answered),
+    listMail(4, { thread_id: 'b' }),
+    listMail(5, { thread_id: 'b', ...inSent }),
+  ]
+  const page = await openWith(t, mails, {
+    'get-mails-for-virtual-mailbox-paged': () => mails,
+    'snooze:schedule-many': ({ mailPids }) => ({ snoozedPids: [...mailPids] }),
+  })
+  for (const key of ['ArrowDown', 'Control+a']) await page.press(key)
+  await page.selects('1 4')
+  await snoozeOpenMail(page)
+  const [request] = await page.call('snooze:schedule-many')
+  assert.deepEqual((request as { mailPids: number[] }).mailPids, [3, 4])
+})
+
+test('a key right behind a snooze means the next mail, however long the others of its conversation take', async t => {
+  const page = await openWith(t, mailsUpTo(3), {
+    'group-selection:members': () => delay(500, { rows: [], truncated: false }),
+    'snooze:schedule-many': () => ({ snoozedPids: [1] }),
+    'move-messages-to-archive-mailbox': () => true,
+  })
+  await page.press('ArrowDown')
+  await snoozeOpenMail(page)
+  await page.press('Control+e')
+  assert.deepEqual((await page.call('move-messages-to-archive-mailbox'))[0], [2])
+})
+
 test('what a read-only folder refuses does not count as marked as read', async t => {
   let unread = [1, 2]
   const page = await openWith(t, mailsUpTo(2), {

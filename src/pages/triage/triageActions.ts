@@ -1,3 +1,4 @@
+import { STAYING_ROLES } from '#main/actions/shared/stayingRoles.ts'
 import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { FollowUp, FollowUpRequest, ListedSnooze } from '#main/triage/channels.ts'
@@ -13,7 +14,7 @@ import { t } from '#pages/i18n.ts'
 import { markLeaving, settleLeaving, shownUntil } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { agreedTarget } from '#pages/mailCommands/moveMails.ts'
-import { allMailsOf, type CommandTarget, roleOf } from '#pages/mailCommands/target.ts'
+import { allMailsOf, type CommandTarget, liesWithOthers, roleOf } from '#pages/mailCommands/target.ts'
 import { rememberTags } from '#pages/mailCommands/undoMarks.ts'
 import { noteReturn, whenBack } from '#pages/mailCommands/undoMove.ts'
 import { addUndoStep, awaitStep } from '#pages/mailCommands/undoSteps.ts'
@@ -66,19 +67,44 @@ export async function askAndSnooze(target: CommandTarget): Promise<void> {
 }
 
 /**
- * A conversation's mails in other folders, such as the user's own answers, stay where they are. One that is snoozed
- * already keeps its note and its notification where none is given.
+ * Of a conversation, the mails in the folder of the one that its row shows. Where that is the user's own answer, those
+ * that it answers are meant: in the inbox, if any are left there.
  */
+function meantBySnooze({ leads }: CommandTarget, mails: readonly MailSummary[]): MailSummary[] {
+  const stays = (mail: MailSummary) => liesWithOthers(mail) || STAYING_ROLES.has(roleOf(mail))
+  const leadsByThread = Map.groupBy(leads, lead => lead.thread_id)
+  return [...Map.groupBy(mails, mail => mail.thread_id)].flatMap(([threadId, conversation]) => {
+    // The row of a sender stands for several conversations.
+    let shown = leadsByThread.get(threadId) ?? leads
+    const others = conversation.filter(mail => !stays(mail))
+    if (others.length > 0 && shown.every(stays))
+      shown = [others.find(mail => roleOf(mail) === 'inbox') ?? others[0]!]
+    const folders = new Set(shown.map(mail => mail.mailbox_id))
+    return conversation.filter(mail => folders.has(mail.mailbox_id))
+  })
+}
+
+/** A mail that is snoozed already keeps its note and its notification where none is given. */
 export async function snooze(
   target: CommandTarget,
   { at, note, notify }: Pick<Reminder, 'at'> & Partial<Reminder>,
 ): Promise<void> {
-  const folders = new Set(target.leads.map(({ mailbox_id }) => mailbox_id))
-  const mails = (await awaitStep(allMailsOf(target))).filter(({ mailbox_id }) => folders.has(mailbox_id))
+  const leavingOf = (mails: readonly MailSummary[]) =>
+    target.keepsMovedMails ? [] : mails.filter(mail => roleOf(mail) !== 'snoozed').map(({ pid }) => pid)
+  // Before the others are read: the next key is meant for the next row.
+  const hidden = target.mayAsk ? [] : leavingOf(meantBySnooze(target, target.mails))
+  markLeaving(hidden)
+  let mails: MailSummary[] = []
+  try {
+    mails = meantBySnooze(target, await awaitStep(allMailsOf(target)))
+  } finally {
+    const stay = new Set(hidden).difference(new Set(mails.map(({ pid }) => pid)))
+    if (stay.size > 0) settleLeaving([...stay], [...stay])
+  }
   if (mails.length === 0) return
   const inSnoozed = new Set(mails.filter(mail => roleOf(mail) === 'snoozed').map(({ pid }) => pid))
   const earlier = inSnoozed.size > 0 ? window.emailAPI.listSnoozes() : []
-  const leaving = target.keepsMovedMails ? [] : mails.map(({ pid }) => pid).filter(pid => !inSnoozed.has(pid))
+  const leaving = leavingOf(mails)
   const closesWindow = target.isOwnWindow && leaving.length > 0
   const message = t('reading.history.snoozed', { time: shortTime(at) })
   const snoozed = new Set<number>()
@@ -141,7 +167,8 @@ async function undoSnooze(
     if (!snooze && inSnoozed.has(mail_pid)) await emailAPI.cancelSnooze(id)
     else if (!snooze || !(await emailAPI.scheduleSnooze({ ...snooze, mailPid: mail_pid })).ok) toWake.push(id)
   }
-  await emailAPI.unsnoozeMany(toWake, false)
+  const { attempted, success } = await emailAPI.unsnoozeMany(toWake, false)
+  if (success < attempted) throw new Error(`${attempted - success} snoozed mails could not be moved back`)
 }
 
 export async function askForFollowUp(mail: Mail): Promise<void> {
