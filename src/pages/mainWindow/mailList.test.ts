@@ -505,6 +505,27 @@ test('a message that is on its way out of a conversation does not move again wit
   assert.deepEqual((await page.call('move-messages-to-trash-mailbox'))[0], [1])
 })
 
+test('behind a message that was archived comes the next one of its folder, not the answer between them', async t => {
+  const inThread = { thread_id: 't' }
+  const mails = [
+    listMail(1, inThread),
+    listMail(2, { ...inThread, mailbox_id: '1-Sent' }),
+    listMail(3, inThread),
+  ]
+  const page = await openWith(t, mails, { 'move-messages-to-archive-mailbox': () => true })
+  await page.press('ArrowDown')
+  const newest = `document.querySelector('.pane article[data-pid="1"]')`
+  await page.until(newest)
+  await page.evaluate(`${newest}.querySelector('h3').click()`)
+  await page.until(`${newest}.matches('[aria-current]')`)
+  for (const count of [1, 2]) {
+    await page.press('Control+e')
+    await eventually(() => page.callsOf('move-messages-to-archive-mailbox').length === count, 'archived')
+  }
+  const archived = page.callsOf('move-messages-to-archive-mailbox').map(([pids]) => pids)
+  assert.deepEqual(archived, [[1], [3]])
+})
+
 test('the row of a sender opens their other mails too, and asks before it takes unloaded ones along', async t => {
   const mail_from = [{ name: 'Ann', address: 'ann@example.test' }]
   const mails = [

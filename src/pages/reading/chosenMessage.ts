@@ -11,13 +11,20 @@ const chosenPid = ref<number | null>(null)
 const messagesOf = (conversation: Conversation | null): ConversationMail[] =>
   conversation?.entries.flatMap(({ mail }) => mail ?? []) ?? []
 
-/** When the chosen message leaves, its neighbour takes its place: the next command must not take all the others. */
+/**
+ * When the chosen message leaves, its neighbour takes its place: the next command must not take all the others. Nor is it
+ * meant for the user's own answer, while there are others in the folder.
+ */
 function chosenOrNeighbour(
   messages: readonly ConversationMail[],
   isThere: (mail: ConversationMail) => boolean,
 ): ConversationMail | undefined {
   const at = messages.findIndex(({ pid }) => pid === chosenPid.value)
-  return at < 0 ? undefined : (messages.slice(at).find(isThere) ?? messages.slice(0, at).findLast(isThere))
+  if (at < 0) return undefined
+  const nearest = (isMeant: (mail: ConversationMail) => boolean) =>
+    messages.slice(at).find(isMeant) ?? messages.slice(0, at).findLast(isMeant)
+  const folder = messages[at]!.mailbox_id
+  return nearest(mail => isThere(mail) && mail.mailbox_id === folder) ?? nearest(isThere)
 }
 
 /** The message of the conversation that the user clicked, opened or went into last. Commands act on it alone. */
