@@ -957,6 +957,13 @@ test('everything in a view goes as one job', async t => {
   await page.until('document.body.innerText.includes("300 of 300 emails done")')
 })
 
+test('who groups a selected view in another way has nothing selected that the list does not show', async t => {
+  const page = await openWithAllSelected(t)
+  await page.click('button', 'Order and grouping')
+  await page.click('menuitemradio', 'Not at all')
+  await page.selects('')
+})
+
 test('a view that goes on showing its deleted mail keeps none of it selected', async t => {
   const page = await openWithAllSelected(t, { 'bulk-scope-action:count-in-trash': () => 0 })
   await page.press('Delete')

@@ -122,11 +122,7 @@ export async function selectWholeView(): Promise<void> {
   const query = shownQuery.value
   const scope = query?.view.scope
   if (!scope) return
-  const { mode, senders } = groupingOptions.value
-  const grouping =
-    mode === 'thread' || mode === 'hybrid'
-      ? { mode, senderEmails: [...senders], excludeReactions: hidesReactions.value }
-      : undefined
+  const grouping = conversationsInView()
   const keys = selectedKeys.value
   const counts = await countMails(scope, query.tab, grouping)
   if (keys !== selectedKeys.value) return
@@ -144,6 +140,14 @@ export async function selectWholeView(): Promise<void> {
   if (whole.count > FEW_ROWS) return
   await loadRowsUpTo(MAX_SELECTED_ROWS)
   if (wholeView.value === whole && !hasMoreRows.value) selectLoadedRows()
+}
+
+/** What makes a command take the mails of whole conversations. */
+function conversationsInView(): WholeView['grouping'] {
+  const { mode, senders } = groupingOptions.value
+  return mode === 'thread' || mode === 'hybrid'
+    ? { mode, senderEmails: [...senders], excludeReactions: hidesReactions.value }
+    : undefined
 }
 
 /** A mail that comes in between is counted and not taken: the other way round, nobody would have been asked about it. */
@@ -219,6 +223,9 @@ export function followSelection(): void {
       cursorKey.value = anchorKey = null
       return clearSelection()
     }
+    // It would take mails that the list no longer stands for.
+    if (wholeView.value && wholeView.value.grouping?.mode !== conversationsInView()?.mode)
+      return clearSelection()
     const isLost = (key: string | null) => key !== null && placeOfKey(now, key) < 0
     if (isLost(cursorKey.value) || [...selectedKeys.value].some(isLost)) findRowsAgain(now, before)
     if (!wholeView.value) return
