@@ -52,12 +52,18 @@ export async function setContactBlocked(
   name?: string,
 ): Promise<Contact | null> {
   if (blocked && ownAddressMatchedBy({ pattern: email })) return null
-  const before = getContactByEmail(email)
-  const form = { email, is_blocked: blocked }
-  const contact = before ? updateContact(form) : createContact({ ...form, name })
-  // Blocking once more marks and moves once more.
-  await propagateIfBlockChanged(blocked ? [] : blockedAddressesOf(before), blockedAddressesOf(contact))
+  const { contact, before, after } = writeBlock(email, blocked, name)
+  await propagateIfBlockChanged(before, after)
   return contact
+}
+
+/** The contact alone, for a caller that propagates several of them at once, with the addresses blocked before and now. */
+export function writeBlock(email: string, blocked: boolean, name?: string) {
+  const known = getContactByEmail(email)
+  const form = { email, is_blocked: blocked }
+  const contact = known ? updateContact(form) : createContact({ ...form, name })
+  // Blocking once more marks and moves once more.
+  return { contact, before: blocked ? [] : blockedAddressesOf(known), after: blockedAddressesOf(contact) }
 }
 
 /** Takes what contacts blocked before and after a write. An address that a pattern matches stays blocked. */

@@ -286,6 +286,8 @@ export interface DesktopEvents {
   'message-context-marks': (change: { mark: MailMark; label: string }) => void
   /** The same for a tag. */
   'message-context-tag': (change: { tagId: number; before: TagsOfMail[] }) => void
+  /** What the menu has just done cannot be undone. */
+  'message-context-no-way-back': () => void
   'message-context-print': (mail: { pid: number }) => void
   'message-context-menu-closed': (rowPids: number[]) => void
   'group-selection:confirm-expansion-request': (question: {

@@ -4,6 +4,7 @@ import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { roleOf } from '#pages/mailCommands/target.ts'
+import { forgetUndoSteps } from '#pages/mailCommands/undoSteps.ts'
 import type { NoticeSource } from '#pages/reading/notices/notice.ts'
 import { shortTime } from '#pages/times.ts'
 import { rescheduleFollowUp } from './triageActions.ts'
@@ -25,6 +26,7 @@ export const snoozeNotice: NoticeSource = ({ mail }) => {
     const { snooze, isOrphan } = data.value ?? {}
     if (!snooze && !isOrphan) return null
     const wake = async () => {
+      forgetUndoSteps()
       if (!(await (snooze ? emailAPI.unsnoozeNow(snooze.id) : emailAPI.wakeSnoozeOrphan(pid))))
         useToast().error(t('triage.snooze.wakeFailed'))
     }

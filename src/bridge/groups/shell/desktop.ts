@@ -47,6 +47,7 @@ export function desktopBridge({ request, directSubscription, allow }: Calls) {
     'message-context-open-create-rule',
     'message-context-run-mail-action',
     'message-context-marks',
+    'message-context-no-way-back',
     'message-context-tag',
     'message-context-print',
     'message-context-menu-closed',

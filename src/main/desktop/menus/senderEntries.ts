@@ -1,9 +1,9 @@
 import { isEmailBlocked, ownAddressMatchedBy } from '#main/contacts/blockedCache.ts'
-import { setContactBlocked } from '#main/contacts/blocking.ts'
+import { propagateIfBlockChanged, writeBlock } from '#main/contacts/blocking.ts'
 import { createContact, getContactByEmail, setContactPreference } from '#main/contacts/store/ContactDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
-import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { broadcast, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { listSettings } from '#main/search/settings.ts'
 import type { Page } from '#platform/types.ts'
 import { sendToast } from '../selection/selectionItems.ts'
@@ -49,21 +49,33 @@ function sendersOf({ representatives }: MessageMenuContext): Sender[] {
   return [...senders.values()]
 }
 
-async function setSendersBlocked(senders: Sender[], blocked: boolean, page: Page): Promise<void> {
+/** All in one announcement, which becomes one step of the undo: it is not to free whoever was blocked before. */
+async function setSendersBlocked(chosen: Sender[], blocked: boolean, page: Page): Promise<void> {
   const failure = blocked ? 'mainProcess.toast.contactBlockFailed' : 'mainProcess.toast.contactUnblockFailed'
+  const senders = chosen.filter(({ email }) => !blocked || !isEmailBlocked(email))
   const done: string[] = []
+  const changes: ReturnType<typeof writeBlock>[] = []
   for (const { email, name } of senders) {
-    const isOwn = blocked && ownAddressMatchedBy({ pattern: email })
-    if (isOwn)
+    if (blocked && ownAddressMatchedBy({ pattern: email })) {
       sendToast(page, 'error', 'mainProcess.toast.contactsTitle', 'blockedSenders.ownAddress', {
         address: email,
       })
-    else if (await guarded('Changing a block failed:', () => setContactBlocked(email, blocked, name)))
-      done.push(email)
+      continue
+    }
+    const change = guarded('Changing a block failed:', () => writeBlock(email, blocked, name))
+    if (change) changes.push(change)
+    if (change?.contact) done.push(email)
     else sendToast(page, 'error', 'mainProcess.toast.contactsTitle', failure, { email })
   }
+  await propagateIfBlockChanged(
+    changes.flatMap(({ before }) => before),
+    changes.flatMap(({ after }) => after),
+  )
   // Of a block the main window tells by itself, and offers to take it back.
-  if (!blocked) tellOfUnblock(done, page)
+  if (!blocked) {
+    sendTo(page, 'message-context-no-way-back')
+    tellOfUnblock(done, page)
+  }
   broadcast('contact:list-refresh', { emails: senders.map(({ email }) => email) })
 }
 

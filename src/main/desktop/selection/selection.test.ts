@@ -45,7 +45,8 @@ async function selected() {
   const choose = async (request: MessageMenuRequest, ...path: string[]) =>
     (await openMenu(request, ...path))()
   const last = <T>(channel: string) => sent.findLast(([name]) => name === channel)?.[1] as T
-  return { account, selection: itemsIn('INBOX'), itemsIn, page, event, openMenu, choose, last }
+  const heard = (channel: string) => sent.some(([name]) => name === channel)
+  return { account, selection: itemsIn('INBOX'), itemsIn, page, event, openMenu, choose, last, heard }
 }
 
 test('a move takes the rows out at once and reaches the server', async () => {
@@ -95,6 +96,27 @@ test('a sender is blocked, unblocked and grouped from the menu', async () => {
   world.database.settings.set('appSettings.mailList.groupingMode', 'hybrid')
   await choose(request, 'Group by this sender')
   assert.deepEqual(getContactEmailsWithGroupBySender(), ['bob@example.org'])
+})
+
+test('senders are blocked in one step, without those who were blocked before', async () => {
+  const { selection, choose, heard } = await selected()
+  const from = (...names: string[]) =>
+    names.map((name, at) => ({
+      ...selection[0]!,
+      pid: selection[0]!.pid + at,
+      from: [{ address: `${name}@news.example`, name }],
+    }))
+  const block = (...names: string[]) =>
+    choose({ selectionDetails: from(...names), canBlock: true }, 'Block sender')
+  await block('ann')
+  await block('ann', 'ben', 'cleo')
+  assert.deepEqual(world.sent('contact-blocked-status-changed').slice(-2), [
+    { emails: ['ann@news.example'], blocked: true },
+    { emails: ['ben@news.example', 'cleo@news.example'], blocked: true },
+  ])
+  assert.ok(!heard('message-context-no-way-back'))
+  await choose({ selectionDetails: from('ben'), canBlock: true }, 'Unblock sender')
+  assert.ok(heard('message-context-no-way-back'))
 })
 
 test('a tag on one of two rows goes to both, and then comes off both', async () => {

@@ -1,4 +1,5 @@
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
+import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { MIN_LEAD_MS, scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
 import { unsnoozeMany } from '#main/triage/snooze/wakeUp.ts'
@@ -16,8 +17,9 @@ export const selectionSnoozeRequests = {
 
 export async function removeSnoozeForSelection(selection: SelectionItem[], page: Page): Promise<void> {
   const ids = [...new Set(selection.flatMap(item => item.pendingSnoozeId ?? []))]
-  if (ids.length === 0) refuse(page, 'mainProcess.toast.snoozeNoEntries')
-  else if ((await unsnoozeMany(ids)).success === 0) refuse(page, 'mainProcess.toast.snoozeRemoveFailed')
+  if (ids.length === 0) return void refuse(page, 'mainProcess.toast.snoozeNoEntries')
+  sendTo(page, 'message-context-no-way-back')
+  if ((await unsnoozeMany(ids)).success === 0) refuse(page, 'mainProcess.toast.snoozeRemoveFailed')
 }
 
 /** True when at least one mail was snoozed. */

@@ -118,6 +118,7 @@ export function followMessageMenu(): void {
     ({ mark, label }) => shown && rememberMarks(mark, label, shown.confirmed.mails),
   )
   useEvent('message-context-tag', ({ tagId, before }) => rememberTags([tagId], before))
+  useEvent('message-context-no-way-back', forgetUndoSteps)
   useEvent('message-context-open-create-rule', createRuleFromMail)
   useEvent('contact-blocked-status-changed', tellOfBlock)
   useEvent('message-context-print', () => run('print'))
