@@ -11,7 +11,7 @@ import { refreshMailboxCountersSoon } from '#main/localCopy/folders/mailboxCount
 import { buildMailUpdateByPidNamedSql } from '#main/localCopy/mails/MailWriteSql.ts'
 import { withOwnDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { pendingFlagPids, queueOwesMessage } from './keywords/queuedFlagWrites.ts'
+import { queueOwesMail, queueOwesMessage } from './keywords/queuedFlagWrites.ts'
 import { isTagWriteRecent } from './keywords/RecentTagWrites.ts'
 import {
   type KeywordSyncOutcome,
@@ -58,7 +58,7 @@ export function applyFlagsAndSyncTagsForPid(
   context: FlagReportContext = {},
 ): void {
   const isUnknown = reported === null || reported === undefined
-  if (isUnknown || pidHasPendingFlagAction(pid)) {
+  if (isUnknown || queueOwesMail(db, pid)) {
     const why = isUnknown ? 'unknown flag state, no write' : "queued flag action owns this mail's flags"
     console.warn(`applyFlagsAndSyncTagsForPid: skipping pid=${pid} (${why})`)
     return
@@ -76,11 +76,6 @@ export function applyFlagsAndSyncTagsForPid(
   if (!before?.isChanged) return
   broadcast('refresh-all-mail-data-from-db')
   if (before.mailbox_id) refreshMailboxCountersSoon(before.mailbox_id)
-}
-
-/** Such a mail's flags are the queue's until its replay has run. */
-function pidHasPendingFlagAction(pid: number): boolean {
-  return pendingFlagPids(db).has(pid)
 }
 
 /** What a reconcile of a message's Gmail labels must respect. */

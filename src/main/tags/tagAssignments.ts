@@ -43,7 +43,7 @@ const COPIES = `
 
 /** Leaves out the pids that have no row or no usable identity. */
 export function copiesOfPids(db: Connection, pids: Iterable<number>): MailCopy[] {
-  return db.prepare<{ pids: string }, MailCopy>(COPIES).all({ pids: JSON.stringify([...pids]) })
+  return prepared<MailCopy>(db, COPIES).all({ pids: JSON.stringify([...pids]) })
 }
 
 const ALL_COPIES = `

@@ -5,6 +5,7 @@ import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { isTagWriteRecent, RECENT_TAG_WRITE_MS } from '#main/tags/keywords/RecentTagWrites.ts'
 import { holdBackLabelsWhileQueued } from '#main/tags/keywords/ServerKeywordSync.ts'
 import { resolveOrAdoptLabel } from '#main/tags/keywords/tagAdoption.ts'
+import { copiesOfPids } from '#main/tags/tagAssignments.ts'
 import { LABEL_TAG_COLOR } from '#main/tags/tagNameRules.ts'
 import { activeSyncProfiler } from '../SyncProfiler.ts'
 
@@ -38,13 +39,10 @@ export function applyLabelsAsTags(pid: number, labels: Iterable<unknown> | null 
 }
 
 function assignLabels(pid: number, labels: string[]): void {
-  const row = prepared(
-    db,
-    'SELECT mail_account_id AS accountId, mail_identity AS identity, mailbox_id AS mailboxId FROM mails WHERE pid = ?',
-  ).get(pid) as { accountId: number; identity: string | null; mailboxId: string } | undefined
   const now = Date.now()
-  if (!row?.accountId || !row.identity?.includes('@') || holdBackLabelsWhileQueued(db, pid, now)) return
-  const { accountId, identity, mailboxId } = row
+  const [copy] = copiesOfPids(db, [pid])
+  if (!copy || holdBackLabelsWhileQueued(db, copy, now)) return
+  const { accountId, identity, mailboxId } = copy
   for (const label of labels) {
     const tagId = resolveOrAdoptLabel(db, label, LABEL_TAG_COLOR)?.tagId
     if (!tagId) continue

@@ -38,6 +38,8 @@ test('an unfinished change of flags protects its mails, also a failed one', () =
   db.exec(`UPDATE pending_actions SET payload = '{"mailPids": [4, 5, 5]}' WHERE mail_account_id = 1`)
   db.exec('DELETE FROM pending_actions WHERE mail_account_id = 2')
   assert.deepEqual(pidsWithPendingFlagActionsAllAccounts(db), new Set([4, 5]))
+  db.exec('DROP TABLE pending_action_mails')
+  assert.throws(() => pidsWithPendingFlagActions(db, 1))
   db.close()
 
   const update = { flags: '[]', flag_color: null, subject: 'Hello' }

@@ -30,15 +30,9 @@ export function pidsWithPendingFlagActionsAllAccounts(db: Connection): Set<numbe
   return readPids(db, null)
 }
 
-/** A queue that cannot be read protects nothing: the sync goes on. */
 function readPids(db: Connection, accountId: number | null): Set<number> {
-  try {
-    const rows = prepared<{ mail_pid: number }>(db, PIDS_OF_FLAG_ACTIONS).all({ accountId })
-    return new Set(rows.map(row => row.mail_pid))
-  } catch (error) {
-    console.warn('[sync] Could not read queued flag actions:', error)
-    return new Set()
-  }
+  const rows = prepared<{ mail_pid: number }>(db, PIDS_OF_FLAG_ACTIONS).all({ accountId })
+  return new Set(rows.map(row => row.mail_pid))
 }
 
 /** Takes the flags out of a row update for a mail whose flags the queue still owns. */

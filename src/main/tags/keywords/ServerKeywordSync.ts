@@ -12,7 +12,7 @@ import {
 } from './HeldBackTagChanges.ts'
 import { forgetHiddenAssignments } from './HiddenTagAssignments.ts'
 import { keywordsIn, serverKeywordSet, tagDropVerdict } from './KeywordTagReconcile.ts'
-import { pendingFlagPids, queueOwesMessage } from './queuedFlagWrites.ts'
+import { queueOwesMessage } from './queuedFlagWrites.ts'
 import { isTagWriteRecent, RECENT_TAG_WRITE_MS } from './RecentTagWrites.ts'
 import { keywordsOf, tagIdForKeyword } from './TagKeywordStore.ts'
 import { resolveOrAdoptKeyword } from './tagAdoption.ts'
@@ -110,10 +110,9 @@ export function tagCandidatesIn(db: Connection, flags: unknown): string[] {
  * True when the caller must take up none of the mail's Gmail labels now: read before the queue has run, they would
  * restore a tag that the user took off. The copy is looked at again later.
  */
-export function holdBackLabelsWhileQueued(db: Connection, pid: number, now = Date.now()): boolean {
-  const [copy] = pendingFlagPids(db).size > 0 ? copiesOfPids(db, [pid]) : []
-  if (!copy || !queueOwesMessage(db, copy)) return false
-  if (copy.uid > 0) requestRefetch(pid, copy, now + QUEUE_RETRY_MS, now)
+export function holdBackLabelsWhileQueued(db: Connection, copy: MailCopy, now: number): boolean {
+  if (!queueOwesMessage(db, copy)) return false
+  if (copy.uid > 0) requestRefetch(copy.pid, copy, now + QUEUE_RETRY_MS, now)
   return true
 }
 

@@ -171,6 +171,18 @@ test("a report that crosses the app's own write is held back, also over a restar
   assert.deepEqual(heldBackLost(pid), [])
 })
 
+test('while the queue cannot be read, no keyword that is gone takes its tag along', t => {
+  newTag('K')
+  const pid = storeMail('owed@x')
+  syncServerKeywords(db, pid, { rawFlags: ['K'] }, mainTagNamer)
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 10_000 })
+  db.exec('ALTER TABLE pending_actions RENAME TO unreadable')
+  const removal = { oldFlags: ['k'], allowsKeyword: () => true }
+  const { removed } = syncServerKeywords(db, pid, { rawFlags: [], removal }, mainTagNamer)
+  db.exec('ALTER TABLE unreadable RENAME TO pending_actions')
+  assert.deepEqual([removed, heldBackLost(pid)], [[], ['k']])
+})
+
 test('a note is given up after ten looks', () => {
   requestRefetch(5, { accountId: 1, mailboxId: '1-INBOX' }, 0, 0)
   const looks = Array.from({ length: 12 }, (_, minute) => claimDueForMailbox('1-INBOX', minute * 60_000))

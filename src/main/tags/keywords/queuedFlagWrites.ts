@@ -1,9 +1,11 @@
 import type { Connection } from '#main/database/connection.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { pidsWithPendingFlagActionsAllAccounts } from '#main/localCopy/queue/PendingFlagActions.ts'
 import type { MessageRef } from '../tagAssignments.ts'
 
 const PENDING_TTL_MS = 2_000
+const UNREADABLE = '[tags] could not read the queue, the tags of the mail stay as they are:'
 
 const cache = new WeakMap<Connection, { pids: Set<number>; readAt: number }>()
 
@@ -17,15 +19,23 @@ export function pendingFlagPids(db: Connection): ReadonlySet<number> {
   return cached.pids
 }
 
+/** Whether it owes one for this copy. When it cannot be read, it may. */
+export function queueOwesMail(db: Connection, pid: number): boolean {
+  return guarded(UNREADABLE, () => pendingFlagPids(db).has(pid), true)
+}
+
 /** A queued write for any copy changes what all copies will report; until then the local tags lead. */
 export function queueOwesMessage(db: Connection, message: MessageRef): boolean {
-  const pending = pendingFlagPids(db)
-  if (pending.size === 0) return false
-  return db
-    .prepare<MessageRef, number>(
-      'SELECT pid FROM mails WHERE mail_account_id = @accountId AND mail_identity = @identity',
-    )
-    .pluck()
-    .all(message)
-    .some(pid => pending.has(pid))
+  const anyCopyIsOwed = () => {
+    const pending = pendingFlagPids(db)
+    if (pending.size === 0) return false
+    return db
+      .prepare<MessageRef, number>(
+        'SELECT pid FROM mails WHERE mail_account_id = @accountId AND mail_identity = @identity',
+      )
+      .pluck()
+      .all(message)
+      .some(pid => pending.has(pid))
+  }
+  return guarded(UNREADABLE, anyCopyIsOwed, true)
 }
