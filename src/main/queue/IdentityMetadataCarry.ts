@@ -190,24 +190,22 @@ function usableIdentities(identities: Identities): string[] {
   return [...new Set(identities)].filter((identity): identity is string => identity?.includes('@') === true)
 }
 
-/** The tags that the mail has in any of these accounts. */
+/** The tags that the mail has in any of these accounts. Throws when they cannot be read: "none" would take them off the copy. */
 export function tagsOfIdentity(
   db: Connection,
   accountIds: readonly number[],
   identity: string | null | undefined,
 ): CarriedTag[] {
-  const read = () =>
-    prepared<CarriedTag>(
-      db,
-      `
-      SELECT id, name,
-        (SELECT value FROM tag_keywords WHERE tag_id = tags.id AND kind = 'keyword' AND is_primary = 1) AS keyword
-      FROM tags WHERE name <> '' AND id IN (
-        SELECT tag_id FROM mail_tag_metadata WHERE mail_account_id IN (SELECT value FROM json_each(?)) AND identity = ?
-      ) ORDER BY id
-    `,
-    ).all(JSON.stringify(accountIds), identity ?? null)
-  return guarded('[identity-carry] could not read the tags of a moved mail:', read, [])
+  return prepared<CarriedTag>(
+    db,
+    `
+    SELECT id, name,
+      (SELECT value FROM tag_keywords WHERE tag_id = tags.id AND kind = 'keyword' AND is_primary = 1) AS keyword
+    FROM tags WHERE name <> '' AND id IN (
+      SELECT tag_id FROM mail_tag_metadata WHERE mail_account_id IN (SELECT value FROM json_each(?)) AND identity = ?
+    ) ORDER BY id
+  `,
+  ).all(JSON.stringify(accountIds), identity ?? null)
 }
 
 /** The flags for the APPEND of a mail that takes its tags along. */

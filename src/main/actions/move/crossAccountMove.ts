@@ -144,8 +144,7 @@ async function carry(crossing: Crossing, source: ImapFlow, mail: MailPlace): Pro
   const inProgress = new WorkInProgress(() =>
     enqueueMove([mail], withJunkVerdict(order, [mail]), { gmailCopies }),
   )
-  const flags = appendFlagsForCarriedTags(message.flags, tagsOf(mail))
-  const result = await appendCheckingLanding(connection, { ...message, flags }, 'move')
+  const result = await appendCheckingLanding(connection, message, 'move')
   if (result.kind === 'not-landed') {
     inProgress.end()
     if (result.network) return void crossing.cutOff.push(...rows)
@@ -172,7 +171,7 @@ async function fetchFromSource(
       if (await isSelectedReadOnly(source)) throw readOnlyFolderError()
       return fetchForAppend(source, mail.uid)
     })
-    if (message) return message
+    if (message) return { ...message, flags: appendFlagsForCarriedTags(message.flags, tagsOf(mail)) }
     console.warn(`${LABEL}: pid ${mail.pid} is no longer in its folder on the server`)
     rowsStaleAfterServerChange(mail.accountId)
   } catch (error) {
@@ -278,14 +277,14 @@ async function settleArrivals(
   const { target } = order
   const [placed, merged] = partition(arrived, mail => mail.carrierPid === mail.pid)
   const located = arrived.filter(mail => mail.newUid > 0)
-  const labelled = located.map(mail => ({
-    uid: mail.newUid,
-    identity: mail.messageId,
-    tags: tagsOf({ ...mail, ...target }),
-  }))
-  await guarded(`${LABEL}: labels of the carried tags failed:`, () =>
-    labelCarriedTags(db, connection.client(), target.accountId, target.path, labelled),
-  )
+  await guarded(`${LABEL}: labels of the carried tags failed:`, async () => {
+    const labelled = located.map(mail => ({
+      uid: mail.newUid,
+      identity: mail.messageId,
+      tags: tagsOf({ ...mail, ...target }),
+    }))
+    await labelCarriedTags(db, connection.client(), target.accountId, target.path, labelled)
+  })
   settleAccountChange(pidsOf(placed))
   settleThreadsOf(leftThreads)
   await publishMoves(placed, order, options)

@@ -271,6 +271,7 @@ async function openDraftsFolder(client: ImapFlow, { accountId, mailboxPath }: Dr
 /** The APPEND is noted beforehand, because its answer may be lost while its message is stored. */
 async function append(client: ImapFlow, { draft, target }: Upload, raw: Buffer) {
   const { accountId, mailboxPath } = target
+  const tags = tagsOfIdentity(db, [accountId], draft.messageId)
   const note = {
     accountId,
     mailboxPath,
@@ -289,7 +290,6 @@ async function append(client: ImapFlow, { draft, target }: Upload, raw: Buffer) 
   const noteId = notePendingAppend(db, note)
   appendStateOf(draft.pid).noteId = noteId
   const selectedValidity = selectedValidityIfPath(client, mailboxPath)
-  const tags = tagsOfIdentity(db, [accountId], draft.messageId)
   const flags = appendFlagsForCarriedTags(['\\Seen', '\\Draft', ...starOfDraft(draft.pid)], tags)
   const stored = { noteId, flags, size: raw.length }
   try {

@@ -7,6 +7,7 @@ import {
 import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
 import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { type EnvelopeFingerprint, fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
@@ -120,13 +121,15 @@ async function fetchMessage({ sourceClient, target }: Transfer, mail: ReplayTarg
 
   const tags = tagsOf(target, mail)
   const own = withoutDeletedFlag(fetched.flags)
-  const kept = isCarried(target)
-    ? dropKeywordsOfUnassignedTags(
-        db,
-        own,
-        tags.map(tag => tag.id),
-      )
-    : own
+  // Without an id a mail has no tags here, and its keywords are the server's alone.
+  const kept =
+    isCarried(target) && identityOf(target, mail)
+      ? dropKeywordsOfUnassignedTags(
+          db,
+          own,
+          tags.map(tag => tag.id),
+        )
+      : own
   return {
     source: fetched.source,
     flags: appendFlagsForCarriedTags(kept, tags),
@@ -242,18 +245,21 @@ async function finishArrived(
       `[OfflineQueue] cross-account move: ${mails.length} source copies stay in ${accountId}/${maskName(mailboxPath)} (${outcome})`,
     )
 
-  const labelled = mails.flatMap((mail, index) => {
-    const uid = arrived.get(mail)?.uid
-    const identity = identities[index]
-    return uid && identity ? [{ uid, identity, tags: tagsOf(target, mail) }] : []
+  // The mails have moved, whatever becomes of their labels.
+  await guarded('[OfflineQueue] labels of the carried tags failed:', async () => {
+    const labelled = mails.flatMap((mail, index) => {
+      const uid = arrived.get(mail)?.uid
+      const identity = identities[index]
+      return uid && identity ? [{ uid, identity, tags: tagsOf(target, mail) }] : []
+    })
+    await labelCarriedTags(
+      db,
+      targetClient,
+      target.accountId,
+      target.path,
+      labelled.filter(({ tags }) => tags.length > 0),
+    )
   })
-  await labelCarriedTags(
-    db,
-    targetClient,
-    target.accountId,
-    target.path,
-    labelled.filter(({ tags }) => tags.length > 0),
-  )
 }
 
 /** Tags and note went into the target when the move was queued; from then on the target's are the truth. */

@@ -11,6 +11,7 @@ import {
   rowOf,
   useQueueAccounts,
 } from '#test/mail/queuedMail.ts'
+import { newTag } from '#test/tagging.ts'
 import { discardAction } from '../endings/retryAndDiscard.ts'
 import { clientMailId } from '../MovedRowPlacement.ts'
 import { processQueue } from '../run/processQueue.ts'
@@ -287,6 +288,26 @@ test('a full target takes what fits; the rest says why, and comes back with its 
       { mail_account_id: to.id, identity: 'small@example.org' },
     ],
   )
+})
+
+test('a mail keeps its tags on the way into another account, also when they cannot be read at first', async () => {
+  const [from, to] = [await newAccount(), await newAccount()]
+  const pids = [
+    await from.receive('a', { flags: ['Errand', 'Done'] }),
+    await from.receive('no id', { flags: ['Errand'], messageId: null }),
+  ]
+  const [errand] = [newTag('Errand'), newTag('Done')]
+  db.prepare('INSERT INTO mail_tag_metadata (tag_id, mail_account_id, identity) VALUES (?, ?, ?)').run(
+    errand,
+    to.id,
+    'a@example.org',
+  )
+  queueMove(pids, 'INBOX', { to_mail_account_id: to.id, metadata_carried: true })
+  db.exec('ALTER TABLE mail_tag_metadata RENAME TO unreadable')
+  await processQueue()
+  db.exec('ALTER TABLE unreadable RENAME TO mail_tag_metadata')
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await to.flagsOnServer('INBOX'), { a: ['Errand'], 'no id': ['Errand'] })
 })
 
 test('a mail in its new account is not known by the id that the old server gave it', async () => {
