@@ -62,8 +62,10 @@ export function checkAutomationWouldMoveMail({ mailPid, readHeaders }: ArrivingM
 /** Such a target takes no mail until the user signs in again, and what was meant for it stays in the inbox. */
 function isTargetSignedOut(action: RuleAction): boolean {
   const target = targetsFolder(action) ? parseMailboxId(action.value) : null
+  if (!target) return false
+  const lacksSignIn = () => listMailAccountIdsWithoutCredentials().includes(target.accountId)
   return (
-    target !== null &&
-    (isSignInPaused(target.accountId) || listMailAccountIdsWithoutCredentials().includes(target.accountId))
+    isSignInPaused(target.accountId) ||
+    guarded('The accounts that are signed out could not be read:', lacksSignIn, true)
   )
 }

@@ -8,6 +8,7 @@ import { leaseFailure, provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Certificate, createAuthority } from '#test/servers/certificates.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { type LineProxy, startLineProxy } from '#test/servers/lineProxy.ts'
+import { accountServices } from '../accountServices.ts'
 import { bridgeTrustProblemOf, leaseFailureToError } from '../leaseErrors.ts'
 import { isNetworkError } from '../networkErrors.ts'
 import {
@@ -77,6 +78,15 @@ test('connections that start together fetch and store one pin', async () => {
   const unsaved = { ...accounts.stored.get(id), mail_account_id: 0, bridge_cert_pem: '' }
   assert.equal(await ensureBridgeCertPinned(unsaved), 'pinned-in-memory')
   assert.equal(await ensureBridgeCertPinned({ ...unsaved, incoming_starttls: false }), 'not-applicable')
+})
+
+test('while the pin cannot be read, no other certificate is trusted in its place', async t => {
+  const id = saveBridgeAccount({ incoming_port: bridges[0]!.tlsPort, incoming_secure: true })
+  const record = { ...accounts.stored.get(id), bridge_cert_pem: '' }
+  t.mock.method(accountServices(), 'getBridgeCertForMailAccount', () => {
+    throw new Error('disk I/O error')
+  })
+  assert.deepEqual([await ensureBridgeCertPinned(record), record.bridge_cert_pem], ['no-pin', ''])
 })
 
 test('a bridge is reached at a loopback address in digits only', async () => {

@@ -15,7 +15,7 @@ import { probeBridgeCertificate } from './BridgeCertProbe.ts'
 /** The message of the error with which a bridge account on a foreign host is refused. */
 export const PROTON_BRIDGE_HOST_NOT_LOOPBACK = 'PROTON_BRIDGE_HOST_NOT_LOOPBACK'
 
-type PinOutcome = 'not-applicable' | 'already-pinned' | 'pinned' | 'pinned-in-memory' | 'probe-failed'
+type PinOutcome = 'not-applicable' | 'already-pinned' | 'pinned' | 'pinned-in-memory' | 'no-pin'
 
 export interface BridgeCertificateStatus {
   /** The pinned fingerprint and when it was pinned. */
@@ -57,30 +57,35 @@ export async function ensureBridgeCertPinned(
   if (credentials.bridge_cert_pem && credentials.bridge_cert_sha256) return 'already-pinned'
 
   const accountId = Number(credentials.mail_account_id) || 0
-  const stored = accountId > 0 ? accountServices().getBridgeCertForMailAccount(accountId) : null
+  try {
+    return await (accountId > 0 ? pinForAccount(accountId, credentials) : pinInMemory(credentials))
+  } catch (error) {
+    const account = accountId > 0 ? ` for account ${accountId}` : ''
+    console.warn(`[BridgeCertPin] No certificate for the Bridge${account}: ${errorMessage(error)}`)
+    return 'no-pin'
+  }
+}
+
+async function pinInMemory(credentials: Partial<MailAccountCredentials>): Promise<PinOutcome> {
+  putPin(credentials, await probe(credentials))
+  return 'pinned-in-memory'
+}
+
+/** Throws also when the stored pin cannot be read: whatever answers on the port would pass for the bridge. */
+async function pinForAccount(
+  accountId: number,
+  credentials: Partial<MailAccountCredentials>,
+): Promise<PinOutcome> {
+  const { getBridgeCertForMailAccount, setBridgeCertForMailAccount } = accountServices()
+  const stored = getBridgeCertForMailAccount(accountId)
   if (stored) {
     putPin(credentials, stored)
     return 'already-pinned'
   }
-
-  let presented: BridgeCertificate
-  try {
-    presented = await (accountId > 0 ? sharedProbe(accountId, credentials) : probe(credentials))
-  } catch (error) {
-    const account = accountId > 0 ? ` for account ${accountId}` : ''
-    console.warn(`[BridgeCertPin] Could not fetch the Bridge certificate${account}: ${errorMessage(error)}`)
-    return 'probe-failed'
-  }
-  if (accountId <= 0) {
-    putPin(credentials, presented)
-    return 'pinned-in-memory'
-  }
-
-  const written = accountServices().setBridgeCertForMailAccount(accountId, presented, {
-    onlyIfUnpinned: true,
-  })
+  const presented = await sharedProbe(accountId, credentials)
+  const written = setBridgeCertForMailAccount(accountId, presented, { onlyIfUnpinned: true })
   // Another connection's probe may have been first: its pin wins.
-  const pin = accountServices().getBridgeCertForMailAccount(accountId)
+  const pin = getBridgeCertForMailAccount(accountId)
   putPin(credentials, pin ?? presented)
   if (!pin) return 'pinned-in-memory'
   if (!written) return 'already-pinned'

@@ -85,6 +85,10 @@ test('a bridge that is set up again may have a new certificate', () => {
   assert.equal(getBridgeCertForMailAccount(accountId)?.sha256, 'AA:AA', 'not before the user agrees')
   save(accountId)
   assert.equal(getBridgeCertForMailAccount(accountId), undefined)
+
+  db.exec('ALTER TABLE mail_account_credentials RENAME TO unreadable')
+  assert.throws(() => getBridgeCertForMailAccount(accountId), 'unreadable is not unpinned')
+  db.exec('ALTER TABLE unreadable RENAME TO mail_account_credentials')
 })
 
 test('a save that fails or is cut off leaves servers and secrets of one save', () => {

@@ -82,21 +82,16 @@ export function getCredentialRowForMailAccount(accountId: number): MailAccountCr
 
 /** Accounts that cannot connect before their user signs in again, ascending. */
 export function listMailAccountIdsWithoutCredentials(): number[] {
-  try {
-    const entries = entriesByAccount(readStoredEntries().entries ?? {})
-    const accountIds = db
-      .prepare<[], number>(`
-        SELECT DISTINCT mail_account_id FROM mail_account_credentials
-        JOIN mail_accounts ON mail_accounts.id = mail_account_id
-        WHERE ifnull(account_type, 'imap') <> 'local' ORDER BY mail_account_id
-      `)
-      .pluck()
-      .all()
-    return accountIds.filter(accountId => !entries[accountId])
-  } catch (error) {
-    console.error('Listing the accounts without credentials failed:', error)
-    return []
-  }
+  const entries = entriesByAccount(readStoredEntries().entries ?? {})
+  const accountIds = db
+    .prepare<[], number>(`
+      SELECT DISTINCT mail_account_id FROM mail_account_credentials
+      JOIN mail_accounts ON mail_accounts.id = mail_account_id
+      WHERE ifnull(account_type, 'imap') <> 'local' ORDER BY mail_account_id
+    `)
+    .pluck()
+    .all()
+  return accountIds.filter(accountId => !entries[accountId])
 }
 
 /** Without secrets. */
@@ -206,22 +201,16 @@ export function forgetStoredCredentials(accountId: number): StoredEntry | undefi
 
 // ── The pinned certificate of a local mail bridge ───────────────────────
 
-/** Also answers for an account whose secrets are gone. */
+/** Also answers for an account whose secrets are gone. Throws when it cannot be read: a new one would be trusted in its place. */
 export function getBridgeCertForMailAccount(
   accountId: number,
 ): (BridgeCertificate & { pinnedAt: number | null }) | undefined {
-  if (!(accountId > 0)) return undefined
-  try {
-    const row = newestRow(accountId)
-    if (!row?.bridge_cert_pem || !row.bridge_cert_sha256) return undefined
-    return {
-      pem: row.bridge_cert_pem,
-      sha256: row.bridge_cert_sha256,
-      pinnedAt: row.bridge_cert_pinned_at ?? null,
-    }
-  } catch (error) {
-    console.error(`Reading the pinned certificate of account ${accountId} failed:`, error)
-    return undefined
+  const row = accountId > 0 ? newestRow(accountId) : undefined
+  if (!row?.bridge_cert_pem || !row.bridge_cert_sha256) return undefined
+  return {
+    pem: row.bridge_cert_pem,
+    sha256: row.bridge_cert_sha256,
+    pinnedAt: row.bridge_cert_pinned_at ?? null,
   }
 }
 
