@@ -44,7 +44,6 @@ import {
 import { broadcastQueueStatus } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { deleteDeltaStatesForAccount } from '#main/migration/imap/deltaState.ts'
 import { endMigrationOf } from '#main/migration/imap/imapMigrationRequests.ts'
-import { clearBackgroundHydrationQueue } from '#main/mime/parser/nativeParserPool.ts'
 import { unfinishedWorkOf } from '#main/owed/removals.ts'
 import { settleQueuedMovesForAccountRemoval } from '#main/queue/endings/sweeps.ts'
 import { leaveMetadataToOtherAccounts } from '#main/queue/IdentityMetadataCarry.ts'
@@ -73,7 +72,6 @@ const STOP_ACCOUNT_WORK: readonly { what: string; run: (accountId: number) => un
   { what: 'forget decrypted content', run: () => clearDecryptedContent('account deleted') },
   { what: 'forget the folder list', run: accountId => invalidateMailboxListCache(accountId) },
   { what: 'stop fetching bodies', run: accountId => stopBackgroundHydrationForAccount(accountId) },
-  { what: 'drop the waiting parse tasks', run: () => clearBackgroundHydrationQueue() },
   { what: 'forget the held-back folder removals', run: clearPendingMassRemoval },
   { what: 'stop the live sync', run: accountId => stopAccountMonitor(accountId) },
   { what: 'forget the sign-in pauses', run: forgetSignInGate },

@@ -44,7 +44,7 @@ export interface ProfilerReport {
 type Count = ProfilerScope['record']
 type Aggregate = Required<Omit<Timing, 'name' | 'percentage' | 'avgDuration'>>
 
-export const DISABLED_SCOPE: ProfilerScope = {
+const DISABLED_SCOPE: ProfilerScope = {
   start() {},
   end: () => 0,
   record() {},
@@ -260,8 +260,4 @@ function publishReport(profiler: SyncProfiler, logTag: string): void {
 /** For steps whose caller hands them no profiler. */
 export function activeSyncProfiler(): SyncProfiler | null {
   return cycleProfiler.current ?? hydrationProfiler.current
-}
-
-export function writePathProfiler(isBackgroundHydration: boolean): SyncProfiler | null {
-  return (isBackgroundHydration ? hydrationProfiler : cycleProfiler).current
 }

@@ -18,7 +18,12 @@ import { noteBodyArrivals } from './bodyArrivals.ts'
 import { enqueueBodyUpdate } from './hydration/bodyUpdateQueue.ts'
 import { STILL_WANTS_BODY } from './hydration/placeholderQueries.ts'
 import { recordDetectedKinds } from './mailKind.ts'
-import { type PrepareOptions, type PrepareParams, prepareMailWrite } from './pipeline/prepareMailWrite.ts'
+import {
+  type PrepareOptions,
+  type PrepareParams,
+  prepareMailWrite,
+  readMissingBody,
+} from './pipeline/prepareMailWrite.ts'
 import { createReactionThreadEvent } from './pipeline/reactions.ts'
 import { buildContentPayload, findRowOfMail } from './pipeline/writePreparedMail.ts'
 
@@ -51,7 +56,7 @@ export async function storeContent(
   if (!mailAccount || !existing || draftOwesServer(pid)) return null
   const item = await prepareMailWrite(
     { message, mailAccount, mailbox: { path: row.mailbox_path! }, mailboxId: row.mailbox_id!, uidValidity },
-    { isBackgroundHydration: true, parsesAnySize: true, assembled },
+    { body: await readMissingBody(message, { parsesAnySize: true, assembled }) },
   )
   const html = item && String(item.tempMessage.mail_body)
   if (!item?.parsed || !html || isPlaceholderBody(html)) return null
@@ -86,7 +91,7 @@ export async function queueContent(
   { assembled, maybeYield }: Pick<ContentOptions, 'assembled'> & { maybeYield: Yielder },
 ): Promise<boolean> {
   const accountId = params.mailAccount.id
-  const item = await prepareMailWrite(params, { isBackgroundHydration: true, assembled })
+  const item = await prepareMailWrite(params, { body: await readMissingBody(params.message, { assembled }) })
   await maybeYield()
   const existing = item && findRowOfMail(item, accountId, params.mailboxId).target
   if (!existing) return false

@@ -136,7 +136,7 @@ async function applyTextParts(work: BatchWork, structures: Structures): Promise<
     await guarded('[Background Hydration] Selective group fetch failed, falling back to source:', () =>
       work.fetch(uids, { ...CONTENT_ITEMS, headers: true, bodyParts }, async answer => {
         const message = { ...structures.get(answer.uid), ...answer }
-        const assembled = await assembleBody(message, { uid: message.uid, isBackgroundHydration: true })
+        const assembled = await assembleBody(message, { uid: message.uid, isLastChance: true })
         const needsSource =
           shouldFallBackToSource(assembled) || (!assembled.html && isSourceWorthALook(message))
         if (!needsSource) await work.apply(message, assembled)

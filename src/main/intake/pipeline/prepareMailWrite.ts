@@ -20,7 +20,6 @@ import { previewFromSource } from '#main/mime/content/sourcePreview.ts'
 import { parseMailInWorker } from '#main/mime/parser/nativeParserPool.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { assembleBody, descriptionOf } from '#main/mime/parser/parseMessage.ts'
-import { WAITING_CLEARED } from '#main/mime/parser/parserMessages.ts'
 import { bodyStructureHasReactionMarker } from '#main/mime/parser/ReactionParser.ts'
 import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { type BodyDescription, shownBodyOf } from '#main/mime/shownBody.ts'
@@ -34,7 +33,7 @@ import {
   type MailKinds,
   metadataRow,
 } from '../mailColumns.ts'
-import { DISABLED_SCOPE, writePathProfiler } from '../SyncProfiler.ts'
+import { activeSyncProfiler } from '../SyncProfiler.ts'
 import { noteReactionCandidate } from './reactions.ts'
 
 // The first of three steps from a fetched message to its rows. It parses, detects and decides all that does not
@@ -59,12 +58,12 @@ export interface PrepareParams extends FolderContext {
 
 export interface PrepareOptions {
   mode?: 'full' | 'metadata'
-  /** Only the body of an existing row is wanted, and a slow parse must not put it off a second time. */
-  isBackgroundHydration?: boolean
   /** The source is parsed whatever its size: no marker must take the place of a sent mail's text. */
   parsesAnySize?: boolean
   /** The message's text parts, when the caller has put them together already. */
   assembled?: AssembledBody
+  /** When the caller has read that already. */
+  body?: Body
 }
 
 export interface DetectedKinds {
@@ -116,7 +115,7 @@ export async function prepareMailWrite(
     })
   }
 
-  const body = await readBody(message, options)
+  const body = options.body ?? (await readBody(message, options))
   const parsed = body.parsed ?? null
   // That takes a moment, and an answer to the mail shall be encrypted as soon as the mail is shown.
   if (parsed) await readSendersKey(parsed.headers, normalizeAddress(envelope.from?.[0]?.address))
@@ -157,36 +156,55 @@ export function readKinds(
   return { readReceiptMark, newsletterUpsert, structuralBounce }
 }
 
+/** The body of a new mail. What takes long to read is left to the background hydration: the others wait behind it. */
 async function readBody(message: FetchMessageObject, options: PrepareOptions): Promise<Body> {
-  const { source, uid } = message
-  const inBackground = options.isBackgroundHydration === true
-  const profiler = writePathProfiler(inBackground) ?? DISABLED_SCOPE
-  const isPatient = inBackground || options.parsesAnySize === true
-  const startedAt = performance.now()
-  if (source && source.length > TOO_LARGE_BODY_BYTES && !options.parsesAnySize) {
-    const size = (source.length / 2 ** 20).toFixed(2)
-    console.warn(
-      `[Sync] Marking extremely large email: uid=${uid}, size=${size}MB (> 50MB limit) - saving metadata only`,
-    )
-    return { state: 'too-large' }
-  }
-  if (options.mode === 'metadata') return { state: 'not-asked' }
+  const { mode, parsesAnySize = false, assembled } = options
+  if (!parsesAnySize && isTooLarge(message)) return { state: 'too-large' }
+  if (mode === 'metadata') return { state: 'not-asked' }
+  const size = message.source?.length ?? 0
+  if (!parsesAnySize && size > MAX_EMAIL_SIZE_INITIAL_SYNC) return { state: 'deferred' }
+  return readContent(message, parsesAnySize, assembled)
+}
 
+/** The body that a row still lacks. It gets the time that it takes, and one that cannot be parsed is not put off again. */
+export async function readMissingBody(
+  message: FetchMessageObject,
+  { parsesAnySize = false, assembled }: Pick<PrepareOptions, 'parsesAnySize' | 'assembled'>,
+): Promise<Body> {
+  if (!parsesAnySize && isTooLarge(message)) return { state: 'too-large' }
+  const body = await readContent(message, true, assembled)
+  return message.source && body.state === 'deferred' ? { state: 'parse-failed' } : body
+}
+
+function isTooLarge({ source, uid }: FetchMessageObject): boolean {
+  if (!source || source.length <= TOO_LARGE_BODY_BYTES) return false
+  const size = (source.length / 2 ** 20).toFixed(2)
+  console.warn(
+    `[Sync] Marking extremely large email: uid=${uid}, size=${size}MB (> 50MB limit) - saving metadata only`,
+  )
+  return true
+}
+
+async function readContent(
+  message: FetchMessageObject,
+  isPatient: boolean,
+  assembled?: AssembledBody,
+): Promise<Body> {
+  const { source, uid } = message
+  const profiler = activeSyncProfiler()
+  const startedAt = performance.now()
   if (!source) {
     // What cannot be put together here, the hydration reads from the source.
     if (!message.bodyParts?.size || !message.bodyStructure) return { state: 'deferred' }
     const { html, parsed, description, deferredForBackground } =
-      options.assembled ?? (await assembleBody(message, { uid }))
-    profiler.record('selective', performance.now() - startedAt)
+      assembled ?? (await assembleBody(message, { uid }))
+    profiler?.record('selective', performance.now() - startedAt)
     const isIncomplete = deferredForBackground || (!html && isSourceWorthALook(message))
     return { state: isIncomplete ? 'deferred' : 'read', parsed, html, text: parsed?.text, description }
   }
-
-  if (!isPatient && source.length > MAX_EMAIL_SIZE_INITIAL_SYNC) return { state: 'deferred' }
   const parsed = await parseInPool(source, uid, isPatient)
-  profiler.record('parse:email-body', performance.now() - startedAt, { size: source.length })
-  if (!parsed) return { state: inBackground ? 'parse-failed' : 'deferred' }
-  return { state: 'read', parsed, ...shownBodyOf(parsed) }
+  profiler?.record('parse:email-body', performance.now() - startedAt, { size: source.length })
+  return parsed ? { state: 'read', parsed, ...shownBodyOf(parsed) } : { state: 'deferred' }
 }
 
 /**
@@ -201,17 +219,12 @@ export function isSourceWorthALook(message: FetchMessageObject): boolean {
  * The pool logs why a parse gave nothing. What ended one of its threads would end the app, so no message is parsed
  * here instead.
  */
-async function parseInPool(
-  source: Buffer,
-  uid: number,
-  inBackground: boolean,
-): Promise<ParsedMessage | null> {
+async function parseInPool(source: Buffer, uid: number, isPatient: boolean): Promise<ParsedMessage | null> {
   const result = await guarded(`Worker pool error for uid=${uid}:`, () =>
-    parseMailInWorker(source, uid, inBackground),
+    parseMailInWorker(source, uid, isPatient),
   )
-  if (result?.error === WAITING_CLEARED) return parseInPool(source, uid, inBackground)
   if (!result || result.error) return null
-  writePathProfiler(inBackground)?.record('parse:worker-queue-wait', result.queueTimeMs ?? 0)
+  activeSyncProfiler()?.record('parse:worker-queue-wait', result.queueTimeMs ?? 0)
   return result
 }
 

@@ -71,7 +71,7 @@ test('an HTML part that came as raw MIME waits for the source, unless this is th
   const deferred = assembleBodyFromBodyParts(message)
   assert.equal(deferred.html, null)
   assert.ok(shouldFallBackToSource(deferred))
-  assert.equal(assembleBodyFromBodyParts(message, { isBackgroundHydration: true }).html, 'plain<br>')
+  assert.equal(assembleBodyFromBodyParts(message, { isLastChance: true }).html, 'plain<br>')
 })
 
 test('only a message whose other parts were found is known to have no text', () => {

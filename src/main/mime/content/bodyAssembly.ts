@@ -29,8 +29,8 @@ export interface SelectivelyFetched {
 
 export interface AssemblyOptions {
   uid?: number
-  /** The last chance to get a body: the parts that came then stand alone. */
-  isBackgroundHydration?: boolean
+  /** The parts that came then stand alone. */
+  isLastChance?: boolean
 }
 
 /** What the parse of the whole source would have given, as far as the fetched parts tell. */
@@ -109,7 +109,7 @@ function assemble(
   const deferredForBackground =
     texts.some(part => lacksPicture(part, fetched.get(part.id))) ||
     (needsWholeMessage(bodyStructure) && sizeOf(bodyStructure) <= MAX_SOURCE_BYTES) ||
-    (isIncomplete && !options.isBackgroundHydration)
+    (isIncomplete && !options.isLastChance)
   if (isIncomplete && !deferredForBackground) {
     console.warn(
       `[Background Hydration] Text parts not extractable for uid=${options.uid}, using the others alone`,

@@ -20,7 +20,7 @@ import {
 import { readMessage } from './readMessage.ts'
 
 const PARSE_TIMEOUT_MS = 5_000
-const BACKGROUND_PARSE_TIMEOUT_MS = 30_000
+const PATIENT_PARSE_TIMEOUT_MS = 30_000
 /** A larger message gets half the time, so that it does not hold the thread for all of it. */
 const LARGE_EMAIL_THRESHOLD = 5 * 1024 * 1024
 
@@ -96,7 +96,7 @@ function joined(pieces: Uint8Array[], maySeeShared: boolean): Buffer {
 async function carryOut(order: ParserOrder, bytes: Buffer[]): Promise<ParserAnswer> {
   const arrivedAt = Date.now()
   if (order.job.kind === 'work') return callWork(order.job, bytes)
-  const fullTime = order.backgroundMode ? BACKGROUND_PARSE_TIMEOUT_MS : PARSE_TIMEOUT_MS
+  const fullTime = order.isPatient ? PATIENT_PARSE_TIMEOUT_MS : PARSE_TIMEOUT_MS
   const size = bytes.reduce((sum, { length }) => sum + length, 0)
   const timeUp = Promise.withResolvers<never>()
   const timer = setTimeout(

@@ -14,7 +14,6 @@ import {
   type ParserResults,
   THREAD_ENDED,
   type ThreadQuestion,
-  WAITING_CLEARED,
   type WorkerParse,
 } from './parserMessages.ts'
 
@@ -26,7 +25,7 @@ const MAX_QUEUE_SIZE = 100
 /** Frees the memory that the parser holds on to. */
 const RECYCLE_AFTER_PARSES = 500
 const TASK_TIMEOUT_MS = 10_000
-const BACKGROUND_TASK_TIMEOUT_MS = 60_000
+const PATIENT_TASK_TIMEOUT_MS = 60_000
 /** Signing or opening the largest mail that a server takes, on an old computer. */
 const WORK_TIMEOUT_MS = 180_000
 /** A busy machine may take long to load a new thread, which is not the fault of its first mail. */
@@ -49,21 +48,21 @@ interface Slot {
 }
 
 const slots = new Set<Slot>()
-let queue: Task[] = []
+const queue: Task[] = []
 
 /**
- * Throws when too many parses wait or the thread dies. Background tasks get six times as long. Works are never refused or
- * cleared: a mail that leaves may depend on them.
+ * Throws when too many parses wait or the thread dies. For a patient caller a parse may take six times as long. Works are
+ * never refused: a mail that leaves may depend on them.
  */
 export function runInThread<Kind extends ParserJob['kind']>(
   job: ParserJob & { kind: Kind },
   bytes: readonly Uint8Array[],
   uid: number,
-  backgroundMode: boolean,
+  isPatient: boolean,
 ): Promise<ParserAnswer & { result?: ParserResults[Kind] }> {
   if (queue.length >= MAX_QUEUE_SIZE && job.kind !== 'work') throw new Error('Task queue full')
   const { promise, resolve, reject } = Promise.withResolvers<ParserAnswer>()
-  queue.push({ job, bytes, uid, enqueuedAt: Date.now(), backgroundMode, resolve, reject })
+  queue.push({ job, bytes, uid, enqueuedAt: Date.now(), isPatient, resolve, reject })
   dispatch()
   return promise as Promise<ParserAnswer & { result?: ParserResults[Kind] }>
 }
@@ -72,23 +71,13 @@ export function runInThread<Kind extends ParserJob['kind']>(
 export async function parseMailInWorker(
   source: Uint8Array | string,
   uid: number,
-  isBackgroundHydration = false,
+  isPatient = false,
 ): Promise<WorkerParse> {
   const bytes = typeof source === 'string' ? Buffer.from(source) : source
-  const { result, ...answer } = await runInThread({ kind: 'message' }, [bytes], uid, isBackgroundHydration)
+  const { result, ...answer } = await runInThread({ kind: 'message' }, [bytes], uid, isPatient)
   if (!result) return { uid, html: null, text: null, attachments: [], headers: [], ...answer }
   for (const part of result.attachments) part.content &&= asBuffer(part.content)
   return { ...result, uid, ...answer }
-}
-
-/** Answers the waiting background parses, of every account, with "ACCOUNT_DELETED". */
-export function clearBackgroundHydrationQueue(): void {
-  const isCleared = ({ backgroundMode, job }: Task) => backgroundMode && job.kind !== 'work'
-  const cleared = queue.filter(isCleared)
-  queue = queue.filter(task => !isCleared(task))
-  for (const task of cleared) task.resolve({ error: WAITING_CLEARED })
-  if (cleared.length > 0)
-    console.info(`[NativePool] Cleared ${cleared.length} queued background hydration tasks`)
 }
 
 /** Ends the threads and defers what they had not answered. The next parse starts new ones. */
@@ -134,8 +123,8 @@ function startSlot(): Slot | null {
 }
 
 function run(slot: Slot, task: Task): void {
-  const { uid, backgroundMode, job } = task
-  const usualMs = backgroundMode ? BACKGROUND_TASK_TIMEOUT_MS : TASK_TIMEOUT_MS
+  const { uid, isPatient, job } = task
+  const usualMs = isPatient ? PATIENT_TASK_TIMEOUT_MS : TASK_TIMEOUT_MS
   const parseMs = job.kind === 'work' ? WORK_TIMEOUT_MS : usualMs
   const timeoutMs = parseMs + (slot.parseCount === 0 ? THREAD_START_MS : 0)
   slot.task = task
@@ -150,7 +139,7 @@ function run(slot: Slot, task: Task): void {
 }
 
 /** Memory that threads share goes over as it is. Another Buffer may be a view of a much larger one, which would be copied whole. */
-async function handOver(worker: Worker, { bytes, job, enqueuedAt, backgroundMode }: Task): Promise<void> {
+async function handOver(worker: Worker, { bytes, job, enqueuedAt, isPatient }: Task): Promise<void> {
   for (const [index, whole] of bytes.entries()) {
     if (whole.buffer instanceof SharedArrayBuffer) {
       worker.postMessage({ index, piece: whole } satisfies ParserPiece)
@@ -168,7 +157,7 @@ async function handOver(worker: Worker, { bytes, job, enqueuedAt, backgroundMode
     worker.postMessage(next.value)
     await nextTurn()
   }
-  worker.postMessage({ job: next.value as ParserJob, enqueuedAt, backgroundMode } satisfies ParserOrder)
+  worker.postMessage({ job: next.value as ParserJob, enqueuedAt, isPatient } satisfies ParserOrder)
 }
 
 function handleAnswer(slot: Slot, answer: ParserAnswer): void {

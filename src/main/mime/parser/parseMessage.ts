@@ -13,7 +13,6 @@ import { type BodyDescription, describeBody } from '../shownBody.ts'
 import { inThread, MAX_BYTES_HERE } from './messageThreads.ts'
 import { parseMailInWorker, runInThread } from './nativeParserPool.ts'
 import type { ParsedMessage } from './parsedMessage.ts'
-import { WAITING_CLEARED } from './parserMessages.ts'
 import { readMessage } from './readMessage.ts'
 
 // A short text is read at once. Longer content would hold up every window, as would the library that parses whole
@@ -31,7 +30,6 @@ const readShortMessage = inThread('readMessage', readMessage)
 export async function parseMessage(source: Uint8Array): Promise<ParsedMessage> {
   if (!isMainThread || source.length <= MAX_BYTES_HERE) return readShortMessage(asBuffer(source))
   const parsed = await parseMailInWorker(source, 0, true)
-  if (parsed.error === WAITING_CLEARED) return parseMessage(source)
   if (parsed.error) throw new Error(parsed.error)
   return parsed
 }
@@ -64,10 +62,10 @@ export async function assembleBody(
   )
   if (bytes.reduce((sum, { length }) => sum + length, 0) <= MAX_BYTES_HERE)
     return assembleBodyFromBodyParts(message, options)
-  const { uid = 0, isBackgroundHydration = false } = options
+  const { uid = 0, isLastChance = false } = options
   const job = { kind: 'sections', structure, sections: [...(bodyParts?.keys() ?? [])], options } as const
   const answer = await guarded(`[NativePool] The body of uid=${uid} could not be put together:`, () =>
-    runInThread(job, bytes, uid, isBackgroundHydration),
+    runInThread(job, bytes, uid, isLastChance),
   )
   const assembled = answer?.result
   if (!assembled) return { html: null, parsed: null, deferredForBackground: false }

@@ -3,9 +3,8 @@ import { after, test } from 'node:test'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { embeddedCidKeys } from '../EmbeddedCidImages.ts'
 import { inThreadIf, wasThreadEnded } from './messageThreads.ts'
-import { clearBackgroundHydrationQueue, parseMailInWorker, shutdownPool } from './nativeParserPool.ts'
+import { parseMailInWorker, shutdownPool } from './nativeParserPool.ts'
 import { parseWithSimpleParser } from './parsedMessage.ts'
-import { parseMessage } from './parseMessage.ts'
 import { detectReaction, type Reaction } from './ReactionParser.ts'
 
 after(shutdownPool)
@@ -123,26 +122,15 @@ test('the pool sends back only the bytes that the sync reads', async () => {
   )
 })
 
-test('the pool refuses a flood, drops waiting background tasks on request and answers every other task', async () => {
+test('the pool refuses a flood and answers every other task', async () => {
   const tasks = Array.from({ length: 120 }, (_, uid) =>
-    parseMailInWorker(textPart(`mail ${uid}`), uid, uid % 2 === 1).then(
+    parseMailInWorker(textPart(`mail ${uid}`), uid).then(
       ({ error, text }) => error ?? text,
       (error: Error) => error.message,
     ),
   )
-  clearBackgroundHydrationQueue()
   const answers = await Promise.all(tasks)
-  assert.deepEqual(
-    [answers[1], answers[50], answers[51], answers[119]],
-    ['mail 1', 'mail 50', 'ACCOUNT_DELETED', 'Task queue full'],
-  )
-
-  // Whoever needs a long message waits on, whichever account is removed.
-  const before = Array.from({ length: 8 }, (_, uid) => parseMailInWorker(textPart('short'), uid))
-  const opened = parseMessage(Buffer.from(textPart('long '.repeat(20_000))))
-  clearBackgroundHydrationQueue()
-  assert.match((await opened).text!, /^long/)
-  await Promise.all(before)
+  assert.deepEqual([answers[1], answers[99], answers[119]], ['mail 1', 'mail 99', 'Task queue full'])
 })
 
 test('a stuck thread defers its mail, and the next mail gets a new one', async context => {

@@ -5,8 +5,6 @@ import type { ParsedMessage } from './parsedMessage.ts'
 
 /** The error of a parse that ran out of time. */
 export const DEFER_TO_BACKGROUND = 'DEFER_TO_BACKGROUND'
-/** The error of a parse that was still waiting when an account was removed, whichever that was. It may be tried again. */
-export const WAITING_CLEARED = 'ACCOUNT_DELETED'
 /** The error of a work whose thread was ended because the app quits. */
 export const THREAD_ENDED = 'THREAD_ENDED'
 
@@ -72,7 +70,7 @@ export interface ParserOrder {
   job: ParserJob
   /** Epoch milliseconds. */
   enqueuedAt: number
-  backgroundMode: boolean
+  isPatient: boolean
 }
 
 /** What a thread asks the main one in the middle of its work. */
