@@ -1,3 +1,4 @@
+import { draftRowExists } from '#main/compose/drafts/draftRows.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -17,7 +18,11 @@ import { allowRetryOf, processOutboxWhenFree } from './processOutbox.ts'
 
 export const outboxRequests = {
   'outbox:list': () =>
-    getOutboxItems().map(({ compose_body: _, text_id: __, is_confirmed: ___, ...item }) => item),
+    getOutboxItems().map(({ compose_body: _, text_id: __, is_confirmed: ___, draft_pid, ...item }) => ({
+      ...item,
+      // Whoever deletes the mail is told whether a draft of it stays.
+      draft_pid: draft_pid && draftRowExists(draft_pid) ? draft_pid : null,
+    })),
   'outbox:count': getOutboxCounts,
 
   'outbox:retry': (_event, id) => {

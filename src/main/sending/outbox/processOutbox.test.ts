@@ -716,6 +716,8 @@ for (const [what, request] of [
     assert.deepEqual(account.smtp.received, [])
     assert.partialDeepStrictEqual(getOutboxItems(), [{ id, status: 'failed' }])
     assert.match(getOutboxItems()[0]!.last_error!, /draft was deleted/)
+    const [shown] = outboxRequests['outbox:list']()
+    assert.equal(shown!.draft_pid, what === 'deletes for good' ? null : pid)
     outboxRequests['outbox:retry'](event, id)
     await until(() => account.smtp.received.length === 1 && states().length === 0)
     await account.settled()
