@@ -28,16 +28,18 @@ export function saveHeldBackTagChanges(db: Connection): number {
   }
 }
 
-/** The row goes before it is parsed, so a malformed one is not read again. Never throws. */
+/** The row stays until a save replaces it: the app may end before. Never throws. */
 export function loadHeldBackTagChanges(db: Connection): number {
   try {
     saved = '[]'
     const value = db
-      .prepare<[string], string>('DELETE FROM tag_keyword_meta WHERE key = ? RETURNING value')
+      .prepare<[string], string>('SELECT value FROM tag_keyword_meta WHERE key = ?')
       .pluck()
       .get(SAVED_KEY)
     if (value === undefined) return 0
-    const count = restoreHeldBack(JSON.parse(value)?.notes, Date.now())
+    const notes = JSON.parse(value)?.notes
+    const count = restoreHeldBack(notes)
+    saved = JSON.stringify(notes)
     console.log('[held-back] took back', count, 'held-back tag change(s) from the last run')
     return count
   } catch (error) {

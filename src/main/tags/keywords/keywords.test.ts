@@ -164,7 +164,10 @@ test("a report that crosses the app's own write is held back, also over a restar
 
   assert.equal(saveHeldBackTagChanges(db), 1)
   forgetAllHeldBack()
-  assert.deepEqual([loadHeldBackTagChanges(db), loadHeldBackTagChanges(db)], [1, 0])
+  assert.equal(loadHeldBackTagChanges(db), 1)
+  // The app ended before its next save.
+  forgetAllHeldBack()
+  assert.equal(loadHeldBackTagChanges(db), 1)
   const later = Date.now() + RECENT_TAG_WRITE_MS + 1
   assert.deepEqual([hasDueForMailbox('1-INBOX'), hasDueForMailbox('1-INBOX', later)], [false, true])
   assert.deepEqual(report([], later).removed, [tagId])
