@@ -361,6 +361,20 @@ test('a mark that cannot be set is given up, and the copy is uploaded once', asy
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
 })
 
+test('a copy that cannot be read for a moment is filed later', async t => {
+  const account = await addSendingAccount(world, t)
+  await recordSend(account.id)
+  const file = path.join(sentPendingRoot(), fs.readdirSync(sentPendingRoot())[0]!)
+  fs.renameSync(file, `${file}.away`)
+  fs.mkdirSync(file)
+  await processSentCopies()
+  fs.rmdirSync(file)
+  fs.renameSync(`${file}.away`, file)
+  assert.equal(account.jobs()[0]?.status, 'pending')
+  await sentCopyRequests['sent-sync:retry-all']()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+})
+
 test('the clean-up removes files without a job and parks a job without its file', async t => {
   const account = await addSendingAccount(world, t)
   await recordSend(account.id)

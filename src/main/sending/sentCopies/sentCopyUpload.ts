@@ -21,7 +21,7 @@ import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { extractHeaderField } from '#main/mime/raw/RawMessageHeaders.ts'
 import { moveCopyToItsRow } from './moveCopyToItsRow.ts'
 import { probeSentCopy } from './probeSentCopy.ts'
-import { deleteRawMail, readRawMail } from './rawCopies.ts'
+import { deleteRawMail, rawMailExists, readRawMail } from './rawCopies.ts'
 import { type SentCopyJob, updateJob } from './SentCopyDAO.ts'
 
 const RETRY_BASE_MS = 60_000
@@ -53,7 +53,7 @@ export function sentCopyRetryDelayMs(streak: number): number {
   return Math.round(base * (0.9 + Math.random() * 0.2))
 }
 
-/** Gets the copy onto the server, once, and from there into the database. Throws network failures. */
+/** Gets the copy onto the server, once, and from there into the database. Throws what another attempt may get past. */
 export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusals): Promise<UploadOutcome> {
   const { mail_account_id: accountId, raw_file: file } = job
   if (job.append_done) return {}
@@ -72,12 +72,12 @@ export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusal
     }
     if (isRetry && found !== 'absent') return { again: `sent copy probe: ${found}` }
   }
-  const raw = await guarded(`[SentCopy] Job ${job.id}: the raw copy cannot be read:`, () => readRawMail(file))
-  if (!raw) return { park: 'raw file missing' }
+  if (!rawMailExists(file)) return { park: 'raw file missing' }
   const isOverdue = !job.resent_message_id && job.sync_attempts >= MAX_SERVER_COPY_SYNC_ATTEMPTS
   if (isProviders && !isOverdue) return awaitProviderCopy(job)
   const path = folderForCopy(job)
-  return path ? upload(job, underItsId(raw, job), path, quotaRefusals) : { park: 'no sent folder' }
+  if (!path) return { park: 'no sent folder' }
+  return upload(job, underItsId(await readRawMail(file), job), path, quotaRefusals)
 }
 
 /** Some servers give a mail another Message-ID as they take it, and answers name that one. */
