@@ -20,6 +20,8 @@ const READS: Record<string, Read[]> = {
   blocked_patterns: [['blocked-patterns:get-all']],
   follow_up_reminders: [['followup:list-pending']],
   integration_configs: [['integrations:list'], ['integrations:caldav:invitation-target']],
+  mail_account_credentials: [['get-mail-accounts-without-credentials']],
+  mailboxes: [['badge:count']],
   newsletters: [['newsletters:stats'], ['newsletters:list']],
   pending_sent_copies: [['sent-sync:list'], ['sent-sync:unsynced-count']],
   saved_searches: [['saved-searches:list'], ['smart-folders:list']],

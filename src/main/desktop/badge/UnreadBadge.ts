@@ -1,4 +1,5 @@
 import type { EventName } from '#bridge/channels.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast, getMainWindow, onBroadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -53,7 +54,8 @@ function scheduleUnreadBadgeRefresh(): void {
   clearTimeout(waiting?.timer)
   const refresh = () => {
     waiting = null
-    if (!isLeaving()) void refreshUnreadBadge()
+    if (!isLeaving())
+      void guarded('[badge] the number stays, as it could not be counted:', refreshUnreadBadge)
   }
   const wait = Math.max(0, Math.min(SETTLE_MS, since + MAX_WAIT_MS - performance.now()))
   waiting = { since, timer: setTimeout(refresh, wait).unref() }

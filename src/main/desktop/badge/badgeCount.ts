@@ -1,6 +1,5 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { dockSettings } from '../settings.ts'
 
@@ -15,16 +14,11 @@ const FOLDERS = {
   mailboxes: 'b.id IN (SELECT value FROM json_each(@mailboxIds))',
 }
 
-/** The number that the badge's settings choose; 0 on a failure. */
-export function getTotalUnreadCount(): Promise<number> {
-  return guarded('[badge] failed to compute count:', countMails, 0)
-}
-
 /**
- * Every change of mail asks for it, so it reads indexes only: the folders come first, and reactions are
- * subtracted, since filtering them out would read every row.
+ * The number that the badge's settings choose. Every change of mail asks for it, so it reads indexes only: the folders
+ * come first, and reactions are subtracted, since filtering them out would read every row.
  */
-async function countMails(): Promise<number> {
+export async function getTotalUnreadCount(): Promise<number> {
   if (!db.open) return 0
   const source = readSetting(dockSettings.badgeSource)
   const folders = Object.hasOwn(FOLDERS, source) ? FOLDERS[source] : FOLDERS.all
