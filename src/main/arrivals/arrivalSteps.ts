@@ -46,6 +46,9 @@ import {
  * - The rules run (`rulesRunInFolder`), and then the clean-up of a bounce.
  *
  * In a folder of another user or of everybody, only rules that name it change anything.
+ *
+ * Others read a mail as it is stored, and leave it as it is: its keys and reactions (`postWriteWork.ts`), newsletters and
+ * read receipts (`mailKind.ts`), answers to follow-ups (`followUpJobs.ts`).
  */
 
 const LONGEST_HOLD_MS = 7 * 24 * 60 * 60_000
