@@ -16,7 +16,7 @@ interface AppendedMail {
 }
 
 const NOTE =
-  'INSERT INTO known_mails (mail_account_id, message_id, received_at, size, noted_at, has_left, pid)'
+  'INSERT INTO known_mails (mail_account_id, message_id, received_at, size, noted_at, has_left, pid, flags)'
 
 /** The Message-ID of the row; '' for a made-up one, since those changed between versions. */
 export const realIdSql = (row: string) => `iif(instr(${row}.mail_identity, '@') > 0,
@@ -24,11 +24,11 @@ export const realIdSql = (row: string) => `iif(instr(${row}.mail_identity, '@') 
 
 /**
  * Notes the mails that `pids` selects; to be run right before they are deleted. One that a renumbered folder no longer has
- * lost its uid before, and keeps the UIDVALIDITY.
+ * lost its uid before, and keeps the UIDVALIDITY. `flags` says what is noted of those of the row `m`.
  */
-export const noteLeavingMailsSql = (pids: string) => `
+export const noteLeavingMailsSql = (pids: string, flags = 'NULL') => `
   ${NOTE} SELECT m.mail_account_id, ${realIdSql('m')}, m.date / 1000, ifnull(m.size, 0), unixepoch() * 1000, 1,
-    m.pid
+    m.pid, ${flags}
   FROM mails m
   WHERE m.pid IN (${pids})
     AND (m.uid > 0 OR m.uid_validity > 0 OR EXISTS (SELECT 1 FROM local_mail_sources WHERE pid = m.pid))`
@@ -137,7 +137,7 @@ export function noteAppendedMail(accountId: number, { messageId, size, receivedA
   const id = plainMessageId(messageId ?? '')
   const time = new Date(receivedAt ?? Number.NaN).getTime()
   guarded('[known-mails] a mail could not be noted:', () =>
-    prepared(db, `${NOTE} VALUES (?, ?, ?, ?, ?, 0, NULL)`).run(
+    prepared(db, `${NOTE} VALUES (?, ?, ?, ?, ?, 0, NULL, NULL)`).run(
       accountId,
       id.includes('@') ? id : '',
       Number.isNaN(time) ? null : Math.floor(time / 1000),

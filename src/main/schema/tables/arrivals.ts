@@ -14,7 +14,8 @@ export function setupArrivalTables(db: Connection): void {
       size INTEGER NOT NULL,
       noted_at INTEGER NOT NULL,
       has_left INTEGER NOT NULL DEFAULT 0, -- it had a row here
-      pid INTEGER -- of that row
+      pid INTEGER, -- of that row
+      flags TEXT -- of that row, if they name tags; until all folders have been compared
     );
     CREATE INDEX IF NOT EXISTS idx_known_mails_message_id ON known_mails (mail_account_id, message_id);
     CREATE INDEX IF NOT EXISTS idx_known_mails_noted_at ON known_mails (noted_at);
@@ -22,8 +23,12 @@ export function setupArrivalTables(db: Connection): void {
   addColumnsIfMissing(db, 'known_mails', [
     { name: 'has_left', def: 'INTEGER NOT NULL DEFAULT 0' },
     { name: 'pid', def: 'INTEGER' },
+    { name: 'flags', def: 'TEXT' },
   ])
-  db.exec('CREATE INDEX IF NOT EXISTS idx_known_mails_pid ON known_mails (pid) WHERE pid IS NOT NULL')
+  db.exec(`
+    CREATE INDEX IF NOT EXISTS idx_known_mails_pid ON known_mails (pid) WHERE pid IS NOT NULL;
+    CREATE INDEX IF NOT EXISTS idx_known_mails_flags ON known_mails (mail_account_id) WHERE flags IS NOT NULL;
+  `)
   const isNew = createdNow(db, 'folder_readings', () =>
     db.exec(`
       -- What each folder held when it was first read, and when all its mails were last here. Only what came later is new.

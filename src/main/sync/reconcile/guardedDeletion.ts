@@ -28,7 +28,7 @@ import { replayPendingMailDeletionsCore } from '#main/localCopy/queue/PendingMai
 import { mailsInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isPartOfFlood } from './emptiedAccount.ts'
-import { noteTaggedRowsGone, type TaggedRow } from './movedElsewhere.ts'
+import { FLAGS_WITH_TAGS_SQL } from './movedElsewhere.ts'
 import { fileLastCopies, findLastCopies } from './restoredMails.ts'
 
 /**
@@ -103,18 +103,12 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
     else if (toKeep.length > 0) result.keptElsewhere.push(...(await fileLastCopies(order, toKeep)))
     const free = withoutRowsInUse(others, result, order)
     if (free.length === 0) continue
-    const history = order.mayHaveMoved ? 'stay' : 'go'
-    const { existing, removed } = await deleteChunk({ mailAccountId, mailboxId }, free, pairs, history)
+    const { existing, removed } = await deleteChunk(order, free, pairs)
     for (const { pid, thread_id } of removed) {
       result.deleted.push(pid)
       tellOfChangeElsewhere(pid)
       if (thread_id) threadIds.add(thread_id)
     }
-    if (!order.areFetchedAgain)
-      noteTaggedRowsGone(
-        mailAccountId,
-        removed.filter(row => row.isTagged === 1),
-      )
     result.keptElsewhere.push(...existing.filter(pid => !removed.some(row => row.pid === pid)))
     releaseDraftsOnlyHere(mailboxId, free)
   }
@@ -182,13 +176,9 @@ async function findSurvivors(
   return [...Map.groupBy(usable, ({ ghost }) => ghost).values()].map(([best]) => best!)
 }
 
-async function deleteChunk(
-  place: Place,
-  targets: DeletionTarget[],
-  pairs: MigrationPair[],
-  history: 'go' | 'stay',
-) {
-  const { sql, params } = eligibleRowsSql(place, targets)
+async function deleteChunk(order: DeletionOrder, targets: DeletionTarget[], pairs: MigrationPair[]) {
+  const { mailAccountId, mailboxId } = order
+  const { sql, params } = eligibleRowsSql({ mailAccountId, mailboxId }, targets)
   const eligible = `${sql} AND NOT ${IS_ONLY_HERE}
     AND NOT EXISTS (SELECT 1 FROM mail_accounts WHERE id = @mailAccountId AND account_type = 'local')`
   const statement = (text: string, more?: object): Statement => ({
@@ -209,19 +199,15 @@ async function deleteChunk(
   })
   const reads = [
     `SELECT pid FROM mails WHERE pid IN (SELECT value ->> 'pid' FROM json_each(@targets))`,
-    `SELECT pid, thread_id, mail_identity AS identity, flags, EXISTS (
-       SELECT 1 FROM mail_tag_metadata AS tag
-       WHERE tag.mail_account_id = mails.mail_account_id AND tag.identity = mail_identity) AS isTagged
-     FROM mails WHERE pid IN (${eligible})`,
+    `SELECT pid, thread_id FROM mails WHERE pid IN (${eligible})`,
   ].map((text): Statement => ({ ...statement(text), method: 'all' }))
   const deletes = [
     // Another program may have moved them, and they turn up elsewhere.
-    noteLeavingMailsSql(eligible),
-    ...deleteMailsWithTracesSql(eligible, 'stay', history),
+    noteLeavingMailsSql(eligible, order.areFetchedAgain ? undefined : FLAGS_WITH_TAGS_SQL),
+    ...deleteMailsWithTracesSql(eligible, 'stay', order.mayHaveMoved ? 'stay' : 'go'),
   ].map(text => statement(text))
 
-  type Removed = TaggedRow & { pid: number; thread_id: string | null; isTagged: number }
-  type Results = [{ pid: number }[], Removed[]]
+  type Results = [{ pid: number }[], { pid: number; thread_id: string | null }[]]
   const [existing, removed] = await dbAsync
     .batch<Results>([...reads, ...migrations, ...deletes])
     .catch(error => {

@@ -1,6 +1,6 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { newestComparedPid } from '#main/identity/knownMails.ts'
+import { newestComparedPid, realIdSql } from '#main/identity/knownMails.ts'
 import { endSnoozesEndedElsewhere } from '#main/localCopy/mails/snoozeRows.ts'
 import { settleKeywordEdges } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { serverKeywordSet } from '#main/tags/keywords/KeywordTagReconcile.ts'
@@ -9,34 +9,28 @@ import { tagIdForKeyword } from '#main/tags/keywords/TagKeywordStore.ts'
 // Another device may end a snooze or take a tag off, and file the mail at once. A sync then sees one row go and another
 // come, and neither tells of that change.
 
-export interface TaggedRow {
-  identity: string
-  flags: unknown
-}
+/** For `noteLeavingMailsSql`, of rows that the server no longer has. Only with tags: years of mail may be archived at once. */
+export const FLAGS_WITH_TAGS_SQL = `iif(m.mail_identity = ${realIdSql('m')} AND EXISTS (
+  SELECT 1 FROM tag_keywords WHERE kind = 'keyword' AND instr(lower(m.flags), lower('"' || value || '"')) > 0
+), m.flags, NULL)`
 
-/** By account, the tagged rows that went since all folders were last compared. */
-const gone = new Map<number, TaggedRow[]>()
+const GONE = `
+  SELECT message_id AS identity, flags FROM known_mails WHERE mail_account_id = ? AND flags IS NOT NULL`
+const FORGET_GONE = 'UPDATE known_mails SET flags = NULL WHERE mail_account_id = ? AND flags IS NOT NULL'
 
 const IN_NEW_PLACE = `
   SELECT pid, mailbox_id AS mailboxId, flags FROM mails
   WHERE mail_account_id = @accountId AND mail_identity = @identity AND pid > @newestPid AND uid > 0`
 
-export function noteTaggedRowsGone(accountId: number, rows: readonly TaggedRow[]): void {
-  if (rows.length > 0) gone.set(accountId, [...(gone.get(accountId) ?? []), ...rows])
-}
-
 /** To be called when all folders have been compared, before that is noted. */
 export function followMailsMovedElsewhere(accountId: number): void {
   const newestPid = newestComparedPid(accountId)
-  const rows = gone.get(accountId) ?? []
-  gone.delete(accountId)
   if (newestPid === null) return
   endSnoozesEndedElsewhere(accountId, newestPid)
   const findCopies = prepared<{ pid: number; mailboxId: string; flags: unknown }>(db, IN_NEW_PLACE)
-  for (const { identity, flags } of rows) {
+  const gone = prepared<{ identity: string; flags: string }>(db, GONE).all(accountId)
+  for (const { identity, flags } of gone) {
     const keywords = [...serverKeywordSet(flags)].filter(keyword => tagIdForKeyword(db, keyword) !== null)
-    // Labels of Gmail are tags without one, and years of such mail may have been archived at once.
-    if (keywords.length === 0) continue
     for (const copy of findCopies.all({ accountId, identity, newestPid })) {
       const lost = [...new Set(keywords).difference(serverKeywordSet(copy.flags))]
       // The next visit of its folder asks whether that takes keywords at all.
@@ -44,4 +38,5 @@ export function followMailsMovedElsewhere(accountId: number): void {
         settleKeywordEdges(copy.pid, { ...copy, accountId, lost, refetch: true, notBefore: Date.now() })
     }
   }
+  if (gone.length > 0) prepared(db, FORGET_GONE).run(accountId)
 }

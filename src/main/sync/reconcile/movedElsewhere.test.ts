@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { App, addAccount } from '#test/randomRun.ts'
+import { startDovecot } from '#test/servers/dovecot.ts'
+import { testMail } from '#test/syncedAccount.ts'
+
+const server = await startDovecot()
+after(server.stop)
+
+test('a tag that another device takes off before it files the mail goes here too, although the app ends in between', async t => {
+  const app = new App()
+  t.after(() => app.remove())
+  const { id, asOther, close } = await addAccount(app, server, 'alice@example.test')
+  t.after(close)
+  const countTagged = () => app.run('count', 'mail_identity IN (SELECT identity FROM mail_tag_metadata)')
+  await asOther('INBOX', client => client.append('INBOX', testMail(), ['Errand']))
+  await app.run('sync', [id])
+  assert.equal(await countTagged(), 1)
+  app.kill()
+
+  await asOther('INBOX', async client => {
+    await client.messageFlagsRemove('1', ['Errand'])
+    await client.messageMove('1', 'Archive')
+  })
+  await app.run('sync', [id], { folders: ['INBOX'] })
+  assert.equal(await app.run('count', 'TRUE'), 0)
+  app.kill()
+  for (let round = 0; round < 2; round++) await app.run('sync', [id])
+  assert.deepEqual([await app.run('count', 'TRUE'), await countTagged()], [1, 0])
+})
