@@ -8,9 +8,9 @@ import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import type { FolderRecord } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
   createOrUpdateMailbox,
-  createOrUpdateMailbox_New,
   findAllForMailAccount,
   findById,
+  saveListedFolder,
   updateSpecialUseMapping,
 } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
@@ -46,35 +46,35 @@ test('a role given by hand outlives every listing, and a folder holds one role',
     folder('Copies'),
     folder('Old', { specialUse: 'archive' }),
   ])
-    createOrUpdateMailbox_New(listed, 1)
+    saveListedFolder(listed, 1)
   assert.equal(updateSpecialUseMapping(1, 'sent', '1-Old'), false)
   assert.equal(updateSpecialUseMapping(2, 'sent', '1-Copies'), false)
   assert.equal(updateSpecialUseMapping(1, 'sent', '1-Copies'), true)
-  createOrUpdateMailbox_New(folder('Sent', { specialUse: 'sent' }), 1)
-  createOrUpdateMailbox_New(folder('Copies', { specialUse: 'junk' }), 1)
+  saveListedFolder(folder('Sent', { specialUse: 'sent' }), 1)
+  saveListedFolder(folder('Copies', { specialUse: 'junk' }), 1)
   assert.deepEqual(roles(), { Sent: '', Copies: 'sent', Old: 'archive' })
 })
 
 test('only another known UIDVALIDITY costs a folder its counts, and none its mails', () => {
   assert.equal(
-    createOrUpdateMailbox_New(folder('A', { uid_validity: 5n, amountMessages: 5 }), 1, {
+    saveListedFolder(folder('A', { uid_validity: 5n, amountMessages: 5 }), 1, {
       serverConfirmed: true,
     }),
     true,
   )
   db.exec("INSERT INTO mails (mailbox_id, mail_account_id) VALUES ('1-A', 1)")
   for (const uid_validity of [0, null, '', '5']) {
-    assert.equal(createOrUpdateMailbox_New(folder('A', { uid_validity, amountMessages: 7 }), 1), false)
+    assert.equal(saveListedFolder(folder('A', { uid_validity, amountMessages: 7 }), 1), false)
   }
   assert.partialDeepStrictEqual(findById('1-A'), { uid_validity: 5, amount_messages: 5, server_confirmed: 1 })
-  createOrUpdateMailbox_New(folder('A', { uid_validity: 6, amountMessages: 7 }), 1)
+  saveListedFolder(folder('A', { uid_validity: 6, amountMessages: 7 }), 1)
   assert.deepEqual([findById('1-A')?.amount_messages, mailCount()], [7, 1])
 })
 
 test('a missing Trash or Drafts folder gets the path that it will have on the server', () => {
   for (const path of ['INBOX', 'INBOX.Sent', 'INBOX.Trash'])
-    createOrUpdateMailbox_New(folder(path, { delimiter: '.' }), 1, { serverConfirmed: true })
-  createOrUpdateMailbox_New(folder('Sent'), 2, { serverConfirmed: true })
+    saveListedFolder(folder(path, { delimiter: '.' }), 1, { serverConfirmed: true })
+  saveListedFolder(folder('Sent'), 2, { serverConfirmed: true })
   assert.deepEqual(
     [1, 2].flatMap(id => [ensureRoleFolder(id, 'trash')?.path, ensureRoleFolder(id, 'drafts')?.path]),
     ['INBOX.Trash', 'INBOX.Drafts', 'Trash', 'Drafts'],

@@ -142,7 +142,7 @@ export function createOrUpdateMailbox(
  * matches them again. True when the row took the listing's counts, which the caller recounts once it has written the
  * folder's mails.
  */
-export function createOrUpdateMailbox_New(
+export function saveListedFolder(
   folder: FolderRecord,
   accountId: number,
   { serverConfirmed = false } = {},

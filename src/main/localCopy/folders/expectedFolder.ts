@@ -4,7 +4,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { createOrUpdateMailbox_New, findById, findBySpecialUse } from './MailboxDAO.ts'
+import { findById, findBySpecialUse, saveListedFolder } from './MailboxDAO.ts'
 
 const LAST_IN_FOLDER_LIST = 999
 
@@ -40,7 +40,7 @@ export function ensureRoleFolder(accountId: number, role: 'trash' | 'drafts'): M
     const expected = expectedFolder(accountId, { trash: 'Trash', drafts: 'Drafts' }[role])
     const stored = findById(formatMailboxId(expected.path, accountId))
     const folder = stored ? Mailbox.fromDatabase(stored) : { ...expected, orderNumber: LAST_IN_FOLDER_LIST }
-    createOrUpdateMailbox_New({ ...folder, specialUse: role }, accountId)
+    saveListedFolder({ ...folder, specialUse: role }, accountId)
     broadcast('refresh-all-mail-data-from-db')
     return findBySpecialUse(accountId, role)
   }

@@ -19,11 +19,7 @@ import {
   rememberAllMailPathFromList,
 } from '#main/localCopy/folders/AllMailPath.ts'
 import type { FolderRecord } from '#main/localCopy/folders/MailboxDAO.ts'
-import {
-  createOrUpdateMailbox_New,
-  findAllForMailAccount,
-  folderRoleOf,
-} from '#main/localCopy/folders/MailboxDAO.ts'
+import { findAllForMailAccount, folderRoleOf, saveListedFolder } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
   getCachedMailboxList,
   invalidateMailboxListCache,
@@ -106,7 +102,7 @@ function storeFolderRows(accountId: number, folders: ListResponse[]): Set<string
     .filter(folder => !isStoredAs(folder, stored.get(folder.path)))
   // One commit: a first listing may name hundreds.
   db.transaction(() => {
-    for (const folder of changed) createOrUpdateMailbox_New(folder, accountId, { serverConfirmed: true })
+    for (const folder of changed) saveListedFolder(folder, accountId, { serverConfirmed: true })
   })()
   if (changed.length > 0) broadcast('refresh-all-mail-data-from-db')
   const added = new Set(changed.map(({ path }) => path).filter(path => !stored.has(path)))
