@@ -19,7 +19,7 @@ export interface SendRequest {
   inReplyTo?: string | null
   forwardedOf?: string | null
   attachments?: SendAttachment[]
-  pgpOptions?: Partial<SendCryptoOptions> | null
+  pgpOptions?: SendCryptoOptions | null
   requestReadReceipt?: boolean
   /** By lower-case address. */
   recipientNames?: Record<string, string> | null

@@ -14,7 +14,7 @@ import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { RejectedRecipient } from './channels.ts'
 import { withAutocryptHeader } from './crypto/pgpSend.ts'
-import { localSentCryptoStatus, normalizeSendCryptoOptions } from './crypto/sendCryptoOptions.ts'
+import { localSentCryptoStatus } from './crypto/sendCryptoOptions.ts'
 import { deliverAll, withOtherLettersApart } from './deliverAll.ts'
 import {
   assembleMessage,
@@ -114,7 +114,7 @@ async function compileAndDeliver(mail: OutgoingMail): Promise<SendResult> {
     return { ok: false, error, refusal: { cause, gateWasNew: false } }
   }
 
-  const crypto = normalizeSendCryptoOptions(mail.pgpOptions)
+  const crypto = mail.pgpOptions
   const compiling = compileWireMessage(mail, crypto?.sign === true)
   holdSentCopySources(files, compiling)
   const message = await compiling

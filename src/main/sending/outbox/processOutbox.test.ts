@@ -17,6 +17,7 @@ import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/Mai
 import { beginTeardown } from '#main/runtime/exitState.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { RequestEvent } from '#platform/types.ts'
+import { cryptoOptions } from '#test/mail/cryptoMail.ts'
 import { ask, goOffline, moveTo, selection } from '#test/mailWorldActions.ts'
 import { findSecrets } from '#test/secrets.ts'
 import { addSendingAccount, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
@@ -482,8 +483,9 @@ test('a refused sign-in marks the waiting mails and costs them nothing', async t
 
 test('a mail that cannot be signed fails at once, and its passphrase is never stored', async t => {
   const account = await addSendingAccount(world, t)
-  addToOutbox(account.mail({ pgpOptions: { sign: true, passphrase: 'open sesame' } }))
-  assert.deepEqual(getOutboxItems()[0]!.pgp_options_json, { sign: true })
+  addToOutbox(account.mail({ pgpOptions: cryptoOptions({ sign: true, passphrase: 'open sesame' }) }))
+  const stored = getOutboxItems()[0]!.pgp_options_json!
+  assert.deepEqual([stored.sign, 'passphrase' in stored], [true, false])
   await processOutbox()
   assert.deepEqual([states(), account.smtp.received], [['failed 1'], []])
   assert.match(getOutboxItems()[0]!.last_error!, /no OpenPGP key to sign with/)

@@ -11,6 +11,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import type { CalendarReplyPayload } from '../calendarReplies.ts'
+import { normalizeSendCryptoOptions } from '../crypto/sendCryptoOptions.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
 import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts'
 import { type FailedSend, recordPostSendJob, type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
@@ -275,7 +276,9 @@ function mailOf(row: OutboxRow, mail_body: string): OutgoingMail {
     inReplyTo: row.in_reply_to,
     forwardedOf: row.forwarded_of,
     attachments: parsed(row.attachments_json),
-    pgpOptions: cryptoOptions && { ...cryptoOptions, passphrase: peekOutboxPassphrase(row.id) },
+    pgpOptions:
+      cryptoOptions &&
+      normalizeSendCryptoOptions({ ...cryptoOptions, passphrase: peekOutboxPassphrase(row.id) }),
     requestReadReceipt: Boolean(row.request_read_receipt),
     recipientNames: parsed(row.recipient_names_json),
     postSendAction: isPostSendActionKind(row.post_send_action) ? row.post_send_action : null,
