@@ -1,17 +1,25 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { mock, test } from 'node:test'
 import { draftAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
+import { noticeCopiedProfile, takeInNewerMails } from '#main/backup/copiedProfile.ts'
 import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { composeSubsystem } from '#main/compose/subsystem.ts'
 import { forgetAllDraftDebt, owedDraftPids, SAVED_DEBT_KEY } from '#main/compose/upload/DraftUploadDebt.ts'
 import { loadOwedDraftUploads, pruneOwedDraftsWithoutRow } from '#main/compose/upload/owedDrafts.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
+import { getDatabasePath } from '#main/database/databaseFile.ts'
+import { closeDB, db } from '#main/database/sqliteDatabase.ts'
+import {
+  cleanupOrphanedLocalMailFiles,
+  localMailStoreDir,
+  storeRawMessage,
+} from '#main/localCopy/mails/LocalMailStore.ts'
 import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase } from '#test/database.ts'
+import { testMail } from '#test/syncedAccount.ts'
 import { BRING_UP_DATABASE, tellOfMissingRoom } from './databaseBringUp.ts'
 
 mock.method(console, 'error', () => {})
@@ -62,4 +70,22 @@ test('drafts keep their files and what they owe the server through an upgrade th
   finish.mock.mockImplementation(async () => void db.exec('DROP TABLE mails_old'))
   for (const { run } of steps) await run()
   assert.deepEqual(owedDraftPids(), [7])
+})
+
+test('messages of Local Folders outlast their database file, and the new one takes them in', async t => {
+  const database = openTestDatabase({ encrypted: true })
+  t.after(() => database.close())
+  const { file } = await storeRawMessage(Buffer.from(testMail({ subject: 'Kept' })))
+  const path = join(localMailStoreDir(), file)
+  utimesSync(path, new Date('2020-01-01'), new Date('2020-01-01'))
+  closeDB()
+  rmSync(getDatabasePath())
+
+  const last = BRING_UP_DATABASE.findIndex(({ run }) => run === noticeCopiedProfile)
+  for (const { run } of BRING_UP_DATABASE.slice(0, last + 1)) await run()
+  await cleanupOrphanedLocalMailFiles()
+  await takeInNewerMails()
+  assert.deepEqual(db.prepare('SELECT subject FROM mails').pluck().all(), ['Kept'])
+  await cleanupOrphanedLocalMailFiles()
+  assert.ok(existsSync(path), 'the old database may be put back')
 })

@@ -8,7 +8,7 @@ import {
   sealOutgoingStoresAtStart,
 } from '#main/attachments/stores/storesAtStart.ts'
 import { loadDeferredActions } from '#main/automation/engine/deferredQueue.ts'
-import { noticeCopiedProfile } from '#main/backup/copiedProfile.ts'
+import { noticeCopiedProfile, noticeLostDatabase } from '#main/backup/copiedProfile.ts'
 import { openDatabaseAndFinishRestore } from '#main/backup/full/stagedRestore.ts'
 import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { settleProfileImagesAtStart } from '#main/contacts/photos.ts'
@@ -69,6 +69,7 @@ const SCRUB_PENDING_KEY = 'dbMaintenance.integrationSecretsScrubPending'
  * the last word and may quit instead.
  */
 export const BRING_UP_DATABASE: readonly Step[] = [
+  { run: noticeLostDatabase, ifItFails: '[startup] could not tell whether the database file is there:' },
   { run: waitForOtherProgram },
   { run: recoverLostKey },
   // One that fails leaves a file that opens as before.

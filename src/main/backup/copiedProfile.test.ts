@@ -95,6 +95,17 @@ test('what went into Local Folders after the backup is taken in when the old pro
   const [mail, ...others] = taken.all()
   assert.deepEqual([mail?.subject, others, (await cleanUp()).removed], ['Newer', [], 2])
   assert.match(String(await readRawForPid(mail!.pid)), /The text of Newer/)
+
+  // Without an account on a server, the messages tell when the database was last used.
+  db.exec('DELETE FROM folder_readings')
+  await storeRawMessage(Buffer.from(testMail({ subject: 'Newest' })))
+  copyFolder()
+  noticeCopiedProfile()
+  await takeInNewerMails()
+  assert.deepEqual(
+    taken.all().map(({ subject }) => subject),
+    ['Newer', 'Newest'],
+  )
 })
 
 test('a copy with new file times brings back no mail that was deleted from Local Folders', async () => {
@@ -113,7 +124,7 @@ test('a copy with new file times brings back no mail that was deleted from Local
   await store('Deleted', 0)
   await store('Newer than the copied database', 1)
   expectNewerFiles(Date.now() - 2 * hour)
-  db.exec("DELETE FROM mails WHERE subject = 'Newer'")
+  db.exec("DELETE FROM mails WHERE subject IN ('Newer', 'Newest')")
   await takeInNewerMails()
   const subjects = db.prepare('SELECT subject FROM mails WHERE subject IS NOT NULL').pluck().all()
   assert.deepEqual(subjects, ['Newer than the copied database'])

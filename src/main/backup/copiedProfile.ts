@@ -1,9 +1,12 @@
-import { closeSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
+import { closeSync, existsSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitDurably } from '#main/database/commitDurably.ts'
+import { getDatabasePath } from '#main/database/databaseFile.ts'
+import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
+import { isNewKeyNoticePending, noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { expectNewerFiles, takeNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
+import { expectNewerFiles, localMailStoreDir, takeNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
 import { app } from '#platform/app.ts'
@@ -17,7 +20,25 @@ const HAS_UNFINISHED_WORK = `
   SELECT EXISTS (SELECT 1 FROM begun_changes) OR EXISTS (SELECT 1 FROM automation_pending_rules)
     OR EXISTS (SELECT 1 FROM automation_deferred_actions)`
 
+/** Who keeps an archive only has no folder on a server. */
+const LAST_USED = `
+  SELECT max(moment) FROM (
+    SELECT max(complete_at) AS moment FROM folder_readings UNION ALL SELECT max(created_at) FROM local_mail_sources)`
+
+let isDatabaseLost = false
 let hasDroppedWork = false
+
+/**
+ * Before anything opens the database file, and so makes one that a virus scanner or the user has taken away. The new one
+ * knows none of the messages of Local Folders.
+ */
+export function noticeLostDatabase(): void {
+  // A start that ended too soon leaves an empty file.
+  const { size = 0 } = statSync(getDatabasePath(), { throwIfNoEntry: false }) ?? {}
+  isDatabaseLost = size === 0 && existsSync(localMailStoreDir())
+  // Their files wait for the old one to be put back.
+  if (isDatabaseLost) noteLocalDataReset(Date.now(), isNewKeyNoticePending())
+}
 
 /**
  * A profile folder that was copied back from a backup, or to another computer, is older than its servers. Each start
@@ -38,10 +59,11 @@ export function noticeCopiedProfile(): void {
   hasDroppedWork = isCopied && db.prepare(HAS_UNFINISHED_WORK).pluck().get() === 1
   commitDurably(() => {
     if (isCopied) {
-      const lastUsed = db.prepare('SELECT max(complete_at) FROM folder_readings').pluck().get()
+      const lastUsed = db.prepare(LAST_USED).pluck().get()
       if (lastUsed) expectNewerFiles(Number(lastUsed))
       expectNewerServer(db)
     }
+    if (isDatabaseLost && !isFirstRunPending()) expectNewerFiles(0)
     const note = db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)')
     note.run(NOTED, identityOf(next))
   })
@@ -78,7 +100,7 @@ export function tellOfDroppedWork(): void {
   })
 }
 
-/** The mails that went into Local Folders after the backup, where the old profile folder was copied over the newer one. */
+/** The messages of Local Folders that the database does not know, as it is an old copy or a new one. */
 export async function takeInNewerMails(): Promise<void> {
   await takeNewerFiles(message => {
     const { accountId, path } = restoredFolder()

@@ -1,6 +1,6 @@
 import { settings } from '#main/foundation/settings.ts'
 
-/** Kept when the local data was given up because its key was lost. */
+/** Kept when the local data was given up or its file was gone. */
 interface LocalDataReset {
   /** Epoch milliseconds. */
   at: number
@@ -18,8 +18,8 @@ function readReset(): Partial<LocalDataReset> {
   }
 }
 
-export function noteLocalDataReset(at = Date.now()): void {
-  settings().set(KEY, { at, keyNoticePending: true } satisfies LocalDataReset)
+export function noteLocalDataReset(at = Date.now(), keyNoticePending = true): void {
+  settings().set(KEY, { at, keyNoticePending } satisfies LocalDataReset)
 }
 
 export function localDataResetAt(): number | null {
