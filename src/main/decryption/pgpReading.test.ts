@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
+import { forceFullResyncMailbox } from '#main/desktop/menus/folderOperations.ts'
 import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { localMailStoreDir, rawSourceForPid } from '#main/localCopy/mails/LocalMailStore.ts'
@@ -444,8 +444,8 @@ test('a mail that was opened stays readable when its folder is fetched anew with
   const { pid } = await receive(account, mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint)))
   await cryptoRequests['pgp:unlock-mail'](NOBODY, { mailPid: pid, passphrase: 'sesame' })
   clearDecryptedContent('app locked')
-  await resetMailboxForResync(account.id, account.mailboxId('INBOX'))
-  await account.sync()
+  const mailboxId = account.mailboxId('INBOX')
+  await forceFullResyncMailbox({ mail_account_id: account.id, mailboxId, mailboxPath: 'INBOX' })
   await assertSameAsServer(account, 'INBOX')
   assert.ok((await opened(pid)).mail_body.includes(TEXT))
 })

@@ -200,7 +200,10 @@ test('a resync keeps the body of a mail that the server does not have', async ()
     VALUES ('1-A', 1, 4, 'synced'), ('1-A', 1, 0, 'only here'), ('1-A', 1, 5, 'a draft that was changed since');
     INSERT INTO tag_keyword_meta (key, value)
     VALUES ('${SAVED_DEBT_KEY}', json_object('pids', json_array(last_insert_rowid())))`)
-  assert.deepEqual(await resetMailboxForResync(1, '1-A'), { stateReset: false, bodiesReset: 1 })
+  assert.deepEqual(await resetMailboxForResync(1, '1-A', { uids: [4, 5], uidValidity: 1 }), {
+    stateReset: false,
+    bodiesReset: 1,
+  })
   assert.deepEqual(db.prepare('SELECT mail_body FROM mails ORDER BY uid').pluck().all(), [
     'only here',
     METADATA_BODY_PLACEHOLDER,

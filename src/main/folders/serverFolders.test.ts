@@ -313,7 +313,8 @@ test('a full resync drops no text before the server answers', async () => {
   const texts = textsHere()
   account.proxy.cut()
   account.proxy.onCommand(/./, { cut: 'before' })
-  const folder = { mail_account_id: account.id, mailboxId: account.mailboxId('INBOX') }
+  const mailboxId = account.mailboxId('INBOX')
+  const folder = { mail_account_id: account.id, mailboxId, mailboxPath: 'INBOX' }
   assert.equal(await forceFullResyncMailbox(folder), false)
   assert.deepEqual([texts.length, textsHere()], [1, texts])
   account.proxy.clear()

@@ -1,6 +1,9 @@
 import type { ImapFlow, SearchObject } from 'imapflow'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
+import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { assertUidsNotReused } from '#main/localCopy/folders/reusedUids.ts'
+import { UidGenerationChangedError } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { cleanUids } from './fetchInBatches.ts'
 
 /** All work on the selected folder. */
@@ -60,6 +63,33 @@ export async function collectWithdrawnDrafts(client: ImapFlow): Promise<Set<numb
     client.search({ deleted: true }, { uid: true }),
   )
   return found && !isImapConnectionGone(client) ? new Set(cleanUids(found)) : null
+}
+
+/** The mails that a folder has on its server. */
+export interface HeldMails {
+  uids: number[]
+  uidValidity: number
+}
+
+/**
+ * For whoever drops texts so that they are fetched again: that of a mail which the server has lost would never come back.
+ * None where the UIDs name other mails by now. Null when the server does not tell.
+ */
+export async function collectHeldMails(client: ImapFlow, path: string): Promise<HeldMails | null> {
+  // A session hears of what others have deleted with the answer to a command.
+  await client.noop()
+  const areReused = await assertUidsNotReused(client, path).then(
+    () => false,
+    error => {
+      if (error instanceof UidGenerationChangedError) return true
+      throw error
+    },
+  )
+  const uids = areReused
+    ? []
+    : await searchUids(client, { all: true }, client.mailbox ? client.mailbox.exists : 0)
+  if (!uids || isImapConnectionGone(client)) return null
+  return { uids, uidValidity: selectedValidityIfPath(client, path) }
 }
 
 /** In pieces by the number that is expected. Null when a search fails. */

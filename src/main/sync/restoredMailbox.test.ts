@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { after, test } from 'node:test'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { forceFullResyncMailbox } from '#main/desktop/menus/folderOperations.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
@@ -98,6 +99,18 @@ for (const syncsFirst of [false, true]) {
     // A row that was being moved a moment ago goes a little later.
     await until(() => account.rows('INBOX').every(({ uid }) => uid > 0))
     await assertSameAsServer(account, 'INBOX')
+  })
+}
+
+for (const subjects of [NEW, []]) {
+  test(`a folder that is fetched anew keeps the texts of lost mails, with ${subjects.length} new ones in their place`, async () => {
+    const account = await restoredAccount(undefined, subjects)
+    const before = restoredMails().length
+    const mailboxId = account.mailboxId('INBOX')
+    await forceFullResyncMailbox({ mail_account_id: account.id, mailboxId, mailboxPath: 'INBOX' })
+    await until(() => restoredMails().length === before + 3)
+    const texts = db.prepare<[], string>('SELECT mail_body FROM mails WHERE uid IS NULL').pluck().all()
+    assert.ok(texts.every(text => text.includes('The text of')))
   })
 }
 

@@ -424,7 +424,8 @@ test('after a folder was fetched anew, the others are still passed over while no
   const account = await world.addAccount()
   for (const path of ['INBOX', 'Sent', 'Archive']) await account.append(path, testMail())
   await account.sync()
-  await resetMailboxForResync(account.id, account.mailboxId('Sent'))
+  const { uid, uid_validity: uidValidity } = account.rows('Sent')[0]!
+  await resetMailboxForResync(account.id, account.mailboxId('Sent'), { uids: [uid], uidValidity })
   await account.sync({})
   const { length } = account.proxy.commands
   await account.sync({})

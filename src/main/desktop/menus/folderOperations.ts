@@ -8,11 +8,13 @@ import { exportMailboxAsMbox } from '#main/backup/mailFiles/mailboxExport.ts'
 import { allowSignInRetry } from '#main/connections/AccountSignInGate.ts'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
 import { folderNameKey } from '#main/folders/shared/folderNameKey.ts'
 import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { type MessageKey, type MessageParams, t } from '#main/i18n/mainI18n.ts'
+import { collectHeldMails } from '#main/intake/uidCollection.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { newestPid } from '#main/queue/copiedSources.ts'
 import type { Toast } from '#main/runtime/channels.ts'
@@ -91,12 +93,17 @@ export async function resyncMailboxFromMenu(folder: FolderMenuRequest): Promise<
 export async function forceFullResyncMailbox({
   mail_account_id: accountId,
   mailboxId,
-}: Pick<FolderMenuRequest, 'mail_account_id' | 'mailboxId'>): Promise<boolean> {
+  mailboxPath,
+}: Pick<FolderMenuRequest, 'mail_account_id' | 'mailboxId' | 'mailboxPath'>): Promise<boolean> {
   allowSignInRetry([accountId])
   // Without the server, the texts would be gone until it answers again.
-  const noop = (client: ImapFlow) => client.noop().then(() => client.usable)
-  if (!(await withImapClient(accountId, noop, () => false))) return false
-  const { bodiesReset } = await resetMailboxForResync(accountId, mailboxId)
+  const look = (client: ImapFlow) =>
+    withMailboxLock(client, mailboxPath, () => collectHeldMails(client, mailboxPath))
+  const held = await guarded('[forceFullResyncMailbox] the server does not tell what the folder holds:', () =>
+    withImapClient(accountId, look, () => null),
+  )
+  if (!held) return false
+  const { bodiesReset } = await resetMailboxForResync(accountId, mailboxId, held)
   console.info(`[forceFullResyncMailbox] ${bodiesReset} mails of ${maskName(mailboxId)} are fetched again`)
   return syncWhenFree([accountId], { forceFreshList: true, userRequested: true }, { immediate: true })
 }
