@@ -10,7 +10,7 @@ import { recheckStaleSmimeVerdicts } from '#main/decryption/verdictRecheck.ts'
 import { preparePlayer } from '#main/desktop/sounds.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { forgetOldKnownMails } from '#main/identity/knownMails.ts'
-import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
+import { repairServerBodies, runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { runSmimeBackfill } from '#main/intake/repairs/SmimeBackfill.ts'
 import { findLongMails } from '#main/localCopy/mails/setPicturesApart.ts'
 import { backfillKeyValidation } from '#main/openpgp/keys/keyRequests.ts'
@@ -110,6 +110,11 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     afterMs: 60_000,
     run: resumeNewsletterRegeneration,
     ifItFails: '[startup] counting the newsletters again failed:',
+  },
+  {
+    afterMs: 120_000,
+    run: repairServerBodies,
+    ifItFails: '[startup] repairing the bodies of mails on servers failed:',
   },
   { afterMs: 120_000, run: runSmimeBackfill, ifItFails: 'S/MIME backfill failed:' },
 ]

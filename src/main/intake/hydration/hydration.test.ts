@@ -13,6 +13,7 @@ import { hydrate, storeFolder } from '#test/storedFolder.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { processReactionCandidatesForAccount } from '../pipeline/reactions.ts'
 import { repairBrokenMailBodies } from '../repairs/bodyRepair.ts'
+import { repairServerBodies, runOneTimeRepairs } from '../repairs/oneTimeRepairs.ts'
 import { repairMissingReferences } from '../repairs/referencesRepair.ts'
 import { getBackgroundHydrationStatus, triggerBackgroundHydrationIfIdle } from './backgroundHydration.ts'
 import { HydrationWorkList } from './HydrationWorkList.ts'
@@ -49,6 +50,45 @@ test('bodies arrive, also those that the queue did not know; one that the server
     isBackgroundHydration: true,
   })
   assert.deepEqual((await getBackgroundHydrationStatus()).accountDetails, [])
+})
+
+test('the one-time repairs fetch wrong bodies again, once, and only where the server still has the mail', async () => {
+  const bodies = [
+    '\x1b$Bgarbled',
+    'escape \x1b only',
+    '<img src="data:image/png">',
+    '<img src="data:image/png"> zvcids',
+    'from a file',
+    'from a file, of a mail that is gone',
+  ]
+  const { account } = await waitingMails(bodies.length)
+  await (await account.other('INBOX')).messageDelete('6', { uid: true })
+  const pids = account.rows('INBOX').map(({ pid }) => pid)
+  const setBody = db.prepare('UPDATE mails SET mail_body = ? WHERE pid = ?')
+  for (const [index, body] of bodies.entries()) setBody.run(body, pids[index])
+  const attach = db.prepare(
+    `INSERT INTO attachments (mail_pid, filename, size, mime_type, part_id, cid, is_inline) VALUES (?, 'f', 1, ?, ?, ?, ?)`,
+  )
+  attach.run(pids[1], 'text/plain', 'TNEF:0:0', null, null)
+  attach.run(pids[2], 'image/png', '2', 'p@x', null)
+  attach.run(pids[3], 'image/png', '2', 'p@x', 1)
+  for (const pid of pids.slice(4)) attach.run(pid, 'text/plain', '2', null, null)
+
+  const isFetched = () => account.rows('INBOX').map(row => row.mail_body.includes('text '))
+  await runOneTimeRepairs()
+  const undecided = 'SELECT 1 FROM attachments WHERE is_inline IS NULL OR (mail_pid = ? AND is_inline = 1)'
+  assert.equal(db.prepare(undecided).get(pids[3]), undefined)
+  account.proxy.onCommand(/ SEARCH /, { cut: 'before' }, 1)
+  await repairServerBodies()
+  assert.ok(!isFetched().includes(true), 'left to the next start')
+  await repairServerBodies()
+  await until(() => isFetched().filter(Boolean).length >= 3)
+  assert.deepEqual(isFetched(), [true, false, true, false, true, false])
+
+  setBody.run('from a file', pids[4])
+  await runOneTimeRepairs()
+  await repairServerBodies()
+  assert.equal(account.rows('INBOX')[4]!.mail_body, 'from a file')
 })
 
 test('the body of a mail that a running move has taken from the folder is not given up', async () => {

@@ -3,15 +3,13 @@ import { after, test } from 'node:test'
 import type { FetchMessageObject } from 'imapflow'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { createOrUpdate as saveAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { addMailInDB, deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
+import { deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { buildMailUpdateByPidSql } from '#main/localCopy/mails/MailWriteSql.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { handleSetNote } from '../mailNotes.ts'
-import { runOneTimeRepairs } from '../repairs/oneTimeRepairs.ts'
 import { createMailBatchWriter, type MailBatchWriterOptions } from './MailBatchWriter.ts'
 import { applyFetchedMessage } from './postWriteWork.ts'
 import { type PreparedMailItem, prepareMailWrite } from './prepareMailWrite.ts'
@@ -244,41 +242,4 @@ test('a note is set and cleared, and refused for a mail without Message-ID', asy
     note: null,
   })
   assert.deepEqual(await handleSetNote({ mailPid: withoutId, note: 'x' }), { success: false, note: 'x' })
-})
-
-test('the one-time repairs reset only the bodies that were stored wrongly, and only once', async () => {
-  const folder = newFolder()
-  const bodies = [
-    '\x1b$Bgarbled',
-    'escape \x1b only',
-    '<img src="data:image/png">',
-    '<img src="data:image/png"> zvcids',
-    'from a file',
-  ]
-  const pids = bodies.map(
-    (mail_body, index) =>
-      addMailInDB({
-        uid: index + 1,
-        mail_body,
-        mailbox_id: folder.mailboxId,
-        mail_account_id: folder.mailAccount.id,
-      }).lastInsertRowid,
-  )
-  const attach = db.prepare(
-    `INSERT INTO attachments (mail_pid, filename, size, mime_type, part_id, cid) VALUES (?, 'f', 1, ?, ?, ?)`,
-  )
-  attach.run(pids[1], 'text/plain', 'TNEF:0:0', null)
-  attach.run(pids[2], 'image/png', '2', 'p@x')
-  attach.run(pids[3], 'image/png', '2', 'p@x')
-  attach.run(pids[4], 'text/plain', '2', null)
-  db.exec(`UPDATE attachments SET is_inline = iif(mail_pid = ${pids[3]}, 1, NULL)`)
-  const waiting = () => folder.rows('mail_body').map(([body]) => body === METADATA_BODY_PLACEHOLDER)
-
-  await runOneTimeRepairs()
-  assert.deepEqual(waiting(), [true, false, true, false, true])
-  const undecided = 'SELECT 1 FROM attachments WHERE is_inline IS NULL OR (mail_pid = ? AND is_inline = 1)'
-  assert.equal(db.prepare(undecided).get(pids[3]), undefined)
-  updateMailByPidInDB(pids[4]!, { mail_body: 'fetched again' })
-  await runOneTimeRepairs()
-  assert.equal(waiting()[4], false)
 })

@@ -1,16 +1,27 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { ImapFlow } from 'imapflow'
 import { hydrateLocalBody } from '#main/bodies/fetch/storedBody.ts'
+import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
+import { withOwnClient } from '#main/connections/useImapflow.ts'
+import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { BODY_PLACEHOLDERS_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { WAS_DECRYPTED } from '#main/localCopy/columns/decryptedSql.ts'
 import { EMBEDDED_CIDS_MARKER } from '#main/mime/EmbeddedCidImages.ts'
 import { decideRowsSql, recountFilesSql } from '#main/mime/InlineAttachmentRule.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { TNEF_CHILD_PART_PREFIX } from '#main/mime/tnef/tnefParts.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
-import { resetBodies } from './serverMails.ts'
+import {
+  enqueueBackgroundHydration,
+  triggerBackgroundHydrationIfIdle,
+} from '../hydration/backgroundHydration.ts'
+import { collectHeldMails } from '../uidCollection.ts'
+import { findServerMails, resetBodies } from './serverMails.ts'
 import { separateMailsOfOneId } from './sharedIdRepair.ts'
 
 // What earlier versions stored wrongly is set right once for each database. A repair that completed leaves its
@@ -76,6 +87,14 @@ const BODY_REPAIRS: readonly BodyRepair[] = [
   },
 ]
 
+const needs = ({ candidates, wrongBody }: BodyRepair) =>
+  `(${candidates}) AND (${wrongBody}) AND NOT ${WAS_DECRYPTED}`
+
+/** Stands in the database while the account has the repair before it. */
+const debtKey = ({ key }: BodyRepair, accountId: number) => `${key}:${accountId}`
+
+const serverAccounts = () => findAll().filter(({ isLocal }) => !isLocal)
+
 const INLINE_BACKFILL = {
   tag: 'AttachmentInlineBackfill',
   key: 'attachmentInlineBackfillVersion',
@@ -106,25 +125,67 @@ function once(
   })
 }
 
-/** Mails on a server are left to the hydration; those of Local Folders are parsed again from their files. */
-async function repairBodies({ tag, mails, wrongBody, candidates }: BodyRepair): Promise<void> {
-  const rows = await dbAsync.all<{ pid: number; isLocal: number }>(
-    `SELECT m.pid, ${IS_LOCAL} AS isLocal FROM mails AS m
-     WHERE (${candidates}) AND (${wrongBody}) AND NOT ${WAS_DECRYPTED}`,
-  )
-  const reset = await resetBodies(
-    rows.filter(row => !row.isLocal).map(row => row.pid),
-    wrongBody,
-  )
-  if (reset > 0) console.info(`[${tag}] ${reset} mail(s) ${mails} will be fetched again`)
+/** Parses those of Local Folders again from their files, and notes whose servers are to be asked for the others. */
+async function repairBodies(repair: BodyRepair): Promise<void> {
+  const { tag, mails } = repair
+  const owe = db.prepare("INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, 'owed')")
+  for (const { id } of serverAccounts()) owe.run(debtKey(repair, id))
 
-  const local = rows.filter(row => row.isLocal)
+  const local = await dbAsync.all<{ pid: number }>(
+    `SELECT m.pid FROM mails AS m WHERE ${IS_LOCAL} AND ${needs(repair)}`,
+  )
   let reparsed = 0
   for (const { pid } of local) {
     if ((await hydrateLocalBody(pid, { replacesBody: true })) === 'hydrated') reparsed++
   }
   if (local.length > 0)
     console.info(`[${tag}] ${reparsed} of ${local.length} Local Folders mail(s) ${mails} parsed again`)
+}
+
+/**
+ * Drops the wrong bodies on servers, one account after another, for the hydration to fetch them again. That of a mail which
+ * its server has lost stays, and so do all of an account whose server does not answer: it may be closed.
+ */
+export async function repairServerBodies(): Promise<void> {
+  const isOwed = db.prepare('SELECT 1 FROM tag_keyword_meta WHERE key = ?')
+  const settle = db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?')
+  for (const { id } of serverAccounts()) {
+    const owed = BODY_REPAIRS.filter(repair => isOwed.get(debtKey(repair, id)))
+    if (owed.length === 0 || isSignInPaused(id) || isLeaving()) continue
+    const visit = async (client: ImapFlow) => {
+      for (const repair of owed) {
+        if (!(await repairOnServer(client, id, repair))) return
+        settle.run(debtKey(repair, id))
+      }
+    }
+    await guarded(`[BodyRepair] account ${id} failed, trying again on the next start:`, () =>
+      withOwnClient(id, visit, () => {}),
+    )
+    triggerBackgroundHydrationIfIdle(id)
+  }
+}
+
+/** False when the connection was lost. */
+async function repairOnServer(client: ImapFlow, accountId: number, repair: BodyRepair): Promise<boolean> {
+  const { tag, mails, wrongBody } = repair
+  let reset = 0
+  for (const folder of await findServerMails(`m.mail_account_id = ${accountId} AND ${needs(repair)}`)) {
+    const { mailboxId, path, pidsByUid } = folder
+    const held = await guarded(`[${tag}] a folder is left out:`, () =>
+      withMailboxLock(client, path, () => collectHeldMails(client, path)),
+    )
+    if (!client.usable) return false
+    if (!held) continue
+    const { uids, uidValidity } = held
+    const wanted = uids.filter(uid => pidsByUid.has(uid))
+    reset += await resetBodies(
+      wanted.map(uid => pidsByUid.get(uid)!),
+      `(${wrongBody}) AND ifnull(nullif(m.uid_validity, 0), ${uidValidity}) = ${uidValidity}`,
+    )
+    enqueueBackgroundHydration(accountId, mailboxId, path, wanted)
+  }
+  if (reset > 0) console.info(`[${tag}] ${reset} mail(s) ${mails} of account ${accountId} are fetched again`)
+  return true
 }
 
 /** Earlier versions did not decide between picture of the text and file, or decided otherwise. */
