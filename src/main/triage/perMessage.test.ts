@@ -2,9 +2,11 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
+import { setEmailSyncRunning } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
+import { expectGoneMails } from '#main/sync/reconcile/restoredMails.ts'
 import { setTagOnMail } from '#main/tags/changes/userTagChanges.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { newTag, tagsOf } from '#test/tagging.ts'
@@ -254,6 +256,26 @@ test('a follow-up that fell due while nobody was there first looks on the server
     assert.equal(processDueFollowUps(), 0)
     return listFollowUps(mailPid)[0]?.status === 'replied'
   })
+})
+
+test('a follow-up waits for the first sync after a restore, however long that takes', async t => {
+  const account = await world.addAccount()
+  await account.append('Sent', testMail())
+  await account.sync()
+  const mailPid = account.rows('Sent')[0]!.pid
+  scheduleFollowUp({ mailPid, remind_at: Date.now() + DAY_MS, tracked_recipients: ['ida@example.org'] })
+  db.prepare('UPDATE follow_up_reminders SET remind_at = ? WHERE mail_pid = ?').run(
+    Date.now() - DAY_MS,
+    mailPid,
+  )
+  expectGoneMails(account.id)
+  t.after(() => setEmailSyncRunning(account.id, false))
+  setEmailSyncRunning(account.id, true)
+  assert.equal(processDueFollowUps(), 0)
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 60 * 60_000 })
+  assert.equal(processDueFollowUps(), 0)
+  setEmailSyncRunning(account.id, false)
+  assert.equal(processDueFollowUps(), 1)
 })
 
 test('one whose mail lies in Local Folders looks on the servers, too', async () => {

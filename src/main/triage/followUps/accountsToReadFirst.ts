@@ -1,5 +1,6 @@
 import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { isEmailSyncActive } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { listMailAccountIdsWithoutCredentials } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
@@ -14,6 +15,9 @@ const ACCOUNTS_WITH_DUE = `
   FROM follow_up_reminders WHERE status = 'pending' AND remind_at <= ? GROUP BY mail_account_id`
 
 const ACCOUNTS_ON_SERVERS = `SELECT id FROM mail_accounts WHERE account_type IS NOT 'local'`
+
+/** Its first sync may take hours, and brings what has come since the backup. */
+const IS_RESTORED = 'SELECT 1 FROM restored_folders WHERE mail_account_id = ?'
 
 /** By account: the last look for what came while nobody was there. */
 const looks = new Map<number, { beganAt: number; isDone: boolean }>()
@@ -42,7 +46,9 @@ function mustLook(accountId: number, dueSince: number): boolean {
   const earlier = looks.get(accountId)
   const look = earlier && earlier.beganAt > dueSince ? earlier : { beganAt: Date.now(), isDone: false }
   looks.set(accountId, look)
-  if (look.isDone || wallAgeMs(look.beganAt) > PATIENCE_MS) return false
+  const isBeingRead = () =>
+    isEmailSyncActive(accountId) && db.prepare(IS_RESTORED).get(accountId) !== undefined
+  if (look.isDone || (wallAgeMs(look.beganAt) > PATIENCE_MS && !isBeingRead())) return false
   void syncWhenFree([accountId]).then(isSynced => {
     look.isDone ||= isSynced
   })
