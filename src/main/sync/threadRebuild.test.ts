@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { keepThreadRebuildMarks } from '#main/threads/build/buildSchedule.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { until } from '#test/syncedAccount.ts'
 import { getThreadRebuildStatus, startFullThreadRebuild } from './threadRebuild.ts'
@@ -18,4 +19,14 @@ test('building all threads again clears away what is left of conversations witho
   await until(() => !getThreadRebuildStatus().isRunning)
   const idsIn = (table: string) => db.prepare(`SELECT thread_id FROM ${table}`).pluck().all()
   assert.deepEqual([idsIn('threads'), idsIn('thread_messages')], [['full'], ['full']])
+})
+
+test('conversations of Local Folders whose build the last quit cut off are built at the next start', async () => {
+  db.exec(`
+    INSERT INTO mail_accounts (id, name, account_type) VALUES (2, 'Local', 'local');
+    INSERT INTO mails (mail_account_id, message_id, in_reply_to) VALUES (2, 'a@x', NULL), (2, 'b@x', 'a@x')`)
+  database.settings.set('threadRebuildPendingAccounts', [2])
+  keepThreadRebuildMarks()
+  const threads = db.prepare('SELECT DISTINCT thread_id FROM mails WHERE mail_account_id = 2').pluck()
+  await until(() => threads.all().length === 1 && threads.get() !== null)
 })

@@ -36,15 +36,18 @@ async function buildLocalThreads(accountId: number): Promise<void> {
   isWantedAgain.delete(accountId)
 }
 
-/** Marks the server accounts again that were due a build at the last quit, and keeps the marks saved from now on. */
+/** Takes up the builds that were due at the last quit, and keeps the marks saved from now on. */
 export function keepThreadRebuildMarks(): void {
   const saved = settings().get(THREAD_REBUILD_PENDING_KEY)
-  const synced = db
-    .prepare(`SELECT id FROM mail_accounts WHERE account_type IS NOT 'local'`)
-    .pluck()
-    .all() as number[]
-  const due = synced.filter(id => Array.isArray(saved) && saved.map(Number).includes(id))
+  const accounts = db
+    .prepare<[], { id: number; isLocal: number }>(
+      `SELECT id, account_type IS 'local' AS isLocal FROM mail_accounts`,
+    )
+    .all()
+  const marked = accounts.filter(({ id }) => Array.isArray(saved) && saved.map(Number).includes(id))
+  const due = marked.filter(({ isLocal }) => !isLocal).map(({ id }) => id)
   restoreThreadRebuildMarks(due)
+  for (const { id, isLocal } of marked) if (isLocal) requestLocalThreadBuild(id)
   if (due.length > 0)
     console.info(
       `[ThreadBuilder] ${due.length} account(s) due a thread build since the last quit get it after the first sync`,
