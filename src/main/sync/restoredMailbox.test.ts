@@ -131,3 +131,18 @@ test('all mail of a server that was set up anew is kept in Local Folders', async
   await assertSameAsServer(account, 'INBOX')
   assert.deepEqual(restoredMails(), [...before, 'First', 'Second', 'Third', 'Unnamed', 'Plan'].sort())
 })
+
+test('a mail without Message-ID stays where a server that was set up anew cannot describe another one', async () => {
+  const account = await world.addAccount()
+  const server = await world.server()
+  await account.append('INBOX', testMail({ subject: 'Unnamed', headers: { 'Message-ID': null } }))
+  await account.sync()
+  ;(await account.other()).close()
+  await server.kick(account.user)
+  execFileSync('rm', ['-r', (await server.doveadm('user', '-f', 'home', account.user)).trim()])
+  await account.append('INBOX', testMail({ subject: 'New' }))
+  account.proxy.onCommand(/ UID FETCH /, { refuse: 'NO Some messages could not be FETCHed' })
+  await account.sync()
+  const find = db.prepare("SELECT mail_body FROM mails WHERE subject = 'Unnamed' AND mail_account_id = ?")
+  assert.match(String(find.pluck().get(account.id)), /The text of Unnamed/)
+})

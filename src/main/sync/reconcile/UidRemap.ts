@@ -44,9 +44,12 @@ export async function remapLocalUidsAfterUidValidityChange(
     return 'run-stopped'
   }
 
-  const fallbackProvable = server.allIdentified && !isMailboxSwitchPending(accountId, mailboxPath)
-  const sizes = query.isDrafts ? server.sizes : undefined
-  const plan = planUidRemap(locals, server.uidsByIdentity, { fallbackProvable, sizes })
+  const isSameMailbox = !isMailboxSwitchPending(accountId, mailboxPath)
+  const plan = planUidRemap(locals, server.uidsByIdentity, {
+    fallbackProvable: server.allIdentified && isSameMailbox,
+    isWhole: server.fetchComplete && isSameMailbox,
+    sizes: query.isDrafts ? server.sizes : undefined,
+  })
   const debts = guarded('[uid-remap] could not tell which rows are still needed:', () => ({
     moving: allPidsWithUnfinishedMoves(db),
     inUse: mailsInUse(plan.dropped),

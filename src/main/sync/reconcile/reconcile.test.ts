@@ -111,10 +111,14 @@ test('a remap places a row under a made-up id only when one mail proves it', () 
     [['f00'], { f00: [7] }, false, '| | 1'],
     [['f00'], { f00: [7, 8] }, true, '| | 1'],
     [['f00'], { ba5: [7] }, true, '| 1 |'],
+    [['f00'], { ba5: [7] }, false, '| 1 |'],
     [['f00', 'ba5'], { f00: [7], ba5: [7] }, true, '| | 1 2'],
   ]
   for (const [ids, server, fallbackProvable, outcome] of cases) {
-    const plan = planUidRemap(rows(...ids), new Map(Object.entries(server)), { fallbackProvable })
+    const plan = planUidRemap(rows(...ids), new Map(Object.entries(server)), {
+      fallbackProvable,
+      isWhole: true,
+    })
     const assigned = [...plan.assigned].map(pair => pair.join(':'))
     assert.equal([...assigned, '|', ...plan.unplaced, '|', ...plan.dropped].join(' '), outcome)
   }

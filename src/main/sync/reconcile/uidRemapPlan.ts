@@ -17,7 +17,8 @@ interface RemapPlan {
 /**
  * Matches rows with the UIDs of a renumbered folder by Message-ID. Different mails can share a
  * made-up id, so it only counts between one row and one UID, and only when every mail of the folder
- * is accounted for (`fallbackProvable`).
+ * is accounted for (`fallbackProvable`). Where the server has described all that it can (`isWhole`), a row whose id it does not
+ * know may be the last copy of its mail.
  *
  * A draft keeps its Message-ID when it is continued elsewhere. With the `sizes` of the mails a row only takes the
  * copy that it knows: its next upload deletes the one that it names.
@@ -27,8 +28,9 @@ export function planUidRemap(
   serverUidsByIdentity: ReadonlyMap<string, readonly number[]>,
   {
     fallbackProvable = false,
+    isWhole = fallbackProvable,
     sizes,
-  }: { fallbackProvable?: boolean; sizes?: ReadonlyMap<number, number> } = {},
+  }: { fallbackProvable?: boolean; isWhole?: boolean; sizes?: ReadonlyMap<number, number> } = {},
 ): RemapPlan {
   const plan: RemapPlan = { assigned: new Map(), unplaced: [], dropped: [] }
   const rows = locals.map(({ pid, message_id, size }) => {
@@ -51,7 +53,7 @@ export function planUidRemap(
     if (isFallbackMessageId(identity)) {
       const isProven = fallbackProvable && copies.length === 1 && uids.length === 1
       if (isProven) madeUp.push({ pid: copies[0]!.pid, uid: uids[0]! })
-      else if (fallbackProvable && uids.length === 0) plan.unplaced.push(...copies.map(({ pid }) => pid))
+      else if (isWhole && uids.length === 0) plan.unplaced.push(...copies.map(({ pid }) => pid))
       else plan.dropped.push(...copies.map(({ pid }) => pid))
       continue
     }
