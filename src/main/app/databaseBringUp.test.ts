@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, rmSync, utimesSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { mock, test } from 'node:test'
 import { draftAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { noticeCopiedProfile, takeInNewerMails } from '#main/backup/copiedProfile.ts'
@@ -8,7 +8,9 @@ import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttac
 import { composeSubsystem } from '#main/compose/subsystem.ts'
 import { forgetAllDraftDebt, owedDraftPids, SAVED_DEBT_KEY } from '#main/compose/upload/DraftUploadDebt.ts'
 import { loadOwedDraftUploads, pruneOwedDraftsWithoutRow } from '#main/compose/upload/owedDrafts.ts'
+import { cleanupOrphanedProfileImages } from '#main/contacts/photos.ts'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
+import { noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
 import { closeDB, db } from '#main/database/sqliteDatabase.ts'
 import {
   cleanupOrphanedLocalMailFiles,
@@ -17,6 +19,8 @@ import {
 } from '#main/localCopy/mails/LocalMailStore.ts'
 import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
+import { cleanupOrphanedOutboxAttachments } from '#main/sending/outbox/OutboxDAO.ts'
+import { cleanupOrphanedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { testMail } from '#test/syncedAccount.ts'
@@ -72,20 +76,38 @@ test('drafts keep their files and what they owe the server through an upgrade th
   assert.deepEqual(owedDraftPids(), [7])
 })
 
-test('messages of Local Folders outlast their database file, and the new one takes them in', async t => {
+test('a database file that was taken away may be put back, and until then the mails of Local Folders are taken in anew', async t => {
   const database = openTestDatabase({ encrypted: true })
   t.after(() => database.close())
   const { file } = await storeRawMessage(Buffer.from(testMail({ subject: 'Kept' })))
-  const path = join(localMailStoreDir(), file)
-  utimesSync(path, new Date('2020-01-01'), new Date('2020-01-01'))
+  const files = [
+    join(localMailStoreDir(), file),
+    ...['draft_attachments/7/a', 'outbox_attachments/7/a', 'sent_pending/a', 'profile_images/a'].map(name =>
+      join(database.folder, name),
+    ),
+  ]
+  for (const path of files) {
+    mkdirSync(dirname(path), { recursive: true })
+    if (!existsSync(path)) writeFileSync(path, '')
+    for (const old of [path, dirname(path)]) utimesSync(old, new Date('2020-01-01'), new Date('2020-01-01'))
+  }
   closeDB()
   rmSync(getDatabasePath())
 
   const last = BRING_UP_DATABASE.findIndex(({ run }) => run === noticeCopiedProfile)
   for (const { run } of BRING_UP_DATABASE.slice(0, last + 1)) await run()
-  await cleanupOrphanedLocalMailFiles()
+  const cleanUp = async () => {
+    await cleanupOrphanedLocalMailFiles()
+    cleanupOrphanedDraftAttachments()
+    cleanupOrphanedOutboxAttachments()
+    cleanupOrphanedSentCopies()
+    cleanupOrphanedProfileImages()
+    return files.filter(path => !existsSync(path))
+  }
+  assert.deepEqual(await cleanUp(), [])
   await takeInNewerMails()
   assert.deepEqual(db.prepare('SELECT subject FROM mails').pluck().all(), ['Kept'])
-  await cleanupOrphanedLocalMailFiles()
-  assert.ok(existsSync(path), 'the old database may be put back')
+  assert.deepEqual(await cleanUp(), [])
+  noteLocalDataReset(1)
+  assert.deepEqual(await cleanUp(), files)
 })

@@ -1,12 +1,13 @@
-import { closeSync, existsSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
 import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
 import { isNewKeyNoticePending, noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { hasStoredFiles } from '#main/database/storeFolders.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { expectNewerFiles, localMailStoreDir, takeNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
+import { expectNewerFiles, takeNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
 import { app } from '#platform/app.ts'
@@ -35,8 +36,8 @@ let hasDroppedWork = false
 export function noticeLostDatabase(): void {
   // A start that ended too soon leaves an empty file.
   const { size = 0 } = statSync(getDatabasePath(), { throwIfNoEntry: false }) ?? {}
-  isDatabaseLost = size === 0 && existsSync(localMailStoreDir())
-  // Their files wait for the old one to be put back.
+  isDatabaseLost = size === 0 && hasStoredFiles()
+  // The files that no row names wait for the old one to be put back.
   if (isDatabaseLost) noteLocalDataReset(Date.now(), isNewKeyNoticePending())
 }
 

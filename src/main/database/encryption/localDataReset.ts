@@ -1,4 +1,6 @@
+import { statSync } from 'node:fs'
 import { settings } from '#main/foundation/settings.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 
 /** Kept when the local data was given up or its file was gone. */
 interface LocalDataReset {
@@ -9,6 +11,8 @@ interface LocalDataReset {
 }
 
 const KEY = 'localDataReset'
+/** How long the files of a database that was taken away wait for it to be put back. */
+const PATIENCE_MS = 7 * 24 * 3_600_000
 
 function readReset(): Partial<LocalDataReset> {
   try {
@@ -25,6 +29,14 @@ export function noteLocalDataReset(at = Date.now(), keyNoticePending = true): vo
 export function localDataResetAt(): number | null {
   const { at } = readReset()
   return Number.isFinite(at) && at! > 0 ? at! : null
+}
+
+/** Asked by those who remove files that no row names. */
+export function mayBelongToLostDatabase(path: string): boolean {
+  const resetAt = localDataResetAt()
+  if (resetAt === null || wallAgeMs(resetAt) > PATIENCE_MS) return false
+  const stats = statSync(path, { throwIfNoEntry: false })
+  return stats !== undefined && stats.mtimeMs < resetAt
 }
 
 export function isNewKeyNoticePending(): boolean {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { readStoredFile, sentPendingRoot, storeBytes } from '#main/attachments/stores/OutgoingStores.ts'
+import { mayBelongToLostDatabase } from '#main/database/encryption/localDataReset.ts'
 import { guarded } from '#main/foundation/failures.ts'
 
 /** A Sent copy waits in a file: in the database, megabytes would pass through the cipher with every touch of its job. */
@@ -44,7 +45,8 @@ export function deleteRawMail(name: string | null | undefined): void {
 export function deleteRawMailsExcept(kept: ReadonlySet<string | null>): void {
   if (!fs.existsSync(sentPendingRoot())) return
   for (const name of fs.readdirSync(sentPendingRoot()))
-    if (!kept.has(name) || name.endsWith('.tmp')) deleteRawMail(name)
+    if ((!kept.has(name) || name.endsWith('.tmp')) && !mayBelongToLostDatabase(getSentPendingPath(name)))
+      deleteRawMail(name)
 }
 
 function getSentPendingPath(name: string): string {

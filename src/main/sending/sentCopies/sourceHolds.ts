@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { mayBelongToLostDatabase } from '#main/database/encryption/localDataReset.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { moveFileSync } from '#main/foundation/moveFile.ts'
 
@@ -70,7 +71,7 @@ export function removeOrphanedFolders(root: string, isInUse: (id: number) => boo
     const id = Number.parseInt(entry.name, 10)
     const changedAt = fs.statSync(folder, { throwIfNoEntry: false })?.mtimeMs ?? 0
     if (id > 0 ? isInUse(id) : changedAt >= performance.timeOrigin) continue
-    if (isSentCopySourceHeld(folder)) continue
+    if (isSentCopySourceHeld(folder) || mayBelongToLostDatabase(folder)) continue
     try {
       fs.rmSync(folder, { recursive: true })
       removed++
