@@ -272,16 +272,22 @@ test('the recount counts rows for the contact, and sent messages for the address
 })
 
 test('only the contacts that no other account knows go with an account', async () => {
-  for (const name of ['only', 'copied', 'unseen']) createContact({ email: `${name}@a.org`, name })
-  createContact({ email: 'both@a.org', name: 'both', additional_emails: other('both@b.org') })
+  for (const name of ['only', 'copied', 'unseen', 'both']) createContact({ email: `${name}@a.org`, name })
   mail(1, 'only@a.org', ['both@a.org', 'Copied@a.org', 'xunseen@a.org'])
-  mail(2, 'x@x.org', ['y@x.org', 'both@b.org'], { mailbox_id: '2-INBOX' })
+  mail(2, 'x@x.org', ['y@x.org', 'both@a.org'], { mailbox_id: '2-INBOX' })
   assert.equal(await deleteContactsExclusiveToAccount(1), 2)
   assert.deepEqual(await listed(), ['both', 'unseen'])
 })
 
 test('whom the user has entered, sorted or blocked stays when the account goes', async () => {
-  const made = [{ name: 'Ada' }, { phone_mobile: '1' }, { contact_group: 'Choir' }, { is_blocked: true }]
+  const made = [
+    { name: 'Ada' },
+    { phone_mobile: '1' },
+    { contact_group: 'Choir' },
+    { is_blocked: true },
+    { profile_image: 'ada.png' },
+    { additional_emails: other('ada@home.org') },
+  ]
   for (const [at, form] of made.entries()) {
     mail(at + 1, `${at}@a.org`)
     await syncContacts()

@@ -3,17 +3,11 @@ import { RECIPIENT_COLUMNS } from '#main/database/textMatching.ts'
 import { deleteContactsForGood } from './contactChanges.ts'
 import { getMaxMailPidAsync } from './contactSyncCursor.ts'
 import { addressesInMailsSql } from './list/listQuery.ts'
-import { PHONE_FIELDS } from './shared/contactInput.ts'
-import { IS_LIVE_SQL, KEEPS_NAME_SQL } from './store/contactSql.ts'
+import { IS_LIVE_SQL, IS_USERS_OWN_SQL } from './store/contactSql.ts'
 
 const PID_WINDOW = 5_000
 
 const IN_WINDOW = 'm.pid > @from AND m.pid <= @to AND (m.mail_account_id IS @accountId) = @isOwn'
-
-/** No mail would bring back what the user has entered about them, or their block. */
-const IS_USERS_OWN_SQL = `(c.is_blocked IS 1 OR ${KEEPS_NAME_SQL}
-  OR concat(${[...PHONE_FIELDS, 'company', 'contact_group'].map(column => `c.${column}`)}) != ''
-  OR EXISTS (SELECT 1 FROM contact_links WHERE contact_id = c.id))`
 
 const CONTACTS_IN_MAILS = `
   SELECT DISTINCT c.id FROM contact_emails e JOIN contacts c ON c.id = e.contact_id
