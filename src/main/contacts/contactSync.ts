@@ -15,6 +15,7 @@ import {
   markUnsyncedContactMailsInPidRangeAsync,
   type UnsyncedContactMail,
 } from './contactSyncCursor.ts'
+import { forgetSendersOfJunk } from './junkContacts.ts'
 import { contactSettings } from './settings.ts'
 import { normalizeEmail, trimOrNull } from './shared/contactInput.ts'
 import { avatarColorsOf } from './store/avatarColors.ts'
@@ -79,6 +80,8 @@ async function markAllMails(): Promise<void> {
 }
 
 async function readNewMails(mode: string): Promise<void> {
+  const forgotten = await guarded('Error looking for contacts that only junk knows:', forgetSendersOfJunk, 0)
+  if (forgotten > 0) broadcast('contact:list-refresh')
   const total = await countMailsWithUnsyncedContactsAsync()
   if (total === 0) return
   // Mails that arrive meanwhile belong to the next run.

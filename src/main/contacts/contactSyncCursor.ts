@@ -5,8 +5,17 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
  * after a pid and not at an offset, because every batch that is marked leaves the set.
  */
 
-/** A draft may hold half an address, and nobody has got it yet. */
-const IS_DRAFT = `(+mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'drafts')) IS 1`
+const mailsInSql = (roles: string) =>
+  `(SELECT pid FROM mails WHERE mailbox_id IN (SELECT id FROM mailboxes WHERE special_use IN (${roles})))`
+
+export const JUNK_MAILS = mailsInSql("'junk', 'spam'")
+/**
+ * Their addresses wait until they leave. A draft may hold half an address, and nobody has got it yet. Who only sends
+ * junk would be offered as a recipient, also after the user has deleted it.
+ */
+export const MAILS_ASIDE = mailsInSql("'junk', 'spam', 'trash', 'drafts'")
+/** Indexes answer it alone: those folders may hold any number of mails, whose rows are long. */
+const IS_UNREAD = `is_contact_synced = 0 AND pid NOT IN ${MAILS_ASIDE}`
 
 const MAILS_ASKED = 20
 
@@ -23,7 +32,7 @@ export interface UnsyncedContactMail {
   mail_bcc: string | null
   /** The sender is one who may send in the names of others. */
   may_bear_others_name: 0 | 1
-  /** 1 unless a later mail of the same sender is stored. */
+  /** 1 unless a later mail of the same sender is stored, junk aside: spam often names somebody else. */
   is_latest: 0 | 1
   /** Under how many names the latest such mails of the sender came; 0 unless this is the last of them. */
   sender_names: number
@@ -37,15 +46,16 @@ export function findUnsyncedContactMailsAfterPidAsync(
     `SELECT *, iif(may_bear_others_name AND is_latest, (
         SELECT count(DISTINCT mail_from) FROM (
           SELECT mail_from, ${MAY_BEAR_OTHERS_NAME} AS is_asked FROM mails
-          WHERE sender_email = unread.sender_email ORDER BY date DESC LIMIT ${MAILS_ASKED})
+          WHERE sender_email = unread.sender_email AND pid NOT IN ${JUNK_MAILS} ORDER BY date DESC LIMIT ${MAILS_ASKED})
         WHERE is_asked
       ), 0) AS sender_names
       FROM (
         SELECT pid, mail_from, mail_to, mail_cc, mail_bcc, sender_email,
           ${MAY_BEAR_OTHERS_NAME} AS may_bear_others_name, NOT EXISTS (
-          SELECT 1 FROM mails later WHERE later.sender_email = mails.sender_email AND later.date > mails.date
+          SELECT 1 FROM mails later
+          WHERE later.sender_email = mails.sender_email AND later.date > mails.date AND later.pid NOT IN ${JUNK_MAILS}
         ) AS is_latest FROM mails
-        WHERE is_contact_synced = 0 AND pid > @afterPid AND NOT ${IS_DRAFT} ORDER BY pid LIMIT @limit
+        WHERE pid IN (SELECT pid FROM mails WHERE ${IS_UNREAD} AND pid > @afterPid ORDER BY pid LIMIT @limit)
       ) AS unread ORDER BY pid`,
     [{ afterPid, limit }],
   )
@@ -57,9 +67,7 @@ export async function getMaxMailPidAsync(): Promise<number> {
 }
 
 export async function countMailsWithUnsyncedContactsAsync(): Promise<number> {
-  const row = await dbAsync.get<{ count: number }>(
-    `SELECT count(*) AS count FROM mails WHERE is_contact_synced = 0 AND NOT ${IS_DRAFT}`,
-  )
+  const row = await dbAsync.get<{ count: number }>(`SELECT count(*) AS count FROM mails WHERE ${IS_UNREAD}`)
   return row?.count ?? 0
 }
 

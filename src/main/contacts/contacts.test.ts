@@ -206,6 +206,39 @@ test('whom a draft names becomes a contact once it is sent', async () => {
   assert.equal(getContactByEmail('ada@a.org')?.name, 'Ada')
 })
 
+test('who sends junk becomes a contact when the mail is taken out of it, and not when it is deleted', async () => {
+  mail(1, 'x@spam.org Ada', ['victim@v.org Vic'], { mailbox_id: '1-Junk' })
+  mail(2, 'ada@a.org Ada Byron')
+  mail(3, 'ada@a.org Parcels', [], { mailbox_id: '1-Junk' })
+  for (const [folder, names] of [
+    ['Junk', ['Ada Byron']],
+    ['Trash', ['Ada Byron']],
+    ['Archive', ['Ada', 'Ada Byron', 'Vic']],
+  ] as const) {
+    db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = 1').run(`1-${folder}`)
+    await syncContacts()
+    assert.deepEqual(await listed(), names, folder)
+  }
+})
+
+test('what junk has told goes when it is known as junk, and nobody else goes with it', async () => {
+  createContact({ email: 'old@o.org', name: 'Old friend' })
+  db.exec("UPDATE contacts SET created_at = '1969-01-01 00:00:00'")
+  const junk = ['x@spam.org Ada', 'ada@a.org Parcels', 'eve@e.org Eve', 'old@o.org', 'joe@j.org Joe']
+  for (const [at, from] of junk.entries()) mail(at + 10, from)
+  mail(1, 'ada@a.org Ada Byron')
+  mail(2, 'me1@example.org Me', ['bob@b.org Bob', 'eve@e.org Eve'], { mailbox_id: '1-Sent' })
+  await syncContacts()
+  await ask('contacts:update', { email: 'joe@j.org', phone_mobile: '1' })
+  assert.deepEqual(await listed(), ['Ada', 'Bob', 'Eve', 'Joe', 'Me', 'Old friend', 'Parcels'])
+  db.exec("UPDATE mails SET mailbox_id = '1-Junk' WHERE pid >= 10")
+  await syncContacts()
+  assert.deepEqual(await listed(), ['Ada Byron', 'Bob', 'Eve', 'Joe', 'Me', 'Old friend'])
+  db.exec("UPDATE mails SET mailbox_id = '1-INBOX' WHERE pid = 10")
+  await syncContacts()
+  assert.ok(getContactByEmail('x@spam.org'))
+})
+
 test('a contact bears the name of its latest mail, in whatever order the mails are stored', async () => {
   mail(1, 'ada@a.org Ada King', [], { date: 30 })
   mail(2, 'ada@a.org Ada Byron', [], { date: 20 })

@@ -1,0 +1,50 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { JUNK_MAILS, MAILS_ASIDE } from './contactSyncCursor.ts'
+import { IS_LIVE_SQL, IS_USERS_OWN_SQL } from './store/contactSql.ts'
+
+/** What a mail has told of its sender is taken back when it turns out to be junk. */
+
+const BATCH_SIZE = 500
+
+/** Those that were read in another folder, or by an earlier version. */
+const READ_JUNK = `
+  SELECT json_group_array(pid) AS pids FROM ${JUNK_MAILS}
+  WHERE pid NOT IN (SELECT pid FROM mails WHERE is_contact_synced = 0)`
+
+/** A contact that is older than the junk did not come of it. */
+const ONLY_JUNK_KNOWS = `
+  SELECT DISTINCT c.id FROM mails junk
+    JOIN contact_emails e ON e.email = junk.sender_email JOIN contacts c ON c.id = e.contact_id
+  WHERE junk.pid IN (SELECT value FROM json_each(@pids)) AND unixepoch(c.created_at) >= junk.date / 1000
+    AND ${IS_LIVE_SQL} AND NOT ${IS_USERS_OWN_SQL}
+    AND NOT EXISTS (SELECT 1 FROM mails WHERE sender_email = e.email AND pid NOT IN ${MAILS_ASIDE})
+    AND NOT EXISTS (
+      SELECT 1 FROM mails_fts
+      WHERE mails_fts MATCH '{to_text cc_text bcc_text} : "' || replace(e.email, '"', '') || '"'
+        AND rowid NOT IN ${MAILS_ASIDE})`
+
+/** The junk itself once it leaves its folder; the last other mail of a known sender now, as the junk may have renamed him. */
+const READ_AGAIN = `
+  UPDATE mails SET is_contact_synced = 0 WHERE pid IN (
+    SELECT value FROM json_each(@pids)
+    UNION SELECT (
+      SELECT pid FROM mails WHERE sender_email = e.email AND pid NOT IN ${MAILS_ASIDE} ORDER BY date DESC LIMIT 1)
+    FROM mails junk JOIN contact_emails e ON e.email = junk.sender_email
+    WHERE junk.pid IN (SELECT value FROM json_each(@pids)))`
+
+/** Deletes the contacts that only junk knows, for good: they come back when the mail is taken out of the junk. */
+export async function forgetSendersOfJunk(): Promise<number> {
+  const { pids } = (await dbAsync.get<{ pids: string }>(READ_JUNK))!
+  let forgotten = 0
+  for (const chunk of chunkArray<number>(JSON.parse(pids), BATCH_SIZE)) {
+    const junk = { pids: JSON.stringify(chunk) }
+    const contacts = await dbAsync.all<{ id: number }>(ONLY_JUNK_KNOWS, [junk])
+    await dbAsync.batch([
+      ...contacts.map(({ id }) => ({ sql: 'DELETE FROM contacts WHERE id = ?', params: [id] })),
+      { sql: READ_AGAIN, params: [junk] },
+    ])
+    forgotten += contacts.length
+  }
+  return forgotten
+}
