@@ -577,7 +577,6 @@ export interface Placeholders {
   'contactCard.openLink': 'name'
   'contactCard.addressMalformed': 'email'
   'contactCard.addressTaken': 'email' | 'name'
-  'contactCard.addressOfDeleted': 'email'
   'blockedSenders.unblockNamed': 'name'
   'blockedSenders.question': 'pattern'
   'blockedSenders.willMoveOne': 'count' | 'folder'

@@ -19,12 +19,13 @@ import { forgetSendersOfJunk } from './junkContacts.ts'
 import { contactSettings } from './settings.ts'
 import { normalizeEmail, trimOrNull } from './shared/contactInput.ts'
 import { avatarColorsOf } from './store/avatarColors.ts'
-import { KEEPS_NAME_SQL } from './store/contactSql.ts'
+import { KEEPS_NAME_SQL, PRIMARY_EMAIL_SQL } from './store/contactSql.ts'
 
 /**
  * Fills the address book from the stored mail, each mail once. A deleted contact keeps its address and so stays away.
- * The name that senders give themselves in their latest mail replaces the stored one, unless the user gave that; any
- * other name only fills an empty one. The first sync stores the latest mails first.
+ * The name that senders give themselves in their latest mail replaces the stored one, unless the user gave that or they
+ * write from a further address, which a family may share; any other name only fills an empty one. The first sync stores
+ * the latest mails first.
  */
 
 const BATCH_SIZE = 500
@@ -49,7 +50,8 @@ const RENAME = `
   UPDATE contacts AS c SET name = @name, updated_at = CURRENT_TIMESTAMP
   WHERE id = ${OWNER} AND coalesce(is_deleted, 0) = 0 AND trim(coalesce(name, '')) != @name
     AND (trim(coalesce(name, '')) = ''
-      OR @isCurrent AND NOT ${KEEPS_NAME_SQL} AND (@name != '' OR ${HAS_SENT_UNDER_NAME}))`
+      OR @isCurrent AND ${PRIMARY_EMAIL_SQL} = @email AND NOT ${KEEPS_NAME_SQL}
+        AND (@name != '' OR ${HAS_SENT_UNDER_NAME}))`
 
 /** What some mails say of one address. */
 interface Sighting {

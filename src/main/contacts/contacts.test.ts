@@ -77,6 +77,23 @@ test('a deleted contact that is created again starts from scratch under its id',
   assert.deepEqual([again.id, again.name, again.company, again.emails.length], [id, '', null, 1])
 })
 
+test('an address of a deleted contact can be given to another one, and mail brings nobody back', async () => {
+  createContact({ email: 'ada@a.org', name: 'Ada' })
+  createContact({ email: 'new@a.org', name: 'A', additional_emails: other('old@a.org') })
+  await ask('contacts:delete-many', ['new@a.org'])
+  for (const new_email of ['new@a.org', 'old@a.org'])
+    await ask('contacts:add-email', { lookup_email: 'ada@a.org', new_email })
+  mail(1, 'new@a.org Family', ['old@a.org A'])
+  await syncContacts()
+  assert.deepEqual(await listed(), ['Ada'])
+  const { emails } = getContactByEmail('ada@a.org')!
+  assert.deepEqual(
+    emails.map(({ email }) => email),
+    ['ada@a.org', 'new@a.org', 'old@a.org'],
+  )
+  assert.equal(db.prepare('SELECT count(*) FROM contacts').pluck().get(), 1)
+})
+
 test('contacts follow their company when it is renamed or deleted', async () => {
   const { company_id: id } = createContact({ email: 'a@a.org', company: 'Ölmühle' })!
   assert.equal(createContact({ email: 'b@a.org', company: 'ölmühle' })!.company_id, id)

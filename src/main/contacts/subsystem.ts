@@ -37,10 +37,11 @@ import { normalizeEmail } from './shared/contactInput.ts'
 import {
   getContactByEmail,
   getContactEmailsWithGroupBySender,
+  giveAddress,
   setContactPreference,
 } from './store/ContactDAO.ts'
 import { companies, contactGroups } from './store/companiesAndGroups.ts'
-import { addEmailToContact, removeEmailFromContact, setPrimaryEmail } from './store/contactAddresses.ts'
+import { removeEmailFromContact, setPrimaryEmail } from './store/contactAddresses.ts'
 
 const MAX_LOOKUPS = 500
 const DEFAULT_ACTIVE_MS = 30 * 24 * 60 * 60_000
@@ -79,7 +80,7 @@ const changeRequests = {
       () =>
         changeAddresses(
           lookup_email,
-          ({ id }) => isValidEmail(new_email) && addEmailToContact(id, new_email, type),
+          ({ id }) => isValidEmail(new_email) && giveAddress(id, new_email, type),
         ),
       null,
     ),

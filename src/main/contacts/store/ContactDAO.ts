@@ -7,7 +7,7 @@ import { normalizeEmail, PHONE_FIELDS, trimOrNull } from '../shared/contactInput
 import { mergeContactLinks } from '../shared/links.ts'
 import { avatarColorsOf } from './avatarColors.ts'
 import { companies, contactGroups } from './companiesAndGroups.ts'
-import { addEmailToContact } from './contactAddresses.ts'
+import { addEmailToContact, removeEmailFromContact } from './contactAddresses.ts'
 import { CONTACT_ROW_BY_EMAIL_SQL, IS_LIVE_SQL } from './contactSql.ts'
 
 /**
@@ -82,6 +82,16 @@ export function updateContact(form: ContactForm): Contact | null {
   return getContactByEmail(form.email)
 }
 
+/** False when a live contact has the address. A deleted one gives it up, and goes for good with its last one. */
+export function giveAddress(id: number, email: unknown, type: unknown): boolean {
+  return db.transaction(() => {
+    const owner = getContactByEmail(email, { includeDeleted: true })
+    if (owner?.is_deleted && owner.id !== id && !removeEmailFromContact(owner, email))
+      prepared(db, 'DELETE FROM contacts WHERE id = ?').run(owner.id)
+    return addEmailToContact(id, email, type)
+  })()
+}
+
 export function setContactPreference(email: unknown, key: string, value: unknown): Contact | null {
   const contact = getContactByEmail(email)
   if (!contact) return null
@@ -147,9 +157,9 @@ function writeColumns(id: number, columns: Columns): void {
   prepared(db, `UPDATE contacts SET ${assignments} WHERE id = @id`).run({ ...columns, id })
 }
 
-/** An address that some contact has already is passed over. */
+/** An address that a live contact has already is passed over. */
 function writeLists(id: number, { additional_emails = [], links }: ContactForm): void {
-  for (const { email, type } of additional_emails) addEmailToContact(id, email, type)
+  for (const { email, type } of additional_emails) giveAddress(id, email, type)
   if (links) replaceContactLinks(id, links)
 }
 

@@ -60,8 +60,7 @@ export async function saveDraft(
   }
   for (const added of emails) {
     if (contact.emails.some(known => known.email.toLowerCase() === added.email)) continue
-    if (!take(await contactAPI.addEmail(contact.email, added.email, added.type)))
-      return { contact, problem: t('contactCard.addressOfDeleted', { email: added.email }) }
+    if (!take(await contactAPI.addEmail(contact.email, added.email, added.type))) return failed()
   }
   if (contact.email !== email && !take(await contactAPI.setPrimaryEmail(email, email))) return failed()
   for (const known of contact.emails.filter(entry => !addresses.includes(entry.email.toLowerCase())))
