@@ -233,6 +233,26 @@ test('broken rows are reported by number, the others come in, and a second impor
   assert.deepEqual([(await importFile(file)).updated, await ask('contacts:count')], [2, 2])
 })
 
+test('people who share an address stay two, and one who has no other is refused', async () => {
+  const cards = [
+    ['Anna', 'anna@a.org', 'family@a.org'],
+    ['Bob', 'family@a.org', 'bob@a.org'],
+    ['Cleo', 'bob@a.org'],
+  ].map(([name, ...emails]) =>
+    ['BEGIN:VCARD', `FN:${name}`, ...emails.map(email => `EMAIL:${email}`), 'END:VCARD', ''].join('\r\n'),
+  )
+  const file = fileOf('family.vcf', cards.join(''))
+  for (const [created, updated] of [
+    [2, 0],
+    [0, 2],
+  ]) {
+    const result = await importFile(file)
+    assert.deepEqual([result.created, result.updated, result.skipped.length], [created, updated, 1])
+    const people = ['anna@a.org', 'bob@a.org'].map(email => summary(getContactByEmail(email)))
+    assert.deepEqual(people, ['Anna||||||anna@a.org,family@a.org|', 'Bob||||||bob@a.org|'])
+  }
+})
+
 test('a selection counts within the preview, and an aborted import says what it kept', async () => {
   const file = fileOf('a.csv', manyContactsCsv(3_000))
   assert.equal(

@@ -2,6 +2,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { foldCase } from '#main/foundation/foldCase.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { blockedAddressesOf, propagateIfBlockChanged } from '../blocking.ts'
 import type { TypedEmail } from '../channels.ts'
@@ -39,32 +40,44 @@ export function createRowWriter(mapping: Mapping) {
   }
   const result: ImportResult = { created: 0, updated: 0, undeleted: 0, skipped: [], notes }
   const seen = new Set<string>()
+  const written = new Set<number>()
 
   function skip({ rowIndex, cells }: NumberedRow, reason: SkippedRow['reason'], detail?: string): string[] {
     result.skipped.push({ rowIndex, reason, ...(detail && { detail }), ...labelFromRow(cells, mapping) })
     return []
   }
 
+  /** Two rows are two people, also when they share an address, as couples do. */
+  function isOfEarlierRow(email: string, name = ''): boolean {
+    const owner = getContactByEmail(email)
+    return Boolean(owner?.name && name && written.has(owner.id) && foldCase(owner.name) !== foldCase(name))
+  }
+
   /** Returns the addresses that are blocked from now on: a blocked contact may come back or get more. */
   function writeRow(row: NumberedRow): string[] {
     const { primaryEmail, extraEmails, droppedPhones, links, ...fields } = applyMapping(row.cells, mapping)
     notes.droppedPhones += droppedPhones
-    const email = normalizeEmail(primaryEmail) ?? ''
-    const refusal = refusalOfAddress(email, seen)
-    if (refusal) return skip(row, refusal, email)
+    const first = normalizeEmail(primaryEmail) ?? ''
+    const refusal = refusalOfAddress(first, seen)
+    if (refusal) return skip(row, refusal, first)
 
+    const extras = additionalEmails(first, extraEmails, row.cells)
+    const addresses: TypedEmail[] = [{ email: first, type: 'other' }, ...extras]
+    const usable = addresses.filter(address => isValidEmail(address.email))
+    const email = usable.find(address => !isOfEarlierRow(address.email, fields.name))?.email
+    if (!email) return skip(row, 'email_conflict_other_contact', first)
+    const valid = usable.filter(address => address.email !== email)
     const owner = getContactByEmail(email, { includeDeleted: true })
-    const extras = additionalEmails(email, extraEmails, row.cells)
-    const valid = extras.filter(extra => isValidEmail(extra.email))
     const allLinks = mergeContactLinks(links, parseRowJsonArray(row.cells.links_json))
     const contact = createContact({ ...fields, email, links: allLinks, additional_emails: valid })
     if (!contact) return skip(row, 'email_conflict_other_contact', email)
 
+    written.add(contact.id)
     if (fields.name) keepContactName(contact.id)
     const own = addressesOf(contact)
     for (const extra of valid)
       notes[own.includes(extra.email) ? 'extraEmailsImported' : 'extraEmailsSkipped']++
-    notes.extraEmailsInvalid += extras.length - valid.length
+    notes.extraEmailsInvalid += addresses.length - usable.length
     result[owner?.is_deleted ? 'undeleted' : owner ? 'updated' : 'created']++
     return blockedAddressesOf(contact).filter(address => !blockedAddressesOf(owner).includes(address))
   }
