@@ -499,7 +499,7 @@ test('somebody who wrote a moment ago is suggested, and a Tab leaves a field wit
 
 test('an Enter before anything is suggested makes a name its person, and leaves a whole address as it is', async () => {
   const window = await open({ type: 'new', subject: 'Tickets' })
-  for (const typed of ['nina@example.or', 'nina']) {
+  for (const typed of ['nina@example.or', 'Berg, Nina']) {
     await window.evaluate(`(async input => {
       input.value = '${typed}'
       input.dispatchEvent(new Event('input'))
