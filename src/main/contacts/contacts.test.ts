@@ -254,6 +254,11 @@ test('what junk has told goes when it is known as junk, and nobody else goes wit
   db.exec("UPDATE mails SET mailbox_id = '1-INBOX' WHERE pid = 10")
   await syncContacts()
   assert.ok(getContactByEmail('x@spam.org'))
+  // As another device moves it.
+  db.exec('DELETE FROM mails WHERE pid = 10')
+  mail(99, 'x@spam.org Ada', [], { mailbox_id: '1-Junk' })
+  await syncContacts()
+  assert.equal(getContactByEmail('x@spam.org'), null)
 })
 
 test('a contact bears the name of its latest mail, in whatever order the mails are stored', async () => {

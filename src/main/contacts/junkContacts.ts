@@ -1,16 +1,19 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { JUNK_MAILS, MAILS_ASIDE } from './contactSyncCursor.ts'
+import { getMaxMailPidAsync, JUNK_MAILS, MAILS_ASIDE } from './contactSyncCursor.ts'
 import { IS_LIVE_SQL, IS_USERS_OWN_SQL } from './store/contactSql.ts'
 
 /** What a mail has told of its sender is taken back when it turns out to be junk. */
 
 const BATCH_SIZE = 500
 
-/** Those that were read in another folder, or by an earlier version. */
-const READ_JUNK = `
+/**
+ * Those that were read in another folder, or by an earlier version, and the new ones: what another device has moved gets
+ * a new row.
+ */
+const JUNK_TO_CHECK = `
   SELECT json_group_array(pid) AS pids FROM ${JUNK_MAILS}
-  WHERE pid NOT IN (SELECT pid FROM mails WHERE is_contact_synced = 0)`
+  WHERE pid > @checkedUpTo OR pid NOT IN (SELECT pid FROM mails WHERE is_contact_synced = 0)`
 
 /** A contact that is older than the junk did not come of it. */
 const ONLY_JUNK_KNOWS = `
@@ -26,16 +29,19 @@ const ONLY_JUNK_KNOWS = `
 
 /** The junk itself once it leaves its folder; the last other mail of a known sender now, as the junk may have renamed him. */
 const READ_AGAIN = `
-  UPDATE mails SET is_contact_synced = 0 WHERE pid IN (
+  UPDATE mails SET is_contact_synced = 0 WHERE is_contact_synced = 1 AND pid IN (
     SELECT value FROM json_each(@pids)
     UNION SELECT (
       SELECT pid FROM mails WHERE sender_email = e.email AND pid NOT IN ${MAILS_ASIDE} ORDER BY date DESC LIMIT 1)
     FROM mails junk JOIN contact_emails e ON e.email = junk.sender_email
     WHERE junk.pid IN (SELECT value FROM json_each(@pids)))`
 
+let checkedUpTo = 0
+
 /** Deletes the contacts that only junk knows, for good: they come back when the mail is taken out of the junk. */
 export async function forgetSendersOfJunk(): Promise<number> {
-  const { pids } = (await dbAsync.get<{ pids: string }>(READ_JUNK))!
+  const newest = await getMaxMailPidAsync()
+  const { pids } = (await dbAsync.get<{ pids: string }>(JUNK_TO_CHECK, [{ checkedUpTo }]))!
   let forgotten = 0
   for (const chunk of chunkArray<number>(JSON.parse(pids), BATCH_SIZE)) {
     const junk = { pids: JSON.stringify(chunk) }
@@ -46,5 +52,6 @@ export async function forgetSendersOfJunk(): Promise<number> {
     ])
     forgotten += contacts.length
   }
+  checkedUpTo = newest
   return forgotten
 }
