@@ -79,7 +79,8 @@ async function inbox(t: TestContext) {
     })
     return {
       pid,
-      byRule: () => executeAction('caldav', 'add_to_calendar', CALENDAR, context),
+      byRule: (date = Date.UTC(2026, 0, 1)) =>
+        executeAction('caldav', 'add_to_calendar', CALENDAR, { ...context, date }),
       laterWord: () => laterWordOnEvent(pid, parseICS(text)!),
       answer: (response: InvitationResponse) =>
         replyRequests['calendar:send-reply'](event, {
@@ -521,6 +522,33 @@ test('a moved or cancelled date changes the stored series, also while that still
     assert.match(answered, /20260821T180000/)
     assert.doesNotMatch(answered, /EXDATE|20260821T190000/)
     assert.equal(answered.match(/BEGIN:VEVENT/g)?.length, 3)
+  }
+  await processOutbox()
+  await account.settled()
+})
+
+test('a rule that acts after the user leaves his answers as they are, until a newer mail asks again', async t => {
+  const { account, receive } = await inbox(t)
+  for (const isOffline of [false, true]) {
+    const [wanted, declined] = [`wanted-${isOffline}`, `declined-${isOffline}`]
+    const mails = [await receive({ uid: wanted }), await receive({ uid: declined })] as const
+    await until(() => account.rows('INBOX').every(row => row.thread_id))
+    const offline = isOffline && t.mock.getter(networkMonitor, 'isOnline', () => false)
+    await mails[0].answer('ACCEPTED')
+    await mails[1].answer('DECLINED')
+    if (!offline) await until(() => getCalDAVQueueStatus().length === 0)
+    for (const mail of mails) assert.partialDeepStrictEqual(await mail.byRule(), { success: true })
+    if (offline) {
+      offline.mock.restore()
+      await processCalDAVWriteQueue({ networkRestored: true })
+    }
+    assert.match(await entry(wanted), /PARTSTAT=ACCEPTED/)
+    assert.equal(await entry(declined), '')
+
+    for (const uid of [wanted, declined]) {
+      await (await receive({ uid, sequence: 1 })).byRule(Date.now())
+      assert.match(await entry(uid), /PARTSTAT=NEEDS-ACTION/)
+    }
   }
   await processOutbox()
   await account.settled()

@@ -1,4 +1,4 @@
-import type { IcsMoment } from '#main/calendar/shared/IcsParser.ts'
+import type { IcsEvent, IcsMoment } from '#main/calendar/shared/IcsParser.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -70,6 +70,33 @@ export function recordCalendarRsvpEvent(
       ...(queued && { queued }),
     },
   })
+}
+
+interface RecordedAnswer {
+  response: CalendarReplyPayload['response']
+  attendeeEmail: string | null
+  /** The invitation, which may lie in another row by now. */
+  mailPid: number | null
+  messageId: string | null
+}
+
+const LAST_ANSWER = `
+  SELECT data ->> '$.response' AS response, data ->> '$.attendee_email' AS attendeeEmail, mail_pid AS mailPid,
+    data ->> '$.message_id' AS messageId
+  FROM thread_events JOIN threads USING (thread_id)
+  WHERE event_type = 'calendar_rsvp' AND mail_account_id = @accountId AND occurred_at >= @since
+    AND data ->> '$.uid' = @uid AND data ->> '$.recurrenceId.value' IS @occurrence
+  ORDER BY id DESC LIMIT 1`
+
+/** What the user has answered last, whichever mail of the event he did it on. */
+export function lastAnswerTo(
+  accountId: number,
+  { uid, recurrenceId }: Pick<IcsEvent, 'uid'> & { recurrenceId?: IcsMoment | null },
+  since = 0,
+): RecordedAnswer | undefined {
+  if (!uid) return undefined
+  const occurrence = recurrenceId?.value ?? null
+  return db.prepare<object, RecordedAnswer>(LAST_ANSWER).get({ accountId, uid, occurrence, since })
 }
 
 /** In whatever mail the invitation came: an update of it has a mail of its own. */

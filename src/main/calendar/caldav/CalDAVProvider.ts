@@ -9,7 +9,9 @@ import {
   type IntegrationProvider,
 } from '#main/integrations/provider.ts'
 import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { lastAnswerTo } from '#main/sending/calendarReplies.ts'
 import { changeOfEntry, hexDigest, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
+import { parseICS } from '../shared/IcsParser.ts'
 import { escapeParamText, escapeText, utcStamp, writeLines } from '../shared/icsLines.ts'
 import { isCalendarAttachment } from '../shared/invitationKinds.ts'
 import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
@@ -58,6 +60,7 @@ export const calDAVProvider: IntegrationProvider = {
 async function invitationOf({
   mailPid,
   mailAccountId,
+  date,
 }: ActionContext): Promise<Content | IntegrationActionResult> {
   const unreadable = failure(t(`${CALDAV_RESULT}.invitationUnreadable`))
   let text = await readMailInvitationIcsText(mailPid)
@@ -72,9 +75,15 @@ async function invitationOf({
   if ('reason' in prepared)
     return failure(t(`${CALDAV_RESULT}.invitationUnusable`, { reason: prepared.reason }))
   const { uid, intent, method } = prepared
-  if (intent !== 'ignore') return { uid, ...changeOfEntry(prepared, intent) }
-  console.info(`[caldav] calendar action skipped: invitation method ${method}`)
-  return { success: true }
+  const skip = (reason: string) => {
+    console.info(`[caldav] calendar action skipped: ${reason}`)
+    return { success: true }
+  }
+  if (intent === 'ignore') return skip(`invitation method ${method}`)
+  // The rule may act long after the mail came; a later mail asks the user anew.
+  const answer = lastAnswerTo(mailAccountId, parseICS(text) ?? {}, date)
+  if (intent === 'put' && answer?.response === 'DECLINED') return skip('the user has declined')
+  return { uid, ...changeOfEntry(prepared, intent) }
 }
 
 /** A mail and its copies always give the same UID, so a rule that runs again adds no second entry. */

@@ -70,6 +70,14 @@ function displacementRefusal(change: CalendarChange): WriteOutcome | null {
   return isDateOfDeleted && !cancelsOnlyDates(change.ics) ? withoutSeries() : null
 }
 
+/** A rule that acts late brings the event as the user has answered it meanwhile. */
+function isAnswered(change: CalendarChange, waiting: CalendarChange): boolean {
+  if (change.source !== 'rule' || change.action !== 'put' || waiting.source !== 'invitation-reply')
+    return false
+  const [incoming = 0, answered = 0] = [change, waiting].map(({ ics }) => calendarEventFacts(ics)?.sequence)
+  return incoming <= answered
+}
+
 /** One row waits for each event, so what is changed of a series joins what waits for its other dates. */
 function besideWaiting(newest: CalendarChange): CalendarChange {
   const waiting = loadRow(newest)
@@ -78,7 +86,8 @@ function besideWaiting(newest: CalendarChange): CalendarChange {
   if (declined) return { ...waiting, ics: declined }
   const change = withOtherAnswers(newest, waiting.ics)
   const ics = withOtherDates(change.ics, waiting.ics)
-  if (holdsOnlySingleDates(change.ics)) return waiting.action === 'delete' ? waiting : { ...waiting, ics }
+  if (holdsOnlySingleDates(change.ics) || isAnswered(newest, waiting))
+    return waiting.action === 'delete' ? waiting : { ...waiting, ics }
   const isSameSeries =
     waiting.action === 'put' && waiting.sender === change.sender && !change.replaceConfirmed
   return isSameSeries ? { ...change, ics } : change

@@ -1,6 +1,6 @@
 import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { calendarEventFacts } from '../ics/CalDAVEventAuthority.ts'
-import { cancelsOnlyDates, datesByKey, seriesOf } from '../ics/singleDates.ts'
+import { besideEach, cancelsOnlyDates, isSingleDate, sequenceOf } from '../ics/singleDates.ts'
 import {
   childrenNamed,
   type IcsComponent,
@@ -36,26 +36,22 @@ const isWanted = (calendar: IcsComponent, own: Set<string>) =>
     [...answersIn(event, own).values()].some(({ params }) => params.PARTSTAT?.toUpperCase() !== 'DECLINED'),
   )
 
-/** Each event of a text beside what the other text says of the same date, or else of the series. */
-function besideEach(text: IcsComponent, other: IcsComponent): [IcsComponent, IcsComponent][] {
-  const [series, otherSeries] = [seriesOf(text), seriesOf(other)]
-  const withSeries = series ? text : other
-  const otherDates = datesByKey(other, withSeries)
-  const dates = [...datesByKey(text, withSeries)].map(
-    ([key, date]) => [date, otherDates.get(key) ?? otherSeries] as const,
-  )
-  return [[series, otherSeries] as const, ...dates].flatMap(([event, beside]) =>
-    event && beside ? [[event, beside]] : [],
-  )
-}
+/** A newer version, or a date of a series that was not changed before, waits for an answer of its own. */
+const asksAnew = (event: IcsComponent, before: IcsComponent) =>
+  sequenceOf(event) > sequenceOf(before) || isSingleDate(event) !== isSingleDate(before)
 
-/** The change with the answers that the calendar, or what waits for it, knows from the other addresses. */
+/**
+ * The change with the answers that the calendar, or what waits for it, knows from the other addresses. A rule answers
+ * nothing, and may act long after the user: it keeps his answer, too.
+ */
 export function withOtherAnswers<Change extends CalendarChange>(change: Change, known: string): Change {
   const [calendar, earlier] = [parseCalendar(change.ics), parseCalendar(known)]
-  if (!calendar || !earlier || change.source === 'rule') return change
+  if (!calendar || !earlier) return change
   const own = getAllOwnAddresses()
+  const isRule = change.source === 'rule'
   for (const [event, before] of besideEach(calendar, earlier)) {
-    const answered = answersIn(event, own)
+    if (isRule && asksAnew(event, before)) continue
+    const answered = isRule ? new Map() : answersIn(event, own)
     const others = new Map([...answersIn(before, own)].filter(([address]) => !answered.has(address)))
     event.properties = [
       ...event.properties.filter(property => !answerFor(property, others)),

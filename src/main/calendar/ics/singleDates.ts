@@ -18,7 +18,7 @@ import {
  * had. In the calendar it belongs into the entry of the series.
  */
 
-const isSingleDate = (event: IcsComponent) => propertyOf(event, 'RECURRENCE-ID') !== undefined
+export const isSingleDate = (event: IcsComponent) => propertyOf(event, 'RECURRENCE-ID') !== undefined
 const isCancelled = (event: IcsComponent) =>
   propertyOf(event, 'STATUS')?.value.trim().toUpperCase() === 'CANCELLED'
 
@@ -126,9 +126,9 @@ function withDatesKept(series: string, earlier: string): string {
   return withDatesChanged(withDatesChanged(only(calendar, [now]), only(stored, changes)), only(calendar, own))
 }
 
-export const seriesOf = (calendar: IcsComponent) =>
+const seriesOf = (calendar: IcsComponent) =>
   childrenNamed(calendar, 'VEVENT').find(event => !isSingleDate(event))
-const sequenceOf = (event: IcsComponent | undefined) =>
+export const sequenceOf = (event: IcsComponent | undefined) =>
   Number.parseInt((event && propertyOf(event, 'SEQUENCE')?.value) ?? '', 10) || 0
 
 const ruleOf = (series: IcsComponent) => ruleParts(propertyOf(series, 'RRULE')?.value ?? '')
@@ -185,9 +185,22 @@ function keyOf(named: IcsProperty, namedIn: IcsComponent, calendar: IcsComponent
 }
 
 /** The single dates of a text, by a key that is the same however the calendar's series is named in it. */
-export function datesByKey(text: IcsComponent, calendar: IcsComponent): Map<string, IcsComponent> {
+function datesByKey(text: IcsComponent, calendar: IcsComponent): Map<string, IcsComponent> {
   const dates = childrenNamed(text, 'VEVENT').filter(isSingleDate)
   return new Map(dates.map(date => [keyOf(propertyOf(date, 'RECURRENCE-ID')!, text, calendar), date]))
+}
+
+/** Each event of a text beside what the other text says of the same date, or else of the series. */
+export function besideEach(text: IcsComponent, other: IcsComponent): [IcsComponent, IcsComponent][] {
+  const [series, otherSeries] = [seriesOf(text), seriesOf(other)]
+  const withSeries = series ? text : other
+  const otherDates = datesByKey(other, withSeries)
+  const dates = [...datesByKey(text, withSeries)].map(
+    ([key, date]) => [date, otherDates.get(key) ?? otherSeries] as const,
+  )
+  return [[series, otherSeries] as const, ...dates].flatMap(([event, beside]) =>
+    event && beside ? [[event, beside]] : [],
+  )
 }
 
 const eachDate = (property: IcsProperty) =>
