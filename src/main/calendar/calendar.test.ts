@@ -137,6 +137,32 @@ test('a new answer replaces the one that waits, and one that is given up was nev
   await account.settled()
 })
 
+test('once an answer is given up, the calendar holds to the one before, whether it had followed or not', async t => {
+  const { account, receive } = await inbox(t)
+  for (const isOffline of [false, true]) {
+    const [wanted, unanswered] = [`still-wanted-${isOffline}`, `unanswered-${isOffline}`]
+    const [first, second] = [await receive({ uid: wanted }), await receive({ uid: unanswered })]
+    await until(() => account.rows('INBOX').every(row => row.thread_id))
+    await first.answer('ACCEPTED')
+    await until(async () => (await entry(wanted)).includes('PARTSTAT=ACCEPTED'))
+
+    account.line.onAnswer(/^220/, { cut: 'before' })
+    const offline = isOffline && t.mock.getter(networkMonitor, 'isOnline', () => false)
+    assert.partialDeepStrictEqual(await first.answer('DECLINED'), { queued: true })
+    if (offline) await second.answer('ACCEPTED')
+    else await until(async () => (await entry(wanted)) === '')
+    for (const { id } of getOutboxItems()) outboxRequests['outbox:delete'](event, id)
+    account.line.clear()
+    if (offline) {
+      offline.mock.restore()
+      await processCalDAVWriteQueue({ networkRestored: true })
+    }
+    await until(async () => (await entry(wanted)).includes('PARTSTAT=ACCEPTED'))
+    assert.deepEqual([await entry(unanswered), getCalDAVQueueStatus()], ['', []])
+  }
+  await account.settled()
+})
+
 test('an answer whose acceptance was not heard of leaves once where the provider files what it sends', async t => {
   const { account, receive } = await inbox(t)
   const invitation = await receive({ uid: 'cut-off' })

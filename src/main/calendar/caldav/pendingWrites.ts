@@ -182,6 +182,14 @@ export function discardCalDAVQueue(accountId: string): number {
   return changes
 }
 
+/** Those to one event, in all calendars. */
+export function discardWaitingAnswers(uid: string): void {
+  db.prepare("DELETE FROM caldav_pending_writes WHERE uid = ? AND source = 'invitation-reply'").run(
+    uid.trim(),
+  )
+  announceQueueChange()
+}
+
 export function pullCalDAVRetriesBack(stepMs: number): void {
   guarded('[caldav] pulling retry times back after a clock change failed:', () => {
     const { changes } = db

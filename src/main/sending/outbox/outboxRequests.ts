@@ -1,8 +1,10 @@
+import { takeBackReply } from '#main/calendar/replies/takeBackReply.ts'
 import { draftRowExists } from '#main/compose/drafts/draftRows.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
+import type { CalendarReplyPayload } from '../calendarReplies.ts'
 import type { Done } from '../channels.ts'
 import { cancelDelayedSendTimer, listDelayedSends } from './delayedSends.ts'
 import {
@@ -40,6 +42,9 @@ export const outboxRequests = {
     endDelay(row.id)
     if (!markOutboxRowEditing(row.id)) return { ok: false }
     discardOutboxItem(row)
+    const reply = row.ics_payload_json as CalendarReplyPayload | null
+    if (reply)
+      void guarded('[Outbox] the calendar could not follow:', () => takeBackReply(row.mail_account_id, reply))
     return { ok: true }
   },
 
