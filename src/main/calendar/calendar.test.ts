@@ -13,6 +13,7 @@ import { basicAuthorization } from '#main/integrations/httpRequest.ts'
 import { executeAction } from '#main/integrations/IntegrationRegistry.ts'
 import { contextOf } from '#main/integrations/provider.ts'
 import { integrationsSubsystem } from '#main/integrations/subsystem.ts'
+import { createOrUpdate } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getOutboxItems } from '#main/sending/outbox/OutboxDAO.ts'
 import { outboxRequests } from '#main/sending/outbox/outboxRequests.ts'
 import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
@@ -234,6 +235,22 @@ test('an invitation tells when its sender has changed or cancelled the event sin
   assert.equal(await forwarded.laterWord(), null)
   await receive({ uid, method: 'CANCEL', sequence: 2 })
   for (const mail of [first, second, forwarded]) assert.equal(await mail.laterWord(), 'cancelled')
+})
+
+test('who is taken off the list of guests cancels the event for no other address of the user', async t => {
+  const { account, receive } = await inbox(t)
+  const [uid, team] = ['smaller', 'team@example.org']
+  createOrUpdate({ mail_account_id: account.id, email_address: team })
+  const invitation = await receive(
+    invitationText({ uid, attendee: account.user }).replace(
+      /ATTENDEE.*/,
+      line => `${line}\r\n${line.replace(account.user, team)}`,
+    ),
+  )
+  await receive(invitationText({ uid, attendee: team, method: 'CANCEL' }))
+  assert.equal(await invitation.laterWord(), null)
+  await receive({ uid, method: 'CANCEL' })
+  assert.equal(await invitation.laterWord(), 'cancelled')
 })
 
 test('a cancelled date is known again however its program names it, and a cancelled series cancels its dates', async t => {

@@ -2,6 +2,7 @@ import { readMailInvitationIcsText } from '#main/attachments/reading/invitationF
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { calendarMailSender } from '#main/foundation/addresses/calendarMailSender.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { LaterWord } from '../channels.ts'
 import { dateInSeries } from '../shared/eventTimes.ts'
 import { type IcsEvent, parseICS } from '../shared/IcsParser.ts'
@@ -11,7 +12,7 @@ import { calendarCardKind } from '../shared/invitationKinds.ts'
 const MAX_READ = 5
 /** Each of them may have to be fetched, so only those that could say something of the event are. */
 const LATER_MAILS = `
-  SELECT later.pid, later.mail_from, later.auth_dmarc_result FROM mails mail
+  SELECT later.pid, later.mail_account_id, later.mail_from, later.auth_dmarc_result FROM mails mail
   JOIN mails later ON later.mail_account_id = mail.mail_account_id
     AND later.sender_email IN (mail.sender_email, @organizer)
   WHERE mail.pid = @pid AND later.pid != mail.pid AND later.date >= mail.date
@@ -23,6 +24,7 @@ const LATER_MAILS = `
 
 interface LaterMail {
   pid: number
+  mail_account_id: number
   mail_from: unknown
   auth_dmarc_result: string | null
 }
@@ -42,9 +44,22 @@ export async function laterWordOnEvent(mailPid: unknown, event: IcsEvent): Promi
     const later = parseICS((await readMailInvitationIcsText(mail.pid)) ?? '')
     if (later && supersedes(later, event)) changes.push(later)
   }
-  const latest = changes.toSorted((a, b) => sequenceOf(b) - sequenceOf(a))[0]
+  const own = getOwnAddressesForAccount(mails[0]?.mail_account_id ?? 0)
+  const [latest] = changes
+    .filter(change => !(isForNamed(change) && isStillInvited(event, changes, own)))
+    .toSorted((a, b) => sequenceOf(b) - sequenceOf(a))
   if (!latest) return null
   return calendarCardKind(latest) === 'cancelled' ? 'cancelled' : 'changed'
+}
+
+const guestsOf = ({ attendees }: IcsEvent) => attendees.map(({ email }) => mailtoAddress(email))
+/** A cancellation is for those whom it names: the event may take place without them. */
+const isForNamed = (change: IcsEvent) => change.method === 'CANCEL' && change.attendees.length > 0
+
+/** Whether one of the user's addresses was invited that none of the cancellations names. */
+function isStillInvited(event: IcsEvent, changes: IcsEvent[], own: Set<string>): boolean {
+  const uninvited = new Set(changes.filter(isForNamed).flatMap(guestsOf))
+  return guestsOf(event).some(guest => own.has(guest) && !uninvited.has(guest))
 }
 
 const sequenceOf = ({ sequence = 0 }: IcsEvent) => sequence
