@@ -315,7 +315,7 @@ test('an answer given offline reaches the organizer and the calendar once the ne
   await account.settled()
 })
 
-test('another answer leaves the reminders and categories that another program gave the entry', async t => {
+test('another answer, or a moved date, leaves the reminders and categories that another program gave the entry', async t => {
   const { account, receive } = await inbox(t)
   const invitation = await receive({ uid: 'marked' })
   await invitation.answer('ACCEPTED')
@@ -330,6 +330,13 @@ test('another answer leaves the reminders and categories that another program ga
   const stored = await entry('marked')
   assert.match(stored, /CATEGORIES:Important/)
   assert.deepEqual(stored.match(/(?<=TRIGGER:).*/g), ['-PT2H', '-P1D'])
+
+  const times = ['RECURRENCE-ID:20260821T140000Z', 'DTSTART:20260821T160000Z']
+  await (await receive({ uid: 'marked', times })).answer('ACCEPTED')
+  await until(async () => (await entry('marked')).includes('RECURRENCE-ID'))
+  const withDate = await entry('marked')
+  assert.equal(withDate.match(/CATEGORIES:Important/g)!.length, 2)
+  assert.deepEqual(withDate.match(/(?<=TRIGGER:).*/g), ['-PT2H', '-P1D', '-PT2H', '-P1D'])
   await account.settled()
 })
 
