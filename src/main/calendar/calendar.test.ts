@@ -54,6 +54,14 @@ const save = (changes: object) =>
 await requests['integrations:caldav:discover'](event, 'a', radicale.url, 'alice', 'calendar-secret', 'basic')
 await save({ password: 'calendar-secret' })
 
+/** As another program changes the calendar. */
+const putEntry = (name: string, body: string) =>
+  fetch(new URL(`alice/work/${name}.ics`, radicale.url), {
+    method: 'PUT',
+    headers: { Authorization: basicAuthorization('alice', 'calendar-secret') },
+    body,
+  })
+
 const ICALENDAR_READER = `
 import icalendar, json, sys
 calendar = icalendar.Calendar.from_ical(sys.stdin.buffer.read())
@@ -323,8 +331,7 @@ test('another answer, or a moved date, leaves the reminders and categories that 
   const body = (await entry('marked'))
     .replace('TRIGGER:-PT15M', 'TRIGGER:-PT2H')
     .replace('SUMMARY:', 'CATEGORIES:Important\r\nSUMMARY:')
-  const headers = { Authorization: basicAuthorization('alice', 'calendar-secret') }
-  await fetch(new URL('alice/work/marked.ics', radicale.url), { method: 'PUT', headers, body })
+  await putEntry('marked', body)
   await invitation.answer('TENTATIVE')
   await until(async () => (await entry('marked')).includes('PARTSTAT=TENTATIVE'))
   const stored = await entry('marked')
@@ -340,13 +347,27 @@ test('another answer, or a moved date, leaves the reminders and categories that 
   await account.settled()
 })
 
+test('a guest is known by either spelling of his domain, and where the calendar names him by a path', async t => {
+  const { account, receive } = await inbox(t)
+  const [uid, guest] = ['spelled', 'jo@xn--mller-kva.example']
+  createOrUpdate({ mail_account_id: account.id, email_address: 'jo@müller.example' })
+  const invitation = await receive(invitationText({ uid, attendee: guest }))
+  await invitation.answer('ACCEPTED')
+  await until(() => getCalDAVQueueStatus().length === 0)
+  const stored = await entry(uid)
+  assert.match(stored, /PARTSTAT=ACCEPTED/)
+  await putEntry(uid, stored.replace(`:mailto:${guest}`, `;EMAIL=${guest}:/principals/7/`))
+  await invitation.byRule()
+  assert.match(await entry(uid), /PARTSTAT=ACCEPTED.*principals/)
+  await account.settled()
+})
+
 test('an event that the server has filed under another name is the one that changes', async t => {
   const { account, receive } = await inbox(t)
   const uid = 'filed'
-  const headers = { Authorization: basicAuthorization('alice', 'calendar-secret') }
   for (const [name, filed] of Object.entries({ longer: `un${uid}`, 'by-server': uid })) {
     const body = invitationText({ uid: filed, attendee: account.user }).replace('METHOD:REQUEST\r\n', '')
-    await fetch(new URL(`alice/work/${name}.ics`, radicale.url), { method: 'PUT', headers, body })
+    await putEntry(name, body)
   }
   await (await receive({ uid, sequence: 1, summary: 'Moved' })).answer('ACCEPTED')
   await until(() => getCalDAVQueueStatus().length === 0)
@@ -476,8 +497,7 @@ test('an event that another own address has made stays as it is, but for the ans
   const body = text
     .replace('METHOD:REQUEST\r\n', '')
     .replace('END:VEVENT', 'DESCRIPTION:A surprise for Bob\r\nEND:VEVENT')
-  const headers = { Authorization: basicAuthorization('alice', 'calendar-secret') }
-  await fetch(new URL('alice/work/dinner.ics', radicale.url), { method: 'PUT', headers, body })
+  await putEntry('dinner', body)
   const invitation = await bob.receive(text, anna.account.user)
   await invitation.byRule()
   for (const response of ['ACCEPTED', 'DECLINED'] as const) {

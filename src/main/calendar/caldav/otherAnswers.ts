@@ -2,10 +2,10 @@ import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { calendarEventFacts } from '../ics/CalDAVEventAuthority.ts'
 import { besideEach, cancelsOnlyDates, isSingleDate, sequenceOf } from '../ics/singleDates.ts'
 import {
+  addressIn,
   childrenNamed,
   type IcsComponent,
   type IcsProperty,
-  mailtoAddress,
   parseCalendar,
   removeProperty,
   withParameter,
@@ -24,12 +24,12 @@ function answersIn(event: IcsComponent, own: Set<string>): Map<string, IcsProper
   const answers = event.properties.filter(
     ({ name, params }) => name === 'ATTENDEE' && isInvitationResponse(params.PARTSTAT?.toUpperCase()),
   )
-  const byAddress = answers.map(property => [mailtoAddress(property.value), property] as const)
+  const byAddress = answers.map(property => [addressIn(property), property] as const)
   return new Map(byAddress.filter(([address]) => own.has(address)))
 }
 
-const answerFor = ({ name, value }: IcsProperty, answers: Map<string, IcsProperty>) =>
-  name === 'ATTENDEE' ? answers.get(mailtoAddress(value)) : undefined
+const answerFor = (property: IcsProperty, answers: Map<string, IcsProperty>) =>
+  property.name === 'ATTENDEE' ? answers.get(addressIn(property)) : undefined
 
 const isWanted = (calendar: IcsComponent, own: Set<string>) =>
   childrenNamed(calendar, 'VEVENT').some(event =>

@@ -1,5 +1,6 @@
 import { plainAddress } from '#main/foundation/addresses/calendarMailSender.ts'
 import {
+  addressIn,
   childrenNamed,
   icsProperty,
   mailtoAddress,
@@ -43,10 +44,10 @@ export function calendarEventFacts(ics: string | null): EventFacts | null {
   const calendar = parseCalendar(ics ?? '')
   const event = calendar && mainEventOf(calendar)
   if (!event) return null
-  const { value = '', params } = propertyOf(event, 'ORGANIZER') ?? {}
+  const organizer = propertyOf(event, 'ORGANIZER')
   return {
-    organizer: mailtoAddress(/^\s*mailto:/i.test(value) ? value : params?.EMAIL || value) || null,
-    sentBy: mailtoAddress(params?.['SENT-BY']) || null,
+    organizer: (organizer && addressIn(organizer)) || null,
+    sentBy: mailtoAddress(organizer?.params['SENT-BY']) || null,
     originSender: plainAddress(propertyOf(event, ORIGIN_SENDER_PROPERTY)?.value),
     sequence: Math.max(Number.parseInt(propertyOf(event, 'SEQUENCE')?.value ?? '', 10) || 0, 0),
     stamp: propertyOf(event, 'DTSTAMP')?.value.trim() ?? '',

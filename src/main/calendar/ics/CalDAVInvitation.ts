@@ -3,6 +3,7 @@ import { readSetting } from '#main/foundation/settings.ts'
 import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { calendarSettings } from '../settings.ts'
 import {
+  addressIn,
   childrenNamed,
   type IcsComponent,
   icsProperty,
@@ -62,7 +63,7 @@ export function prepareInvitationForCalDAV(
     const rest = event.properties
       .filter(({ name }) => name !== 'UID')
       .map(property => {
-        const address = property.name === 'ATTENDEE' ? mailtoAddress(property.value) : ''
+        const address = property.name === 'ATTENDEE' ? addressIn(property) : ''
         if (!address || (address !== attendee && !own.has(address))) return property
         // What the organizer has heard from the user's other addresses may be out of date.
         const partstat = address === attendee ? answer.partstat : 'NEEDS-ACTION'

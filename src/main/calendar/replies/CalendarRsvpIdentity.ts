@@ -1,4 +1,3 @@
-import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
@@ -35,8 +34,7 @@ export function ownAddressesOf(accountId: number): OwnAddress[] {
 }
 
 export function findOwn(own: OwnAddress[], address: string | undefined): OwnAddress | undefined {
-  const key = (one: string | undefined) => comparableAddress(mailtoAddress(one))
-  return own.find(({ attendeeEmail }) => key(attendeeEmail) === key(address))
+  return own.find(({ attendeeEmail }) => mailtoAddress(attendeeEmail) === mailtoAddress(address))
 }
 
 export function ownRecipients(

@@ -1,3 +1,5 @@
+import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
+
 /** The content lines of iCalendar (RFC 5545) and the components that they form. */
 
 const MAX_LINE_OCTETS = 75
@@ -194,9 +196,10 @@ export function utcStamp(moment: number): string {
 
 /** The form in which addresses are compared. */
 export function mailtoAddress(value: string | null | undefined): string {
-  return (value ?? '')
-    .trim()
-    .replace(/^mailto:/i, '')
-    .trim()
-    .toLowerCase()
+  return comparableAddress((value ?? '').trim().replace(/^mailto:/i, ''))
+}
+
+/** Whom an ORGANIZER or ATTENDEE line names. Some servers write a path of their own there, and the address beside it. */
+export function addressIn({ value, params }: IcsProperty): string {
+  return mailtoAddress(/^\s*mailto:/i.test(value) ? value : params.EMAIL || value)
 }

@@ -1,9 +1,10 @@
+import { comparableAddress } from './comparableAddress.ts'
 import { displayedSenderAddress } from './displayTexts.ts'
 
 const MAX_ADDRESS_LENGTH = 320
 
 export function plainAddress(value: string | null | undefined): string | null {
-  const address = (value ?? '').trim().toLowerCase()
+  const address = comparableAddress(value)
   const isPlain = /^[^\s\p{Cc}<>"(),;:\\@]+@[^\s\p{Cc}<>"(),;:\\@]+$/u.test(address)
   return isPlain && address.length <= MAX_ADDRESS_LENGTH ? address : null
 }
