@@ -277,6 +277,16 @@ test('pictures and invitations are found on the server when they have no row', a
   assert.equal(await readMailInvitationIcsText(pid), 'BEGIN:VCALENDAR')
 })
 
+test('a long calendar gets whole to the program that opens it', async t => {
+  const opened = t.mock.method(opener, 'openPath', async (_file: string) => '')
+  const season = `BEGIN:VCALENDAR\r\n${'X-GAME:1\r\n'.repeat(60_000)}END:VCALENDAR`
+  const { pid } = await receive([filePart('season.ics', season, 'text/calendar')])
+  const { text } = (await requests['calendar:get-first-ics-text'](event, pid))!
+  assert.ok(text.length < season.length)
+  await requests['calendar:open-ics-text'](event, text, 'Season', pid)
+  assert.equal(fs.readFileSync(opened.mock.calls[0]!.arguments[0], 'utf8'), season)
+})
+
 test('a scan of a nearly empty page, for which the pane has no room, is listed as a file', async () => {
   const paper = { width: 4_960, height: 7_016, channels: 3, background: 'white' } as const
   const content = await sharp({ create: paper }).png({ palette: true, colours: 2 }).toBuffer()

@@ -71,8 +71,8 @@ export const attachmentRequests = {
 
   'calendar:get-first-ics-text': (_event, pid) =>
     guarded('getFirstIcsText failed:', () => getFirstIcsText(pid), null),
-  'calendar:open-ics-text': (_event, text, title) =>
-    guarded('openIcsText failed:', () => openIcsText(text, title), null),
+  'calendar:open-ics-text': (_event, text, title, mailPid) =>
+    guarded('openIcsText failed:', () => openIcsText(text, title, mailPid), null),
   'get-attachment-preview': (_event, id) =>
     guarded('getAttachmentPreview failed:', () => getAttachmentPreview(id), null),
   'get-attachment-text': (_event, id) =>

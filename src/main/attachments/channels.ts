@@ -130,7 +130,7 @@ export interface AttachmentRequests {
   'attachments:missing': (attachmentIds: number[]) => number[]
   'calendar:get-first-ics-text': (mailPid: number) => AttachmentText | null
   /** Answers the path of the file that was handed to the system. */
-  'calendar:open-ics-text': (text: string, title?: string) => string | null
+  'calendar:open-ics-text': (text: string, title?: string, mailPid?: number) => string | null
   'get-attachment-preview': (attachmentId: number) => AttachmentPreview | null
   'get-attachment-text': (attachmentId: number) => AttachmentText | null
   /** Data URLs by Content-ID. */

@@ -114,7 +114,10 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
       )
   }
 
-  const openInSystem = () => calendarAPI.openIcsText(event.value!.raw, title.value)
+  async function openInSystem(): Promise<void> {
+    if (!(await calendarAPI.openIcsText(event.value!.raw, title.value, mail.pid)))
+      throw new Error(t('reading.files.openFailed'))
+  }
 
   return {
     event,

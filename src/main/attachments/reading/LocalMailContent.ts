@@ -41,8 +41,6 @@ interface AttachmentRow {
   position: number
 }
 
-const MAX_CALENDAR_BYTES = 512 * 1024
-
 const LOCAL_MAIL =
   "mails AS m JOIN mail_accounts AS account ON account.id = m.mail_account_id AND account.account_type = 'local'"
 
@@ -136,16 +134,16 @@ async function readLegacyFile(path: string | null): Promise<Buffer | null> {
 /** Undefined for a mail that is not in Local Folders, null for one without a readable invitation. */
 export async function readLocalCalendarText(
   pid: number,
+  maxBytes = Number.POSITIVE_INFINITY,
 ): Promise<{ mime: 'text/calendar'; text: string } | null | undefined> {
   if (!db.prepare(`SELECT 1 FROM ${LOCAL_MAIL} WHERE m.pid = ?`).get(pid)) return undefined
   const read = async () => {
     const id = db.prepare<[number], number>(CALENDAR_ATTACHMENT).pluck().get(pid)
-    const attachment =
-      id === undefined ? undefined : await readLocalAttachment(id, { maxBytes: MAX_CALENDAR_BYTES })
+    const attachment = id === undefined ? undefined : await readLocalAttachment(id, { maxBytes })
     if (attachment?.kind === 'bytes') return attachment
     const message = await readRawForPid(pid)
     const partId = message && firstLeafOfType(readMimeParts(message), 'text/calendar')
-    return partId ? extractMimePartWithCharset(message, partId, MAX_CALENDAR_BYTES) : null
+    return partId ? extractMimePartWithCharset(message, partId, maxBytes) : null
   }
   const part = await guarded(`[LocalMailContent] invitation of pid ${pid} not readable:`, read)
   return part ? { mime: 'text/calendar', text: decodeAttachmentText(part.buf, part.charset) } : null

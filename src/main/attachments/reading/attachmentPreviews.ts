@@ -12,12 +12,15 @@ const TEXT_PREVIEW_CHARS = 4096
 const MARKUP_TYPES = ['text/html', 'text/xml', 'application/xhtml+xml']
 
 /** The beginning of a file as text; null when its bytes cannot be had. */
-export async function getAttachmentText(id: number): Promise<AttachmentText | null> {
+export async function getAttachmentText(
+  id: number,
+  maxBytes = MAX_TEXT_BYTES,
+): Promise<AttachmentText | null> {
   const read = await readAttachmentBytes(id, { caller: 'getAttachmentText' })
   if (read.kind !== 'bytes') return null
   return {
     mime: read.row.mime_type || 'text/plain',
-    text: decodeAttachmentText(read.buf.subarray(0, MAX_TEXT_BYTES), read.charset),
+    text: decodeAttachmentText(read.buf.subarray(0, maxBytes), read.charset),
   }
 }
 

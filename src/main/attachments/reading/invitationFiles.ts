@@ -2,6 +2,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { calendarMailSender } from '#main/foundation/addresses/calendarMailSender.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { plainFileName } from '#main/foundation/fileNames.ts'
+import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
@@ -22,12 +23,15 @@ const MAX_TITLE_CHARS = 50
 const isCalendarType = (row: AttachmentReadRow) => mimeTypeOnly(row.mime_type) === 'text/calendar'
 const isInvitation = (row: AttachmentReadRow) => isCalendarType(row) || /\.ics$/i.test(row.filename)
 
-/** The first invitation of a mail, which need not have an attachment row. */
-export async function getFirstIcsText(mailPid: number): Promise<AttachmentText | null> {
+/** The beginning of a mail's first invitation, which need not have an attachment row. */
+export async function getFirstIcsText(
+  mailPid: number,
+  maxBytes = MAX_TEXT_BYTES,
+): Promise<AttachmentText | null> {
   const rows = readRowsOfMail(mailPid).filter(isInvitation)
   const encrypted = rows.find(row => row.part_id?.startsWith(ENCRYPTED_PART_PREFIX))
-  if (encrypted) return textOfRow(encrypted)
-  const local = await readLocalCalendarText(mailPid)
+  if (encrypted) return textOfRow(encrypted, maxBytes)
+  const local = await readLocalCalendarText(mailPid, maxBytes)
   if (local !== undefined) return local
 
   const row =
@@ -35,15 +39,15 @@ export async function getFirstIcsText(mailPid: number): Promise<AttachmentText |
     rows.find(({ cached_path }) => cached_path) ??
     rows.find(isCalendarType) ??
     rows[0]
-  return (row && (await textOfRow(row))) || downloadFirstCalendarPart(mailPid)
+  return (row && (await textOfRow(row, maxBytes))) || downloadFirstCalendarPart(mailPid, maxBytes)
 }
 
-async function textOfRow(row: AttachmentReadRow): Promise<AttachmentText | null> {
-  const answer = await getAttachmentText(row.id)
+async function textOfRow(row: AttachmentReadRow, maxBytes?: number): Promise<AttachmentText | null> {
+  const answer = await getAttachmentText(row.id, maxBytes)
   return answer && { mime: 'text/calendar', text: answer.text }
 }
 
-async function downloadFirstCalendarPart(mailPid: number): Promise<AttachmentText | null> {
+async function downloadFirstCalendarPart(mailPid: number, maxBytes: number): Promise<AttachmentText | null> {
   const place = serverPlaceOfMail(mailPid)
   let answer: AttachmentText | null = null
   await visitOnServer(place ? [place] : [], 'getFirstIcsText', async (_, { client, uid, structure }) => {
@@ -52,7 +56,7 @@ async function downloadFirstCalendarPart(mailPid: number): Promise<AttachmentTex
     if (part?.kind !== 'bytes') return
     answer = {
       mime: 'text/calendar',
-      text: decodeAttachmentText(part.buf.subarray(0, MAX_TEXT_BYTES), part.charset),
+      text: decodeAttachmentText(part.buf.subarray(0, maxBytes), part.charset),
     }
   })
   return answer
@@ -85,13 +89,17 @@ export function readMailInvitationSender(mailPid: number): string | null {
 }
 
 /** Hands an invitation to the system's calendar program; returns the file's path. */
-export async function openIcsText(text: unknown, title: unknown): Promise<string | null> {
+export async function openIcsText(text: unknown, title: unknown, mailPid?: unknown): Promise<string | null> {
   if (typeof text !== 'string' || !text) return null
+  // The page has only the beginning of a long one, and a calendar program refuses that or lacks the later dates.
+  const isWhole = /END:VCALENDAR\s*$/i.test(text)
+  const pid = positiveInt(mailPid)
+  const whole = isWhole || !pid ? null : await getFirstIcsText(pid, Number.POSITIVE_INFINITY)
   const name = plainFileName(
     typeof title === 'string' ? title.slice(0, MAX_TITLE_CHARS) : '',
     'calendar-invite',
   )
-  const file = await writeSealedPreviewText(`${name}.ics`, text)
+  const file = await writeSealedPreviewText(`${name}.ics`, whole?.text || text)
   await applyQuarantineFlag(file)
   await openWithSystem(file)
   return file
