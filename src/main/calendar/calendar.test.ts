@@ -255,10 +255,15 @@ test('who is taken off the list of guests cancels the event for no other address
       line => `${line}\r\n${line.replace(account.user, team)}`,
     ),
   )
-  await receive(invitationText({ uid, attendee: team, method: 'CANCEL' }))
+  await invitation.answer('ACCEPTED')
+  await until(async () => (await entry(uid)).includes('PARTSTAT=ACCEPTED'))
+  await (await receive(invitationText({ uid, attendee: team, method: 'CANCEL' }))).byRule()
   assert.equal(await invitation.laterWord(), null)
-  await receive({ uid, method: 'CANCEL' })
+  assert.match(await entry(uid), /PARTSTAT=ACCEPTED/)
+  await (await receive({ uid, method: 'CANCEL' })).byRule()
   assert.equal(await invitation.laterWord(), 'cancelled')
+  assert.equal(await entry(uid), '')
+  await account.settled()
 })
 
 test('a cancelled date is known again however its program names it, and a cancelled series cancels its dates', async t => {

@@ -12,7 +12,7 @@ import {
   withoutSeries,
 } from './attemptWrite.ts'
 import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
-import { declinedByOne, withOtherAnswers } from './otherAnswers.ts'
+import { leftForOthers, withOtherAnswers } from './otherAnswers.ts'
 import {
   announceQueueChange,
   type CalendarChange,
@@ -82,8 +82,8 @@ function isAnswered(change: CalendarChange, waiting: CalendarChange): boolean {
 function besideWaiting(newest: CalendarChange): CalendarChange {
   const waiting = loadRow(newest)
   if (!waiting) return newest
-  const declined = waiting.action === 'put' && declinedByOne(newest, waiting.ics)
-  if (declined) return { ...waiting, ics: declined }
+  const left = waiting.action === 'put' && leftForOthers(newest, waiting.ics)
+  if (left) return { ...waiting, ics: left }
   const change = withOtherAnswers(newest, waiting.ics)
   const ics = withOtherDates(change.ics, waiting.ics)
   if (holdsOnlySingleDates(change.ics) || isAnswered(newest, waiting))

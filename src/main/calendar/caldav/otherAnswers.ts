@@ -6,6 +6,7 @@ import {
   childrenNamed,
   type IcsComponent,
   type IcsProperty,
+  mainEventOf,
   parseCalendar,
   removeProperty,
   withParameter,
@@ -78,11 +79,24 @@ function withAnswer(known: string, ics: string, own: Set<string>): IcsComponent 
   return calendar
 }
 
-/** What is left of an event that one declines and another address wants; null for any other change. */
-export function declinedByOne({ action, source, ics }: CalendarChange, known: string): string | null {
-  if (action !== 'delete' || source !== 'invitation-reply') return null
+/** The text without the guests that a cancellation names; null for one that names none, as it is for all. */
+function withoutNamed(known: string, ics: string): IcsComponent | null {
+  const [calendar, cancelled] = [parseCalendar(known), parseCalendar(ics)]
+  const lines = (cancelled && mainEventOf(cancelled))?.properties ?? []
+  const named = new Set(lines.filter(({ name }) => name === 'ATTENDEE').map(addressIn))
+  if (!calendar || named.size === 0) return null
+  for (const event of childrenNamed(calendar, 'VEVENT'))
+    event.properties = event.properties.filter(
+      property => property.name !== 'ATTENDEE' || !named.has(addressIn(property)),
+    )
+  return calendar
+}
+
+/** What is left of an event that one declines, or is taken off its list, and another address wants; null for any other change. */
+export function leftForOthers({ action, source, ics }: CalendarChange, known: string): string | null {
+  if (action !== 'delete') return null
   const own = getAllOwnAddresses()
-  const text = withAnswer(known, ics, own)
+  const text = source === 'invitation-reply' ? withAnswer(known, ics, own) : withoutNamed(known, ics)
   return text && isWanted(text, own) ? writeCalendar(text) : null
 }
 
@@ -90,7 +104,7 @@ export function declinedByOne({ action, source, ics }: CalendarChange, known: st
 export function entryLeftInPlace(change: CalendarChange, entry: string): string | null {
   const own = getAllOwnAddresses()
   const [stored, incoming] = [calendarEventFacts(entry), calendarEventFacts(change.ics)]
-  if (!stored?.organizer || !incoming || !own.has(stored.organizer)) return declinedByOne(change, entry)
+  if (!stored?.organizer || !incoming || !own.has(stored.organizer)) return leftForOthers(change, entry)
   // One of the user's addresses organizes the event, and here it does so unless a mail has brought the entry.
   const isOriginal = !stored.originSender && incoming.sequence <= stored.sequence
   if (change.source === 'rule') return isOriginal ? entry : null
