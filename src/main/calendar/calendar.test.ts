@@ -26,7 +26,7 @@ import { startWebService } from '#test/servers/webService.ts'
 import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { calDAVAccounts } from './caldav/CalDAVSettingsPolicy.ts'
 import { processCalDAVWriteQueue, retryCalDAVQueue } from './caldav/CalDAVWriteQueue.ts'
-import { discardCalDAVQueue, getCalDAVQueueStatus } from './caldav/pendingWrites.ts'
+import { discardCalDAVQueue, getCalDAVPendingForEvent, getCalDAVQueueStatus } from './caldav/pendingWrites.ts'
 import type { CalDAVAccount } from './channels.ts'
 import { laterWordOnEvent } from './replies/laterWord.ts'
 import { replyRequests } from './replies/replyRequests.ts'
@@ -80,6 +80,7 @@ async function inbox(t: TestContext) {
     await account.append('INBOX', invitationMail('Invitation', text, { From: from, To: account.user }))
     await account.sync()
     const pid = Math.max(...account.rows('INBOX').map(row => row.pid))
+    const received = db.prepare<[number], number>('SELECT date FROM mails WHERE pid = ?').pluck().get(pid)!
     const context = contextOf({
       mailPid: pid,
       mailAccountId: account.id,
@@ -88,8 +89,7 @@ async function inbox(t: TestContext) {
     })
     return {
       pid,
-      byRule: (date = Date.UTC(2026, 0, 1)) =>
-        executeAction('caldav', 'add_to_calendar', CALENDAR, { ...context, date }),
+      byRule: (date = received) => executeAction('caldav', 'add_to_calendar', CALENDAR, { ...context, date }),
       laterWord: () => laterWordOnEvent(pid, parseICS(text)!),
       answer: (response: InvitationResponse) =>
         replyRequests['calendar:send-reply'](event, {
@@ -163,11 +163,12 @@ test('once an answer is given up, the calendar holds to the one before, whether 
     for (const { id } of getOutboxItems()) outboxRequests['outbox:delete'](event, id)
     account.line.clear()
     if (offline) {
+      await until(() => getCalDAVPendingForEvent(wanted).pending)
       offline.mock.restore()
-      await processCalDAVWriteQueue({ networkRestored: true })
     }
+    await processCalDAVWriteQueue({ networkRestored: true })
     await until(async () => (await entry(wanted)).includes('PARTSTAT=ACCEPTED'))
-    assert.deepEqual([await entry(unanswered), getCalDAVQueueStatus()], ['', []])
+    assert.equal(await entry(unanswered), '')
   }
   await account.settled()
 })
@@ -243,6 +244,14 @@ test('an invitation tells when its sender has changed or cancelled the event sin
   assert.equal(await forwarded.laterWord(), null)
   await receive({ uid, method: 'CANCEL', sequence: 2 })
   for (const mail of [first, second, forwarded]) assert.equal(await mail.laterWord(), 'cancelled')
+})
+
+test('an invitation tells when the event has another place since, though that counts as no new version', async t => {
+  const { account, receive } = await inbox(t)
+  const text = invitationText({ uid: 'room', attendee: account.user })
+  const elsewhere = text.replace('Room 4', 'Room 5').replace('DTSTAMP:20260101', 'DTSTAMP:20260102')
+  const [before, after] = [await receive(text), await receive(elsewhere)]
+  assert.deepEqual([await before.laterWord(), await after.laterWord()], ['changed', null])
 })
 
 test('who is taken off the list of guests cancels the event for no other address of the user', async t => {

@@ -4,6 +4,7 @@ import { calendarMailSender } from '#main/foundation/addresses/calendarMailSende
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { LaterWord } from '../channels.ts'
+import { calendarEventFacts } from '../ics/CalDAVEventAuthority.ts'
 import { dateInSeries } from '../shared/eventTimes.ts'
 import { type IcsEvent, parseICS } from '../shared/IcsParser.ts'
 import { mailtoAddress, mainEventOf, parseShownCalendar, propertyOf } from '../shared/icsLines.ts'
@@ -63,6 +64,7 @@ function isStillInvited(event: IcsEvent, changes: IcsEvent[], own: Set<string>):
 }
 
 const sequenceOf = ({ sequence = 0 }: IcsEvent) => sequence
+const stampOf = ({ raw }: IcsEvent) => calendarEventFacts(raw)?.stamp ?? ''
 
 /** A changed date leaves the series as it is, and a changed series its dates; a cancelled one has none. */
 function supersedes(later: IcsEvent, event: IcsEvent): boolean {
@@ -70,7 +72,10 @@ function supersedes(later: IcsEvent, event: IcsEvent): boolean {
   const isOfAllDates = kind === 'cancelled' && !later.recurrenceId
   if (later.uid !== event.uid || !(isOfAllDates || isSameDate(later, event))) return false
   if (kind === 'cancelled') return sequenceOf(later) >= sequenceOf(event)
-  return kind === 'invitation' && sequenceOf(later) > sequenceOf(event)
+  if (kind !== 'invitation') return false
+  // Another place needs no higher number.
+  const isElsewhere = later.location !== event.location && stampOf(later) > stampOf(event)
+  return sequenceOf(later) > sequenceOf(event) || (isElsewhere && sequenceOf(later) === sequenceOf(event))
 }
 
 /** The same program may name a date now in its zone and now in UTC, or by its time and by its midnight. */
