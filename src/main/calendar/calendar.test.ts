@@ -541,6 +541,25 @@ test('who accepts one date of a series that the calendar lacks hears that it is 
   await account.settled()
 })
 
+test('who accepts an invitation that no calendar can take hears of it', async t => {
+  const { account, receive } = await inbox(t)
+  const toasts = () => world.sent('show-toast').filter(({ title }) => /Calendar/.test(title))
+  const text = invitationText({ uid: 'with-file', attendee: account.user })
+  const file = `ATTACH;ENCODING=BASE64;VALUE=BINARY:${'QUJD'.repeat(150_000)}\r\n`
+  const second = text.slice(text.indexOf('BEGIN:VEVENT')).replace('with-file', 'second')
+  for (const unusable of [
+    text.replace('SUMMARY', `${file}SUMMARY`).slice(0, 512 * 1024),
+    text.replace('END:VCALENDAR', second),
+  ]) {
+    const before = toasts().length
+    const invitation = await receive(unusable)
+    await invitation.answer('ACCEPTED')
+    await until(() => toasts().length > before)
+  }
+  assert.equal(await entry('with-file'), '')
+  await account.settled()
+})
+
 test('offline, an answer changes what waits for the calendar only where it could change the entry', async t => {
   const { account, receive } = await inbox(t)
   const toasts = () => world.sent('show-toast').filter(({ title }) => /Calendar/.test(title)).length

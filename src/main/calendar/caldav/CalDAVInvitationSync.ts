@@ -1,9 +1,9 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { getConfig } from '#main/integrations/configs.ts'
-import { changeOfEntry, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
+import { changeOfEntry, isCutOff, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
 import type { InvitationResponse } from '../shared/invitationKinds.ts'
-import type { WriteOutcome } from './attemptWrite.ts'
+import { reportFailure, type WriteOutcome } from './attemptWrite.ts'
 import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
 import { submitCalDAVWrite } from './CalDAVWriteQueue.ts'
 import { CALDAV_RESULT } from './calDAVRequest.ts'
@@ -68,6 +68,8 @@ async function storeInvitation(
 
   const skip = (reason: string) => {
     console.warn('[caldav] invitation not stored:', reason)
+    if (isAnswer && response !== 'DECLINED')
+      reportFailure(invitation, t(`${CALDAV_RESULT}.invitationUnusable`, { reason }))
     return { skipped: reason }
   }
   const prepared = prepareInvitationForCalDAV(icsRaw, { attendeeEmail, partstat: response })
@@ -79,6 +81,7 @@ async function storeInvitation(
   if (intent === 'delete' && !isAnswer) return skip('cancelled')
 
   const action = isAnswer && response === 'DECLINED' ? 'delete' : intent
+  if (action === 'put' && isCutOff(icsRaw)) return skip('incomplete')
   const change = {
     ...changeOfEntry(prepared, action),
     uid,

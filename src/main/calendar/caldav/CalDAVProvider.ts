@@ -10,7 +10,7 @@ import {
 } from '#main/integrations/provider.ts'
 import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { lastAnswerTo } from '#main/sending/calendarReplies.ts'
-import { changeOfEntry, hexDigest, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
+import { changeOfEntry, hexDigest, isCutOff, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
 import { parseICS } from '../shared/IcsParser.ts'
 import { escapeParamText, escapeText, utcStamp, writeLines } from '../shared/icsLines.ts'
 import { isCalendarAttachment } from '../shared/invitationKinds.ts'
@@ -72,9 +72,10 @@ async function invitationOf({
   }
   if (!text) return unreadable
   const prepared = prepareInvitationForCalDAV(text)
-  if ('reason' in prepared)
-    return failure(t(`${CALDAV_RESULT}.invitationUnusable`, { reason: prepared.reason }))
+  const unusable = (reason: string) => failure(t(`${CALDAV_RESULT}.invitationUnusable`, { reason }))
+  if ('reason' in prepared) return unusable(prepared.reason)
   const { uid, intent, method } = prepared
+  if (intent === 'put' && isCutOff(text)) return unusable('incomplete')
   const skip = (reason: string) => {
     console.info(`[caldav] calendar action skipped: ${reason}`)
     return { success: true }

@@ -171,7 +171,7 @@ export const withoutSeries = (): WriteOutcome => ({
   error: t(`${CALDAV_RESULT}.occurrenceOnly`),
 })
 
-export function reportFailure({ summary }: CalendarChange, error: string): void {
+export function reportFailure({ summary }: Pick<CalendarChange, 'summary'>, error: string): void {
   broadcast('show-toast', {
     type: 'error',
     title: t(`${QUEUE}.toastFailedTitle`),
