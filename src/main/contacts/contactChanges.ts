@@ -13,7 +13,7 @@ import { sanitizeContactLinks } from './shared/links.ts'
 import {
   createContact,
   getContactByEmail,
-  keepContactName,
+  noteUsersOwn,
   recreateDeletedContact,
   updateContact,
 } from './store/ContactDAO.ts'
@@ -39,7 +39,7 @@ export async function createContactFromForm(sent: ContactForm): Promise<CreateCo
   const form = { ...cleaned(sent), company_id, contact_group_id, is_deleted: false }
   const contact = recreateDeletedContact(form) ?? createContact(form)
   if (!contact) return { ok: false, reason: 'failed' }
-  if (contact.name) keepContactName(contact.id)
+  noteUsersOwn(contact.id, Boolean(contact.name))
   await propagateIfBlockChanged([], blockedAddressesOf(contact))
   releasePhotos([form.profile_image])
   return { ok: true, contact }
@@ -48,7 +48,7 @@ export async function createContactFromForm(sent: ContactForm): Promise<CreateCo
 export async function updateContactFromForm(form: ContactForm): Promise<Contact | null> {
   const before = getContactByEmail(form.email)
   const contact = updateContact(cleaned(form))
-  if (contact && contact.name !== before?.name) keepContactName(contact.id)
+  if (contact && contact.name !== before?.name) noteUsersOwn(contact.id, true)
   await propagateIfBlockChanged(blockedAddressesOf(before), blockedAddressesOf(contact))
   if (form.profile_image !== undefined || form.is_deleted) releasePhotos([form.profile_image])
   return contact

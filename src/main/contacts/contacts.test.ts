@@ -348,10 +348,12 @@ test('whom the user has entered, sorted or blocked stays when the account goes',
     await syncContacts()
     await ask('contacts:update', { email: `${at}@a.org`, ...form })
   }
+  await ask('contacts:create', { email: 'entered@a.org' })
+  mail(8, 'entered@a.org')
   mail(9, 'unknown@a.org')
   await syncContacts()
   assert.equal(await deleteContactsExclusiveToAccount(1), 1)
-  assert.equal((await listed()).length, made.length)
+  assert.equal((await listed()).length, made.length + 1)
   assert.ok(isEmailBlocked('3@a.org'))
 })
 

@@ -9,7 +9,7 @@ import type { TypedEmail } from '../channels.ts'
 import { coerceEmailType, normalizeEmail } from '../shared/contactInput.ts'
 import { refusalOfAddress } from '../shared/importedAddress.ts'
 import { mergeContactLinks } from '../shared/links.ts'
-import { createContact, getContactByEmail, keepContactName } from '../store/ContactDAO.ts'
+import { createContact, getContactByEmail, noteUsersOwn } from '../store/ContactDAO.ts'
 import { addressesOf } from '../store/contactAddresses.ts'
 import type { ImportResult, Mapping, SkippedRow, SourceRow } from './channels.ts'
 import { applyMapping, type CanonicalRow } from './headerMapping.ts'
@@ -73,7 +73,7 @@ export function createRowWriter(mapping: Mapping) {
     if (!contact) return skip(row, 'email_conflict_other_contact', email)
 
     written.add(contact.id)
-    if (fields.name) keepContactName(contact.id)
+    noteUsersOwn(contact.id, Boolean(fields.name))
     const own = addressesOf(contact)
     for (const extra of valid)
       notes[own.includes(extra.email) ? 'extraEmailsImported' : 'extraEmailsSkipped']++

@@ -99,10 +99,10 @@ export function setContactPreference(email: unknown, key: string, value: unknown
   return getContactByEmail(email)
 }
 
-/** For a name that the user gave: those that senders give themselves no longer replace it. */
-export function keepContactName(id: number): void {
-  const sql = `UPDATE contacts SET preferences_json =
-    json_set(iif(json_valid(preferences_json), preferences_json, '{}'), '$.keepsName', json('true')) WHERE id = ?`
+/** For a contact that the user has entered. Names that senders give themselves no longer replace one that he gave. */
+export function noteUsersOwn(id: number, hasGivenName: boolean): void {
+  const sql = `UPDATE contacts SET preferences_json = json_${hasGivenName ? 'set' : 'insert'}(
+    iif(json_valid(preferences_json), preferences_json, '{}'), '$.keepsName', json('${hasGivenName}')) WHERE id = ?`
   prepared(db, sql).run(id)
 }
 
