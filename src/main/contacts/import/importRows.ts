@@ -40,7 +40,8 @@ export function createRowWriter(mapping: Mapping) {
   }
   const result: ImportResult = { created: 0, updated: 0, undeleted: 0, skipped: [], notes }
   const seen = new Set<string>()
-  const written = new Set<number>()
+  /** Of the contacts that the rows so far have become. */
+  const nameByAddress = new Map<string, string | null>()
 
   function skip({ rowIndex, cells }: NumberedRow, reason: SkippedRow['reason'], detail?: string): string[] {
     result.skipped.push({ rowIndex, reason, ...(detail && { detail }), ...labelFromRow(cells, mapping) })
@@ -48,9 +49,9 @@ export function createRowWriter(mapping: Mapping) {
   }
 
   /** Two rows are two people, also when they share an address, as couples do. */
-  function isOfEarlierRow(email: string, name = ''): boolean {
-    const owner = getContactByEmail(email)
-    return Boolean(owner?.name && name && written.has(owner.id) && foldCase(owner.name) !== foldCase(name))
+  function isOfEarlierRow(email: string, name: string | undefined): boolean {
+    const owner = nameByAddress.get(email)
+    return Boolean(owner && name) && foldCase(owner) !== foldCase(name)
   }
 
   /** Returns the addresses that are blocked from now on: a blocked contact may come back or get more. */
@@ -72,9 +73,9 @@ export function createRowWriter(mapping: Mapping) {
     const contact = createContact({ ...fields, email, links: allLinks, additional_emails: valid })
     if (!contact) return skip(row, 'email_conflict_other_contact', email)
 
-    written.add(contact.id)
     noteUsersOwn(contact.id, Boolean(fields.name))
     const own = addressesOf(contact)
+    for (const address of own) nameByAddress.set(address, contact.name)
     for (const extra of valid)
       notes[own.includes(extra.email) ? 'extraEmailsImported' : 'extraEmailsSkipped']++
     notes.extraEmailsInvalid += addresses.length - usable.length
