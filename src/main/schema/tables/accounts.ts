@@ -30,6 +30,7 @@ const ACCOUNT_COLUMNS: readonly ColumnSpec[] = [
   { name: 'autocrypt_prefer_encrypt', def: "TEXT DEFAULT 'nopreference'" },
   { name: 'gmail_tag_labels', def: 'INTEGER NOT NULL DEFAULT 1' }, // 1: tags are written as labels too
   SYNCED_AT,
+  { name: 'compared_pid', def: 'INTEGER' }, // the newest mail when all folders had last been compared
 ]
 
 // Passwords and tokens are no columns: they live in the sealed `mailCredentials` of the settings store.

@@ -4,27 +4,32 @@ import { App, addAccount } from '#test/randomRun.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { testMail } from '#test/syncedAccount.ts'
 
-const server = await startDovecot()
+const server = await startDovecot({ users: { 'one@example.test': 'secret', 'both@example.test': 'secret' } })
 after(server.stop)
 
-test('a tag that another device takes off before it files the mail goes here too, although the app ends in between', async t => {
-  const app = new App()
-  t.after(() => app.remove())
-  const { id, asOther, close } = await addAccount(app, server, 'alice@example.test')
-  t.after(close)
-  const countTagged = () => app.run('count', 'mail_identity IN (SELECT identity FROM mail_tag_metadata)')
-  await asOther('INBOX', client => client.append('INBOX', testMail(), ['Errand']))
-  await app.run('sync', [id])
-  assert.equal(await countTagged(), 1)
-  app.kill()
+/** The folders that had been visited when the app ended. */
+const VISITED = { one: ['INBOX'], both: ['INBOX', 'Archive'] }
 
-  await asOther('INBOX', async client => {
-    await client.messageFlagsRemove('1', ['Errand'])
-    await client.messageMove('1', 'Archive')
+for (const [name, folders] of Object.entries(VISITED)) {
+  test(`a tag that another device takes off before it files the mail goes here too, although the app ends after ${folders.join(' and ')}`, async t => {
+    const app = new App()
+    t.after(() => app.remove())
+    const { id, asOther, close } = await addAccount(app, server, `${name}@example.test`)
+    t.after(close)
+    const countTagged = () => app.run('count', 'mail_identity IN (SELECT identity FROM mail_tag_metadata)')
+    await asOther('INBOX', client => client.append('INBOX', testMail(), ['Errand']))
+    await app.run('sync', [id])
+    assert.equal(await countTagged(), 1)
+    app.kill()
+
+    await asOther('INBOX', async client => {
+      await client.messageFlagsRemove('1', ['Errand'])
+      await client.messageMove('1', 'Archive')
+    })
+    await app.run('sync', [id], { folders })
+    assert.equal(await app.run('count', 'TRUE'), folders.length - 1)
+    app.kill()
+    for (let round = 0; round < 2; round++) await app.run('sync', [id])
+    assert.deepEqual([await app.run('count', 'TRUE'), await countTagged()], [1, 0])
   })
-  await app.run('sync', [id], { folders: ['INBOX'] })
-  assert.equal(await app.run('count', 'TRUE'), 0)
-  app.kill()
-  for (let round = 0; round < 2; round++) await app.run('sync', [id])
-  assert.deepEqual([await app.run('count', 'TRUE'), await countTagged()], [1, 0])
-})
+}

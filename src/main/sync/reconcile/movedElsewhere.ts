@@ -18,13 +18,18 @@ const GONE = `
   SELECT message_id AS identity, flags FROM known_mails WHERE mail_account_id = ? AND flags IS NOT NULL`
 const FORGET_GONE = 'UPDATE known_mails SET flags = NULL WHERE mail_account_id = ? AND flags IS NOT NULL'
 
+const COMPARED_PID = 'SELECT compared_pid AS pid FROM mail_accounts WHERE id = ?'
+const NOTE_COMPARED = 'UPDATE mail_accounts SET compared_pid = (SELECT max(pid) FROM mails) WHERE id = ?'
+
 const IN_NEW_PLACE = `
   SELECT pid, mailbox_id AS mailboxId, flags FROM mails
   WHERE mail_account_id = @accountId AND mail_identity = @identity AND pid > @newestPid AND uid > 0`
 
 /** To be called when all folders have been compared, before that is noted. */
 export function followMailsMovedElsewhere(accountId: number): void {
-  const newestPid = newestComparedPid(accountId)
+  // The app may have ended since. What it found before that counts, too.
+  const compared = prepared<{ pid: number | null }>(db, COMPARED_PID).get(accountId)
+  const newestPid = compared?.pid ?? newestComparedPid(accountId)
   if (newestPid === null) return
   endSnoozesEndedElsewhere(accountId, newestPid)
   const findCopies = prepared<{ pid: number; mailboxId: string; flags: unknown }>(db, IN_NEW_PLACE)
@@ -38,5 +43,8 @@ export function followMailsMovedElsewhere(accountId: number): void {
         settleKeywordEdges(copy.pid, { ...copy, accountId, lost, refetch: true, notBefore: Date.now() })
     }
   }
-  if (gone.length > 0) prepared(db, FORGET_GONE).run(accountId)
+  db.transaction(() => {
+    if (gone.length > 0) prepared(db, FORGET_GONE).run(accountId)
+    prepared(db, NOTE_COMPARED).run(accountId)
+  })()
 }
