@@ -657,6 +657,19 @@ test('a rule that acts after the user leaves his answers as they are, until a ne
   await account.settled()
 })
 
+test('a rule also heeds an answer that was given before the sync had put the mail into a conversation', async t => {
+  const { account, receive } = await inbox(t)
+  const invitation = await receive({ uid: 'early' })
+  db.prepare('UPDATE mails SET thread_id = NULL WHERE pid = ?').run(invitation.pid)
+  await invitation.answer('DECLINED')
+  await receive({ uid: 'next' })
+  await until(() => account.rows('INBOX').every(row => row.thread_id))
+  await until(() => !db.prepare('SELECT 1 FROM waiting_thread_events').get())
+  await invitation.byRule()
+  assert.equal(await entry('early'), '')
+  await account.settled()
+})
+
 test('a date whose changes are counted by themselves is not older than its series for that', async t => {
   const { account, receive } = await inbox(t)
   const uid = 'own-count'

@@ -2,7 +2,7 @@ import type { IcsEvent, IcsMoment } from '#main/calendar/shared/IcsParser.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { createEvent } from '#main/threads/ThreadEventDAO.ts'
+import { createEvent, writeMailHistoryEvents } from '#main/threads/ThreadEventDAO.ts'
 import { addToOutbox, discardOutboxItem, type OutboxRow } from './outbox/OutboxDAO.ts'
 
 /** The answer to an invitation, with all that a later attempt from the outbox needs. */
@@ -46,15 +46,18 @@ export function calendarReplyTexts(
   }
 }
 
-/** Puts the answer into the conversation's timeline; 0 when the mail has no conversation. */
+/**
+ * Puts the answer into the conversation's timeline; 0 when the mail has none yet, as while a sync runs. One that was
+ * sent then waits for it.
+ */
 export function recordCalendarRsvpEvent(
   mail: InvitationMail,
   payload: CalendarReplyPayload,
   queued = false,
 ): number {
-  if (!mail?.thread_id) return 0
+  if (!mail || (queued && !mail.thread_id)) return 0
   const { response, uid, summary, attendeeEmail, original_message_id } = payload
-  return createEvent({
+  const event = {
     thread_id: mail.thread_id,
     mail_pid: mail.pid,
     event_type: 'calendar_rsvp',
@@ -69,7 +72,10 @@ export function recordCalendarRsvpEvent(
       ...(original_message_id && { message_id: original_message_id }),
       ...(queued && { queued }),
     },
-  })
+  } as const
+  if (mail.thread_id) return createEvent(event)
+  writeMailHistoryEvents([event])
+  return 0
 }
 
 interface RecordedAnswer {

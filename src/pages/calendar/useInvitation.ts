@@ -69,7 +69,7 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
     },
     { staleOn: ['refresh-all-mail-data-from-db'] },
   )
-  /** For a mail without a conversation, whose history keeps nothing. */
+  /** For a mail that has no conversation yet, and so no history. */
   const justGiven = ref<typeof recorded.value>()
   const answer = computed(() => recorded.value ?? justGiven.value)
 
