@@ -92,7 +92,7 @@ function withoutNamed(known: string, ics: string): IcsComponent | null {
   return calendar
 }
 
-/** What is left of an event that one declines, or is taken off its list, and another address wants; null for any other change. */
+/** What is left of an event that one declines, or is taken off, and another wants; null for any other change. */
 export function leftForOthers({ action, source, ics }: CalendarChange, known: string): string | null {
   if (action !== 'delete') return null
   const own = getAllOwnAddresses()
