@@ -86,7 +86,7 @@ test('while the pin cannot be read, no other certificate is trusted in its place
   t.mock.method(accountServices(), 'getBridgeCertForMailAccount', () => {
     throw new Error('disk I/O error')
   })
-  assert.deepEqual([await ensureBridgeCertPinned(record), record.bridge_cert_pem], ['no-pin', ''])
+  assert.deepEqual([await ensureBridgeCertPinned(record), record.bridge_cert_pem], ['probe-failed', ''])
 })
 
 test('a bridge is reached at a loopback address in digits only', async () => {

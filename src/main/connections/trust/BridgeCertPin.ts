@@ -15,7 +15,7 @@ import { probeBridgeCertificate } from './BridgeCertProbe.ts'
 /** The message of the error with which a bridge account on a foreign host is refused. */
 export const PROTON_BRIDGE_HOST_NOT_LOOPBACK = 'PROTON_BRIDGE_HOST_NOT_LOOPBACK'
 
-type PinOutcome = 'not-applicable' | 'already-pinned' | 'pinned' | 'pinned-in-memory' | 'no-pin'
+type PinOutcome = 'not-applicable' | 'already-pinned' | 'pinned' | 'pinned-in-memory' | 'probe-failed'
 
 export interface BridgeCertificateStatus {
   /** The pinned fingerprint and when it was pinned. */
@@ -61,8 +61,8 @@ export async function ensureBridgeCertPinned(
     return await (accountId > 0 ? pinForAccount(accountId, credentials) : pinInMemory(credentials))
   } catch (error) {
     const account = accountId > 0 ? ` for account ${accountId}` : ''
-    console.warn(`[BridgeCertPin] No certificate for the Bridge${account}: ${errorMessage(error)}`)
-    return 'no-pin'
+    console.warn(`[BridgeCertPin] Could not fetch the Bridge certificate${account}: ${errorMessage(error)}`)
+    return 'probe-failed'
   }
 }
 
