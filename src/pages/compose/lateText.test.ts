@@ -249,7 +249,8 @@ test('a draft whose quote cannot be had keeps waiting for it, which no recipient
   await page.until(`document.body.innerText.includes('could not be loaded')`)
   await page.click('button', 'Send')
   await eventually(() => sent().length > 0, 'the mail leaves')
-  assert.doesNotMatch(JSON.stringify(sent()), /data-quote-of/)
+  const [[, mail]] = sent() as unknown as [[string, { mail_body: string }]]
+  assert.doesNotMatch(mail.mail_body, /data-quote-of/)
   const saved = page.calls.filter(([channel]) => channel === 'update-draft-mail')
   assert.match(JSON.stringify(saved.at(-1)), /data-quote-of/)
 })

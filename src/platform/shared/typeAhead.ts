@@ -7,17 +7,20 @@ const TYPING_PAUSE_MS = 700
 export function createTypeAhead(fold: (text: string) => string) {
   let typed = ''
   let typedAt = 0
+  let typedIn: unknown
 
   /** The place to go to from `at`, or -1. */
   return (
-    { key, timeStamp }: { key: string; timeStamp: number },
+    { key, timeStamp, currentTarget }: { key: string; timeStamp: number; currentTarget: unknown },
     at: number,
     count: number,
     nameOf: (place: number) => string,
   ): number => {
     const letter = fold(key)
-    typed = timeStamp - typedAt < TYPING_PAUSE_MS && typed !== letter ? typed + letter : letter
+    const goesOn = currentTarget === typedIn && timeStamp - typedAt < TYPING_PAUSE_MS && typed !== letter
+    typed = goesOn ? typed + letter : letter
     typedAt = timeStamp
+    typedIn = currentTarget
     const from = typed === letter ? at + 1 : Math.max(at, 0)
     for (let step = 0; step < count; step++) {
       const place = (from + step) % count
