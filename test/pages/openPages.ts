@@ -80,12 +80,15 @@ export async function openPages() {
       // A stand-in for a graphics card costs a process and time for each page.
       '--disable-gpu',
       '--disable-software-rasterizer',
+      // The next page finds its scripts compiled.
+      '--process-per-site',
     ],
     startPage: 'data:text/html,',
   })
   process.once('exit', () => browser.process.kill('SIGKILL'))
   await servePages(browser.connection, files)
   const openWindow = await windowOpener(browser.connection)
+  await keepProcess(browser.connection, await openWindow())
 
   return {
     open: async (options: PageOptions = {}) =>
@@ -148,6 +151,12 @@ async function windowOpener(browser: BrowserConnection): Promise<() => Promise<P
     last = opened
     return opened
   }
+}
+
+/** The process that the pages share would end with each that is closed; this one stays, and does nothing. */
+async function keepProcess(browser: BrowserConnection, { sessionId }: PageWindow): Promise<void> {
+  await browser.call('Emulation.setScriptExecutionDisabled', { value: true }, sessionId)
+  await browser.call('Page.navigate', { url: `${APP_ORIGIN}/index.html` }, sessionId)
 }
 
 async function findFile(files: string, address: string): Promise<ServedFile | null> {
