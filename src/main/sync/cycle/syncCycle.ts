@@ -24,7 +24,6 @@ import { findByIdWithMailboxes } from '#main/localCopy/accounts/MailAccountDAO.t
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { buildThreadsForAccount } from '#main/threads/build/accountBuild.ts'
 import { backfillReactionEventsForAccount } from '#main/threads/reactionEvents.ts'
-import { flushDeferredMailEvents } from '#main/threads/ThreadEventDAO.ts'
 import type { SyncFrame } from '../channels.ts'
 import { runWorkHeldBackBySync, syncSingleAccountGuarded } from './accountRun.ts'
 import { type CycleOutcome, quietSyncPayload, type SyncAsk } from './syncOptions.ts'
@@ -92,9 +91,6 @@ async function buildThreads(accountId: number, ask: SyncAsk): Promise<void> {
   if (!accountNeedsThreadRebuild(accountId) || isAccountDeleted(accountId) || isShuttingDown()) return
   broadcast('imap-sync-progress', { stage: 'building-threads', accountCount: 1, ...quietSyncPayload(ask) })
   await guarded(`Thread building failed for account ${accountId}:`, () => buildThreadsForAccount(accountId))
-  await guarded('[history] writing the entries that waited for their thread failed:', () =>
-    flushDeferredMailEvents(),
-  )
   if (isAccountDeleted(accountId)) return
   await guarded(`[Reaction] post-build backfill failed for account ${accountId}:`, async () => {
     const created = await backfillReactionEventsForAccount(accountId)

@@ -15,6 +15,7 @@ import {
   watchThreadSettles,
 } from '#main/localCopy/mails/ThreadSettle.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
+import { flushDeferredMailEvents } from '../ThreadEventDAO.ts'
 import { loadBuildJob } from './buildInput.ts'
 import { buildThreadsInWorker } from './threadBuilderPool.ts'
 import { statementsOfChunk } from './threadDiff.ts'
@@ -45,6 +46,7 @@ export function buildThreadsForAccount(accountId: number): Promise<void> {
 async function buildUntilSettled(accountId: number): Promise<void> {
   for (let round = 0; round < MAX_ROUNDS; round++) {
     await runBuild(accountId)
+    flushDeferredMailEvents()
     if (!accountNeedsThreadRebuild(accountId) || isAccountBatchSyncing(accountId)) return
   }
 }
