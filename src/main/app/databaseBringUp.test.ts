@@ -12,6 +12,7 @@ import { cleanupOrphanedProfileImages } from '#main/contacts/photos.ts'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
 import { noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
 import { closeDB, db } from '#main/database/sqliteDatabase.ts'
+import type { Row } from '#main/foundation/rowShaping.ts'
 import {
   cleanupOrphanedLocalMailFiles,
   localMailStoreDir,
@@ -19,7 +20,7 @@ import {
 } from '#main/localCopy/mails/LocalMailStore.ts'
 import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
-import { cleanupOrphanedOutboxAttachments } from '#main/sending/outbox/OutboxDAO.ts'
+import { addToOutbox, cleanupOrphanedOutboxAttachments } from '#main/sending/outbox/OutboxDAO.ts'
 import { cleanupOrphanedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase } from '#test/database.ts'
@@ -106,7 +107,11 @@ test('a database file that was taken away may be put back, and until then the ma
   }
   assert.deepEqual(await cleanUp(), [])
   await takeInNewerMails()
-  assert.deepEqual(db.prepare('SELECT subject FROM mails').pluck().all(), ['Kept'])
+  const kept = db.prepare('SELECT subject, pid, mail_account_id FROM mails').all() as Row[]
+  const { mail_account_id } = kept[0] as { mail_account_id: number }
+  const waiting = addToOutbox({ mail_account_id, mail_body: '', subject: '', from: '', to: [] })
+  // Else new mails would get their files into the folders of old ones.
+  assert.deepEqual([kept, waiting], [[{ subject: 'Kept', pid: 8, mail_account_id }], 8])
   assert.deepEqual(await cleanUp(), [])
   noteLocalDataReset(1)
   assert.deepEqual(await cleanUp(), files)

@@ -1,11 +1,15 @@
-import { closeSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
+import { closeSync, existsSync, fsyncSync, openSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
 import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
 import { isNewKeyNoticePending, noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { hasStoredFiles } from '#main/database/storeFolders.ts'
+import {
+  DRAFT_ATTACHMENTS_DIR_NAME,
+  hasStoredFiles,
+  OUTBOX_ATTACHMENTS_DIR_NAME,
+} from '#main/database/storeFolders.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { expectNewerFiles, takeNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -64,12 +68,28 @@ export function noticeCopiedProfile(): void {
       if (lastUsed) expectNewerFiles(Number(lastUsed))
       expectNewerServer(db)
     }
+    if (isDatabaseLost) passOverLostNumbers()
     if (isDatabaseLost && !isFirstRunPending()) expectNewerFiles(0)
     const note = db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)')
     note.run(NOTED, identityOf(next))
   })
   if (present) rmSync(present)
   if (isCopied) console.info('[startup] the profile folder was copied, and its servers may know more by now')
+}
+
+/** The files of drafts and waiting mails lie in folders that bear their numbers, and new mails must get others. */
+function passOverLostNumbers(): void {
+  for (const [table, name] of [
+    ['mails', DRAFT_ATTACHMENTS_DIR_NAME],
+    ['outbox', OUTBOX_ATTACHMENTS_DIR_NAME],
+  ] as const) {
+    const folder = join(app.getPath('userData'), name)
+    const numbers = existsSync(folder)
+      ? readdirSync(folder).map(entry => Number.parseInt(entry, 10) || 0)
+      : []
+    db.prepare('DELETE FROM sqlite_sequence WHERE name = ?').run(table)
+    db.prepare('INSERT INTO sqlite_sequence (name, seq) VALUES (?, ?)').run(table, Math.max(0, ...numbers))
+  }
 }
 
 function makeAnew(path: string): void {
