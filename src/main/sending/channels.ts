@@ -178,6 +178,8 @@ export interface OutboxItem {
   ics_payload_json: object | null
   draft_pid: number | null
   message_id: string | null
+  /** Only in the list. Whoever deletes the mail is told whether its draft stays in Drafts. */
+  keepsDraft?: boolean
 }
 
 export interface SentSyncStatus {

@@ -58,8 +58,8 @@ const INSERT = `
   )`
 
 const HOLD_MAILS_OF = `
-  UPDATE outbox SET status = 'failed', last_error = @error, is_confirmed = 1
-  WHERE status = 'pending' AND draft_pid IN (SELECT value FROM json_each(@pids))`
+  UPDATE outbox SET status = 'failed', last_error = iif(status = 'failed', last_error, @error), is_confirmed = 1
+  WHERE status IN ('pending', 'failed') AND draft_pid IN (SELECT value FROM json_each(@pids))`
 
 /** Whoever tries again after a refused sign-in has read nothing of a mail that may have left. */
 const RETRY = `
@@ -197,7 +197,8 @@ export function noteUserIsTold(id: number): void {
 
 /** The user deletes these drafts for good, and may not mean their mails. */
 export function holdMailsOf(draftPids: readonly number[]): void {
-  if (getOutboxCounts().pending === 0) return
+  const { pending, failed } = getOutboxCounts()
+  if (pending + failed === 0) return
   const values = { pids: JSON.stringify(draftPids), error: t('outboxPanel.error.draftDeleted') }
   if (commitDurably(() => db.prepare(HOLD_MAILS_OF).run(values).changes) > 0) broadcastOutboxStatus()
 }

@@ -1,6 +1,7 @@
 import { takeBackReply } from '#main/calendar/replies/takeBackReply.ts'
-import { draftRowExists } from '#main/compose/drafts/draftRows.ts'
+import { revisionOfDraft } from '#main/compose/drafts/draftRows.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
@@ -20,10 +21,9 @@ import { allowRetryOf, processOutboxWhenFree } from './processOutbox.ts'
 
 export const outboxRequests = {
   'outbox:list': () =>
-    getOutboxItems().map(({ compose_body: _, text_id: __, is_confirmed: ___, draft_pid, ...item }) => ({
+    getOutboxItems().map(({ compose_body: _, text_id: __, is_confirmed: ___, ...item }) => ({
       ...item,
-      // Whoever deletes the mail is told whether a draft of it stays.
-      draft_pid: draft_pid && draftRowExists(draft_pid) ? draft_pid : null,
+      keepsDraft: isDraftsSpecialUse(revisionOfDraft(item.draft_pid ?? 0)?.role),
     })),
   'outbox:count': getOutboxCounts,
 

@@ -710,6 +710,7 @@ for (const [what, request] of [
     const goOnline = goOffline(t)
     const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
     const id = addToOutbox(readyForOutbox(account.mail({ draftPid: pid })))
+    const [shown] = outboxRequests['outbox:list']()
     const [pids, uids, ids, , paths] = selection(account, 'Drafts')
     if (request === 'move-messages-to-trash-mailbox') await ask(request, pids, uids, ids, account.id, paths)
     else await ask(request, pids, uids, account.id, 'Drafts')
@@ -718,13 +719,30 @@ for (const [what, request] of [
     assert.deepEqual(account.smtp.received, [])
     assert.partialDeepStrictEqual(getOutboxItems(), [{ id, status: 'failed' }])
     assert.match(getOutboxItems()[0]!.last_error!, /draft was deleted/)
-    const [shown] = outboxRequests['outbox:list']()
-    assert.equal(shown!.draft_pid, what === 'deletes for good' ? null : pid)
+    assert.deepEqual(
+      [shown, ...outboxRequests['outbox:list']()].map(mail => mail!.keepsDraft),
+      [true, false],
+    )
     outboxRequests['outbox:retry'](event, id)
     await until(() => account.smtp.received.length === 1 && states().length === 0)
     await account.settled()
   })
 }
+
+test('a failed mail whose draft the user deletes keeps its reason, and no other device is said to have sent it', async t => {
+  const account = await addSendingAccount(world, t)
+  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
+  await until(() => account.rows('Drafts')[0]?.uid)
+  const id = addToOutbox(readyForOutbox(account.mail({ draftPid: pid })))
+  db.exec("UPDATE outbox SET status = 'failed', last_error = 'Too large', created_at = created_at - 120000")
+  const [pids, uids] = selection(account, 'Drafts')
+  await ask('delete-messages-from-mailbox', pids, uids, account.id, 'Drafts')
+  await account.append('Sent', testMail({ subject: 'Hello', headers: { To: 'bob@example.org' } }))
+  assert.equal(getOutboxItems()[0]!.last_error, 'Too large')
+  outboxRequests['outbox:retry'](event, id)
+  await until(() => account.smtp.received.length === 1 && states().length === 0)
+  await account.settled()
+})
 
 test('a mail leaves from a window whose draft was deleted before', async t => {
   const account = await addSendingAccount(world, t)
