@@ -37,6 +37,7 @@ test('what a web form sends in the name of the user is not from the user, also w
   await send('INBOX', 'Form', form)
   await send('Archive', 'Read form', { ...form, To: `boss@example.test, ${account.user}` })
   await send('Archive', 'Sent and filed', form)
+  await send('INBOX', 'Form that the customer gets too', { ...form, Cc: 'customer@example.org' })
   const list = 'walks@lists.example.org'
   await send('INBOX', 'Own post', { To: list, Cc: account.user, 'Reply-To': list })
   await send('INBOX', 'To a colleague', { To: `boss@example.test, ${account.user}` })
@@ -46,10 +47,11 @@ test('what a web form sends in the name of the user is not from the user, also w
     await send(folder, 'Copied to oneself', { ...form, ...copied })
   }
   await send('Sent', 'Sent', { ...form, Cc: account.user })
+  await send('Archive', 'Sent for the team', { ...form, Cc: 'customer@example.org' })
   await account.sync()
   const received = ['INBOX', 'Archive', 'Sent'].flatMap(folder => account.rows(folder))
   assert.deepEqual(
     received.filter(({ pid }) => isFromSharedAlias(pid)).map(({ subject }) => subject),
-    ['Form', 'Form with a copy', 'Read form', 'Form with a copy'],
+    ['Form', 'Form that the customer gets too', 'Form with a copy', 'Read form', 'Form with a copy'],
   )
 })

@@ -59,9 +59,12 @@ export function isFromSharedAlias(pid: number): boolean {
   return isLocal ? isJudged && isToUser : isJudged || isToUser
 }
 
-/** As a form does for whoever filled it in. A mailing list, which wants them too, has got the mail itself. */
-function wantsAnswersElsewhere({ replyTo, to, cc }: StoredMail): boolean {
-  const known = getAllOwnAddresses().union(new Set([to, cc].flatMap(toAddressStrings)))
+/**
+ * As a form does for whoever filled it in, and who may get a copy. A mailing list, which wants them too, has got the mail
+ * itself.
+ */
+function wantsAnswersElsewhere({ replyTo, to }: StoredMail): boolean {
+  const known = getAllOwnAddresses().union(new Set(toAddressStrings(to)))
   const answered = toAddressStrings(replyTo).filter(isValidEmail)
   return answered.length > 0 && !answered.some(address => known.has(address))
 }
