@@ -11,7 +11,8 @@ const LURE = 'https://bank.example@evil.example/login'
 const PIXEL =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 const BODY = `<p><a href="${LURE}" target="_blank">www.bank.com</a></p>
-<p><a href="file:///etc/passwd">File</a> <a href="https://shop.example/">Shop</a></p>
+<p><a href="file:///etc/passwd">File</a> <a href="//bill.example/">Bill</a>
+<a href="WWW.post.example">Parcel</a> <a href="https://shop.example/">Shop</a></p>
 <img src="data:image/png;base64,${PIXEL}" width="60" height="60" usemap="#map">
 <map name="map"><area shape="default" href="${LURE}"></map>`
 
@@ -57,8 +58,10 @@ test('every way to open a link asks first, and only web addresses reach the syst
     await main.click('button', way === ways.at(-1) ? 'Open anyway' : 'Cancel')
     await shows('Open this link', false)
   }
-  await click(link('File'))
-  await click(link('Shop'))
+  for (const text of ['File', 'Bill', 'Parcel', 'Shop']) await click(link(text))
   await eventually(() => readFileSync(log, 'utf8').includes('shop'), 'the honest link opened')
-  assert.equal(readFileSync(log, 'utf8'), `${LURE}\nhttps://shop.example/\n`)
+  assert.equal(
+    readFileSync(log, 'utf8'),
+    `${LURE}\nhttps://bill.example/\nhttps://www.post.example/\nhttps://shop.example/\n`,
+  )
 })

@@ -1,3 +1,4 @@
+import { linkAddress } from '#main/authenticity/shared/linkAddress.ts'
 import { cleanDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { bodyNeedsFetch, mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
@@ -90,7 +91,9 @@ async function standaloneHtml(
     if (!showsRemote)
       for (const picture of copies.querySelectorAll('img:not([src^="data:" i])')) picture.remove()
     for (const link of copies.querySelectorAll('[href]')) {
-      if (!URL.canParse(link.getAttribute('href')!)) link.removeAttribute('href')
+      const address = linkAddress(link.getAttribute('href')!)
+      if (URL.canParse(address)) link.setAttribute('href', address)
+      else link.removeAttribute('href')
     }
     const text = copies.innerHTML
     copies.replaceChildren()

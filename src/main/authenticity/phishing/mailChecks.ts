@@ -6,6 +6,7 @@ import type { DkimDiscrepancy, PhishingSignal } from '../channels.ts'
 import type { CheckId } from '../settings.ts'
 import { domainOfAuthValue } from '../shared/alignment.ts'
 import { hasFailedSenderCheck, type StoredAuthResults } from '../shared/bimiEligibility.ts'
+import { linkAddress } from '../shared/linkAddress.ts'
 import { isDomainOf, lookalikeOf } from './brandLikeness.ts'
 import { BRANDS } from './brands.ts'
 import { RESELLER_WORDS } from './knownHosts.ts'
@@ -74,7 +75,7 @@ function linkAnalysis({ body, ownAddresses, linkSender }: MailFacts) {
     .querySelectorAll('a[href], area[href]')
     .slice(0, MAX_LINKS)
     .flatMap(link => {
-      const href = link.getAttribute('href') ?? ''
+      const href = linkAddress(link.getAttribute('href') ?? '')
       const fragment = decoded(URL.parse(href)?.hash.slice(1) ?? '').toLowerCase()
       const signals = checkSingleLink(href, link.text, linkSender)
       return ownAddresses.includes(fragment) ? [...signals, signal('linkRecipientFragment', href)] : signals

@@ -295,6 +295,7 @@ test('a false link is found however the mail around it is written', () => {
   const link = '<a href="https://evil.example/login">www.paypal.com'
   const bodies = [
     `${link}</a>`,
+    `${link.replace('https:', '')}</a>`,
     `${link} <i></a>`,
     `<pre>${link}</a></pre>`,
     `<xml><head>${link}</a></head></xml>`,

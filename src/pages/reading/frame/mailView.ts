@@ -1,3 +1,4 @@
+import { linkAddress } from '#main/authenticity/shared/linkAddress.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import { type CleanMail, cleanMail, type Findings } from './cleanMail.ts'
 import { colorForCopying, type Look, styleFrame } from './frameDocument.ts'
@@ -208,7 +209,7 @@ function linkAt({ target }: Event): Link | null {
   const link = (target as Element | null)?.closest?.('a[href], area[href]')
   if (!link) return null
   return {
-    href: link.getAttribute('href')!.trim(),
+    href: linkAddress(link.getAttribute('href')!),
     text: link.textContent.trim() || (link.getAttribute('alt') ?? ''),
   }
 }
