@@ -4,6 +4,8 @@ import { after, beforeEach, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { ContactLink } from '#main/foundation/contactLinks.ts'
 import { writeSetting } from '#main/foundation/settings.ts'
+import { detectNewsletter } from '#main/intake/kinds/MailKindColumns.ts'
+import { newsletterEntryOf, recordNewsletterMail } from '#main/intake/kinds/NewsletterArrival.ts'
 import { askContacts as ask, clearContacts } from '#test/contacts.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
@@ -293,6 +295,26 @@ test('an address that sends in the names of many people bears none of them', asy
   mail(20, `${list} Joe via devel`, [list], { is_newsletter: 1 })
   await syncContacts()
   assert.ok((await listed()).includes('devel'))
+})
+
+test('a list that is known as one only later gives up the name of who posted last', async () => {
+  const site = 'notifications@host.org'
+  const isList = (pid: number) => {
+    const found = detectNewsletter({ headers: [{ key: 'List-Id', value: 'x' }] }, {})!
+    recordNewsletterMail(
+      pid,
+      newsletterEntryOf(found, { from: [{ address: site }], isSeen: true }, { id: 1 }, []),
+    )
+  }
+  for (const [at, name] of ['Ada', 'Eve', 'Joe'].entries())
+    mail(at + 1, `${site} ${name}`, [], { date: at + 1 })
+  await syncContacts()
+  assert.deepEqual(await listed(), ['Joe'])
+  for (const pid of [3, 2, 1]) {
+    isList(pid)
+    await syncContacts()
+  }
+  assert.deepEqual(await listed(), [site])
 })
 
 test('a web form bears none of the names of those who filled it in, and a person keeps hers wherever the answers go', async () => {

@@ -67,7 +67,7 @@ export async function recordDetectedKinds(
     withTransactionLock(() => {
       applyReadReceiptMark(readReceiptMark, accountId)
       if (newsletterUpsert)
-        recordNewsletterMail(pid, newsletterUpsert, { inserted, isCounted: hadRowBefore(pid) })
+        recordNewsletterMail(pid, newsletterUpsert, { isMarked: inserted, isCounted: hadRowBefore(pid) })
     }),
   )
 }

@@ -1,6 +1,5 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { writeInBackground } from '#main/database/writeInPortions.ts'
 import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import type { Confidence } from '#main/intake/kinds/NewsletterParser.ts'
 import type { Newsletter, NewsletterFilter, NewsletterStats } from '../channels.ts'
@@ -29,6 +28,7 @@ export interface UnsubscribeCandidate {
   mailboxSpecialUse: string
   senderEmail: string
   identity: string | null
+  isNewsletter: 0 | 1 | null
 }
 
 const weightSql = (confidence: string) =>
@@ -60,7 +60,7 @@ const MAIL_ACCOUNT_SQL = 'coalesce(nullif(m.mail_account_id, 0), mb.mail_account
 const MAX_CANDIDATES = 30
 const CANDIDATE_COLUMNS = `m.pid, ${MAIL_ACCOUNT_SQL} AS mailAccountId,
   ifnull(mb.special_use, '') AS mailboxSpecialUse, lower(ifnull(m.sender_email, '')) AS senderEmail,
-  nullif(m.mail_identity, '') AS identity`
+  nullif(m.mail_identity, '') AS identity, m.is_newsletter AS isNewsletter`
 
 function changedRows(sql: string, params: object): number {
   return db.prepare(sql).run({ ...params, now: Date.now() }).changes
@@ -129,35 +129,34 @@ export function incrementReadCount(sender: string, accountId: number): void {
 }
 
 /**
- * Before every mail of the account is counted again, also those that arrive meanwhile. The rows stay: no server knows
- * what the user unsubscribed from.
+ * Before every mail of the account is counted again; returns those marked as newsletters. What arrives from now on is
+ * counted by itself. The rows stay: no server knows what the user unsubscribed from.
  */
-export async function resetDetectionCounters(accountId: number): Promise<void> {
+export async function resetDetectionCounters(accountId: number): Promise<Set<number>> {
   const counters = `UPDATE newsletters SET email_count = 0, read_count = 0, updated_at = @now
     WHERE mail_account_id = @accountId`
   const [, newest] = await dbAsync.batch<[unknown, { pid: number | null }]>([
     { sql: counters, params: [{ accountId, now: Date.now() }] },
     { sql: 'SELECT max(pid) AS pid FROM mails', method: 'get' },
   ])
-  // What arrives from now on is counted by itself.
   const marked = await dbAsync.all<{ pid: number }>(
     'SELECT pid FROM mails WHERE is_newsletter = 1 AND mail_account_id = ? AND pid <= ?',
     [accountId, newest.pid],
   )
-  const unmark = 'UPDATE mails SET is_newsletter = 0 WHERE pid IN (SELECT value FROM json_each(?))'
-  await writeInBackground(marked, portion =>
-    dbAsync.run(unmark, [JSON.stringify(portion.map(({ pid }) => pid))]),
-  )
+  return new Set(marked.map(({ pid }) => pid))
 }
 
 export function newsletterKey(sender: string, accountId: number): string {
   return `${accountId}|${sender.trim().toLowerCase()}`
 }
 
-/** Deletes the subscribed rows of an account that no mail was counted into; returns how many. */
+/** Deletes the subscribed rows of an account of which no mail is left, counted or not; returns how many. */
 export function pruneUncountedNewsletters(accountId: number): number {
   const sql = `DELETE FROM newsletters
-    WHERE mail_account_id = @accountId AND is_unsubscribed = 0 AND ifnull(email_count, 0) = 0`
+    WHERE mail_account_id = @accountId AND is_unsubscribed = 0 AND ifnull(email_count, 0) = 0
+      AND NOT EXISTS (
+        SELECT 1 FROM mails WHERE is_newsletter = 1 AND sender_email = lower(newsletters.sender_email)
+          AND mail_account_id = @accountId)`
   return changedRows(sql, { accountId })
 }
 

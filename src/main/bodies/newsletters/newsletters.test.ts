@@ -282,6 +282,21 @@ test('when the one-click target is refused, the verified address gets one mail',
   assert.match(String(smtp.received[0]?.raw), /^Auto-Submitted: auto-generated/m)
 })
 
+test('a regeneration leaves a mail its mark that it does not find, as one that is being moved', async () => {
+  const { account, newsletter } = await subscribe(issue())
+  db.prepare('UPDATE mails SET mailbox_id = ? WHERE mail_account_id = ?').run(
+    `${account.id}-Archive`,
+    account.id,
+  )
+  await until(() => startNewsletterRegeneration().started)
+  await until(() => !regenerationStatus().isRunning)
+  const listed = await requests['newsletters:list'](event, { mailAccountId: account.id })
+  assert.deepEqual(
+    listed.map(({ id, email_count }) => [id, email_count]),
+    [[newsletter.id, 1]],
+  )
+})
+
 test('a regeneration counts again, and prunes only after it read everything', async () => {
   const { account, newsletter } = await subscribe(issue(), issue())
   const addRow = (sender: string, isUnsubscribed: number) =>

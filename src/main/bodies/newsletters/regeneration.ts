@@ -62,6 +62,8 @@ interface AccountScan {
   aliases: readonly SenderAlias[]
   /** How many of its mails are in the status already. */
   processed: number
+  /** The mails whose mark as newsletters is from before: it stays until their headers say otherwise. */
+  marked: Set<number>
   /** The messages that were counted, which may have copies in other folders. */
   counted: Set<string>
   hasFailures: boolean
@@ -173,13 +175,14 @@ async function scanAccount(account: MailAccount): Promise<{ processed: number; i
   if (!connected.client) throw connected.original ?? new Error(`no IMAP client (${connected.cause})`)
   const { client } = connected
   try {
-    await resetDetectionCounters(account.id)
+    const marked = await resetDetectionCounters(account.id)
     const aliases = listByAccount(account.id)
     const scan: AccountScan = {
       client,
       account,
       aliases,
       processed: 0,
+      marked,
       counted: new Set(),
       hasFailures: false,
     }
@@ -219,7 +222,7 @@ async function scanFolder(scan: AccountScan, folder: string, mails: StoredMail[]
 }
 
 async function scanSlice(
-  { client, account, aliases, counted }: AccountScan,
+  { client, account, aliases, marked, counted }: AccountScan,
   mails: StoredMail[],
 ): Promise<void> {
   const answers = await client.fetchAll(
@@ -231,23 +234,28 @@ async function scanSlice(
   const byUid = new Map(answers.map(answer => [answer.uid, answer]))
 
   const ownAddresses = getAllOwnAddresses()
-  const found = new Map<StoredMail, NewsletterEntry>()
+  const found = new Map<StoredMail, NewsletterEntry | null>()
   for (const mail of mails) {
-    if (mail.is_report || ownAddresses.has(normalizeAddress(mail.sender_email) ?? '')) continue
     const answer = byUid.get(mail.uid)
     if (!answer?.headers || checkEnvelopeIdentity(mail.mail_identity, answer.envelope) === 'mismatch')
       continue
     const headers = headerRecordOf(parseHeadersBuffer(answer.headers))
-    const newsletter = await verdictOf(mail, headers)
-    if (!newsletter) continue
+    const isNone = mail.is_report || ownAddresses.has(normalizeAddress(mail.sender_email) ?? '')
+    const newsletter = isNone ? null : await verdictOf(mail, headers)
     const from = [{ address: mail.sender_email, name: answer.envelope?.from?.[0]?.name }]
     const facts = { from, date: mail.date, isSeen: mail.is_seen === 1 }
-    found.set(mail, newsletterEntryOf({ newsletter, headers }, facts, account, aliases))
+    if (newsletter) found.set(mail, newsletterEntryOf({ newsletter, headers }, facts, account, aliases))
+    else if (marked.has(mail.pid)) found.set(mail, null)
   }
-  const record = db.transaction((newsletters: [StoredMail, NewsletterEntry][]) => {
-    for (const [{ pid, mail_identity }, entry] of newsletters) {
+  const unmark = db.prepare('UPDATE mails SET is_newsletter = 0 WHERE pid = ?')
+  const record = db.transaction((read: [StoredMail, NewsletterEntry | null][]) => {
+    for (const [{ pid, mail_identity }, entry] of read) {
       const message = mail_identity ?? String(pid)
-      if (recordNewsletterMail(pid, entry, { isCounted: counted.has(message) })) counted.add(message)
+      const isMarked = marked.delete(pid)
+      if (!entry) {
+        if (isMarked) unmark.run(pid)
+      } else if (recordNewsletterMail(pid, entry, { isMarked, isCounted: counted.has(message) }))
+        counted.add(message)
     }
   })
   await writeInPortions([...found], record)

@@ -45,20 +45,31 @@ export function newsletterEntryOf(
 }
 
 /**
+ * The address book takes whoever posted last for the sender of a list that it does not know as one, and only the latest
+ * mail can put that right.
+ */
+const READ_SENDER_AGAIN = `
+  UPDATE mails SET is_contact_synced = 0 WHERE is_contact_synced = 1 AND pid = (
+    SELECT pid FROM mails WHERE sender_email = (SELECT sender_email FROM mails WHERE pid = @pid)
+    ORDER BY date DESC LIMIT 1)`
+
+/**
  * Marks the row and counts the mail, once however often it is fetched; returns whether it counted.
- * A row that was just `inserted` carries its mark already. `isCounted` tells that the mail counted with another row.
+ * A row that `isMarked` already counts all the same. `isCounted` tells that the mail counted with another row.
  */
 export function recordNewsletterMail(
   pid: number,
   entry: NewsletterEntry,
-  { inserted = false, isCounted = false } = {},
+  { isMarked = false, isCounted = false } = {},
 ): boolean {
-  if (!(pid > 0) || !(inserted || markAsNewsletter(pid)) || isCounted) return false
+  if (!(pid > 0) || !(isMarked || markAsNewsletter(pid)) || isCounted) return false
   upsertSubscription(entry)
   return true
 }
 
 function markAsNewsletter(pid: number): boolean {
   const mark = db.prepare('UPDATE mails SET is_newsletter = 1 WHERE pid = @pid AND is_newsletter IS NOT 1')
-  return mark.run({ pid }).changes > 0
+  if (mark.run({ pid }).changes === 0) return false
+  db.prepare(READ_SENDER_AGAIN).run({ pid })
+  return true
 }
