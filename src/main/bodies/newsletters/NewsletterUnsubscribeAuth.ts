@@ -1,5 +1,6 @@
 import { dkimFieldValues, readDkimMessage } from '#main/authenticity/dkim/dkimMessage.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 import { addressesFromRawHeader } from '#main/intake/kinds/NewsletterIdentity.ts'
 import { firstUnsubscribeUri } from '#main/intake/kinds/NewsletterParser.ts'
 import { firstAngleBracketContent } from '#main/mime/text/LinearScan.ts'
@@ -9,7 +10,8 @@ import { firstAngleBracketContent } from '#main/mime/text/LinearScan.ts'
 
 const ONE_CLICK_VALUE = 'list-unsubscribe=one-click'
 const ACCEPTED_ALGORITHMS = ['rsa-sha256', 'ed25519-sha256']
-const MAX_SUBJECT = 200
+/** Some hold a signed record of the subscriber. No mail's line has more than 998. */
+const MAX_SUBJECT = 900
 const MAX_BODY = 1_000
 
 interface UnsubscribeHeaders {
@@ -79,7 +81,10 @@ export function isCandidateSignature(
   )
 }
 
-/** The one harmless mail that a mailto URI may cause: a single recipient, a short text. */
+/**
+ * The one harmless mail that a mailto URI may cause: a single recipient, a short text. That often names the subscriber,
+ * so it goes as it is or not at all.
+ */
 export function sanitizeUnsubscribeMailto(uri: string): UnsubscribeMail | null {
   const [address, ...query] = uri.replace(/^mailto:/i, '').split('?')
   let to: string
@@ -89,14 +94,18 @@ export function sanitizeUnsubscribeMailto(uri: string): UnsubscribeMail | null {
     return null
   }
   if (/[,;<>"()%\s]/.test(to) || !isValidEmail(to)) return null
+  const fields = query
+    .join('?')
+    .split('&')
+    .map(field => field.split('='))
   const parameters = new Map(
-    [...new URLSearchParams(query.join('?'))].map(([name, value]) => [name.toLowerCase(), value]),
+    fields.map(([name = '', ...value]) => [name.toLowerCase(), percentDecoded(value.join('='))]),
   )
-  const text = (name: string, limit: number) =>
+  const text = (name: string) =>
     parameters
       .get(name)
       ?.replace(/[\r\n]+/g, ' ')
-      .trim()
-      .slice(0, limit) || 'unsubscribe'
-  return { to, subject: text('subject', MAX_SUBJECT), body: text('body', MAX_BODY) }
+      .trim() || 'unsubscribe'
+  const [subject, body] = [text('subject'), text('body')]
+  return subject.length > MAX_SUBJECT || body.length > MAX_BODY ? null : { to, subject, body }
 }

@@ -1,6 +1,10 @@
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { newsletterEntryOf } from '#main/intake/kinds/NewsletterArrival.ts'
+import { storedEnvelopeOf } from '#main/intake/mailKind.ts'
+import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { ListedNewsletter, Newsletter, UnsubscribeOutcome } from '../channels.ts'
 import {
@@ -12,6 +16,8 @@ import {
   listNewsletters,
   markUnsubscribed,
   newsletterKey,
+  type UnsubscribeCandidate,
+  upsertSubscription,
 } from './NewsletterDAO.ts'
 import { broadcastNewsletters, regenerationStatus, startNewsletterRegeneration } from './regeneration.ts'
 import { performUnsubscribe } from './unsubscribe.ts'
@@ -48,6 +54,28 @@ async function countPresentMails(newsletters: Newsletter[]): Promise<ListedNewsl
       read_count: present?.read_count ?? 0,
     }
   })
+}
+
+/** Who has taken a newsletter off the list may still leave it, before its next mail brings the row back. */
+function listAgain({
+  pid,
+  senderEmail,
+  mailAccountId,
+  isNewsletter,
+}: UnsubscribeCandidate): Newsletter | null {
+  const account = findById(mailAccountId)
+  const envelope = storedEnvelopeOf(pid)?.envelope
+  if (!isNewsletter || !account || !envelope) return null
+  const newsletter = {
+    confidence: 'low',
+    listId: null,
+    listUnsubscribeUrl: null,
+    listUnsubscribeMailto: null,
+    hasOneClickUnsubscribe: false,
+  } as const
+  const mail = { ...envelope, isSeen: true }
+  upsertSubscription(newsletterEntryOf({ newsletter, headers: {} }, mail, account, listByAccount(account.id)))
+  return findBySenderAndAccount(senderEmail, mailAccountId)
 }
 
 /** Tells the windows of a change that worked. */
@@ -92,7 +120,7 @@ export const newsletterRequests = {
     if (!Number.isInteger(mailPid) || mailPid <= 0) return notFound('Missing parameters')
     const mail = getUnsubscribeCandidateByPid(mailPid)
     if (!mail?.senderEmail || !mail.mailAccountId) return notFound('Mail not found')
-    const newsletter = findBySenderAndAccount(mail.senderEmail, mail.mailAccountId)
+    const newsletter = findBySenderAndAccount(mail.senderEmail, mail.mailAccountId) ?? listAgain(mail)
     if (!newsletter) return notFound('Newsletter not found')
     return announced(await unsubscribe(newsletter, { interactive: true, preferredMailPid: mailPid }))
   },

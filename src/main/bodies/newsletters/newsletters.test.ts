@@ -58,7 +58,8 @@ const issue = (headers: Record<string, string> = {}) =>
 
 async function subscribe(...mails: string[]) {
   const account = await world.addAccount()
-  for (const mail of mails) await account.append('INBOX', mail.replace('alice@example.test', account.user))
+  const own = (_: string, tag: string) => account.user.replace('@', `${tag}@`)
+  for (const mail of mails) await account.append('INBOX', mail.replace(/alice(|\+\w+)@example\.test/, own))
   await account.sync()
   return { account, newsletter: await until(() => findBySenderAndAccount(SENDER, account.id)) }
 }
@@ -194,7 +195,10 @@ test('a mailto target causes one short mail to one address', () => {
     subject: 'a b',
     body: 'unsubscribe',
   })
-  for (const to of ['a@x.test,b@x.test', 'a%25@x.test', '%E0@x.test', ''])
+  const signedText = `token:q7+Zk/=${'x'.repeat(300)}`
+  assert.equal(sanitizeUnsubscribeMailto(`mailto:u@x.test?subject=${signedText}`)?.subject, signedText)
+  const cutText = `u@x.test?body=${'x'.repeat(1_001)}`
+  for (const to of ['a@x.test,b@x.test', 'a%25@x.test', '%E0@x.test', '', cutText])
     assert.equal(sanitizeUnsubscribeMailto(`mailto:${to}`), null)
 })
 
@@ -254,10 +258,12 @@ test('an unverified target gets no request: only a click may show it, and never 
 })
 
 test('when the one-click target is refused, the verified address gets one mail', async t => {
+  const token = `leave:q7+${'x'.repeat(300)}`
   const { account, newsletter } = await subscribe(
     await signed(
       issue({
-        'List-Unsubscribe': '<https://127.0.0.1/leave>, <mailto:leave@example.org?bcc=e@vil.test>',
+        To: 'alice+shop@example.test',
+        'List-Unsubscribe': `<https://127.0.0.1/leave>, <mailto:leave@example.org?bcc=e@vil.test&subject=${token}>`,
         'List-Unsubscribe-Post': 'List-Unsubscribe=One-Click',
       }),
     ),
@@ -279,7 +285,30 @@ test('when the one-click target is refused, the verified address gets one mail',
     smtp.received.map(({ to }) => to),
     [['leave@example.org']],
   )
-  assert.match(String(smtp.received[0]?.raw), /^Auto-Submitted: auto-generated/m)
+  const sent = String(smtp.received[0]?.raw)
+  assert.match(sent, /^Auto-Submitted: auto-generated/m)
+  assert.equal(/^Subject:\s+(.*)\r/m.exec(sent)?.[1], token)
+  const tagged = account.user.replace('@', '+shop@')
+  smtp.refuse('sender', 550, 'Not your address', tagged)
+  assert.ok((await performUnsubscribe(newsletter, { interactive: false })).success)
+  assert.deepEqual(
+    smtp.received.map(({ from }) => from),
+    [tagged, account.user],
+  )
+})
+
+test('who has taken a newsletter off the list can still leave it from one of its mails', async t => {
+  t.mock.method(opener, 'openExternal', async (_url: string) => {})
+  const { account, newsletter } = await subscribe(issue({ 'List-Unsubscribe': '<https://8.8.8.8/leave>' }))
+  const mailPid = account.rows('INBOX')[0]!.pid
+  await requests['newsletters:delete'](event, newsletter.id)
+  const leave = () => requests['newsletters:unsubscribe-from-mail'](event, { mailPid })
+  assert.deepEqual(await leave(), { success: true, method: 'browser' })
+  assert.partialDeepStrictEqual(findBySenderAndAccount(SENDER, account.id), {
+    is_unsubscribed: true,
+    sender_name: 'Café',
+    recipient_identity: account.user,
+  })
 })
 
 test('a regeneration leaves a mail its mark that it does not find, as one that is being moved', async () => {

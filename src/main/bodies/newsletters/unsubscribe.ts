@@ -5,6 +5,7 @@ import {
   PRIVATE_ADDRESS,
   requestGuardedHttps,
 } from '#main/connections/web/GuardedHttps.ts'
+import { withoutPlusTag } from '#main/foundation/addresses/comparableAddress.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { resolveNewsletterUnsubscribeFrom } from '#main/intake/kinds/NewsletterIdentity.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
@@ -98,15 +99,23 @@ async function sendMailtoUnsubscribe(newsletter: Newsletter, uri: string): Promi
   const mail = sanitizeUnsubscribeMailto(uri)
   const account = findById(newsletter.mail_account_id)
   if (!mail || !account || !getStoredCredentialsForMailAccount(account.id)) return 'failed'
-  const result = await trySendMailOnce({
-    mail_account_id: account.id,
-    from: resolveNewsletterUnsubscribeFrom(newsletter.recipient_identity, account, listByAccount(account.id)),
-    to: [mail.to],
-    subject: mail.subject,
-    // A body goes out as HTML, and this one was written by the list.
-    mail_body: escapeHtml(mail.body),
-    headers: { 'Auto-Submitted': 'auto-generated' },
-  })
+  const fromFor = (identity: string | null) =>
+    resolveNewsletterUnsubscribeFrom(identity, account, listByAccount(account.id))
+  const sendFrom = (from: string) =>
+    trySendMailOnce({
+      mail_account_id: account.id,
+      from,
+      to: [mail.to],
+      subject: mail.subject,
+      // A body goes out as HTML, and this one was written by the list.
+      mail_body: escapeHtml(mail.body),
+      headers: { 'Auto-Submitted': 'auto-generated' },
+    })
+  const identity = newsletter.recipient_identity
+  const plainFrom = fromFor(identity && withoutPlusTag(identity))
+  let result = await sendFrom(fromFor(identity))
+  // Some providers let nobody send from "me+shop@…", and most lists know the subscriber by the text.
+  if (!result.ok && !result.transient && fromFor(identity) !== plainFrom) result = await sendFrom(plainFrom)
   return result.ok ? 'done' : failureOf('mailto', result.error)
 }
 

@@ -1,5 +1,5 @@
 import { type AddressEntry, isFilledIn, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
-import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
+import { comparableAddress, withoutPlusTag } from '#main/foundation/addresses/comparableAddress.ts'
 import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
@@ -35,12 +35,11 @@ export function withoutRepeats(
   })
 }
 
-/** Mail to "me+shop@example.org" comes to "me@example.org". */
 function ownTaggedAddresses(entries: readonly AddressEntry[], ownAddresses: readonly string[]): string[] {
   const own = new Set(ownAddresses.map(comparableAddress))
   return entries
     .map(({ address }) => address)
-    .filter(address => own.has(comparableAddress(address.replace(/\+[^@]*@/, '@'))))
+    .filter(address => own.has(comparableAddress(withoutPlusTag(address))))
 }
 
 /**

@@ -12,3 +12,8 @@ export function comparableAddress(address: string | null | undefined): string {
   if (/^[\0-\x7f]*$/.test(domain) || !DOMAIN.test(domain)) return text
   return text.slice(0, at) + (URL.parse(`http://${domain}`)?.hostname || domain)
 }
+
+/** Mail to "me+shop@example.org" comes to "me@example.org". */
+export function withoutPlusTag(address: string): string {
+  return address.replace(/\+[^@]*@/, '@')
+}

@@ -1,5 +1,6 @@
 import { toAddressStrings } from '#main/bodies/shared/replyRecipients.ts'
 import { buildFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
+import { withoutPlusTag } from '#main/foundation/addresses/comparableAddress.ts'
 import {
   fromSelectionForAddress,
   resolveFromSelection,
@@ -21,7 +22,7 @@ export function resolveNewsletterRecipientIdentity(
   headers: HeaderRecord,
 ): string | null {
   const inHeaders = RECIPIENT_HEADERS.flatMap(name => addressesFromRawHeader(headers[name] ?? ''))
-  const isOwn = (address: string) => fromSelectionForAddress(address, [account], aliases, account.id) !== null
+  const isOwn = (address: string) => fromHeaderFor(address, account, aliases) !== null
   return [...toAddressStrings(recipients), ...inHeaders].find(isOwn) ?? null
 }
 
@@ -40,9 +41,21 @@ export function resolveNewsletterUnsubscribeFrom(
   account: SenderAccount,
   aliases: readonly SenderAlias[],
 ): string {
-  const selection = fromSelectionForAddress(identity, [account], aliases, account.id)
   return (
-    resolveFromSelection(selection, [account], aliases)?.fromHeader ??
-    buildFromHeader(account.name, account.email_address)
+    fromHeaderFor(identity ?? '', account, aliases) ?? buildFromHeader(account.name, account.email_address)
   )
+}
+
+/** Null for an address that is not the user's. */
+function fromHeaderFor(
+  address: string,
+  account: SenderAccount,
+  aliases: readonly SenderAlias[],
+): string | null {
+  const identityOf = (own: string) =>
+    resolveFromSelection(fromSelectionForAddress(own, [account], aliases, account.id), [account], aliases)
+  const exact = identityOf(address)
+  if (exact) return exact.fromHeader
+  const tagged = identityOf(withoutPlusTag(address))
+  return tagged && buildFromHeader(tagged.fromName, address)
 }
