@@ -50,7 +50,7 @@ const RENAME = `
   UPDATE contacts AS c SET name = @name, updated_at = CURRENT_TIMESTAMP
   WHERE id = ${OWNER} AND coalesce(is_deleted, 0) = 0 AND trim(coalesce(name, '')) != @name
     AND (trim(coalesce(name, '')) = ''
-      OR @isCurrent AND ${PRIMARY_EMAIL_SQL} = @email AND NOT ${KEEPS_NAME_SQL}
+      OR @isCurrent AND ${PRIMARY_EMAIL_SQL} = @email COLLATE NOCASE AND NOT ${KEEPS_NAME_SQL}
         AND (@name != '' OR ${HAS_SENT_UNDER_NAME}))`
 
 /** What some mails say of one address. */

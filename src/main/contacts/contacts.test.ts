@@ -249,6 +249,7 @@ test('what junk has told goes when it is known as junk, and nobody else goes wit
   mail(2, 'me1@example.org Me', ['bob@b.org Bob', 'eve@e.org Eve'], { mailbox_id: '1-Sent' })
   await syncContacts()
   await ask('contacts:update', { email: 'joe@j.org', phone_mobile: '1' })
+  db.exec("UPDATE contact_emails SET email = 'Ada@A.org' WHERE email = 'ada@a.org'")
   assert.deepEqual(await listed(), ['Ada', 'Bob', 'Eve', 'Joe', 'Me', 'Old friend', 'Parcels'])
   db.exec("UPDATE mails SET mailbox_id = '1-Junk' WHERE pid >= 10")
   await syncContacts()

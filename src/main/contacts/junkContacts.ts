@@ -15,26 +15,30 @@ const JUNK_TO_CHECK = `
   SELECT json_group_array(pid) AS pids FROM ${JUNK_MAILS}
   WHERE pid > @checkedUpTo OR pid NOT IN (SELECT pid FROM mails WHERE is_contact_synced = 0)`
 
+/** Each once: one sender may have sent thousands. */
+const JUNK_SENDERS = `(SELECT sender_email AS email, min(date) AS since FROM mails
+  WHERE pid IN (SELECT value FROM json_each(@pids)) GROUP BY sender_email) junk`
+
 /** A contact that is older than the junk did not come of it. */
 const ONLY_JUNK_KNOWS = `
-  SELECT DISTINCT c.id FROM mails junk
-    JOIN contact_emails e ON e.email = junk.sender_email JOIN contacts c ON c.id = e.contact_id
-  WHERE junk.pid IN (SELECT value FROM json_each(@pids)) AND unixepoch(c.created_at) >= junk.date / 1000
-    AND ${IS_LIVE_SQL} AND NOT ${IS_USERS_OWN_SQL}
-    AND NOT EXISTS (SELECT 1 FROM mails WHERE sender_email = e.email AND pid NOT IN ${MAILS_ASIDE})
+  SELECT c.id FROM ${JUNK_SENDERS} JOIN contact_emails e ON e.email = junk.email JOIN contacts c ON c.id = e.contact_id
+  WHERE unixepoch(c.created_at) >= junk.since / 1000 AND ${IS_LIVE_SQL} AND NOT ${IS_USERS_OWN_SQL}
+    AND NOT EXISTS (SELECT 1 FROM mails WHERE sender_email = lower(e.email) AND pid NOT IN ${MAILS_ASIDE})
     AND NOT EXISTS (
       SELECT 1 FROM mails_fts
       WHERE mails_fts MATCH '{to_text cc_text bcc_text} : "' || replace(e.email, '"', '') || '"'
         AND rowid NOT IN ${MAILS_ASIDE})`
+
+/** The user may have entered something meanwhile. */
+const FORGET = `DELETE FROM contacts AS c WHERE id = ? AND NOT ${IS_USERS_OWN_SQL}`
 
 /** The junk itself once it leaves its folder; the last other mail of a known sender now, as the junk may have renamed him. */
 const READ_AGAIN = `
   UPDATE mails SET is_contact_synced = 0 WHERE is_contact_synced = 1 AND pid IN (
     SELECT value FROM json_each(@pids)
     UNION SELECT (
-      SELECT pid FROM mails WHERE sender_email = e.email AND pid NOT IN ${MAILS_ASIDE} ORDER BY date DESC LIMIT 1)
-    FROM mails junk JOIN contact_emails e ON e.email = junk.sender_email
-    WHERE junk.pid IN (SELECT value FROM json_each(@pids)))`
+      SELECT pid FROM mails WHERE sender_email = junk.email AND pid NOT IN ${MAILS_ASIDE} ORDER BY date DESC LIMIT 1)
+    FROM ${JUNK_SENDERS} JOIN contact_emails e ON e.email = junk.email)`
 
 let checkedUpTo = 0
 
@@ -47,7 +51,7 @@ export async function forgetSendersOfJunk(): Promise<number> {
     const junk = { pids: JSON.stringify(chunk) }
     const contacts = await dbAsync.all<{ id: number }>(ONLY_JUNK_KNOWS, [junk])
     await dbAsync.batch([
-      ...contacts.map(({ id }) => ({ sql: 'DELETE FROM contacts WHERE id = ?', params: [id] })),
+      ...contacts.map(({ id }) => ({ sql: FORGET, params: [id] })),
       { sql: READ_AGAIN, params: [junk] },
     ])
     forgotten += contacts.length
