@@ -73,6 +73,7 @@ import {
   columnsOf,
   hasFolderFor,
   haveAccount,
+  withoutOwnAnswer,
 } from './target.ts'
 import { rememberMarks } from './undoMarks.ts'
 import { awaitStep, canUndo, undoLatest } from './undoSteps.ts'
@@ -190,7 +191,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     key: 'Mod+E',
     place: 'file',
     isEnabled: target => hasFolderFor('archive', target) && !allLieIn('archive', target),
-    run: target => file(target, 'archive'),
+    run: target => file(withoutOwnAnswer(target), 'archive'),
   },
   {
     id: 'delete',

@@ -22,6 +22,8 @@ export interface CommandTarget {
   keepsMovedMails?: boolean
   /** The window shows nothing but this conversation. */
   isOwnWindow?: boolean
+  /** Where it was opened with the user's own answer, the mails in the inbox. */
+  answered?: readonly MailSummary[]
   /** Set when everything in the view is selected, loaded or not. */
   wholeView?: WholeView
 }
@@ -44,6 +46,12 @@ export interface WholeView {
 export async function allMailsOf(target: CommandTarget): Promise<MailSummary[]> {
   const rest = target.loadRest ? await target.loadRest() : []
   return rest ? [...target.mails, ...rest] : []
+}
+
+/** Who puts a conversation away or off behind his own answer means the mails that he has answered. */
+export function withoutOwnAnswer(target: CommandTarget): CommandTarget {
+  const { answered = [] } = target
+  return answered.length > 0 ? { ...target, leads: answered, mails: answered } : target
 }
 
 export const pathOf = (mail: Pick<MailSummary, 'mailbox_id'>): string =>

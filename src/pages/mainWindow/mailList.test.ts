@@ -9,7 +9,7 @@ import type { OutboxItem } from '#main/sending/channels.ts'
 import type { ListedSnooze, OpenFollowUp } from '#main/triage/channels.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { listMail, mailAnswers, storedConversation } from '#test/pages/mailStore.ts'
-import { type Answers, openPages } from '#test/pages/openPages.ts'
+import { type Answers, openPages, type TestPage } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
 
 const pages = await openPages()
@@ -45,7 +45,7 @@ async function openWith(t: TestContext, mails: Mail[], answers: Answers = {}, se
   }
 }
 
-async function snoozeOpenMail(page: Awaited<ReturnType<typeof openWith>>): Promise<void> {
+async function snoozeOpenMail(page: TestPage): Promise<void> {
   await page.click('button', 'Snooze')
   await page.click('menuitem', 'Choose a time…')
   await page.sees('dialog', 'Snooze until when?')
@@ -339,6 +339,45 @@ test('a snooze takes the mails that were answered, and not the answers', async t
   assert.deepEqual((request as { mailPids: number[] }).mailPids, [3, 4])
 })
 
+test('in a window of its own, the answer that it was opened with stays when its conversation is put away', async t => {
+  const mails = [listMail(1, { thread_id: 'a', mailbox_id: '1-Sent' }), listMail(2, { thread_id: 'a' })]
+  const taken: number[][] = []
+  const take = (pids: readonly number[]) => taken.push([...pids]) > 0
+  const openWindow = async (mailPid: number) => {
+    const page = await pages.open({
+      route: 'thread-window',
+      answers: {
+        ...calmAnswers([accountRecord(1, 'Studio', { INBOX: 0, Sent: 0, Archive: 0, Trash: 0 })]),
+        ...mailAnswers(mails),
+        'move-messages-to-archive-mailbox': take,
+        'move-messages-to-trash-mailbox': take,
+        'snooze:schedule-many': ({ mailPids }) => ({ snoozedPids: take(mailPids) ? [...mailPids] : [] }),
+        'offer-undo-in-main': () => {},
+      },
+    })
+    t.after(() => page.close())
+    await page.evaluate('window.close = () => { window.isClosed = true }')
+    await page.push('init-thread-window-data', { mailPid, subject: '', contactEmail: '' })
+    await page.until('document.querySelector("article")')
+    return page
+  }
+  for (const act of [
+    (page: TestPage) => page.press('Control+e'),
+    snoozeOpenMail,
+    (page: TestPage) => page.press('Delete'),
+  ]) {
+    const page = await openWindow(1)
+    await act(page)
+    await page.until('window.isClosed')
+  }
+  const page = await openWindow(2)
+  await page.evaluate(`document.querySelector('article[data-pid="2"] h3').click()`)
+  await page.until(`document.querySelector('article[aria-current]')`)
+  await page.press('Control+e')
+  await page.until('window.isClosed')
+  assert.deepEqual(taken, [[2], [2], [1], [2]])
+})
+
 test('a key right behind a snooze means the next mail, however long the others of its conversation take', async t => {
   const page = await openWith(t, mailsUpTo(3), {
     'group-selection:members': () => delay(500, { rows: [], truncated: false }),
@@ -360,10 +399,13 @@ test('what a read-only folder refuses does not count as marked as read', async t
       unread = [2]
       return { readOnlyMailboxIds: ['2-INBOX'] }
     },
+    'mark-as-unread-again': () => true,
   })
   await page.click('button', 'Folder options')
   await page.click('menuitem', 'Mark all as read')
   await page.until(`document.body.innerText.includes('Email marked as read')`)
+  await page.press('Control+z')
+  assert.deepEqual(await page.call('mark-as-unread-again'), [[1]])
 })
 
 test('a mail without Message-ID cannot be pinned, and the user hears of it', async t => {

@@ -14,7 +14,13 @@ import { t } from '#pages/i18n.ts'
 import { markLeaving, settleLeaving, shownUntil } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { agreedTarget } from '#pages/mailCommands/moveMails.ts'
-import { allMailsOf, type CommandTarget, liesWithOthers, roleOf } from '#pages/mailCommands/target.ts'
+import {
+  allMailsOf,
+  type CommandTarget,
+  liesWithOthers,
+  roleOf,
+  withoutOwnAnswer,
+} from '#pages/mailCommands/target.ts'
 import { rememberTags } from '#pages/mailCommands/undoMarks.ts'
 import { noteReturn, whenBack } from '#pages/mailCommands/undoMove.ts'
 import { addUndoStep, awaitStep } from '#pages/mailCommands/undoSteps.ts'
@@ -86,9 +92,10 @@ function meantBySnooze({ leads }: CommandTarget, mails: readonly MailSummary[]):
 
 /** A mail that is snoozed already keeps its note and its notification where none is given. */
 export async function snooze(
-  target: CommandTarget,
+  selected: CommandTarget,
   { at, note, notify }: Pick<Reminder, 'at'> & Partial<Reminder>,
 ): Promise<void> {
+  const target = withoutOwnAnswer(selected)
   const leavingOf = (mails: readonly MailSummary[]) =>
     target.keepsMovedMails ? [] : mails.filter(mail => roleOf(mail) !== 'snoozed').map(({ pid }) => pid)
   // Before the others are read: the next key is meant for the next row.

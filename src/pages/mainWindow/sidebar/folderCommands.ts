@@ -89,7 +89,8 @@ async function markAllRead(view: MailView): Promise<void> {
   const pids = await awaitStep(getUnreadPids(ids))
   if (pids.length === 0) return
   const textFor = (count: number) => counted('mailList.markedRead', count)
-  const step = addUndoStep(textFor(pids.length), () => window.emailAPI.markAsUnreadAgain(pids))
+  let marked = pids
+  const step = addUndoStep(textFor(pids.length), () => window.emailAPI.markAsUnreadAgain(marked))
   try {
     if (view.scope?.kind === 'virtual' && view.role === 'inbox') await markAllAsReadInAllInboxes()
     else
@@ -99,9 +100,9 @@ async function markAllRead(view: MailView): Promise<void> {
   } finally {
     refreshRows()
     // What a read-only folder refused is unread again.
-    const count = new Set(pids).difference(new Set(await getUnreadPids(ids))).size
-    if (count === 0) step.drop()
-    else if (count < pids.length) step.reword(textFor(count))
+    marked = [...new Set(pids).difference(new Set(await getUnreadPids(ids)))]
+    if (marked.length === 0) step.drop()
+    else if (marked.length < pids.length) step.reword(textFor(marked.length))
   }
 }
 
