@@ -241,13 +241,13 @@ test('people who share an address stay two, and one who has no other is refused'
   ].map(([name, ...emails]) =>
     ['BEGIN:VCARD', `FN:${name}`, ...emails.map(email => `EMAIL:${email}`), 'END:VCARD', ''].join('\r\n'),
   )
-  const file = fileOf('family.vcf', cards.join(''))
-  for (const [created, updated] of [
-    [2, 0],
-    [0, 2],
-  ]) {
-    const result = await importFile(file)
-    assert.deepEqual([result.created, result.updated, result.skipped.length], [created, updated, 1])
+  for (const [rows, ...counts] of [
+    [cards, 2, 0, 1],
+    [cards, 0, 2, 1],
+    [[cards[1]], 0, 1, 0],
+  ] as const) {
+    const result = await importFile(fileOf('family.vcf', rows.join('')))
+    assert.deepEqual([result.created, result.updated, result.skipped.length], counts)
     const people = ['anna@a.org', 'bob@a.org'].map(email => summary(getContactByEmail(email)))
     assert.deepEqual(people, ['Anna||||||anna@a.org,family@a.org|', 'Bob||||||bob@a.org|'])
   }

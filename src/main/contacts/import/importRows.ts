@@ -49,10 +49,7 @@ export function createRowWriter(mapping: Mapping) {
   }
 
   /** Two rows are two people, also when they share an address, as couples do. */
-  function isOfEarlierRow(email: string, name: string | undefined): boolean {
-    const owner = nameByAddress.get(email)
-    return Boolean(owner && name) && foldCase(owner) !== foldCase(name)
-  }
+  const isOfEarlierRow = (email: string, name: string | undefined) => areTwo(nameByAddress.get(email), name)
 
   /** Returns the addresses that are blocked from now on: a blocked contact may come back or get more. */
   function writeRow(row: NumberedRow): string[] {
@@ -65,7 +62,9 @@ export function createRowWriter(mapping: Mapping) {
     const extras = additionalEmails(first, extraEmails, row.cells)
     const addresses: TypedEmail[] = [{ email: first, type: 'other' }, ...extras]
     const usable = addresses.filter(address => isValidEmail(address.email))
-    const email = usable.find(address => !isOfEarlierRow(address.email, fields.name))?.email
+    const free = usable.filter(address => !isOfEarlierRow(address.email, fields.name))
+    // Who has no other address may be the same person under a new name.
+    const email = (free.find(address => !isSharedWithOther(address.email, fields.name)) ?? free[0])?.email
     if (!email) return skip(row, 'email_conflict_other_contact', first)
     const valid = usable.filter(address => address.email !== email)
     const owner = getContactByEmail(email, { includeDeleted: true })
@@ -98,6 +97,16 @@ export function createRowWriter(mapping: Mapping) {
   }
 
   return { result, skip, writeBatch }
+}
+
+function areTwo(name: string | null | undefined, other: string | undefined): boolean {
+  return Boolean(name && other) && foldCase(name) !== foldCase(other)
+}
+
+/** Somebody here has it as a further address. */
+function isSharedWithOther(email: string, name: string | undefined): boolean {
+  const owner = getContactByEmail(email)
+  return owner !== null && owner.email.toLowerCase() !== email && areTwo(owner.name, name)
 }
 
 /** Those of the mapped columns and of the app's own JSON column, each once. */
