@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { keepThreadRebuildMarks } from '#main/threads/build/buildSchedule.ts'
 import { openTestDatabase } from '#test/database.ts'
@@ -27,6 +28,8 @@ test('conversations of Local Folders whose build the last quit cut off are built
     INSERT INTO mails (mail_account_id, message_id, in_reply_to) VALUES (2, 'a@x', NULL), (2, 'b@x', 'a@x')`)
   database.settings.set('threadRebuildPendingAccounts', [2])
   keepThreadRebuildMarks()
+  await nextTurn()
+  assert.deepEqual(database.settings.get('threadRebuildPendingAccounts'), [2], 'another quit may cut it off')
   const threads = db.prepare('SELECT DISTINCT thread_id FROM mails WHERE mail_account_id = 2').pluck()
   await until(() => threads.all().length === 1 && threads.get() !== null)
 })

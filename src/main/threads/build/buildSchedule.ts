@@ -44,14 +44,11 @@ export function keepThreadRebuildMarks(): void {
       `SELECT id, account_type IS 'local' AS isLocal FROM mail_accounts`,
     )
     .all()
-  const marked = accounts.filter(({ id }) => Array.isArray(saved) && saved.map(Number).includes(id))
-  const due = marked.filter(({ isLocal }) => !isLocal).map(({ id }) => id)
-  restoreThreadRebuildMarks(due)
-  for (const { id, isLocal } of marked) if (isLocal) requestLocalThreadBuild(id)
+  const due = accounts.filter(({ id }) => Array.isArray(saved) && saved.map(Number).includes(id))
+  restoreThreadRebuildMarks(due.map(({ id }) => id))
+  for (const { id, isLocal } of due) if (isLocal) requestLocalThreadBuild(id)
   if (due.length > 0)
-    console.info(
-      `[ThreadBuilder] ${due.length} account(s) due a thread build since the last quit get it after the first sync`,
-    )
+    console.info(`[ThreadBuilder] ${due.length} account(s) are due a thread build since the last quit`)
 
   // A mark is often set inside the transaction that stores a mail; the file is written after that.
   let write: NodeJS.Immediate | undefined
