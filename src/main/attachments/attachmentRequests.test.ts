@@ -285,6 +285,8 @@ test('a long calendar gets whole to the program that opens it', async t => {
   assert.ok(text.length < season.length)
   await requests['calendar:open-ics-text'](event, text, 'Season', pid)
   assert.equal(fs.readFileSync(opened.mock.calls[0]!.arguments[0], 'utf8'), season)
+  const outOfReach = pid + 1_000
+  assert.equal(await requests['calendar:open-ics-text'](event, text, 'Season', outOfReach), null)
 })
 
 test('a scan of a nearly empty page, for which the pane has no room, is listed as a file', async () => {

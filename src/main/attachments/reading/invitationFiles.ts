@@ -19,6 +19,7 @@ import { type AttachmentReadRow, readRowsOfMail, serverPlaceOfMail } from './rea
 import { visitOnServer } from './serverVisit.ts'
 
 const MAX_TITLE_CHARS = 50
+const MAX_WITHOUT_END = 100_000
 
 const isCalendarType = (row: AttachmentReadRow) => mimeTypeOnly(row.mime_type) === 'text/calendar'
 const isInvitation = (row: AttachmentReadRow) => isCalendarType(row) || /\.ics$/i.test(row.filename)
@@ -77,6 +78,13 @@ export function readMailInvitationIcsText(mailPid: number): Promise<string | nul
   )
 }
 
+/**
+ * Of a long text, such as an invitation with a file inside, only the beginning is read, and what is missing may be its
+ * times. A short one may well lack its last line.
+ */
+export const isCutOff = (raw: string): boolean =>
+  raw.length > MAX_WITHOUT_END && !/END:VCALENDAR\s*$/i.test(raw)
+
 /** Who vouches for a mail's invitation; null for a mail that is gone or failed DMARC. */
 export function readMailInvitationSender(mailPid: number): string | null {
   return calendarMailSender(
@@ -92,14 +100,14 @@ export function readMailInvitationSender(mailPid: number): string | null {
 export async function openIcsText(text: unknown, title: unknown, mailPid?: unknown): Promise<string | null> {
   if (typeof text !== 'string' || !text) return null
   // The page has only the beginning of a long one, and a calendar program refuses that or lacks the later dates.
-  const isWhole = /END:VCALENDAR\s*$/i.test(text)
   const pid = positiveInt(mailPid)
-  const whole = isWhole || !pid ? null : await getFirstIcsText(pid, Number.POSITIVE_INFINITY)
+  const whole = pid && isCutOff(text) ? (await getFirstIcsText(pid, Number.POSITIVE_INFINITY))?.text : text
+  if (!whole) return null
   const name = plainFileName(
     typeof title === 'string' ? title.slice(0, MAX_TITLE_CHARS) : '',
     'calendar-invite',
   )
-  const file = await writeSealedPreviewText(`${name}.ics`, whole?.text || text)
+  const file = await writeSealedPreviewText(`${name}.ics`, whole)
   await applyQuarantineFlag(file)
   await openWithSystem(file)
   return file

@@ -22,8 +22,6 @@ import { holdsOnlySingleDates, nameDatesLikeSeries, withDatesCancelled } from '.
 /** They change from one sending of an invitation to the next. */
 const CHANGING_PROPERTIES = ['DTSTAMP', 'LAST-MODIFIED', 'CREATED', 'SEQUENCE', 'ATTENDEE']
 
-const MAX_WITHOUT_END = 100_000
-
 interface PreparedInvitation {
   uid: string
   uidSynthesised: boolean
@@ -84,13 +82,6 @@ export function prepareInvitationForCalDAV(
     ics: writeCalendar(calendar),
   }
 }
-
-/**
- * Of a long text, such as an invitation with a file inside, only the beginning is read, and what is missing may be its
- * times. A short one may well lack its last line.
- */
-export const isCutOff = (raw: string): boolean =>
-  raw.length > MAX_WITHOUT_END && !/END:VCALENDAR\s*$/i.test(raw)
 
 /** What happens to the stored entry. Where single dates go, the series stays. */
 export function changeOfEntry(
