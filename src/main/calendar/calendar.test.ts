@@ -256,22 +256,25 @@ test('an invitation tells when the event has another place since, though that co
 
 test('who is taken off the list of guests cancels the event for no other address of the user', async t => {
   const { account, receive } = await inbox(t)
-  const [uid, team] = ['smaller', 'team@example.org']
+  const team = 'team@example.org'
   createOrUpdate({ mail_account_id: account.id, email_address: team })
-  const invitation = await receive(
-    invitationText({ uid, attendee: account.user }).replace(
-      /ATTENDEE.*/,
-      line => `${line}\r\n${line.replace(account.user, team)}`,
-    ),
-  )
-  await invitation.answer('ACCEPTED')
-  await until(async () => (await entry(uid)).includes('PARTSTAT=ACCEPTED'))
-  await (await receive(invitationText({ uid, attendee: team, method: 'CANCEL' }))).byRule()
-  assert.equal(await invitation.laterWord(), null)
-  assert.match(await entry(uid), /PARTSTAT=ACCEPTED/)
-  await (await receive({ uid, method: 'CANCEL' })).byRule()
-  assert.equal(await invitation.laterWord(), 'cancelled')
-  assert.equal(await entry(uid), '')
+  for (const partstat of ['ACCEPTED', 'NEEDS-ACTION'] as const) {
+    const uid = `smaller-${partstat}`
+    const invitation = await receive(
+      invitationText({ uid, attendee: account.user }).replace(
+        /ATTENDEE.*/,
+        line => `${line}\r\n${line.replace(account.user, team)}`,
+      ),
+    )
+    await (partstat === 'ACCEPTED' ? invitation.answer(partstat) : invitation.byRule())
+    await until(async () => (await entry(uid)).includes(`PARTSTAT=${partstat}`))
+    await (await receive(invitationText({ uid, attendee: team, method: 'CANCEL' }))).byRule()
+    assert.equal(await invitation.laterWord(), null)
+    assert.match(await entry(uid), new RegExp(`PARTSTAT=${partstat}`))
+    await (await receive({ uid, method: 'CANCEL' })).byRule()
+    assert.equal(await invitation.laterWord(), 'cancelled')
+    assert.equal(await entry(uid), '')
+  }
   await account.settled()
 })
 

@@ -92,12 +92,23 @@ function withoutNamed(known: string, ics: string): IcsComponent | null {
   return calendar
 }
 
-/** What is left of an event that one declines, or is taken off, and another wants; null for any other change. */
+const isStillInvited = (calendar: IcsComponent, own: Set<string>) =>
+  childrenNamed(calendar, 'VEVENT').some(event =>
+    event.properties.some(
+      property =>
+        property.name === 'ATTENDEE' &&
+        own.has(addressIn(property)) &&
+        property.params.PARTSTAT?.toUpperCase() !== 'DECLINED',
+    ),
+  )
+
+/** What is left of an event that one declines and another wants, or that one is taken off; null for any other change. */
 export function leftForOthers({ action, source, ics }: CalendarChange, known: string): string | null {
   if (action !== 'delete') return null
   const own = getAllOwnAddresses()
-  const text = source === 'invitation-reply' ? withAnswer(known, ics, own) : withoutNamed(known, ics)
-  return text && isWanted(text, own) ? writeCalendar(text) : null
+  const isAnswer = source === 'invitation-reply'
+  const text = isAnswer ? withAnswer(known, ics, own) : withoutNamed(known, ics)
+  return text && (isAnswer ? isWanted : isStillInvited)(text, own) ? writeCalendar(text) : null
 }
 
 /** The text of an entry that takes nothing but the answer from a mail; null for one that the change replaces or deletes. */
