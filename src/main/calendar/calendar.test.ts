@@ -173,6 +173,28 @@ test('once an answer is given up, the calendar holds to the one before, whether 
   await account.settled()
 })
 
+test('an answer that is given up offline leaves those to the other dates of its series', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'one-given-up'
+  await (await receive({ uid })).answer('ACCEPTED')
+  await until(async () => (await entry(uid)).includes('PARTSTAT=ACCEPTED'))
+  const moved = (day: string) =>
+    receive({ uid, times: [`RECURRENCE-ID:202608${day}T140000Z`, `DTSTART:202608${day}T170000Z`] })
+  const [wanted, mistaken] = [await moved('21'), await moved('28')]
+  const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+  await wanted.answer('ACCEPTED')
+  await mistaken.answer('ACCEPTED')
+  outboxRequests['outbox:delete'](event, getOutboxItems().at(-1)!.id)
+  await until(() => getCalDAVPendingForEvent(uid).pending)
+  offline.mock.restore()
+  await processCalDAVWriteQueue({ networkRestored: true })
+  const stored = await entry(uid)
+  assert.match(stored, /20260821T170000Z/)
+  assert.doesNotMatch(stored, /20260828T170000Z/)
+  await processOutbox()
+  await account.settled()
+})
+
 test('an answer whose acceptance was not heard of leaves once where the provider files what it sends', async t => {
   const { account, receive } = await inbox(t)
   const invitation = await receive({ uid: 'cut-off' })
@@ -660,11 +682,15 @@ test('a rule that acts after the user leaves his answers as they are, until a ne
   await account.settled()
 })
 
-test('a rule also heeds an answer that was given before the sync had put the mail into a conversation', async t => {
+test('a rule heeds an answer that was given before the sync had put the mail into a conversation, then and later', async t => {
   const { account, receive } = await inbox(t)
   const invitation = await receive({ uid: 'early' })
   db.prepare('UPDATE mails SET thread_id = NULL WHERE pid = ?').run(invitation.pid)
   await invitation.answer('DECLINED')
+  // The mail server's clock may be ahead.
+  await invitation.byRule(Date.now() + 60_000)
+  assert.equal(await entry('early'), '')
+
   await receive({ uid: 'next' })
   await until(() => account.rows('INBOX').every(row => row.thread_id))
   await until(() => !db.prepare('SELECT 1 FROM waiting_thread_events').get())

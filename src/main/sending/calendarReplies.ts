@@ -78,31 +78,37 @@ export function recordCalendarRsvpEvent(
   return 0
 }
 
-interface RecordedAnswer {
-  response: CalendarReplyPayload['response']
+/** The invitation's mail may lie in another row by now. */
+type RecordedAnswer = Pick<CalendarReplyPayload, 'response' | 'originalMailPid' | 'original_message_id'> & {
   attendeeEmail: string | null
-  /** The invitation, which may lie in another row by now. */
-  mailPid: number | null
-  messageId: string | null
 }
 
+/** A rule may ask before the sync that brought the mail has built its conversation. */
 const LAST_ANSWER = `
-  SELECT data ->> '$.response' AS response, data ->> '$.attendee_email' AS attendeeEmail, mail_pid AS mailPid,
-    data ->> '$.message_id' AS messageId
-  FROM thread_events JOIN threads USING (thread_id)
-  WHERE event_type = 'calendar_rsvp' AND mail_account_id = @accountId AND occurred_at >= @since
-    AND data ->> '$.uid' = @uid AND data ->> '$.recurrenceId.value' IS @occurrence
-  ORDER BY id DESC LIMIT 1`
+  WITH answers AS (
+    SELECT id, mail_pid, occurred_at, data FROM thread_events JOIN threads USING (thread_id)
+    WHERE event_type = 'calendar_rsvp' AND mail_account_id = @accountId
+    UNION ALL
+    SELECT w.id, w.mail_pid, event_json ->> '$.occurred_at', event_json -> '$.data'
+    FROM waiting_thread_events w JOIN mails ON pid = w.mail_pid
+    WHERE event_json ->> '$.event_type' = 'calendar_rsvp' AND mail_account_id = @accountId
+  )
+  SELECT data ->> '$.response' AS response, data ->> '$.attendee_email' AS attendeeEmail,
+    mail_pid AS originalMailPid, data ->> '$.message_id' AS original_message_id
+  FROM answers
+  WHERE data ->> '$.uid' = @uid AND data ->> '$.recurrenceId.value' IS @occurrence
+    AND (occurred_at >= @date OR mail_pid = @mailPid)
+  ORDER BY occurred_at DESC, id DESC LIMIT 1`
 
-/** What the user has answered last, whichever mail of the event he did it on. */
+/** What the user has answered last, whichever mail of the event he did it on; to a mail, or since it came, if one is named. */
 export function lastAnswerTo(
   accountId: number,
   { uid, recurrenceId }: Pick<IcsEvent, 'uid'> & { recurrenceId?: IcsMoment | null },
-  since = 0,
+  { mailPid, date } = { mailPid: 0, date: 0 },
 ): RecordedAnswer | undefined {
   if (!uid) return undefined
   const occurrence = recurrenceId?.value ?? null
-  return db.prepare<object, RecordedAnswer>(LAST_ANSWER).get({ accountId, uid, occurrence, since })
+  return db.prepare<object, RecordedAnswer>(LAST_ANSWER).get({ accountId, uid, occurrence, mailPid, date })
 }
 
 /** In whatever mail the invitation came: an update of it has a mail of its own. */

@@ -82,7 +82,7 @@ async function invitationOf({
   }
   if (intent === 'ignore') return skip(`invitation method ${method}`)
   // The rule may act long after the mail came; a later mail asks the user anew.
-  const answer = lastAnswerTo(mailAccountId, parseICS(text) ?? {}, date)
+  const answer = lastAnswerTo(mailAccountId, parseICS(text) ?? {}, { mailPid, date })
   if (intent === 'put' && answer?.response === 'DECLINED') return skip('the user has declined')
   return { uid, ...changeOfEntry(prepared, intent) }
 }

@@ -182,12 +182,13 @@ export function discardCalDAVQueue(accountId: string): number {
   return changes
 }
 
-/** Those to one event, in all calendars. */
-export function discardWaitingAnswers(uid: string): void {
-  db.prepare("DELETE FROM caldav_pending_writes WHERE uid = ? AND source = 'invitation-reply'").run(
-    uid.trim(),
-  )
+/** Those to one event, in all calendars; false when none waited. */
+export function discardWaitingAnswers(uid: string): boolean {
+  const { changes } = db
+    .prepare("DELETE FROM caldav_pending_writes WHERE uid = ? AND source = 'invitation-reply'")
+    .run(uid.trim())
   announceQueueChange()
+  return changes > 0
 }
 
 export function pullCalDAVRetriesBack(stepMs: number): void {
