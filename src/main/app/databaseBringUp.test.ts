@@ -1,22 +1,26 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { mock, test } from 'node:test'
 import { draftAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { noticeCopiedProfile, takeInNewerMails } from '#main/backup/copiedProfile.ts'
+import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { composeSubsystem } from '#main/compose/subsystem.ts'
 import { forgetAllDraftDebt, owedDraftPids, SAVED_DEBT_KEY } from '#main/compose/upload/DraftUploadDebt.ts'
 import { loadOwedDraftUploads, pruneOwedDraftsWithoutRow } from '#main/compose/upload/owedDrafts.ts'
 import { cleanupOrphanedProfileImages } from '#main/contacts/photos.ts'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
+import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import { noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
 import { closeDB, db } from '#main/database/sqliteDatabase.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
+import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import {
   cleanupOrphanedLocalMailFiles,
   localMailStoreDir,
-  storeRawMessage,
+  rawSourceForPid,
+  readRawForPid,
 } from '#main/localCopy/mails/LocalMailStore.ts'
 import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
@@ -80,9 +84,16 @@ test('drafts keep their files and what they owe the server through an upgrade th
 test('a database file that was taken away may be put back, and until then the mails of Local Folders are taken in anew', async t => {
   const database = openTestDatabase({ encrypted: true })
   t.after(() => database.close())
-  const { file } = await storeRawMessage(Buffer.from(testMail({ subject: 'Kept' })))
+  for (const _ of ['one start', 'another']) noticeCopiedProfile()
+  const folder = ensureLocalMailboxPath(['Old'])
+  assert.ok(folder.ok)
+  await importRawMessageToLocalFolder(
+    Buffer.from(testMail({ subject: 'Kept' })),
+    folder.accountId,
+    folder.path,
+  )
   const files = [
-    join(localMailStoreDir(), file),
+    join(localMailStoreDir(), rawSourceForPid(1)!.file),
     ...['draft_attachments/7/a', 'outbox_attachments/7/a', 'sent_pending/a', 'profile_images/a'].map(name =>
       join(database.folder, name),
     ),
@@ -92,11 +103,15 @@ test('a database file that was taken away may be put back, and until then the ma
     if (!existsSync(path)) writeFileSync(path, '')
     for (const old of [path, dirname(path)]) utimesSync(old, new Date('2020-01-01'), new Date('2020-01-01'))
   }
-  closeDB()
-  rmSync(getDatabasePath())
-
   const last = BRING_UP_DATABASE.findIndex(({ run }) => run === noticeCopiedProfile)
-  for (const { run } of BRING_UP_DATABASE.slice(0, last + 1)) await run()
+  const startWith = async (move: () => void) => {
+    await shutdownDBWorker()
+    closeDB()
+    move()
+    for (const { run } of BRING_UP_DATABASE.slice(0, last + 1)) await run()
+  }
+  const elsewhere = join(database.folder, 'quarantine')
+  await startWith(() => renameSync(getDatabasePath(), elsewhere))
   const cleanUp = async () => {
     await cleanupOrphanedLocalMailFiles()
     cleanupOrphanedDraftAttachments()
@@ -115,4 +130,9 @@ test('a database file that was taken away may be put back, and until then the ma
   assert.deepEqual(await cleanUp(), [])
   noteLocalDataReset(1)
   assert.deepEqual(await cleanUp(), files)
+
+  await startWith(() => renameSync(elsewhere, getDatabasePath()))
+  await takeInNewerMails()
+  assert.deepEqual(db.prepare('SELECT subject, pid FROM mails').all(), [{ subject: 'Kept', pid: 1 }])
+  assert.match(String(await readRawForPid(1)), /The text of Kept/)
 })

@@ -73,7 +73,8 @@ export function noticeCopiedProfile(): void {
     const note = db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)')
     note.run(NOTED, identityOf(next))
   })
-  if (present) rmSync(present)
+  // Also the mark of a lost database: it is an old one when it is put back.
+  rmSync(marks.find(mark => mark !== next)!, { force: true })
   if (isCopied) console.info('[startup] the profile folder was copied, and its servers may know more by now')
 }
 

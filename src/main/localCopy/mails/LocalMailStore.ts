@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Connection } from '#main/database/connection.ts'
@@ -126,7 +127,10 @@ function newerFilesSince(): number | null {
   return moment === undefined ? null : Number(moment)
 }
 
-/** Hands the messages of such files over, one by one. Only then may the clean-up take the files. */
+/**
+ * Hands the messages of such files over, one by one. Only then may the clean-up take the files. The database that stood in
+ * for a lost one has stored its messages anew, which are known here.
+ */
 export async function takeNewerFiles(take: (message: Buffer) => Promise<unknown>): Promise<void> {
   const since = newerFilesSince()
   if (since === null) return
@@ -142,13 +146,21 @@ export async function takeNewerFiles(take: (message: Buffer) => Promise<unknown>
       if ((linkedAt.get(rel) ?? since) < since) copiedAt = Math.min(copiedAt, mtimeMs)
     return files
   })
+  const sources = db.prepare<[], { pid: number; sha256: string }>(
+    'SELECT pid, sha256 FROM local_mail_sources',
+  )
+  const known = Map.groupBy(sources.all(), ({ sha256 }) => sha256)
   for (const { rel, mtimeMs } of newer.flat()) {
     if (isLeaving()) return
     if (mtimeMs > copiedAt - COPY_MS) continue
     if (db.prepare('SELECT 1 FROM local_mail_sources WHERE file = ?').get(rel)) continue
-    await guarded('[LocalMailStore] a message that no mail names is left out:', async () =>
-      take(await readRawFile(dir, storeReadKey(), rel)),
-    )
+    await guarded('[LocalMailStore] a message that no mail names is left out:', async () => {
+      const message = await readRawFile(dir, storeReadKey(), rel)
+      const sha256 = hash('sha256', message)
+      const mails = known.get(sha256)
+      if (!mails) return take(message)
+      for (const { pid } of mails) relinkLostRaw(pid, { file: rel, size: message.length, sha256 })
+    })
   }
   db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(NEWER_FILES)
 }
