@@ -247,8 +247,9 @@ export function rowOfMessage(accountId: number, message: FetchMessageObject): nu
   if (known) return known.pid
   const messageId = message.envelope?.messageId
   if (!messageId) return undefined
+  // A mail that was just sent and still waits for its copy may have marks that the server does not know.
   const sql = `SELECT pid FROM mails WHERE message_id = ? AND +mail_account_id = ?
-    ${serverId ? 'AND server_id IS NULL' : ''}`
+    AND NOT (uid IS 0 AND ifnull(uid_validity, 0) = 0) ${serverId ? 'AND server_id IS NULL' : ''}`
   const find = prepared<{ pid: number }>(db, sql)
   const ids = [getSanitizedMessageId(messageId), getFullMessageId(messageId)]
   return ids.map(id => find.get(id, accountId)?.pid).find(pid => pid !== undefined)

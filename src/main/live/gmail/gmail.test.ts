@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { resolveArchiveTarget } from '#main/actions/move/roleTargets.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import {
   forgetAllMailPath,
   knownAllMailPath,
@@ -9,11 +10,13 @@ import {
 } from '#main/localCopy/folders/AllMailPath.ts'
 import { loadAllMailPollCursor, rewindAllMailPoll } from '#main/localCopy/folders/AllMailPollCursor.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
+import { setTagOnMail } from '#main/tags/changes/userTagChanges.ts'
 import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
+import { RECENT_TAG_WRITE_MS } from '#main/tags/keywords/RecentTagWrites.ts'
 import { ask, selection } from '#test/mailWorldActions.ts'
 import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
-import { tagsOf as tagsOfRow } from '#test/tagging.ts'
+import { newTag, tagsOf as tagsOfRow } from '#test/tagging.ts'
 import { runAllMailPollPass } from './AllMailPoll.ts'
 import { recheckHeldBackInAllMail } from './AllMailRecheck.ts'
 
@@ -134,6 +137,30 @@ test('what is changed on a mail stays off another one with its Message-ID', asyn
       ['Family', true],
     ],
   )
+})
+
+test('what the user marks a mail with that he has just sent outlives a look at All Mail', async t => {
+  const account = await world.addAccount({ own: gmail.login })
+  await account.sync()
+  const path = '[Gmail]/Sent Mail'
+  const mail = { mail_account_id: account.id, message_id: 'offer@example.org', subject: 'Offer' }
+  const { pid } = (await saveSentMailLocally(mail))!
+  await setTagOnMail(pid, newTag('Waiting'), true)
+  await ask('set-flag-color-for-mails', 'orange', [0], [pid], [account.id], [path], 'add')
+  gmail.deliver(
+    testMail({ subject: mail.subject, headers: { 'Message-ID': `<${mail.message_id}>` } }),
+    [],
+    path,
+  )
+  const client = await account.other(ALL_MAIL)
+  const watch = { client, accountId: account.id, path: ALL_MAIL, signal: new AbortController().signal }
+  const later = Date.now() + 2 * RECENT_TAG_WRITE_MS
+  const clock = t.mock.method(Date, 'now', () => later)
+  await runAllMailPollPass(watch, undefined)
+  clock.mock.restore()
+  await account.sync()
+  const sent = account.rows(path).find(row => row.pid === pid)!
+  assert.deepEqual([sent.uid > 0, sent.flags.has('flagged'), tagsOfRow(pid)], [true, true, ['Waiting']])
 })
 
 for (const look of ['first', 'second']) {
