@@ -1,6 +1,6 @@
 import { readDecimal } from '../mailboxIds.ts'
 import { buildFromHeader } from './addressHeaders.ts'
-import { comparableAddress } from './comparableAddress.ts'
+import { comparableAddress, withoutPlusTag } from './comparableAddress.ts'
 
 /**
  * Which identity a mail leaves from: an account, or one of its aliases. The
@@ -142,7 +142,7 @@ export function determineReplyIdentity(
   const owner = accounts.find(account => isSameId(account.id, mail.mailAccountId))
   const ownerAccounts = owner ? [owner] : accounts
   const ownerAliases = owner ? aliases.filter(alias => isSameId(alias.mail_account_id, owner.id)) : aliases
-  const recipients = [...(mail.to ?? []), ...(mail.cc ?? [])]
+  const recipients = [...(mail.to ?? []), ...(mail.cc ?? [])].flatMap(address => [address, withoutPlusTag(address)])
   const selection =
     firstChoice([...(mail.from ?? []), ...recipients], ownerAccounts, ownerAliases, mail.mailAccountId) ??
     firstChoice(recipients, accounts, aliases, mail.mailAccountId) ??
