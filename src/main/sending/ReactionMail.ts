@@ -2,19 +2,16 @@ import { toAddressStrings } from '#main/bodies/shared/replyRecipients.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
-import { determineReplyIdentity } from '#main/foundation/addresses/senderIdentity.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
-import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
-import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { toWireMessageId } from '#main/mime/content/headerValues.ts'
 import { prefixedSubject } from '#main/mime/shared/subjectPrefix.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { Done } from './channels.ts'
 import { plaintextRefusal } from './protection/confidential.ts'
+import { replySender } from './replySender.ts'
 import { sendSMTPMail } from './sendSMTPMail.ts'
 
 interface Parent {
@@ -49,19 +46,20 @@ export async function sendReaction(pid: number, emoji: string): Promise<Done> {
   const needsEncryption = plaintextRefusal({ sourcePid: pid })
   if (needsEncryption) return refused(needsEncryption)
 
-  const accountId = parent.mail_account_id
-  smtpSignInGate.allowRetry([accountId])
-  const credentials = getStoredCredentialsForMailAccount(accountId)
-  if (!credentials) return refused('Account credentials not found')
-  if (!credentials.email_address) return refused('Account has no outgoing email address configured')
+  // Whoever knows the user by one address is not told of another.
+  const [sentTo, copiedTo] = [parent.mail_to, parent.mail_cc].map(toAddressStrings)
+  const sender = replySender({ mailAccountId: parent.mail_account_id, to: sentTo, cc: copiedTo })
+  if (!sender) return refused('Account credentials not found')
+  if (!sender.fromAddress) return refused('Account has no outgoing email address configured')
+  smtpSignInGate.allowRetry([sender.mailAccountId])
   const senders = authorsOf(parent)
   if (senders.length === 0) return refused('Original sender address could not be determined')
 
   const parentMessageId = getSanitizedMessageId(parent.message_id)
   const result = await sendSMTPMail({
-    mail_account_id: accountId,
-    originalAccountId: accountId,
-    from: aliasWrittenTo(parent) ?? credentials.email_address,
+    mail_account_id: sender.mailAccountId,
+    originalAccountId: parent.mail_account_id,
+    from: sender.fromAddress,
     to: senders.map(({ address }) => address),
     recipientNames: Object.fromEntries(
       senders.map(({ address, name }) => [address.toLowerCase(), name?.trim() ?? '']),
@@ -91,15 +89,6 @@ function authorsOf({ mail_from, mail_replyto, mail_to, mail_cc }: Parent): Addre
   const isReader = ({ address }: AddressEntry) => readers.includes(address.trim().toLowerCase())
   const authors = senders.every(isReader) ? named.filter(entry => !isReader(entry)) : []
   return authors.length > 0 ? authors : senders
-}
-
-/** Whoever knows the user by an alias is not told of the account's own address. */
-function aliasWrittenTo({ mail_account_id: mailAccountId, mail_to, mail_cc }: Parent): string | null {
-  const account = findById(mailAccountId)
-  if (!account) return null
-  const [to, cc] = [mail_to, mail_cc].map(toAddressStrings)
-  const identity = determineReplyIdentity({ mailAccountId, to, cc }, [account], listByAccount(mailAccountId))
-  return identity?.selection.startsWith('alias:') ? identity.fromAddress : null
 }
 
 function refused(error: string): Done {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { readConversation } from '#main/threads/conversationMails.ts'
 import { addSendingAccount, readWithPython, sourcesOnServer } from '#test/sending.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
 import type { RedirectRequest } from './channels.ts'
@@ -119,6 +120,18 @@ test('a reaction reads three ways and goes to the sender alone, from the alias t
     account_id: account.id,
     parent_message_id: 'lunch@example.org',
   })
+})
+
+test('a reaction leaves from the account that the mail was sent to, and shows where the user saw the mail', async t => {
+  const [account, support] = [await addSendingAccount(world, t), await addSendingAccount(world, t)]
+  await account.append('INBOX', testMail({ headers: { To: support.user } }))
+  await account.sync()
+  const { pid } = account.rows('INBOX')[0]!
+  assert.deepEqual(await sendReaction(pid, '👍'), { ok: true })
+  assert.deepEqual([account.smtp.received.length, support.smtp.received[0]?.from], [0, support.user])
+  await support.settled()
+  const conversation: unknown[][] = JSON.parse((await readConversation(pid)).mails)
+  assert.ok(conversation.some(mail => mail.includes('👍')))
 })
 
 test('a reaction to what a list sent under its own address goes to the author alone', async t => {

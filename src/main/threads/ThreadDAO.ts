@@ -61,15 +61,15 @@ export function getAllMailsForThreadId(threadId: string): Mail[] {
 }
 
 /**
- * The rows of `@threadId`, and the reactions of `@accountId` to them that no build has put there yet. A union,
+ * The rows of `@threadId`, and the reactions of these accounts to them that no build has put there. A union,
  * because an OR of the two would read the whole table.
  */
-export function pidsOfConversationSql(): string {
+export function pidsOfConversationSql(accountsSql = '@accountId'): string {
   return `
     SELECT pid FROM mails WHERE thread_id = @threadId
     UNION
     SELECT pid FROM mails ${indexHint('idx_mails_reaction_parent')}
-    WHERE mail_account_id = @accountId AND is_reaction = 1
+    WHERE mail_account_id IN (${accountsSql}) AND is_reaction = 1
       AND reaction_parent_message_id IN (SELECT mail_identity FROM mails WHERE thread_id = @threadId)`
 }
 

@@ -13,7 +13,7 @@ import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
 import type { StoredConversation } from './channels.ts'
 import { groupHistoryEvents } from './MoveHistory.ts'
 import { CONVERSATION_COLUMNS } from './shared/ConversationMail.ts'
-import { LONGEST_TEXT_BYTES, MAIL_COLUMNS, pidsOfConversationSql, threadAccountId } from './ThreadDAO.ts'
+import { LONGEST_TEXT_BYTES, MAIL_COLUMNS, pidsOfConversationSql } from './ThreadDAO.ts'
 
 // A conversation may have thousands of mails, of which the reading pane shows a handful: so it gets a line for each
 // of them, made beside the main thread, and the whole mail only for those that are open.
@@ -53,14 +53,14 @@ export async function readConversationMails(
   return (await dbAsync.get<{ mails: string }>(sql, [{ ...params, known: JSON.stringify(known) }], UI))!.mails
 }
 
-/** The conversation of a mail, which may be all there is of it. */
+/** The conversation of a mail, which may be all there is of it. A reaction may have left from another account. */
 export async function readConversation(pid: number, known?: readonly string[]): Promise<StoredConversation> {
   const row = prepared<{ thread_id: string | null }>(db, 'SELECT thread_id FROM mails WHERE pid = ?').get(pid)
   const threadId = row?.thread_id ?? ''
   const [mails, events] = await Promise.all([
     readConversationMails(
-      `SELECT @pid UNION ${pidsOfConversationSql()}`,
-      { pid, threadId, accountId: threadAccountId(threadId) },
+      `SELECT @pid UNION ${pidsOfConversationSql('SELECT id FROM mail_accounts')}`,
+      { pid, threadId },
       known,
     ),
     dbAsync.all('SELECT * FROM thread_events WHERE thread_id = ? ORDER BY occurred_at, id', [threadId], UI),

@@ -33,12 +33,8 @@ export function offeredSenders(chosen = ''): (SenderIdentity & { selection: stri
     .map(selection => ({ ...identityOf(selection)!, selection }))
 }
 
-/** The account that holds the mail may always answer it. */
-export function senderOfReply(mail: AnsweredMail & { mailAccountId: number }): string | undefined {
-  const accounts = offeredAccounts(mail.mailAccountId)
-  const ofThem = aliases.value.filter(alias => accounts.some(({ id }) => id === alias.mail_account_id))
-  return determineReplyIdentity(mail, accounts, ofThem)?.selection
-}
+export const senderOfReply = (mail: AnsweredMail): string | undefined =>
+  determineReplyIdentity(mail, sendingAccounts.value, aliases.value)?.selection
 
 export const senderLabel = ({ fromName, fromAddress }: SenderIdentity): string =>
   fromName ? `${fromName} <${fromAddress}>` : fromAddress

@@ -26,7 +26,7 @@ export interface Conversation {
   opened: ConversationMail
   /** All that is stored of it, shown or not. */
   stored: ConversationMail[]
-  /** Every stored copy of its messages. */
+  /** Every stored copy of its messages, but no reactions that another account holds. */
   copies: ConversationMail[]
   /** Each message once, between the events of the history, oldest first. */
   entries: Entry[]
@@ -88,7 +88,7 @@ export async function loadConversation(
   return {
     opened,
     stored,
-    copies,
+    copies: copies.filter(copy => !copy.is_reaction || copy.mail_account_id === opened.mail_account_id),
     entries,
     reactions: others.filter(mail => mail.is_reaction),
     sender,

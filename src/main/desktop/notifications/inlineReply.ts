@@ -6,13 +6,10 @@ import { claimDraftWindow } from '#main/compose/windows/DraftWindowRegistry.ts'
 import { createComposeWindowOnContent } from '#main/compose/windows/openComposeWindow.ts'
 import { forgetUnsentAtQuit, noteUnsentAtQuit } from '#main/compose/windows/unsentAtQuit.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
-import { buildFromHeader, parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
-import { determineReplyIdentity } from '#main/foundation/addresses/senderIdentity.ts'
+import { parseFromHeader } from '#main/foundation/addresses/addressHeaders.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
-import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { findAll, findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { getAllOwnAddresses, getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { isFromSharedAlias } from '#main/localCopy/mails/sharedSender.ts'
@@ -25,6 +22,7 @@ import type { ContentProtection, SendCryptoOptions } from '#main/sending/channel
 import type { MailParties } from '#main/sending/crypto/cryptoParties.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { preflightCrypto } from '#main/sending/protection/protect.ts'
+import { replySender } from '#main/sending/replySender.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
 import { parseCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
 import { partialDeliveryToast } from '#main/sending/shared/rejectedRecipients.ts'
@@ -61,13 +59,13 @@ export function openReplyComposeFromNotification(notice: Notice, prefill?: Prefi
 
 /** The app may end before a window has the text, or that before it saves. The next start opens what no window had. */
 function keepAsDraft(notice: Notice, text: string): number | null {
-  const account = findById(notice.accountId)
-  if (!account) return null
+  const sender = senderOf(notice)
+  if (!sender) return null
   const protection = protectionOf(notice)
   const { pid } = writeNewDraft(
     {
-      mail_account_id: account.id,
-      from: parseFromHeader(replyFrom(account, notice)),
+      mail_account_id: sender.mail_account_id,
+      from: parseFromHeader(sender.from),
       to: repliedAddresses(notice),
       subject: prefixedSubject(notice.subject, 'reply'),
       mail_body: replyBody(text),
@@ -109,8 +107,8 @@ export async function sendInlineReply(notice: Notice, typed: string): Promise<vo
   }
   if (isAppLocked()) return void handOver('inline-reply-while-locked')
   try {
-    const account = findById(notice.accountId)
-    if (!account) {
+    const sender = senderOf(notice)
+    if (!sender) {
       const canSend = findAll().some(({ account_type }) => account_type !== 'local')
       return canSend && handOver('inline-reply-failed')
         ? reportFailure(t('compose.send_.accountGone'), null)
@@ -119,7 +117,7 @@ export async function sendInlineReply(notice: Notice, typed: string): Promise<vo
     const to = repliedAddresses(notice)
     if (to.length === 0) throw new Error(t('conversation.chatReply.noRecipients'))
 
-    const parties = { mail_account_id: account.id, from: replyFrom(account, notice), to }
+    const parties = { ...sender, to }
     const protection = protectionOf(notice)
     const pgpOptions =
       protection && protection !== 'device' ? await usableCryptoOptions(protection, parties) : null
@@ -138,7 +136,7 @@ async function send(
   parties: MailParties,
   pgpOptions: SendCryptoOptions | null,
 ): Promise<void> {
-  smtpSignInGate.allowRetry([notice.accountId])
+  smtpSignInGate.allowRetry([parties.mail_account_id])
   const outcome = await sendMailOrQueue({
     ...parties,
     mail_body: replyBody(text),
@@ -170,12 +168,13 @@ function replyBody(text: string): string {
   return wrapInDefaultFont(html, composeDefaultFontOf(settings().get('appSettings.compose')))
 }
 
-/** The address that the mail was sent to, which may be an alias. */
-function replyFrom(account: MailAccount, notice: Notice): string {
+/** The address that the mail was sent to, which may be an alias or an account of its own. */
+function senderOf(notice: Notice): Pick<MailParties, 'mail_account_id' | 'from'> | null {
+  const { accountId: mailAccountId, toAddresses: to, ccAddresses: cc } = notice
+  if (!findById(mailAccountId)) return null
   const from = isFromAnother(notice) ? [] : [notice.fromAddress]
-  const answered = { mailAccountId: account.id, from, to: notice.toAddresses, cc: notice.ccAddresses }
-  const identity = determineReplyIdentity(answered, [account], listByAccount(account.id))
-  return identity?.fromHeader ?? buildFromHeader(account.name, account.email_address)
+  const identity = replySender({ mailAccountId, from, to, cc })
+  return identity && { mail_account_id: identity.mailAccountId, from: identity.fromHeader }
 }
 
 /** Null when a key is missing or needs its passphrase: only a compose window can ask about that. */

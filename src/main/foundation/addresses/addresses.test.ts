@@ -159,7 +159,10 @@ test('a reply leaves from the identity that the mail came from or went to', () =
   assert.equal(reply({ mailAccountId: 1, from: ['ann@work.example'], to: ['ann@example.org'] }), 'acct:1')
   assert.equal(reply({ mailAccountId: 1, from: ['x@y.z'], to: ['sales@work.example'] }), 'alias:8')
   assert.equal(reply({ mailAccountId: 2, from: ['x@y.z'], to: ['Sales+552@work.example'] }), 'alias:8')
-  assert.equal(reply({ mailAccountId: 2, from: ['sales+552@work.example'], to: ['ann+x@work.example'] }), 'acct:2')
+  assert.equal(
+    reply({ mailAccountId: 2, from: ['sales+552@work.example'], to: ['ann+x@work.example'] }),
+    'acct:2',
+  )
   const toBoth = { from: ['x@y.z'], to: ['sales@work.example'], cc: ['ann@example.org'] }
   assert.equal(reply({ mailAccountId: 1, ...toBoth }), 'acct:1')
   assert.equal(reply({ mailAccountId: 2, from: ['x@y.z'] }), 'acct:2')

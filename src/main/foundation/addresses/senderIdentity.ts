@@ -13,6 +13,7 @@ export interface SenderAccount {
   name?: string | null
   email_address?: string | null
   default_signature_id?: number | null
+  hide_from_compose?: number | null
 }
 
 export interface SenderAlias {
@@ -132,17 +133,23 @@ export interface AnsweredMail {
  * The identity a reply leaves from: the one that sent the mail or that it was
  * addressed to, within the account that holds it, as two people may share the
  * app; else the one it was addressed to in another account (an old address that
- * forwards here); else the account that holds it.
+ * forwards here); else the account that holds it. One that the user has hidden
+ * answers only the mail that it holds.
  */
 export function determineReplyIdentity(
   mail: AnsweredMail,
-  accounts: readonly SenderAccount[],
-  aliases: readonly SenderAlias[],
+  allAccounts: readonly SenderAccount[],
+  allAliases: readonly SenderAlias[],
 ): (SenderIdentity & { selection: string }) | null {
-  const owner = accounts.find(account => isSameId(account.id, mail.mailAccountId))
+  const owner = allAccounts.find(account => isSameId(account.id, mail.mailAccountId))
+  const accounts = allAccounts.filter(account => account === owner || !account.hide_from_compose)
+  const aliases = allAliases.filter(alias => accounts.some(({ id }) => isSameId(id, alias.mail_account_id)))
   const ownerAccounts = owner ? [owner] : accounts
   const ownerAliases = owner ? aliases.filter(alias => isSameId(alias.mail_account_id, owner.id)) : aliases
-  const recipients = [...(mail.to ?? []), ...(mail.cc ?? [])].flatMap(address => [address, withoutPlusTag(address)])
+  const recipients = [...(mail.to ?? []), ...(mail.cc ?? [])].flatMap(address => [
+    address,
+    withoutPlusTag(address),
+  ])
   const selection =
     firstChoice([...(mail.from ?? []), ...recipients], ownerAccounts, ownerAliases, mail.mailAccountId) ??
     firstChoice(recipients, accounts, aliases, mail.mailAccountId) ??
