@@ -32,7 +32,7 @@ export interface UnsyncedContactMail {
   mail_bcc: string | null
   /** The sender is one who may send in the names of others. */
   may_bear_others_name: 0 | 1
-  /** 1 unless a later mail of the same sender is stored, junk aside: spam often names somebody else. */
+  /** 1 unless a later one of those that are read has the same sender: spam often names somebody else. */
   is_latest: 0 | 1
   /** Under how many names the latest such mails of the sender came; 0 unless this is the last of them. */
   sender_names: number
@@ -53,7 +53,7 @@ export function findUnsyncedContactMailsAfterPidAsync(
         SELECT pid, mail_from, mail_to, mail_cc, mail_bcc, sender_email,
           ${MAY_BEAR_OTHERS_NAME} AS may_bear_others_name, NOT EXISTS (
           SELECT 1 FROM mails later
-          WHERE later.sender_email = mails.sender_email AND later.date > mails.date AND later.pid NOT IN ${JUNK_MAILS}
+          WHERE later.sender_email = mails.sender_email AND later.date > mails.date AND later.pid NOT IN ${MAILS_ASIDE}
         ) AS is_latest FROM mails
         WHERE pid IN (SELECT pid FROM mails WHERE ${IS_UNREAD} AND pid > @afterPid ORDER BY pid LIMIT @limit)
       ) AS unread ORDER BY pid`,

@@ -246,6 +246,7 @@ test('what junk has told goes when it is known as junk, and nobody else goes wit
   const junk = ['x@spam.org Ada', 'ada@a.org Parcels', 'eve@e.org Eve', 'old@o.org', 'joe@j.org Joe']
   for (const [at, from] of junk.entries()) mail(at + 10, from)
   mail(1, 'ada@a.org Ada Byron')
+  mail(3, 'ada@a.org Ada Byron', [], { mailbox_id: '1-Trash' })
   mail(2, 'me1@example.org Me', ['bob@b.org Bob', 'eve@e.org Eve'], { mailbox_id: '1-Sent' })
   await syncContacts()
   await ask('contacts:update', { email: 'joe@j.org', phone_mobile: '1' })
