@@ -22,8 +22,8 @@ export interface QueueRequests {
   'offline-queue:retry-all': () => QueueAnswer
   'offline-queue:discard': (id: number) => QueueAnswer
   /**
-   * For mails that stay after all: a move that the server refused for now is not tried again. Returns those whose move is
-   * being sent right now.
+   * For mails that stay after all: a move that the server refused for now is not tried again. Returns those for which
+   * nobody knows, as a try is still being sent.
    */
   'offline-queue:withdraw-moves': (pids: number[]) => number[]
 }

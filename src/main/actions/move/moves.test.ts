@@ -79,7 +79,12 @@ for (const options of SERVERS) {
     const account = await accountWithMails(world, 'a b', options)
     account.proxy.onCommand(/ UID (MOVE|COPY) /, { refuse: 'NO [OVERQUOTA] Quota exceeded' }, 1)
     await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'))
-    assert.deepEqual(withdrawMoves(selection(account, 'INBOX', 'a')[0]), [])
+    const setStatus = db.prepare('UPDATE pending_actions SET status = ? WHERE mail_account_id = ?')
+    // While the queue tries again, and is refused again.
+    setStatus.run('processing', account.id)
+    const withdrawn = withdrawMoves(selection(account, 'INBOX', 'a')[0])
+    setStatus.run('pending', account.id)
+    assert.deepEqual(await withdrawn, [])
     await until(async () => {
       await processQueue()
       return queuedActions(account).length === 0

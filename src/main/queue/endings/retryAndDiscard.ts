@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -44,6 +45,8 @@ import { targetOfMove } from './moveRollback.ts'
 import { mailboxIdOf } from './rowChanges.ts'
 
 const BUSY: QueueAnswer = { ok: false, busy: true }
+const LONGEST_TRY_MS = 60_000
+const LOOK_AGAIN_MS = 200
 
 export function retryAction(id: number): QueueAnswer {
   const action = readAction(db, id)
@@ -105,11 +108,23 @@ export async function discardAction(
 
 /**
  * Takes the last move of each mail out of the queue, unless the mail's row is in its target. What waits behind it holds.
- * Returns the mails whose move is being sent right now.
+ * One that is being sent right now has to end first: the server may refuse it again, and the next try would come. Returns
+ * the mails for which that takes too long.
  */
-export function withdrawMoves(pids: readonly number[]): number[] {
+export async function withdrawMoves(pids: readonly number[]): Promise<number[]> {
+  const giveUpAt = performance.now() + LONGEST_TRY_MS
+  let sending = withdrawWaitingMoves(pids)
+  while (sending.length > 0 && performance.now() < giveUpAt) {
+    await sleep(LOOK_AGAIN_MS)
+    sending = withdrawWaitingMoves(sending)
+  }
+  return sending
+}
+
+/** Returns the mails whose move is being sent. */
+function withdrawWaitingMoves(pids: readonly number[]): number[] {
   const places = new Map(readPlaces(pids).map(mail => [mail.pid, mail.mailboxId]))
-  const tooLate: number[] = []
+  const sending: number[] = []
   let hasQueued = false
   db.transaction(() => {
     const isMove = `action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)})`
@@ -120,7 +135,7 @@ export function withdrawMoves(pids: readonly number[]): number[] {
       for (const pid of named) places.delete(pid)
       if (leaving.size === 0) continue
       if (move.status === 'processing') {
-        tooLate.push(...leaving)
+        sending.push(...leaving)
         continue
       }
       const withdrawn = takeOut(move, leaving) ?? move
@@ -132,7 +147,7 @@ export function withdrawMoves(pids: readonly number[]): number[] {
   invalidateQueuedMovePidsForSync()
   broadcastQueueStatus()
   if (hasQueued) void guarded('[OfflineQueue] processing after an undo failed:', processQueue)
-  return tooLate
+  return sending
 }
 
 /**
