@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict'
-import { chmodSync, cpSync, readdirSync, renameSync, rmSync, utimesSync } from 'node:fs'
+import {
+  chmodSync,
+  cpSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -21,7 +30,18 @@ after(() => database.close())
 
 const marks = () => readdirSync(database.folder).filter(name => name.startsWith('instance.mark'))
 
+/** Real starts and copies are further apart: what one tick of the disk's clock makes looks like one file. */
+function waitForTick(): void {
+  const file = join(database.folder, 'tick')
+  const touch = () => {
+    writeFileSync(file, '')
+    return statSync(file).ctimeMs
+  }
+  for (const before = touch(); touch() === before; );
+}
+
 function copyFolder(): void {
+  waitForTick()
   for (const mark of marks().map(name => join(database.folder, name))) {
     renameSync(mark, `${mark}.backup`)
     cpSync(`${mark}.backup`, mark, { preserveTimestamps: true })
@@ -34,6 +54,7 @@ test('a profile folder that was copied back expects its servers to know more, on
     INSERT INTO mail_accounts (id, name) VALUES (1, 'Alice');
     INSERT INTO mails (mail_account_id, mailbox_id) VALUES (1, '1-INBOX')`)
   const expects = () => {
+    waitForTick()
     noticeCopiedProfile()
     return db.prepare('DELETE FROM restored_folders').run().changes > 0
   }
