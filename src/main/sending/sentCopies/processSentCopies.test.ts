@@ -361,16 +361,21 @@ test('a mark that cannot be set is given up, and the copy is uploaded once', asy
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
 })
 
-test('a copy that cannot be read for a moment is filed later', async t => {
+test('a copy that cannot be read for a moment is filed later, and one that never can is told', async t => {
   const account = await addSendingAccount(world, t)
   await recordSend(account.id)
   const file = path.join(sentPendingRoot(), fs.readdirSync(sentPendingRoot())[0]!)
   fs.renameSync(file, `${file}.away`)
   fs.mkdirSync(file)
-  await processSentCopies()
+  const states = []
+  for (let attempt = 1; attempt <= 4; attempt++) {
+    await processSentCopies()
+    states.push(account.jobs()[0]?.status)
+    db.exec('UPDATE pending_sent_copies SET next_attempt_at = 0')
+  }
   fs.rmdirSync(file)
   fs.renameSync(`${file}.away`, file)
-  assert.equal(account.jobs()[0]?.status, 'pending')
+  assert.deepEqual(states, ['pending', 'pending', 'pending', 'failed'])
   await sentCopyRequests['sent-sync:retry-all']()
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
 })

@@ -26,8 +26,8 @@ import { type SentCopyJob, updateJob } from './SentCopyDAO.ts'
 
 const RETRY_BASE_MS = 60_000
 const RETRY_MAX_MS = 3_600_000
-/** More often, the copy is the reason, as when it is too long for the line. */
-const CUT_OFFS_BY_CHANCE = 3
+/** More often, the copy is the reason, as when it is too long for the line or damaged. */
+const FAILURES_BY_CHANCE = 3
 /** No wait is so long: one that seems to be was stored while the clock was ahead. */
 export const TOO_LONG_A_WAIT_MS = 2 * RETRY_MAX_MS
 /** Runs that wait for the copy which a provider files itself. After them a mail is uploaded; a redirect is not. */
@@ -77,7 +77,11 @@ export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusal
   if (isProviders && !isOverdue) return awaitProviderCopy(job)
   const path = folderForCopy(job)
   if (!path) return { park: 'no sent folder' }
-  return upload(job, underItsId(await readRawMail(file), job), path, quotaRefusals)
+  const raw = await readRawMail(file).catch(error => {
+    if (job.failure_streak < FAILURES_BY_CHANCE) throw error
+    console.error(`[SentCopy] Job ${job.id}: the copy cannot be read:`, error)
+  })
+  return raw ? upload(job, underItsId(raw, job), path, quotaRefusals) : { park: 'raw file missing' }
 }
 
 /** Some servers give a mail another Message-ID as they take it, and answers name that one. */
@@ -159,7 +163,7 @@ function handleAppendFailure(job: SentCopyJob, quotaRefusals: QuotaRefusals, err
 function noteCutOff(job: SentCopyJob, error: unknown): UploadOutcome {
   const failure_streak = job.failure_streak + 1
   updateJob(job, { failure_streak })
-  if (failure_streak <= CUT_OFFS_BY_CHANCE) throw error
+  if (failure_streak <= FAILURES_BY_CHANCE) throw error
   updateJob(job, { append_retry_at: Date.now() + sentCopyRetryDelayMs(failure_streak) })
   return {}
 }
