@@ -6,7 +6,7 @@ import { moveItemsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { historyFromRenderer } from '#main/threads/MoveHistory.ts'
 import type { RequestEvent } from '#platform/types.ts'
-import type { ActionRequests, MovedAlong, RoleMoveAnswer } from './channels.ts'
+import type { ActionRequests, RoleMoveAnswer } from './channels.ts'
 import { copyMailsToLocalFolder } from './copy/localTransfer.ts'
 import { clearDeletedMark } from './delete/DeletedMarkDAO.ts'
 import { deleteMails } from './delete/deleteMails.ts'
@@ -21,7 +21,7 @@ import {
 import { setMailsAsSeenOrUnseen } from './flags/readState.ts'
 import { moveMessagesToInboxMailbox } from './move/inboxMove.ts'
 import { announceExceptSender } from './move/MoveAnnouncement.ts'
-import type { BatchMoveReport, RoleMove } from './move/roleMoves.ts'
+import type { RoleMove } from './move/roleMoves.ts'
 import {
   moveMessagesToArchiveMailbox,
   moveMessagesToJunkMailbox,
@@ -72,25 +72,17 @@ async function moveToRole(
 ): Promise<RoleMoveAnswer> {
   const mails = admit(label, pids, uids, accountId, paths)
   if (!mails) return false
-  const report: BatchMoveReport = { queuedPids: [], failedPids: [...mails.refusedPids] }
   const options = {
     markAsReadFirst,
-    report,
     history: historyFromRenderer(history),
     announce: announceExceptSender(event),
   }
   const { items, readMovedAlong } = asWholeMessages(mails.items)
-  const isMoved = await move(items, options)
-  return reportOutcome(isMoved && mails.refusedPids.length === 0, { ...report, ...readMovedAlong() })
-}
-
-/** Without `movedOnServerPids`, which no page needs. */
-function reportOutcome(
-  ok: boolean,
-  { movedOnServerPids, ...lists }: BatchMoveReport & MovedAlong,
-): RoleMoveAnswer {
-  const named = Object.entries(lists).filter(([, mails]) => mails?.length)
-  return named.length === 0 ? ok : { ok, ...Object.fromEntries(named) }
+  const { ok, failedPids = [], ...others } = await move(items, options)
+  const lists = { failedPids: [...mails.refusedPids, ...failedPids], ...others, ...readMovedAlong() }
+  const named = Object.entries(lists).filter(([, list]) => list?.length)
+  const isMoved = ok && mails.refusedPids.length === 0
+  return named.length === 0 ? isMoved : { ok: isMoved, ...Object.fromEntries(named) }
 }
 
 async function moveOneToRole(

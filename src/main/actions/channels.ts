@@ -19,7 +19,7 @@ export interface PageHistory {
   reason?: 'undo'
 }
 
-/** The mails that did not go where they were sent; a list is there only when it names one. */
+/** The mails that did not go where they were sent; a page gets only the lists that name one. */
 export interface StayedMails {
   /** Neither moved nor queued. */
   failedPids?: number[]
@@ -37,8 +37,16 @@ export interface MovedAlong {
   fromInbox?: MailOrigin[]
 }
 
+/** A mail whose row went ahead of a queued server half is in no list: it has moved. */
+export interface RoleMoveOutcome extends StayedMails {
+  /** No mail has failed or waits for another try. */
+  ok: boolean
+  /** Marked read on the way, and still read. */
+  markedSeenPids?: number[]
+}
+
 /** The bare boolean when no mail has to be named. */
-export type RoleMoveAnswer = boolean | ({ ok: boolean; markedSeenPids?: number[] } & StayedMails & MovedAlong)
+export type RoleMoveAnswer = boolean | (RoleMoveOutcome & MovedAlong)
 
 export type MoveRefusalReason =
   'target-sign-in' | 'target-reconnect' | 'target-bridge' | 'target-missing' | 'source-local'

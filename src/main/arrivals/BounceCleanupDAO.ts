@@ -23,8 +23,9 @@ export async function cleanUpBounce(pid: number): Promise<boolean> {
   const isArchived = folderRoleOf(specialUseOf(mail.mailboxId)) === 'archive'
   if (getBounceSettings().autoCleanup === 'mark-read' || isArchived)
     return mail.unseen && writeReadState([pid], true)
-  return moveMessagesToArchiveMailbox([itemOf(mail)], {
+  const { ok } = await moveMessagesToArchiveMailbox([itemOf(mail)], {
     markAsReadFirst: true,
     history: { actor: 'system', reason: 'bounce_cleanup' },
   })
+  return ok
 }

@@ -8,7 +8,6 @@ import type { BulkAction, BulkOrigin, BulkTarget } from '#main/triage/channels.t
 import { deleteMails } from '../delete/deleteMails.ts'
 import { setMailsAsSeenOrUnseen } from '../flags/readState.ts'
 import {
-  type BatchMoveReport,
   moveBlockedContactMessagesToConfiguredFolder,
   moveMessagesToArchiveMailbox,
   moveMessagesToJunkMailbox,
@@ -127,10 +126,8 @@ export function buildGroups(work: BuiltInWork, refs: ScopeMailRef[]): BulkJobGro
       origin === 'blockedSender' ? moveBlockedContactMessagesToConfiguredFolder : moveMessagesToJunkMailbox,
   }[action]
   const run: ChunkWork = async chunk => {
-    const report: BatchMoveReport = { queuedPids: [], failedPids: [] }
-    const ok = await move(chunk.map(moveItemOf), { ...options, report, markAsReadFirst })
-    const [queued, failed] = [new Set(report.queuedPids).size, new Set(report.failedPids).size]
-    return queued + failed > 0 ? { queued, failed } : ok
+    const { queuedPids, failedPids } = await move(chunk.map(moveItemOf), { ...options, markAsReadFirst })
+    return { queued: queuedPids?.length, failed: failedPids?.length }
   }
   const { deleted = [], moved = [] } = Object.groupBy(refs, ref =>
     action === 'trash' && work.deleteInTrash && refFolderRole(ref) === 'trash' ? 'deleted' : 'moved',

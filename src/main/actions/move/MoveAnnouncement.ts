@@ -22,16 +22,13 @@ export function announceExceptSender(event: RequestEvent): AnnounceOption {
 }
 
 /** Moves that the app starts by itself bring no option and announce nothing. */
-export function createMoveAnnouncement(
-  option: AnnounceOption | undefined,
-  skipMoveBroadcast = false,
-): MoveAnnouncement {
+export function createMoveAnnouncement(option: AnnounceOption | undefined): MoveAnnouncement {
   const sourceOf = new Map<number, string>()
   const targets = new Set<string>()
   return {
     announce(mails, target, markedRead = false) {
       const fresh = mails.filter(mail => !sourceOf.has(mail.pid))
-      if (!option || skipMoveBroadcast || fresh.length === 0) return
+      if (!option || fresh.length === 0) return
       for (const mail of fresh) sourceOf.set(mail.pid, mail.mailboxId)
       targets.add(mailboxIdOf(target))
       const pending = fresh.map(({ pid, accountId, path, unseen }) => ({

@@ -42,7 +42,6 @@ import type { MovedMail } from './moveSteps.ts'
 import { namedFor, publishMerges, publishMoves } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
-import type { SelectionMoveOptions } from './selectionMove.ts'
 
 // IMAP cannot move a mail to another server. It is fetched, appended to the target, and deleted at the source only once
 // its copy has landed. At every moment in between, the queue knows what is left to do.
@@ -50,8 +49,8 @@ import type { SelectionMoveOptions } from './selectionMove.ts'
 interface Crossing {
   connection: AppendTarget
   order: MoveOrder
-  options: SelectionMoveOptions
   tally: Tally
+  signal?: AbortSignal
   /** The newest row when it began. */
   newestBefore: number
   /** For each row that stands for a Gmail message, the selection's other rows of it. */
@@ -75,8 +74,8 @@ export async function moveAcrossAccounts(
   mails: readonly MailPlace[],
   connection: AppendTarget,
   order: MoveOrder,
-  options: SelectionMoveOptions,
   tally: Tally,
+  signal?: AbortSignal,
 ): Promise<void> {
   if (mails.length === 0) return
   const threads = threadsOfRows(pidsOf(mails))
@@ -92,8 +91,8 @@ export async function moveAcrossAccounts(
   const crossing: Crossing = {
     connection,
     order,
-    options,
     tally,
+    signal,
     newestBefore: newestPid(),
     gmailCopies,
     arrived: [],
@@ -123,7 +122,7 @@ export async function moveAcrossAccounts(
       leaseSoon,
     )
   }
-  await moveAheadOfServer(crossing.cutOff, order, options, tally)
+  await moveAheadOfServer(crossing.cutOff, order, tally)
   await settleArrivals(crossing, threads)
 }
 
@@ -134,7 +133,7 @@ function rowsOf({ gmailCopies }: Crossing, mail: MailPlace): MailPlace[] {
 async function carry(crossing: Crossing, source: ImapFlow, mail: MailPlace): Promise<void> {
   const { connection, order, tally } = crossing
   const rows = rowsOf(crossing, mail)
-  if (crossing.options.signal?.aborted) return void tally.notRunPids.push(...pidsOf(rows))
+  if (crossing.signal?.aborted) return void tally.notRunPids.push(...pidsOf(rows))
   if (crossing.cutOff.length > 0) return void crossing.cutOff.push(...rows)
   if (connection.room.isFull) return countFailed(tally, rows)
 
@@ -270,7 +269,7 @@ async function deleteSourceCopies(crossing: Crossing, source: ImapFlow): Promise
 }
 
 async function settleArrivals(
-  { arrived, connection, gmailCopies, order, options }: Crossing,
+  { arrived, connection, gmailCopies, order }: Crossing,
   leftThreads: string[],
 ): Promise<void> {
   if (arrived.length === 0) return
@@ -287,7 +286,7 @@ async function settleArrivals(
   })
   settleAccountChange(pidsOf(placed))
   settleThreadsOf(leftThreads)
-  await publishMoves(placed, order, options)
+  await publishMoves(placed, order)
   await publishMerges(merged, order)
   await refreshMailboxCounters(
     arrived.flatMap(mail => gmailCopies.get(mail.pid) ?? []).map(row => row.mailboxId),

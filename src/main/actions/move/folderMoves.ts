@@ -12,7 +12,6 @@ import type { UnavailableAccount } from '../channels.ts'
 import { isJunkMailbox, pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
 import { gmailCopiesInMove } from './gmailRows.ts'
-import type { MoveOptions } from './moveSteps.ts'
 import { moveRowsAhead, publishMoves, withoutNewUid } from './moveSteps.ts'
 import type { MoveOrder } from './queuedHalves.ts'
 import { enqueueMove, fromLastQueuedTargets } from './queuedHalves.ts'
@@ -50,7 +49,6 @@ export function withJunkVerdict(order: MoveOrder, mails: readonly MailPlace[]): 
 export async function moveAheadOfServer(
   mails: readonly MailPlace[],
   order: MoveOrder,
-  options: MoveOptions,
   tally: Tally,
 ): Promise<void> {
   if (mails.length === 0) return
@@ -100,7 +98,7 @@ export async function moveAheadOfServer(
   tally.moved += moved.length
   const changedAccount = moved.filter(mail => mail.accountId !== target.accountId)
   await settleAccountChanges(pidsOf(changedAccount))
-  await publishMoves(moved.map(withoutNewUid), order, options)
+  await publishMoves(moved.map(withoutNewUid), order)
   await refreshMailboxCounters(copiesOf(moved).map(copy => copy.mailboxId))
 }
 
@@ -113,7 +111,6 @@ export function identitiesOf(mails: readonly MailPlace[]): string[] {
 export async function moveWithinAccount(
   mails: readonly MailPlace[],
   order: MoveOrder,
-  options: MoveOptions,
   tally: Tally,
 ): Promise<void> {
   const [synced, unsynced] = partition(mails, mail => mail.uid > 0)
@@ -123,7 +120,7 @@ export async function moveWithinAccount(
   countFailed(tally, [...stayed, ...batch.failed.map(({ mail }) => mail), ...batch.dbFailed])
   tally.moved +=
     movedLocally.length + synced.length - batch.failed.length - batch.dbFailed.length - batch.offline.length
-  await moveAheadOfServer(batch.offline, order, options, tally)
-  await publishMoves([...movedLocally.map(withoutNewUid), ...batch.moved], order, options)
+  await moveAheadOfServer(batch.offline, order, tally)
+  await publishMoves([...movedLocally.map(withoutNewUid), ...batch.moved], order)
   await pushJunkVerdict(batch.moved, withVerdict)
 }

@@ -111,7 +111,7 @@ async function settleArrivals(arrivals: Arrival[], threads: string[], order: Mov
   await settleAccountChanges(pidsOf(newcomers))
   await writeInPortions(threads, settleThreadsOf)
   if (newcomers.length > 0) requestLocalThreadBuild(target.accountId)
-  await publishMoves(moved.map(withoutNewUid), order, {})
+  await publishMoves(moved.map(withoutNewUid), order)
   await publishMerges(merged, order)
   await history.write(LABEL)
 }

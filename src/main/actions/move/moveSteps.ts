@@ -9,7 +9,7 @@ import type { MailMoveParams } from '#main/search/lists/MailBroadcastDAO.ts'
 import { announceMailMoves, emitDeletedFrom } from '#main/search/lists/MailBroadcastDAO.ts'
 import type { StayedMails } from '../channels.ts'
 import { whileMoving } from './activeMoves.ts'
-import type { HistoryOption, MoveHistoryNotes } from './historyNotes.ts'
+import type { HistoryOption } from './historyNotes.ts'
 import { startMoveHistory } from './historyNotes.ts'
 import type { AnnounceOption, MoveAnnouncement } from './MoveAnnouncement.ts'
 import { createMoveAnnouncement } from './MoveAnnouncement.ts'
@@ -21,7 +21,7 @@ import type { MoveOrder } from './queuedHalves.ts'
 export interface MoveOptions {
   history?: HistoryOption
   announce?: AnnounceOption
-  /** No announcement and no "mail-moved": the caller reports by itself. */
+  /** No "mail-moved": the caller reports by itself. */
   skipMoveBroadcast?: boolean
 }
 
@@ -106,8 +106,7 @@ export function moveEventOf(mail: MovedMail, target: Folder): MailMoveParams {
 /** Notes mails whose rows have reached the target in the history, and tells the windows: the counters first. */
 export async function publishMoves(
   moved: readonly MovedMail[],
-  { target, history }: MoveOrder,
-  { skipMoveBroadcast }: MoveOptions,
+  { target, history, skipMoveBroadcast }: MoveOrder,
 ): Promise<void> {
   if (moved.length === 0) return
   for (const mail of moved) history.note(mail, target)
@@ -117,7 +116,7 @@ export async function publishMoves(
 }
 
 export interface RunningMove extends LocatedMails {
-  history: MoveHistoryNotes
+  order: MoveOrder
   announcement: MoveAnnouncement
 }
 
@@ -133,13 +132,14 @@ export async function runMove<Result extends { ok: boolean } & StayedMails & { n
   body: (move: RunningMove) => Promise<Result>,
 ): Promise<Result> {
   const pids = items.map(item => item.mailPid)
-  const announcement = createMoveAnnouncement(options.announce, options.skipMoveBroadcast)
+  const announcement = createMoveAnnouncement(options.announce)
   let leftBehind: number[] | 'all' = 'all'
   try {
     return await whileMoving(pids, target, async () => {
       const history = startMoveHistory(options.history, pids)
       try {
-        const move = { ...locateMails(items, label), history, announcement }
+        const order = { target, history, skipMoveBroadcast: options.skipMoveBroadcast }
+        const move = { ...locateMails(items, label), order, announcement }
         const result = await timed(label, { messageCount: items.length }, () => body(move))
         const named = [result.failedPids, result.queuedPids, result.notRunPids].flatMap(list => list ?? [])
         if (result.ok || named.length > 0) leftBehind = named

@@ -13,10 +13,11 @@ import type { MoveHistoryNotes } from './historyNotes.ts'
 
 export type RoleMoveAction = 'move_to_trash' | 'move_to_archive' | 'move_to_junk'
 
-/** How a move is told to the queue. */
+/** What all steps of a move are told, and the queue after them. */
 export interface MoveOrder {
   target: Folder
   history: MoveHistoryNotes
+  skipMoveBroadcast?: boolean
   junkFlagMode?: JunkFlagMode
   /** Only for the moves into Trash, Archive and Junk, and only within an account. */
   role?: { actionType: RoleMoveAction; markAsReadFirst: boolean }

@@ -5,6 +5,7 @@ import type { MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { isForbidden } from '#main/queue/refusalNotice.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import type { RoleMoveOutcome } from '../channels.ts'
 import { deleteMails } from '../delete/deleteMails.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
@@ -12,7 +13,7 @@ import { actionSettings } from '../settings.ts'
 import { batchMoveMessagesWithSingleConnection } from './batchMove.ts'
 import type { MoveOptions, RunningMove } from './moveSteps.ts'
 import { publishMoves, runMove, withoutNewUid } from './moveSteps.ts'
-import type { MoveOrder, RoleMoveAction } from './queuedHalves.ts'
+import type { RoleMoveAction } from './queuedHalves.ts'
 import { enqueueMove } from './queuedHalves.ts'
 import { markSeenBeforeMove, unmarkSeenOfFailedMove } from './readBeforeMove.ts'
 import type { RoleTarget } from './roleTargets.ts'
@@ -21,25 +22,11 @@ import { moveAheadOfQueue, moveRowsInPortions } from './rowsAhead.ts'
 
 // The moves into Trash, Archive and Junk, which differ in little but their target.
 
-/** Filled while the move runs. A mail whose row went ahead of a queued server half is in no list: it has moved. */
-export interface BatchMoveReport {
-  /** Still in their folder, with another try queued. */
-  queuedPids: number[]
-  failedPids: number[]
-  /** Those of the failed ones that the server did move; only their rows could not be stored. */
-  movedOnServerPids?: number[]
-  /** Marked read on the way, and still read. */
-  markedSeenPids?: number[]
-  keptInPlacePids?: number[]
-}
-
-interface RoleMoveOptions extends MoveOptions {
-  markAsReadFirst?: boolean
-  report?: BatchMoveReport
-}
-
-/** For mails of one account. True unless a mail stayed where it was; the report says which. */
-export type RoleMove = (items: readonly MoveItem[], options?: RoleMoveOptions) => Promise<boolean>
+/** For mails of one account. */
+export type RoleMove = (
+  items: readonly MoveItem[],
+  options?: MoveOptions & { markAsReadFirst?: boolean },
+) => Promise<RoleMoveOutcome>
 
 interface Role {
   label: string
@@ -58,10 +45,7 @@ const moveToTrash = roleMove({
 export const moveMessagesToTrashMailbox: RoleMove = async (items, options) => {
   if (items.some(item => item.mail_account_id !== 0)) return moveToTrash(items, options)
   const inNoFolder = items.map(item => ({ ...item, current_mailbox_path: '' }))
-  const isDeleted = (await deleteMails(inNoFolder)) === 'deleted'
-  if (!isDeleted && options?.report)
-    options.report.failedPids = options.report.failedPids.concat(items.map(item => item.mailPid))
-  return isDeleted
+  return (await deleteMails(inNoFolder)) === 'deleted' ? { ok: true } : noneMoved(items)
 }
 
 export const moveMessagesToArchiveMailbox = roleMove({
@@ -87,52 +71,48 @@ export const moveBlockedContactMessagesToConfiguredFolder: RoleMove = (items, op
 
 function roleMove(role: Role): RoleMove {
   return async (items, options = {}) => {
-    const { report = { queuedPids: [], failedPids: [] } } = options
     const accountId = items[0]!.mail_account_id
     const target = await role.resolveTarget(accountId)
     if (!target) {
       console.error(`${role.label}: no such folder in account ${accountId}`)
-      report.failedPids = report.failedPids.concat(items.map(item => item.mailPid))
-      return false
+      return noneMoved(items)
     }
     const [kept, going] = partition(items, item => Boolean(target.gmailAllMail) && staysOutOfAllMail(item))
-    if (kept.length > 0) report.keptInPlacePids = kept.map(item => item.mailPid)
-
     const folder = { accountId, path: target.path }
-    const result = await runMove(role.label, going, folder, options, move => {
-      const order = {
-        target: folder,
-        history: move.history,
-        junkFlagMode: role.junkFlagMode,
-        role: { actionType: role.actionType, markAsReadFirst: Boolean(options.markAsReadFirst) },
-      }
-      return carryOut(move, order, options)
-    })
-    report.failedPids = report.failedPids.concat(result.failedPids)
-    report.queuedPids = report.queuedPids.concat(result.queuedPids)
-    if (result.movedOnServerPids.length > 0) report.movedOnServerPids = result.movedOnServerPids
+    const { movedOnServerPids, markedSeenPids, ...outcome } = await runMove(
+      role.label,
+      going,
+      folder,
+      options,
+      move => carryOut(move, role, Boolean(options.markAsReadFirst)),
+    )
     // Only now: while the mails count as moving, a change of their flags would wait in the queue.
-    const stayed = new Set(result.failedPids).difference(new Set(result.movedOnServerPids))
-    const stillRead = await unmarkSeenOfFailedMove(result.markedSeenPids, stayed, role.label)
-    if (stillRead.length > 0) report.markedSeenPids = stillRead
-    return result.ok
+    const stayed = new Set(outcome.failedPids).difference(new Set(movedOnServerPids))
+    return {
+      ...outcome,
+      markedSeenPids: await unmarkSeenOfFailedMove(markedSeenPids, stayed, role.label),
+      keptInPlacePids: kept.map(item => item.mailPid),
+    }
   }
 }
 
-async function carryOut(move: RunningMove, order: MoveOrder, options: RoleMoveOptions) {
+export function noneMoved(items: readonly MoveItem[]): RoleMoveOutcome {
+  return { ok: false, failedPids: items.map(item => item.mailPid) }
+}
+
+async function carryOut(move: RunningMove, { actionType, junkFlagMode }: Role, markAsReadFirst: boolean) {
+  const order = { ...move.order, junkFlagMode, role: { actionType, markAsReadFirst } }
   const { target } = order
   const isGoing = (mail: MailPlace) => !isIn(mail, target)
   const behind = move.behind.filter(isGoing)
   const [synced, unsynced] = partition(move.settled.filter(isGoing), mail => mail.uid > 0)
-  move.announcement.announce([...behind, ...unsynced, ...synced], target, order.role?.markAsReadFirst)
-  const markedSeenPids = options.markAsReadFirst
-    ? await markSeenBeforeMove(synced, [...behind, ...unsynced])
-    : []
+  move.announcement.announce([...behind, ...unsynced, ...synced], target, markAsReadFirst)
+  const markedSeenPids = markAsReadFirst ? await markSeenBeforeMove(synced, [...behind, ...unsynced]) : []
 
   const { moved: movedLocally, stayed: stuck } = await moveRowsInPortions(unsynced, target)
   // The queue may have given them their new uids while the server marked the others.
-  const early = await moveAheadOfQueue(options.markAsReadFirst ? readPlaces(pidsOf(behind)) : behind, order)
-  await publishMoves([...movedLocally, ...early.moved].map(withoutNewUid), order, options)
+  const early = await moveAheadOfQueue(markAsReadFirst ? readPlaces(pidsOf(behind)) : behind, order)
+  await publishMoves([...movedLocally, ...early.moved].map(withoutNewUid), order)
 
   const batch = await batchMoveMessagesWithSingleConnection(synced, order)
   const late = await moveAheadOfQueue(batch.offline, order, true)
@@ -142,7 +122,7 @@ async function carryOut(move: RunningMove, order: MoveOrder, options: RoleMoveOp
     enqueueMove(refused, order)
     broadcast('refresh-all-mail-data-from-db')
   }
-  await publishMoves([...batch.moved, ...late.moved.map(withoutNewUid)], order, options)
+  await publishMoves([...batch.moved, ...late.moved.map(withoutNewUid)], order)
   await pushJunkVerdict(batch.moved, order)
 
   const left = [...stuck, ...early.stayed, ...forbidden, ...batch.dbFailed]

@@ -58,24 +58,19 @@ export async function moveMessagesToMailboxWithOutcome(
     console.error(`${LABEL}: Local Folders mails cannot be moved into a mail account; move refused`)
     return refusal('source-local', target)
   }
-  return runMove(LABEL, items, target, options, move => carryOut(move, target, options))
+  return runMove(LABEL, items, target, options, move => carryOut(move, options))
 }
 
 function refusal(reason: MoveRefusalReason, { accountId }: Folder): MoveOutcome {
   return { ok: false, refusal: { reason, accountId, accountName: accountNameOf(accountId) } }
 }
 
-async function carryOut(
-  move: RunningMove,
-  target: Folder,
-  options: SelectionMoveOptions,
-): Promise<MoveOutcome> {
-  const { behind, settled, kept } = announceGoing(move, target)
-
-  const order = { target, history: move.history }
+async function carryOut(move: RunningMove, options: SelectionMoveOptions): Promise<MoveOutcome> {
+  const { order } = move
+  const { behind, settled, kept } = announceGoing(move)
   const tally = newTally(move.stalePids)
   const isOnline = networkMonitor.isOnline
-  await moveAheadOfServer(isOnline ? behind : [...behind, ...settled], order, options, tally)
+  await moveAheadOfServer(isOnline ? behind : [...behind, ...settled], order, tally)
   const stop = isOnline && settled.length > 0 ? await moveOnline(settled, order, options, tally) : undefined
   if (stop) countFailed(tally, settled)
   if (tally.moved > 0) broadcast('refresh-all-mail-data-from-db')
@@ -99,7 +94,7 @@ async function moveOnline(
   if ('cause' in connection) {
     if (isPermanentLeaseFailure(connection.cause))
       return refusal(refusalFromLeaseCause(connection.cause), target)
-    await moveAheadOfServer(mails, order, options, tally)
+    await moveAheadOfServer(mails, order, tally)
     return
   }
   try {
@@ -114,15 +109,16 @@ async function moveOnline(
   }
   try {
     if (options.signal?.aborted) tally.notRunPids = pidsOf(own)
-    else await moveWithinAccount(own, order, options, tally)
-    await moveAcrossAccounts(foreign, connection, order, options, tally)
+    else await moveWithinAccount(own, order, tally)
+    await moveAcrossAccounts(foreign, connection, order, tally, options.signal)
   } finally {
     connection.release()
   }
 }
 
 /** Announces and returns the mails that really change their folder; `kept` are Gmail's rows that stay. */
-export function announceGoing(move: RunningMove, target: Folder) {
+export function announceGoing(move: RunningMove) {
+  const { target } = move.order
   const kept = gmailRowsKeptInPlace([...move.behind, ...move.settled], target)
   const isGoing = (mail: MailPlace) => !isIn(mail, target) && !kept.has(mail.pid)
   const [behind, settled] = [move.behind.filter(isGoing), move.settled.filter(isGoing)]

@@ -8,7 +8,6 @@ import type { LocalTransferResult } from '#main/actions/channels.ts'
 import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
 import { activeMovePids } from '#main/actions/move/activeMoves.ts'
-import type { BatchMoveReport } from '#main/actions/move/roleMoves.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
@@ -133,15 +132,14 @@ function followMail(run: RuleRun): ScopeMailRef | undefined {
 async function moveByRule(action: ExecutableAction, mail: ScopeMailRef, run: RuleRun): Promise<Outcome> {
   const { type, rule } = action
   if (type === 'move_to_mailbox') return sendToFolder(action, mail, run)
-  const report: BatchMoveReport = { queuedPids: [], failedPids: [] }
-  const options = { history: ruleHistory(rule ?? {}), report }
-  const isMoved = mail.uid <= 0 || (await moveToRole(type, [mail], options))
-  if (report.failedPids.length > 0) reportRoleMoveFailed(type, mail.mail_account_id)
-  if (!isMoved)
+  if (mail.uid <= 0) return true
+  const { ok, failedPids } = await moveToRole(type, [mail], { history: ruleHistory(rule ?? {}) })
+  if (failedPids?.length) reportRoleMoveFailed(type, mail.mail_account_id)
+  if (!ok)
     console.warn(
       `[automation] ${type} did not fully apply for pid ${mail.pid}; enqueued for retry if applicable`,
     )
-  return isMoved
+  return ok
 }
 
 async function sendToFolder(

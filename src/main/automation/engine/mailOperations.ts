@@ -6,6 +6,7 @@ import {
   moveMessagesToArchiveMailbox,
   moveMessagesToJunkMailbox,
   moveMessagesToTrashMailbox,
+  type RoleMove,
 } from '#main/actions/move/roleMoves.ts'
 import { playAlertSound } from '#main/desktop/sounds.ts'
 import { type FlagColor, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
@@ -35,10 +36,7 @@ type Change = (
 
 const NOTHING_FAILED: ChangeResult = { failedPids: [] }
 
-const ROLE_MOVES: Record<
-  Exclude<ActionWith<'move'>, 'move_to_mailbox'>,
-  typeof moveMessagesToTrashMailbox
-> = {
+const ROLE_MOVES: Record<Exclude<ActionWith<'move'>, 'move_to_mailbox'>, RoleMove> = {
   move_to_trash: moveMessagesToTrashMailbox,
   move_to_archive: moveMessagesToArchiveMailbox,
   move_to_junk: moveMessagesToJunkMailbox,
@@ -67,7 +65,7 @@ export function moveToRole(
   type: string,
   refs: readonly ScopeMailRef[],
   options: MoveOptions,
-): Promise<boolean> {
+): ReturnType<RoleMove> {
   return ROLE_MOVES[type as keyof typeof ROLE_MOVES](refs.map(moveItemOf), options)
 }
 

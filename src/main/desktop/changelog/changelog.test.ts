@@ -79,7 +79,7 @@ test('the mail about an update is in the combined inbox and in searches, until t
   const [mail] = await findByVirtualMailboxPaged('inbox')
   assert.match(mail!.subject!, /v0\.0\.9 - What's New/)
   assert.equal((await searchMailsPaged({})).length, 1)
-  assert.equal(await moveMessagesToTrashMailbox(readPlaces([mail!.pid]).map(itemOf)), true)
+  assert.ok((await moveMessagesToTrashMailbox(readPlaces([mail!.pid]).map(itemOf))).ok)
   assert.deepEqual(await findByVirtualMailboxPaged('inbox'), [])
   assert.equal(db.prepare('SELECT count(*) FROM mailboxes').pluck().get(), 0)
 })

@@ -53,8 +53,9 @@ async function move(action: Move, notice: Notice): Promise<boolean> {
     mail_account_id: accountId,
     current_mailbox_path: path,
   }
-  return run([item], {
+  const { ok } = await run([item], {
     announce: {},
     markAsReadFirst: action === 'delete' && readSetting(actionSettings.markAsReadWhenMovingToTrash),
   })
+  return ok
 }

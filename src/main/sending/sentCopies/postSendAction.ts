@@ -67,7 +67,7 @@ async function archive(thread: ThreadMail[], accountId: number): Promise<boolean
     mail => mail.mail_account_id === accountId && mail.message_id && !archiveLeavesFolder(mail),
   )
   if (mails.length === 0) return true
-  return moveMessagesToArchiveMailbox(mails.map(moveItemOf), { announce: {} })
+  return (await moveMessagesToArchiveMailbox(mails.map(moveItemOf), { announce: {} })).ok
 }
 
 async function removeFlags(thread: ThreadMail[]): Promise<boolean> {
