@@ -132,6 +132,25 @@ test('a follow-up set before the sent copy is stored ends with the answer of an 
   assert.equal(cleanupResolvedFollowUps(Date.now() + 91 * DAY_MS), 2)
 })
 
+test('a follow-up on a mail to a ticket system ends with its answer, which comes from another address', async () => {
+  const account = await world.addAccount()
+  const ticket = 'ticket+123@vendor.example'
+  await account.append('Sent', testMail({ headers: { 'Message-ID': '<question@x>', To: ticket } }))
+  await account.sync()
+  const mailPid = account.rows('Sent')[0]!.pid
+  scheduleFollowUp({ mailPid, remind_at: Date.now() + DAY_MS, tracked_recipients: [ticket] })
+  const answer = { 'In-Reply-To': '<question@x>', 'Reply-To': `Help <${ticket}>` }
+  for (const [From, found] of [
+    [account.user, 0],
+    ['help@vendor.example', 1],
+  ] as const) {
+    await account.append('INBOX', testMail({ headers: { ...answer, From } }))
+    await account.sync()
+    assert.equal(checkForReplies(), found, From)
+  }
+  assert.equal(cleanupResolvedFollowUps(Date.now() + 91 * DAY_MS), 1)
+})
+
 test('a follow-up on a post to a list ends with an answer of anybody, not with the post or another of the user', async () => {
   const account = await world.addAccount()
   const list = 'devel@lists.example.org'
