@@ -699,6 +699,21 @@ test('a rule heeds an answer that was given before the sync had put the mail int
   await account.settled()
 })
 
+test('a rule that meets the latest mail of an event first, as over a folder, heeds it all the same', async t => {
+  const { account, receive } = await inbox(t)
+  const text = invitationText({ uid: 'elsewhere', attendee: account.user })
+  const moved = text.replace('Room 4', 'Room 5').replace('DTSTAMP:20260101', 'DTSTAMP:20260102')
+  const mails = [
+    await receive({ uid: 'called-off' }),
+    await receive({ uid: 'called-off', method: 'CANCEL' }),
+    await receive(text),
+    await receive(moved),
+  ]
+  for (const mail of mails.reverse()) assert.deepEqual(await mail.byRule(), { success: true })
+  assert.equal(await entry('called-off'), '')
+  assert.match(await entry('elsewhere'), /LOCATION:Room 5/)
+})
+
 test('a date whose changes are counted by themselves is not older than its series for that', async t => {
   const { account, receive } = await inbox(t)
   const uid = 'own-count'
@@ -772,7 +787,8 @@ END:VCALENDAR
 
 test('a rule whose invitation the mail server does not hand out for now is told to try again', async t => {
   const { account, receive } = await inbox(t)
-  const [away, cutOff] = [await receive({ uid: 'server-away' }), await receive({ uid: 'cut-for-a-moment' })]
+  const away = await receive({ uid: 'server-away' }, 'office@example.org')
+  const cutOff = await receive({ uid: 'cut-for-a-moment' })
   account.proxy.onCommand(/ BODYSTRUCTURE/, { cut: 'after' }, 1)
   assert.deepEqual(await cutOff.byRule(), { success: true })
 

@@ -11,6 +11,7 @@ import {
 import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { lastAnswerTo } from '#main/sending/calendarReplies.ts'
 import { changeOfEntry, hexDigest, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
+import { laterWordOnEvent } from '../replies/laterWord.ts'
 import { parseICS } from '../shared/IcsParser.ts'
 import { escapeParamText, escapeText, utcStamp, writeLines } from '../shared/icsLines.ts'
 import { isCalendarAttachment } from '../shared/invitationKinds.ts'
@@ -81,10 +82,15 @@ async function invitationOf({
     return { success: true }
   }
   if (intent === 'ignore') return skip(`invitation method ${method}`)
-  // The rule may act long after the mail came; a later mail asks the user anew.
-  const answer = lastAnswerTo(mailAccountId, parseICS(text) ?? {}, { mailPid, date })
-  if (intent === 'put' && answer?.response === 'DECLINED') return skip('the user has declined')
-  return { uid, ...changeOfEntry(prepared, intent) }
+  const change = { uid, ...changeOfEntry(prepared, intent) }
+  const event = parseICS(text)
+  if (intent === 'delete' || !event) return change
+  // The rule may act long after the mail came, and after those that came later. A later mail asks the user anew.
+  if (lastAnswerTo(mailAccountId, event, { mailPid, date })?.response === 'DECLINED')
+    return skip('the user has declined')
+  const laterWord = await laterWordOnEvent(mailPid, event)
+  if (laterWord === 'cancelled') return skip('it has been cancelled since')
+  return { ...change, addOnly: laterWord === 'changed' }
 }
 
 /** A mail and its copies always give the same UID, so a rule that runs again adds no second entry. */
