@@ -76,22 +76,21 @@ function copiesOf(pid: number, accountId: number, { newestPid, since }: Moment) 
   }
 }
 
-/** By account, the newest row when the sync had last compared all its folders. */
-const comparedUpTo = new Map<number, number>()
+const NOTE_COMPARED =
+  'UPDATE mail_accounts SET compared_pid = (SELECT ifnull(max(pid), 0) FROM mails) WHERE id = ?'
 
 /**
  * To be called when the sync has compared all folders, and `before` the first time: until the next time, a mail that
  * another device has moved may have a row in both places.
  */
 export function noteFoldersCompared(accountId: number, before = false): void {
-  if (before && comparedUpTo.has(accountId)) return
-  const newest = prepared<{ pid: number | null }>(db, 'SELECT max(pid) AS pid FROM mails').get()
-  comparedUpTo.set(accountId, newest?.pid ?? 0)
+  prepared(db, before ? `${NOTE_COMPARED} AND compared_pid IS NULL` : NOTE_COMPARED).run(accountId)
 }
 
 /** A row above it may be the new place of any mail. Null when all may be copies. */
 export function newestComparedPid(accountId: number): number | null {
-  return comparedUpTo.get(accountId) ?? null
+  const sql = 'SELECT compared_pid AS pid FROM mail_accounts WHERE id = ?'
+  return prepared<{ pid: number | null }>(db, sql).get(accountId)?.pid ?? null
 }
 
 /**

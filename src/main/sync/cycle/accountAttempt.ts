@@ -93,12 +93,10 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<Att
     if (isOfAll) noteFoldersCompared(accountId, true)
     const startedAt = performance.now()
     if (!shouldStop()) isWhole = await syncFolders(attempt)
-    if (isOfAll && isWhole) {
+    if (isOfAll && isWhole)
       guarded('[sync] following mails that another device moved failed:', () =>
         followMailsMovedElsewhere(accountId),
       )
-      noteFoldersCompared(accountId)
-    }
     if (isOfAll) noteLookedEverywhere(accountId, performance.now() - startedAt)
     if (isOfAll) noteAccountSynced(accountId)
   } catch (error) {

@@ -1,6 +1,6 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { newestComparedPid, realIdSql } from '#main/identity/knownMails.ts'
+import { newestComparedPid, noteFoldersCompared, realIdSql } from '#main/identity/knownMails.ts'
 import { endSnoozesEndedElsewhere } from '#main/localCopy/mails/snoozeRows.ts'
 import { settleKeywordEdges } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { serverKeywordSet } from '#main/tags/keywords/KeywordTagReconcile.ts'
@@ -18,18 +18,13 @@ const GONE = `
   SELECT message_id AS identity, flags FROM known_mails WHERE mail_account_id = ? AND flags IS NOT NULL`
 const FORGET_GONE = 'UPDATE known_mails SET flags = NULL WHERE mail_account_id = ? AND flags IS NOT NULL'
 
-const COMPARED_PID = 'SELECT compared_pid AS pid FROM mail_accounts WHERE id = ?'
-const NOTE_COMPARED = 'UPDATE mail_accounts SET compared_pid = (SELECT max(pid) FROM mails) WHERE id = ?'
-
 const IN_NEW_PLACE = `
   SELECT pid, mailbox_id AS mailboxId, flags FROM mails
   WHERE mail_account_id = @accountId AND mail_identity = @identity AND pid > @newestPid AND uid > 0`
 
-/** To be called when all folders have been compared, before that is noted. */
+/** To be called when all folders have been compared; notes that. */
 export function followMailsMovedElsewhere(accountId: number): void {
-  // The app may have ended since. What it found before that counts, too.
-  const compared = prepared<{ pid: number | null }>(db, COMPARED_PID).get(accountId)
-  const newestPid = compared?.pid ?? newestComparedPid(accountId)
+  const newestPid = newestComparedPid(accountId)
   if (newestPid === null) return
   endSnoozesEndedElsewhere(accountId, newestPid)
   const findCopies = prepared<{ pid: number; mailboxId: string; flags: unknown }>(db, IN_NEW_PLACE)
@@ -45,6 +40,6 @@ export function followMailsMovedElsewhere(accountId: number): void {
   }
   db.transaction(() => {
     if (gone.length > 0) prepared(db, FORGET_GONE).run(accountId)
-    prepared(db, NOTE_COMPARED).run(accountId)
+    noteFoldersCompared(accountId)
   })()
 }
