@@ -1,4 +1,3 @@
-import { guarded } from '#main/foundation/failures.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { pullCalDAVRetriesBack } from './caldav/pendingWrites.ts'
 import type { CalendarRequests } from './channels.ts'
@@ -9,8 +8,7 @@ import { replyRequests } from './replies/replyRequests.ts'
 export const calendarSubsystem: Subsystem<CalendarRequests> = {
   requests: {
     ...replyRequests,
-    'calendar:later-word': (_event, mailPid, event) =>
-      guarded('calendar:later-word failed:', () => laterWordOnEvent(mailPid, event), null),
+    'calendar:later-word': (_event, mailPid, event) => laterWordOnEvent(mailPid, event),
     'meeting:create': (_event, { integrationId, params }) => createMeeting(Number(integrationId), params),
   },
   onClockStepBack: pullCalDAVRetriesBack,

@@ -25,9 +25,6 @@ export const listRequests = {
     readSenderConversation(Number(pid), address, known),
   'group-selection:members'(_event, raw) {
     const request = normalizeGroupMembersRequest(raw)
-    const none = { rows: [], truncated: false }
-    return request
-      ? guarded('group-selection:members failed', () => findGroupMemberRows(request), none)
-      : none
+    return request ? findGroupMemberRows(request) : { rows: [], truncated: false }
   },
 } satisfies Handlers
