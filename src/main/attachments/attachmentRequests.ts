@@ -25,7 +25,7 @@ import { countAttachments, getAttachmentsForMailPid, listAttachmentsPaged } from
 import { handleExpandTnefMail } from './rows/expandStoredMail.ts'
 import { clearCache, evictIfNeeded, getCacheStats } from './stores/AttachmentCache.ts'
 
-// A page gets every failure as a value: an empty list, null, or the status "error".
+// A file that can't be had is null, or the status "error"; a list that can't be read throws.
 
 const REFUSED = { status: 'error' } as const
 

@@ -25,6 +25,7 @@ export interface MailboxRow {
   uid_validity: number | null
   notifications_enabled: number
   server_confirmed: number
+  is_of_others: number
 }
 
 export type FolderOpRefusal =

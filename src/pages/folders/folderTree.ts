@@ -11,6 +11,7 @@ import {
 } from 'lucide'
 import type { AccountRecord, FolderRecord } from '#main/accounts/channels.ts'
 import { folderNameKey } from '#main/folders/shared/folderNameKey.ts'
+import { isSnoozedFolder } from '#main/folders/shared/isSnoozedFolder.ts'
 import { hasMailFlag, normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
@@ -38,8 +39,7 @@ const isInbox = ({ path }: FolderRecord) => path.toLowerCase() === 'inbox'
 /** Such as "trash"; the empty text for an ordinary folder. */
 export function folderRole(folder: FolderRecord): string {
   // No server announces these two roles: they go by the name.
-  const isSnoozed = folder.name.toLowerCase() === 'snoozed' && !folder.is_of_others
-  const byName = isInbox(folder) ? 'inbox' : isSnoozed ? 'snoozed' : ''
+  const byName = isInbox(folder) ? 'inbox' : isSnoozedFolder(folder) ? 'snoozed' : ''
   return normalizeImapflowValue(folder.specialUse) || byName
 }
 

@@ -1,6 +1,7 @@
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { APP_MAILBOX_ID, formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
+import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { groupGmailCopies } from '#main/tags/gmail/GmailMessageCopies.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
@@ -15,7 +16,7 @@ import {
 } from '../move/roleMoves.ts'
 import { keptInPlaceByArchive } from '../move/roleTargets.ts'
 import { moveMessagesToMailboxWithOutcome } from '../move/selectionMove.ts'
-import { liesInTarget, moveItemOf, refFolderRole, type ScopeMailRef } from './scopeRefs.ts'
+import { liesInTarget, moveItemOf, type ScopeMailRef } from './scopeRefs.ts'
 
 /** The built-in actions of a bulk job, as chunks for the ordinary mail actions. */
 
@@ -130,7 +131,9 @@ export function buildGroups(work: BuiltInWork, refs: ScopeMailRef[]): BulkJobGro
     return { queued: queuedPids?.length, failed: failedPids?.length }
   }
   const { deleted = [], moved = [] } = Object.groupBy(refs, ref =>
-    action === 'trash' && work.deleteInTrash && refFolderRole(ref) === 'trash' ? 'deleted' : 'moved',
+    action === 'trash' && work.deleteInTrash && folderRoleOf(ref.special_use) === 'trash'
+      ? 'deleted'
+      : 'moved',
   )
   return [
     ...groupsBy('mailbox_id', deleted, { chunkSize: CHUNK_SIZE, run: deleteChunk, deletes: true }),

@@ -7,6 +7,7 @@ import {
   groupKeySql,
   groupKeySqlParams,
 } from '#main/localCopy/columns/groupKeySql.ts'
+import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
 import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import {
@@ -22,7 +23,6 @@ import {
   enrichScopeMailRefs,
   REF_COLUMNS_SQL,
   readScopeRefsByPids,
-  refFolderRole,
   type ScopeMailRef,
   type ScopeMailRow,
 } from './scopeRefs.ts'
@@ -76,7 +76,7 @@ export async function collectScopeMailRefs(
 }
 
 export function leaveStayingMails(refs: ScopeMailRef[], action: BulkAction): ScopeMailRef[] {
-  const roleOf = (ref: ScopeMailRef) => (ref.is_of_others ? 'others' : refFolderRole(ref))
+  const roleOf = (ref: ScopeMailRef) => (ref.is_of_others ? 'others' : folderRoleOf(ref.special_use))
   const shownRoles = new Map(refs.filter(ref => ref.is_rep).map(ref => [ref.group_key, roleOf(ref)]))
   return refs.filter(ref => {
     const role = roleOf(ref)
@@ -91,7 +91,9 @@ export async function withRowsInInbox(refs: ScopeMailRef[]): Promise<ScopeMailRe
   // A row in Trash may be left of a message that another device has brought back to the inbox.
   const elsewhere = refs.filter(
     ref =>
-      isGmailAccount(ref.mail_account_id) && ref.mailbox_path !== 'INBOX' && refFolderRole(ref) !== 'trash',
+      isGmailAccount(ref.mail_account_id) &&
+      ref.mailbox_path !== 'INBOX' &&
+      folderRoleOf(ref.special_use) !== 'trash',
   )
   const inInbox = await inPortions(pidsOf(elsewhere), pids => [...rowsInInbox(pids).values()])
   const missing = new Set(inInbox.flat()).difference(new Set(pidsOf(refs)))

@@ -1,9 +1,9 @@
 import type { Connection } from '#main/database/connection.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { mailboxPathSql, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { isFallbackMessageId } from '#main/identity/storedId.ts'
+import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 
@@ -73,17 +73,12 @@ export function moveItemOf(ref: ScopeMailRef): MoveItem {
   }
 }
 
-/** In lower case and without the backslash; empty for a folder without a role. */
-export function refFolderRole(ref: Pick<ScopeMailRef, 'special_use'>): string {
-  return normalizeImapflowValue(ref.special_use ?? '')
-}
-
 /** Whether a move would leave the mail where it lies. The target is the id of a folder, or a role such as "archive". */
 export function liesInTarget(
   { mailbox_id, special_use }: Pick<ScopeMailRef, 'mailbox_id' | 'special_use'>,
   target: string,
 ): boolean {
-  const role = refFolderRole({ special_use })
+  const role = folderRoleOf(special_use)
   return target === mailbox_id || target === (role === 'spam' ? 'junk' : role)
 }
 

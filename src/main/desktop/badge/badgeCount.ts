@@ -1,10 +1,11 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import { SNOOZED_FOLDER_IDS_SQL } from '#main/localCopy/mails/SnoozeSql.ts'
 import { dockSettings } from '../settings.ts'
 
 const IS_COUNTED = `ifnull(b.special_use, '') NOT IN ('trash', 'junk', 'spam', 'drafts', 'sent', 'archive', 'flagged', 'important', 'all')
-  AND lower(coalesce(b.name, '')) <> 'snoozed'`
+  AND b.id NOT IN (${SNOOZED_FOLDER_IDS_SQL})`
 const OF_AN_ACCOUNT = 'b.mail_account_id IN (SELECT id FROM mail_accounts)'
 
 const FOLDERS = {

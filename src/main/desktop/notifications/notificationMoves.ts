@@ -5,11 +5,10 @@ import {
 } from '#main/actions/move/roleMoves.ts'
 import { actionSettings } from '#main/actions/settings.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findById, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
@@ -39,8 +38,7 @@ async function move(action: Move, notice: Notice): Promise<boolean> {
   if (mail?.mail_account_id !== accountId) return true
   const path = parseMailboxId(mail.mailbox_id)?.path
   if (!path) throw new Error(`Mail ${pid} names no folder: ${mail.mailbox_id}`)
-  if (action === 'delete' && normalizeImapflowValue(findById(mail.mailbox_id)?.special_use) === 'trash')
-    return true
+  if (action === 'delete' && folderRoleOf(findById(mail.mailbox_id)?.special_use) === 'trash') return true
   const run = {
     archive: moveMessagesToArchiveMailbox,
     delete: moveMessagesToTrashMailbox,

@@ -8,6 +8,7 @@ import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO
 import { findById, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { foldersInUse } from '#main/owed/removals.ts'
 import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
+import { isSnoozedFolder } from '../shared/isSnoozedFolder.ts'
 
 export interface FolderContext {
   row: MailboxRow
@@ -42,11 +43,11 @@ export function depthOf(path: string, { delimiter }: Pick<MailboxRow, 'delimiter
 }
 
 /** The app relies on it. */
-function isProtectedFolder({ path, name, special_use }: MailboxRow): boolean {
+function isProtectedFolder(folder: MailboxRow): boolean {
   return (
-    path.toUpperCase() === 'INBOX' ||
-    folderRoleOf(special_use) !== '' ||
-    name?.trim().toLowerCase() === 'snoozed'
+    folder.path.toUpperCase() === 'INBOX' ||
+    folderRoleOf(folder.special_use) !== '' ||
+    isSnoozedFolder(folder)
   )
 }
 

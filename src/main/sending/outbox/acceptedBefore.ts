@@ -20,7 +20,7 @@ export async function wasAcceptedBefore(row: OutboxRow, messageId: string): Prom
   if (!row.refused_json && row.created_at >= performance.timeOrigin) return false
   const sent = findBySpecialUse(row.mail_account_id, 'sent')
   if (!sent) return false
-  const wanted = { ...row, message_id: messageId, resent_message_id: null }
+  const wanted = { message_id: messageId, resent_message_id: null, created_at: row.created_at }
   const look = async (client: ImapFlow) => {
     try {
       await selectFolder(client, sent.path)

@@ -1,14 +1,16 @@
 import { setFlagColor } from '#main/actions/flags/flagColor.ts'
 import { moveMessagesToArchiveMailbox } from '#main/actions/move/roleMoves.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { isSnoozedFolder } from '#main/folders/shared/isSnoozedFolder.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { referenceIsAmbiguous } from '#main/identity/MailIdentityDAO.ts'
+import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { THREAD_OF_MESSAGE_ID_SQL } from '#main/threads/ThreadDAO.ts'
 import type { PostSendAction } from '../channels.ts'
 
 /** What the user wrote, threw away or put off stays where it is. */
-const ARCHIVE_KEEP_FOLDER_ROLES = ['sent', 'drafts', 'draft', 'trash', 'junk', 'spam', 'snoozed']
+const KEEPING_ROLES = ['sent', 'drafts', 'draft', 'trash', 'junk', 'spam']
 
 interface ThreadMail {
   pid: number
@@ -76,8 +78,5 @@ async function removeFlags(thread: ThreadMail[]): Promise<boolean> {
   return setFlagColor(mails.map(moveItemOf), null)
 }
 
-/** On most servers the Snoozed folder has no role and is told by its name. */
-function archiveLeavesFolder({ special_use, name }: ThreadMail): boolean {
-  const role = (special_use ?? '').trim().replace(/^\\+/, '').toLowerCase()
-  return ARCHIVE_KEEP_FOLDER_ROLES.includes(role) || name?.trim().toLowerCase() === 'snoozed'
-}
+const archiveLeavesFolder = (folder: ThreadMail): boolean =>
+  KEEPING_ROLES.includes(folderRoleOf(folder.special_use)) || isSnoozedFolder(folder)

@@ -11,10 +11,7 @@ import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { moveCopyToItsRow } from './moveCopyToItsRow.ts'
 import type { SentCopyJob } from './SentCopyDAO.ts'
 
-type WantedCopy = Pick<
-  SentCopyJob,
-  'id' | 'mail_account_id' | 'message_id' | 'resent_message_id' | 'created_at' | 'attempts'
->
+type WantedCopy = Pick<SentCopyJob, 'message_id' | 'resent_message_id' | 'created_at'>
 
 /** The last three mean that nothing was learned. */
 type Miss = 'absent' | 'mailbox busy' | 'connection lost' | 'search not answered'
@@ -31,7 +28,7 @@ const MAX_CANDIDATES = 50
  * new mail is searched, which is quick on every server. Throws when there is no connection.
  */
 export async function probeSentCopy(
-  job: WantedCopy,
+  job: SentCopyJob,
   target: string | undefined,
   isRetry: boolean,
 ): Promise<Miss | { path: string }> {
@@ -53,7 +50,7 @@ async function searchFolder(
   client: ImapFlow,
   path: string,
   target: string,
-  job: WantedCopy,
+  job: SentCopyJob,
   isRetry: boolean,
 ): Promise<Miss | { path: string }> {
   let lock: { release(): void } | undefined
@@ -63,6 +60,7 @@ async function searchFolder(
       description: `sent-copy:probe:${job.id}`,
     })
     const found = await searchCopy(client, job, isRetry)
+    if (found === 'search not answered' && job.attempts >= MAX_UNSEARCHABLE_ATTEMPTS) return 'absent'
     if (typeof found === 'string') return found
     // What a provider has filed by itself stays where it put it.
     const isMoved =
@@ -84,14 +82,14 @@ async function searchFolder(
 /** In the selected folder. */
 export async function searchCopy(
   client: ImapFlow,
-  job: WantedCopy,
+  copy: WantedCopy,
   isRetry: boolean,
 ): Promise<Miss | number[]> {
-  const since = isRetry ? undefined : new Date(job.created_at - DAY_MS)
-  const header = job.message_id ? 'Message-ID' : 'Resent-Message-ID'
-  const id = job.message_id ?? job.resent_message_id!
+  const since = isRetry ? undefined : new Date(copy.created_at - DAY_MS)
+  const header = copy.message_id ? 'Message-ID' : 'Resent-Message-ID'
+  const id = copy.message_id ?? copy.resent_message_id!
   // A redirect shares its Message-ID with the redirected mail, which may lie in this folder itself.
-  const resentId = job.message_id && job.resent_message_id
+  const resentId = copy.message_id && copy.resent_message_id
   let hits: number[] = []
   let unanswered = false
   for (const candidate of new Set([getFullMessageId(id), getSanitizedMessageId(id)])) {
@@ -103,11 +101,11 @@ export async function searchCopy(
   if (hits.length > 0)
     hits = resentId
       ? await filterUidsByResentMessageId(client, [...new Set(hits)], resentId)
-      : await filterByMessageId(client, hits, job.message_id)
+      : await filterByMessageId(client, hits, copy.message_id)
   if (hits.length > 0) return hits
   // On a dead connection the client answers a search with nothing, not with an error.
   if (isImapConnectionGone(client)) return 'connection lost'
-  return unanswered && job.attempts < MAX_UNSEARCHABLE_ATTEMPTS ? 'search not answered' : 'absent'
+  return unanswered ? 'search not answered' : 'absent'
 }
 
 /** Some servers do not look at the header that is asked for, and name other mails. */

@@ -46,7 +46,7 @@ export async function ensureSnoozedMailbox(accountId: number): Promise<string | 
   if (path === null) return null
 
   const parent_path = path.slice(0, Math.max(0, path.lastIndexOf(delimiter)))
-  const folder = { path, name: FOLDER_NAME, delimiter, parent_path, special_use: 'snoozed' }
+  const folder = { path, name: FOLDER_NAME, delimiter, parent_path }
   guarded('snoozed mailbox upsert failed (non-fatal):', () => {
     createOrUpdateMailbox(folder, accountId, { serverConfirmed })
     applyListedMailboxOrder(accountId, findAllForMailAccount(accountId))
