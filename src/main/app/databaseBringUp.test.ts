@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { mock, test } from 'node:test'
+import { cleanupOrphanedCacheDirectories } from '#main/attachments/stores/AttachmentCache.ts'
 import { draftAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { noticeCopiedProfile, takeInNewerMails } from '#main/backup/copiedProfile.ts'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
@@ -94,21 +95,24 @@ test('a database file that was taken away may be put back, and until then the ma
   )
   const files = [
     join(localMailStoreDir(), rawSourceForPid(1)!.file),
-    ...['draft_attachments/7/a', 'outbox_attachments/7/a', 'sent_pending/a', 'profile_images/a'].map(name =>
-      join(database.folder, name),
-    ),
+    ...[
+      'draft_attachments/7/a',
+      'outbox_attachments/7/a',
+      'sent_pending/a',
+      'profile_images/a',
+      'attachment_cache/7/a',
+    ].map(name => join(database.folder, name)),
   ]
   for (const path of files) {
     mkdirSync(dirname(path), { recursive: true })
     if (!existsSync(path)) writeFileSync(path, '')
     for (const old of [path, dirname(path)]) utimesSync(old, new Date('2020-01-01'), new Date('2020-01-01'))
   }
-  const last = BRING_UP_DATABASE.findIndex(({ run }) => run === noticeCopiedProfile)
   const startWith = async (move: () => void) => {
     await shutdownDBWorker()
     closeDB()
     move()
-    for (const { run } of BRING_UP_DATABASE.slice(0, last + 1)) await run()
+    for (const { run } of BRING_UP_DATABASE) await run()
   }
   const elsewhere = join(database.folder, 'quarantine')
   await startWith(() => renameSync(getDatabasePath(), elsewhere))
@@ -118,6 +122,7 @@ test('a database file that was taken away may be put back, and until then the ma
     cleanupOrphanedOutboxAttachments()
     cleanupOrphanedSentCopies()
     cleanupOrphanedProfileImages()
+    await cleanupOrphanedCacheDirectories()
     return files.filter(path => !existsSync(path))
   }
   assert.deepEqual(await cleanUp(), [])

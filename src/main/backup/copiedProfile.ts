@@ -6,6 +6,7 @@ import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
 import { isNewKeyNoticePending, noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import {
+  ATTACHMENT_CACHE_DIR_NAME,
   DRAFT_ATTACHMENTS_DIR_NAME,
   hasStoredFiles,
   OUTBOX_ATTACHMENTS_DIR_NAME,
@@ -78,11 +79,12 @@ export function noticeCopiedProfile(): void {
   if (isCopied) console.info('[startup] the profile folder was copied, and its servers may know more by now')
 }
 
-/** The files of drafts and waiting mails lie in folders that bear their numbers, and new mails must get others. */
+/** The files of drafts, waiting mails and attachments lie in folders that bear their numbers, and new ones must get others. */
 function passOverLostNumbers(): void {
   for (const [table, name] of [
     ['mails', DRAFT_ATTACHMENTS_DIR_NAME],
     ['outbox', OUTBOX_ATTACHMENTS_DIR_NAME],
+    ['attachments', ATTACHMENT_CACHE_DIR_NAME],
   ] as const) {
     const folder = join(app.getPath('userData'), name)
     const numbers = existsSync(folder)

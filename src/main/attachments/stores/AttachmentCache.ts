@@ -18,7 +18,7 @@ import {
   writeCacheFile,
   writeCacheFileInThread,
 } from './AttachmentCacheFiles.ts'
-import { entriesOf, removeQuietly } from './storeFiles.ts'
+import { entriesOf, removeUnnamed } from './storeFiles.ts'
 
 // Downloaded attachments, kept so that the next read needs no server. Callers get bytes, never a path.
 // Nothing here throws: a cache that fails is a cache that misses.
@@ -242,5 +242,5 @@ function removeOrphans(ids: readonly number[]): number {
     if (!named.has(id)) return [folder]
     return entriesOf(folder).flatMap(({ name }) => (name === named.get(id) ? [] : [path.join(folder, name)]))
   })
-  return orphans.filter(removeQuietly).length
+  return orphans.filter(removeUnnamed).length
 }

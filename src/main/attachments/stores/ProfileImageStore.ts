@@ -2,7 +2,6 @@ import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { Connection } from '#main/database/connection.ts'
-import { mayBelongToLostDatabase } from '#main/database/encryption/localDataReset.ts'
 import { hasColumn } from '#main/database/schemaProbes.ts'
 import { PROFILE_IMAGES_DIR_NAME } from '#main/database/storeFolders.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -15,7 +14,7 @@ import {
   isInsideDir,
   openSealed,
   type RewriteKeys,
-  removeQuietly,
+  removeUnnamed,
   uuidNameExtension,
   writeAtomically,
   writeSealed,
@@ -101,8 +100,7 @@ export function sweepOrphanedProfileImages(conn: Connection, userData: string): 
   const files = entriesOf(folder).filter(entry => entry.isFile() && !held.has(entry.name))
   if (files.length === 0) return 0
   const named = new Set(namedPhotos(conn).map(profileImageFileName))
-  const unnamed = files.filter(({ name }) => !named.has(name)).map(({ name }) => path.join(folder, name))
-  return unnamed.filter(file => !mayBelongToLostDatabase(file) && removeQuietly(file)).length
+  return files.filter(({ name }) => !named.has(name) && removeUnnamed(path.join(folder, name))).length
 }
 
 /** Brings the photos into the form of `writeKey`. The next sweep takes the old files. */

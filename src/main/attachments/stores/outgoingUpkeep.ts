@@ -22,7 +22,7 @@ import {
   type OnProgress,
   type RewriteKeys,
   removeDirIfEmpty,
-  removeQuietly,
+  removeUnnamed,
   writeAtomically,
 } from './storeFiles.ts'
 
@@ -179,7 +179,7 @@ function sweepFolder(folder: string, depth: number, kept: ReadonlySet<string>): 
     if (entry.isDirectory()) {
       if (depth > 0) removed += sweepFolder(entryPath, depth - 1, kept)
       removeDirIfEmpty(entryPath)
-    } else if (!kept.has(entryPath) && removeQuietly(entryPath)) {
+    } else if (!kept.has(entryPath) && removeUnnamed(entryPath)) {
       removed++
     }
   }

@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { Connection } from '#main/database/connection.ts'
+import { mayBelongToLostDatabase } from '#main/database/encryption/localDataReset.ts'
 import { renameDurably } from '#main/foundation/moveFile.ts'
 import { fileIdFromUuid, openBufferSync, sealBufferSync } from '#main/security/LocalMailCrypto.ts'
 
@@ -104,6 +105,11 @@ export function removeQuietly(entry: string): boolean {
   } catch {
     return false
   }
+}
+
+/** For what no row names. */
+export function removeUnnamed(entry: string): boolean {
+  return !mayBelongToLostDatabase(entry) && removeQuietly(entry)
 }
 
 export function removeDirIfEmpty(folder: string): void {
