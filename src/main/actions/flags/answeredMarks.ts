@@ -4,12 +4,29 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { referenceIsAmbiguous } from '#main/identity/MailIdentityDAO.ts'
+import { NAMESAKE_MARKER, plainMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 import { inFolder, remapIfRenumbered, withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsBehindQueuedMoves, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsInOnlineMoves } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { asUserFlagWrite } from './flagWrites.ts'
 import { changeRowFlags } from './rowFlags.ts'
+
+/**
+ * What went to two addresses of the user's may come twice, with other header fields about the way it took. Each is then
+ * stored as a mail of its own.
+ */
+const COPIES = `
+  WITH named AS (
+    SELECT pid FROM mails WHERE mail_account_id = @accountId AND mail_identity = @plainId
+    UNION ALL
+    SELECT pid FROM mails WHERE mail_account_id = @accountId
+      AND mail_identity > @plainId || '${NAMESAKE_MARKER}' AND mail_identity < @plainId || '${NAMESAKE_MARKER}:')
+  SELECT DISTINCT copy.pid FROM named CROSS JOIN mails copy USING (pid)
+    CROSS JOIN mails meant ON meant.mail_account_id = @accountId AND meant.mail_identity = @identity
+  WHERE copy.mail_identity = meant.mail_identity
+    OR copy.sender_email = meant.sender_email AND copy.subject = meant.subject
+      AND abs(copy.size - meant.size) < 1000 AND abs(copy.date - meant.date) < 3600000`
 
 /** "later": a row is on its way to another folder, and the next try finds it there. */
 type MarkResult = boolean | 'later'
@@ -47,9 +64,9 @@ async function markByMessageId(
   // The mail that was meant cannot be told from its namesakes, and never will be.
   if (referenceIsAmbiguous(accountId, reference)) return true
   const pids = db
-    .prepare<[number, string], number>('SELECT pid FROM mails WHERE mail_account_id = ? AND message_id = ?')
+    .prepare<object, number>(COPIES)
     .pluck()
-    .all(accountId, reference)
+    .all({ accountId, identity: stripDupUidSuffix(reference), plainId: plainMessageId(reference) })
   if (pids.length === 0) return false
 
   return asUserFlagWrite(undefined, pids, async write => {

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { plainMessageId } from '#main/identity/storedId.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { recalculateMailboxCountersFromDB } from '#main/localCopy/folders/mailboxCounters.ts'
 import { RELEASE_UID } from '#main/localCopy/folders/releasedUids.ts'
@@ -240,6 +241,25 @@ test('the answered mark waits for a queued move', async t => {
     (await account.onServer('Archive'))[0]!.flags.has('\\Answered') &&
       account.rows('Archive')[0]!.flags.has('answered'),
   )
+})
+
+test('the answered mark reaches all that came of a mail to two addresses of the user, and no other with its Message-ID', async () => {
+  const account = await world.addAccount()
+  const deliver = (subject: string, way: string) =>
+    account.append(
+      'INBOX',
+      testMail({ subject, headers: { 'Message-ID': '<twice@x>', 'Delivered-To': way } }),
+    )
+  for (const way of ['support@x', 'info@x', 'info@x']) await deliver('Offer', way)
+  await deliver('Scan', 'info@x')
+  await account.sync()
+  const ids = account.rows('INBOX').map(mail => mail.message_id)
+  assert.equal(new Set(ids.map(plainMessageId)).size, 1)
+  assert.equal(ids.filter(id => id.includes('__namesake')).length, 3)
+  const answered = ids.find(id => id.includes('__namesake'))
+  assert.equal(await markMessageAnsweredByMessageId(account.id, answered), true)
+  const marks = (await account.onServer('INBOX')).map(({ flags }) => flags.has('\\Answered'))
+  assert.deepEqual(marks, [true, true, true, false])
 })
 
 test('counters leave reactions out', async () => {
