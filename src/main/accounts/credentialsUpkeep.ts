@@ -1,3 +1,4 @@
+import { isLostDatabaseAwaited } from '#main/database/encryption/localDataReset.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import {
   entriesByAccount,
@@ -25,7 +26,7 @@ export function sweepOrphanedStoredCredentials(): number {
     for (const key of Object.keys(kept)) {
       const accountId = Number(key)
       const wasHandedOut = Number.isInteger(accountId) && accountId > 0 && accountId <= (highestId ?? 0)
-      if (!wasHandedOut || accountIds.has(accountId)) continue
+      if (!wasHandedOut || accountIds.has(accountId) || isLostDatabaseAwaited()) continue
       delete kept[key]
       removed++
     }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { existsSync, mkdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { mock, test } from 'node:test'
+import { sweepOrphanedStoredCredentials } from '#main/accounts/credentialsUpkeep.ts'
 import { cleanupOrphanedCacheDirectories } from '#main/attachments/stores/AttachmentCache.ts'
 import { draftAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { noticeCopiedProfile, takeInNewerMails } from '#main/backup/copiedProfile.ts'
@@ -17,6 +18,7 @@ import { noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
 import { closeDB, db } from '#main/database/sqliteDatabase.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
+import { writeStoredEntries } from '#main/localCopy/accounts/sealedCredentials.ts'
 import {
   cleanupOrphanedLocalMailFiles,
   localMailStoreDir,
@@ -108,6 +110,7 @@ test('a database file that was taken away may be put back, and until then the ma
     if (!existsSync(path)) writeFileSync(path, '')
     for (const old of [path, dirname(path)]) utimesSync(old, new Date('2020-01-01'), new Date('2020-01-01'))
   }
+  writeStoredEntries({ 3: { incoming_password: 'secret' } })
   const startWith = async (move: () => void) => {
     await shutdownDBWorker()
     closeDB()
@@ -128,13 +131,13 @@ test('a database file that was taken away may be put back, and until then the ma
   assert.deepEqual(await cleanUp(), [])
   await takeInNewerMails()
   const kept = db.prepare('SELECT subject, pid, mail_account_id FROM mails').all() as Row[]
-  const { mail_account_id } = kept[0] as { mail_account_id: number }
-  const waiting = addToOutbox({ mail_account_id, mail_body: '', subject: '', from: '', to: [] })
-  // Else new mails would get their files into the folders of old ones.
-  assert.deepEqual([kept, waiting], [[{ subject: 'Kept', pid: 8, mail_account_id }], 8])
+  const waiting = addToOutbox({ mail_account_id: 4, mail_body: '', subject: '', from: '', to: [] })
+  // Else new mails would get their files into the folders of old ones, and old accounts the passwords of new ones.
+  assert.deepEqual([kept, waiting], [[{ subject: 'Kept', pid: 8, mail_account_id: 4 }], 8])
+  assert.equal(sweepOrphanedStoredCredentials(), 0)
   assert.deepEqual(await cleanUp(), [])
   noteLocalDataReset(1)
-  assert.deepEqual(await cleanUp(), files)
+  assert.deepEqual([await cleanUp(), sweepOrphanedStoredCredentials()], [files, 1])
 
   await startWith(() => renameSync(elsewhere, getDatabasePath()))
   await takeInNewerMails()

@@ -12,6 +12,7 @@ import {
   OUTBOX_ATTACHMENTS_DIR_NAME,
 } from '#main/database/storeFolders.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { readStoredEntries } from '#main/localCopy/accounts/sealedCredentials.ts'
 import { expectNewerFiles, takeNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
@@ -79,19 +80,25 @@ export function noticeCopiedProfile(): void {
   if (isCopied) console.info('[startup] the profile folder was copied, and its servers may know more by now')
 }
 
-/** The files of drafts, waiting mails and attachments lie in folders that bear their numbers, and new ones must get others. */
+/**
+ * Its files lie in folders that bear the numbers of their drafts, waiting mails and attachments, and its sign-ins are stored
+ * by account. New ones must get others.
+ */
 function passOverLostNumbers(): void {
-  for (const [table, name] of [
-    ['mails', DRAFT_ATTACHMENTS_DIR_NAME],
-    ['outbox', OUTBOX_ATTACHMENTS_DIR_NAME],
-    ['attachments', ATTACHMENT_CACHE_DIR_NAME],
-  ] as const) {
+  const namesIn = (name: string) => {
     const folder = join(app.getPath('userData'), name)
-    const numbers = existsSync(folder)
-      ? readdirSync(folder).map(entry => Number.parseInt(entry, 10) || 0)
-      : []
+    return existsSync(folder) ? readdirSync(folder) : []
+  }
+  const taken = {
+    mails: namesIn(DRAFT_ATTACHMENTS_DIR_NAME),
+    outbox: namesIn(OUTBOX_ATTACHMENTS_DIR_NAME),
+    attachments: namesIn(ATTACHMENT_CACHE_DIR_NAME),
+    mail_accounts: Object.keys(readStoredEntries().entries ?? {}),
+  }
+  for (const [table, names] of Object.entries(taken)) {
+    const last = names.reduce((highest, name) => Math.max(highest, Number.parseInt(name, 10) || 0), 0)
     db.prepare('DELETE FROM sqlite_sequence WHERE name = ?').run(table)
-    db.prepare('INSERT INTO sqlite_sequence (name, seq) VALUES (?, ?)').run(table, Math.max(0, ...numbers))
+    db.prepare('INSERT INTO sqlite_sequence (name, seq) VALUES (?, ?)').run(table, last)
   }
 }
 

@@ -31,12 +31,17 @@ export function localDataResetAt(): number | null {
   return Number.isFinite(at) && at! > 0 ? at! : null
 }
 
+/** Whether a database file that was taken away may still be put back. */
+export function isLostDatabaseAwaited(): boolean {
+  const resetAt = localDataResetAt()
+  return resetAt !== null && wallAgeMs(resetAt) <= PATIENCE_MS
+}
+
 /** Asked by those who remove files that no row names. */
 export function mayBelongToLostDatabase(path: string): boolean {
-  const resetAt = localDataResetAt()
-  if (resetAt === null || wallAgeMs(resetAt) > PATIENCE_MS) return false
+  if (!isLostDatabaseAwaited()) return false
   const stats = statSync(path, { throwIfNoEntry: false })
-  return stats !== undefined && stats.mtimeMs < resetAt
+  return stats !== undefined && stats.mtimeMs < localDataResetAt()!
 }
 
 export function isNewKeyNoticePending(): boolean {
