@@ -7,7 +7,7 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { retireOnDemandClientsAfterWake } from '#main/connections/onDemandConnection.ts'
 import { retirePoolAfterWake } from '#main/connections/useImapflow.ts'
 import { checkpointBeforeSleep } from '#main/database/upkeep/walCheckpoints.ts'
-import { scheduleCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
+import { retryEncryptedMails } from '#main/decryption/cryptoFollowUp.ts'
 import { dropAllCaptureConnections } from '#main/folders/local/captureConnection.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { recoverLiveSyncConnections } from '#main/live/monitors/ImapLiveSync.ts'
@@ -36,7 +36,7 @@ const catchUp = createConnectivityCatchUp({
 })
 
 async function replayPendingWork(): Promise<void> {
-  scheduleCryptoFollowUp(CRYPTO_FOLLOW_UP_MS)
+  retryEncryptedMails(CRYPTO_FOLLOW_UP_MS)
   // What failed then says nothing of the servers.
   BackoffManager.clearAll()
   endWaitsOfCutOffs()

@@ -48,6 +48,12 @@ export function scheduleCryptoFollowUp(delayMs = DEFAULT_DELAY_MS): void {
   timer = setTimeout(runCryptoFollowUp, delayMs).unref()
 }
 
+/** For what stood in the way of some mails and may be over: they get all their tries again. */
+export function retryEncryptedMails(delayMs: number): void {
+  attemptsByPid.clear()
+  scheduleCryptoFollowUp(delayMs)
+}
+
 /** Gives the mails that lacked a key or a passphrase another try, in all accounts: any own key may open them. Never throws. */
 export function requeueEncryptedMails(): void {
   attemptsByPid.clear()
@@ -117,7 +123,8 @@ async function followUpAccount(accountId: number, rows: CryptoMailRow[]): Promis
             handled += await handleMail(row, source)
           }),
         )
-        missing.forEach(countAttempt)
+        // A lost connection says nothing of the mails.
+        if (client.usable) missing.forEach(countAttempt)
       }
     }
   }

@@ -149,6 +149,18 @@ test('while the keys cannot be read, an encrypted mail waits and does not pass f
   assert.deepEqual([row.mail_body.includes(TEXT), await filesOf(pid)], [true, { 'data.bin': FILE }])
 })
 
+test('lost connections keep no encrypted mail closed', async () => {
+  const { account, fingerprint: me } = await accountWithKey()
+  await account.append('INBOX', mailFrom(BOB, gpg.encrypted(ENTITY, me)))
+  await account.sync()
+  const { pid } = account.rows('INBOX')[0]!
+  account.proxy.onCommand(/FETCH.*BODY\.PEEK\[\]/, { cut: 'before' }, 3)
+  for (let cuts = 0; cuts < 3; cuts++) await runCryptoFollowUp()
+  assert.equal(rowOf(pid).crypto_content_status, 'pending')
+  await runCryptoFollowUp()
+  assert.equal(rowOf(pid).crypto_content_status, 'done')
+})
+
 test('a mail of Local Folders whose file cannot be read just then is opened later', async () => {
   const { id, user } = await world.addAccount()
   const fingerprint = gpg.createKey(user)
