@@ -1,4 +1,5 @@
 import { refreshMsTokensIfNeeded } from '#main/accounts/oauth/tokenRefresh.ts'
+import { discardOldPreviews } from '#main/attachments/PreviewFiles.ts'
 import { cleanupOrphanedCacheDirectories, evictIfNeeded } from '#main/attachments/stores/AttachmentCache.ts'
 import { checkNewSenders } from '#main/authenticity/arrivalChecks.ts'
 import { followSystemResolvers } from '#main/authenticity/DnsRecordLookup.ts'
@@ -76,6 +77,7 @@ const JOBS: readonly PeriodicJob[] = [
   { label: 'attachment cache eviction', everyMs: HOUR, run: tidyAttachmentCache },
   { label: 'local mail cleanup', everyMs: HOUR, run: () => cleanupOrphanedLocalMailFiles() },
   { label: 'outgoing file cleanup', everyMs: HOUR, run: tidyOutgoingStores },
+  { label: 'opened attachments', everyMs: HOUR, run: discardOldPreviews },
   { label: 'contact photo cleanup', everyMs: HOUR, run: cleanupOrphanedProfileImages },
   { label: 'do not disturb', everyMs: MINUTE, run: endDoNotDisturb },
   { label: 'time zone', everyMs: 5_000, run: followTimeZone },

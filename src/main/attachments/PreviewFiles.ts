@@ -1,14 +1,19 @@
+import fs from 'node:fs'
 import path from 'node:path'
 import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { attachmentDiskName } from '#main/foundation/fileNames.ts'
 import { currentAppTempDir, getAppTempDir, type TempArea } from './AppTempDir.ts'
 import { removeEntriesSync, writeFileInFreshDir } from './PrivateTempDir.ts'
+import { entriesOf, removeQuietly } from './stores/storeFiles.ts'
 
 // Copies for other programs. The discards are synchronous, since they run while the app quits.
 
 /** Windows can write a file with a longer path, but most programs can't open it. */
 const MAX_WINDOWS_PATH = 259
 const FRESH_FOLDER = '/f123456/'
+
+/** The app may run for months, and each opened attachment leaves its copy. */
+const KEPT_UNTOUCHED_MS = 7 * 24 * 60 * 60_000
 
 /** `sealed`: the bytes were decrypted from an encrypted mail. */
 export function writePreviewFile(file: {
@@ -49,6 +54,20 @@ export function discardPlainCopies(reason: string, { withForward = false, withCo
   if (withForward) discard('forward', 'plain forward file(s)', reason)
   if (withCompose) discard('compose', 'plain compose file(s)', reason)
 }
+
+/** Whoever works on such a copy has saved it since. */
+export function discardOldPreviews(): void {
+  for (const area of ['previews', 'previews-sealed'] as const) {
+    const folder = currentAppTempDir(area)
+    for (const { name } of folder ? entriesOf(folder) : []) {
+      const copy = path.join(folder!, name)
+      const changes = [copy, ...entriesOf(copy).map(file => path.join(copy, file.name))].map(changedAt)
+      if (Math.max(...changes) < Date.now() - KEPT_UNTOUCHED_MS) removeQuietly(copy)
+    }
+  }
+}
+
+const changedAt = (entry: string) => fs.statSync(entry, { throwIfNoEntry: false })?.mtimeMs ?? 0
 
 function discard(area: TempArea, files: string, reason: string): void {
   const folder = currentAppTempDir(area)

@@ -11,7 +11,12 @@ import { app } from '#platform/app.ts'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
 import { storeManyMails } from '#test/mail/manyMails.ts'
 import { getAppTempDir, sweepStaleAppTempDirs } from '../AppTempDir.ts'
-import { discardPlainCopies, discardSealedPreviews, writePreviewFile } from '../PreviewFiles.ts'
+import {
+  discardOldPreviews,
+  discardPlainCopies,
+  discardSealedPreviews,
+  writePreviewFile,
+} from '../PreviewFiles.ts'
 import {
   cacheAttachment,
   cacheDir,
@@ -299,6 +304,12 @@ test('temporary copies are private, never share a name, and go when their secret
   await sweepStaleAppTempDirs()
   discardSealedPreviews('locked')
   assert.deepEqual([first, ...files].map(fs.existsSync), [false, true, true, false])
+  // The second one is still being worked on.
+  const longAgo = new Date(Date.now() - 8 * 86_400_000)
+  for (const entry of [files[0]!, ...files.slice(0, 2).map(path.dirname)])
+    fs.utimesSync(entry, longAgo, longAgo)
+  discardOldPreviews()
+  assert.deepEqual(files.map(fs.existsSync), [false, true, false])
   discardPlainCopies('quit')
   assert.deepEqual(storedFiles(), [])
 })
