@@ -94,7 +94,7 @@ export interface MailCommand {
   isEnabled(target: CommandTarget): boolean
   run(target: CommandTarget): unknown
   /** With choices its button opens a menu, and only its key calls `run`. */
-  choices?(target: CommandTarget): MenuItem[]
+  choices?(target: CommandTarget, now: number): MenuItem[]
 }
 
 const SourceDialog = defineAsyncComponent(() => import('#pages/backup/SourceDialog.vue'))
@@ -254,8 +254,8 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     isOffered: () => useSetting(triageSettings.snoozeEnabled).value,
     isEnabled: target => someRows(target) && haveAccount(target) && !allLieIn('drafts', target),
     run: askAndSnooze,
-    choices: target => [
-      ...offeredSnoozePresets().map(({ preset, at }) => ({
+    choices: (target, now) => [
+      ...offeredSnoozePresets(now).map(({ preset, at }) => ({
         label: t(PRESET_LABELS[preset]),
         shortcut: shortTime(at),
         run: () => attempt(() => snooze(target, { at })),

@@ -378,6 +378,35 @@ test('in a window of its own, the answer that it was opened with stays when its 
   assert.deepEqual(taken, [[2], [2], [1], [2]])
 })
 
+test('a mail that stays open over night tells its times, and those of a snooze, by the new day', async t => {
+  const mails = [1, 2].map(pid => listMail(pid, { thread_id: 'a', date: Date.now() }))
+  const page = await openWith(t, mails, {
+    'snooze:schedule-many': ({ mailPids }) => ({ snoozedPids: [...mailPids] }),
+  })
+  await page.evaluate(`{
+    const startTimer = setInterval
+    window.setInterval = run => startTimer(run, 50)
+  }`)
+  await page.press('ArrowDown')
+  await page.until(`document.querySelector('article time')?.innerText.startsWith('Today')`)
+  // With a message that was clicked, nothing draws the toolbar again.
+  await page.evaluate(`document.querySelector('article h3 + *').click()`)
+  await page.until(`document.querySelector('article[aria-current]')`)
+  const clock = (hour: number) => new Date().setHours(3 * 24 + hour, 0, 0, 0)
+  await page.evaluate(`window.Date = class extends Date {
+    static now = () => ${clock(10)}
+    constructor(...given) {
+      super(...(given.length > 0 ? given : [window.Date.now()]))
+    }
+  }`)
+  await page.until(`!document.querySelector('article time').innerText.startsWith('Today')`)
+  await page.evaluate(`Date.now = () => ${clock(18)}`)
+  await page.click('button', 'Snooze')
+  await page.click('menuitem', 'Later today')
+  const [request] = await page.call('snooze:schedule-many')
+  assert.equal((request as { wake_at: number }).wake_at, clock(19))
+})
+
 test('a key right behind a snooze means the next mail, however long the others of its conversation take', async t => {
   const page = await openWith(t, mailsUpTo(3), {
     'group-selection:members': () => delay(500, { rows: [], truncated: false }),
