@@ -24,22 +24,21 @@ export function buildResentHeaderBlock({ from, to, cc, date, messageId }: Resent
 }
 
 /**
- * A Bcc field, which the user's own copy of a sent mail has, with its folded lines. And whose mailbox the mail has been in:
- * their server would take it for one that goes in circles.
+ * With their folded lines. Bcc, which the user's own copy of a sent mail has, would tell everybody who got a hidden copy.
+ * For Delivered-To, a server may take the mail for one that goes in circles.
  */
-const OWN_FIELD = /^(?:(?:resent-)?bcc|delivered-to)[ \t]*:[^\n]*\n(?:[ \t][^\n]*\n)*/gim
+const OWN_FIELDS = /^(?:(?:resent-)?bcc|delivered-to)[ \t]*:[^\n]*\n(?:[ \t][^\n]*\n)*/gim
 
 /**
- * The message's own bytes stay as they are, but for such fields: a Bcc would tell everybody who got a hidden
- * copy. Only a message with bare line feeds gets CRLF: a receiver would end a header section that mixes
- * both at the first bare one.
+ * The message's own bytes stay as they are, but for `OWN_FIELDS`. Only a message with bare line feeds gets CRLF: a
+ * receiver would end a header section that mixes both at the first bare one.
  */
 export function prependResentHeaders(message: Buffer, block: string): Buffer {
   const firstLf = message.indexOf('\n')
   const isCrlf = firstLf < 0 || message[firstLf - 1] === 0x0d
   const bodyStart = findHeaderBodySeparator(message)?.bodyStart ?? message.length
   // Latin-1 maps every byte to one character and back.
-  const header = Buffer.from(message.toString('latin1', 0, bodyStart).replace(OWN_FIELD, ''), 'latin1')
+  const header = Buffer.from(message.toString('latin1', 0, bodyStart).replace(OWN_FIELDS, ''), 'latin1')
   const whole = Buffer.concat([header, message.subarray(bodyStart)])
   const body = isCrlf ? whole : Buffer.from(whole.toString('latin1').replace(/\r?\n/g, '\r\n'), 'latin1')
   return Buffer.concat([Buffer.from(block), body])

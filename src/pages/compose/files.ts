@@ -94,7 +94,7 @@ export function attachFilesOfMail(
     for (const { filePath } of files) usedPaths.add(filePath)
     if (exported?.status !== 'ok' && exported?.status !== 'none')
       useToast().add({ type: 'warning', message: t('compose.files.notAllForwarded'), timeoutMs: 0 })
-    // The user may have attached some by hand while they could not be had. If that was before, the others are not wanted.
+    // The user may have attached some by hand meanwhile. A draft that came with some has all that are wanted.
     const present = new Set(mail.files.map(nameAndSize))
     const isChosen = files.some(file => inDraft.has(nameAndSize(file)))
     const missing = isChosen ? [] : files.filter(file => !present.has(nameAndSize(file)))

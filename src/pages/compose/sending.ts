@@ -22,7 +22,10 @@ import { translate } from './translate.ts'
 
 let failureToast = 0
 
-/** A longer one, as with photos, does not go twice. Taken back, it knows its signature by the number alone. */
+/**
+ * A shorter text also goes along as the window has it: after an undo, its notes tell which lines are the signature's. One
+ * with photos would be stored twice.
+ */
 const LONG_TEXT = 200_000
 
 /** Closes the window once the mail is sent or waits in the outbox. Otherwise the window stays as it was, and says why. */

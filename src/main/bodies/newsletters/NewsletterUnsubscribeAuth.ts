@@ -10,7 +10,7 @@ import { firstAngleBracketContent } from '#main/mime/text/LinearScan.ts'
 
 const ONE_CLICK_VALUE = 'list-unsubscribe=one-click'
 const ACCEPTED_ALGORITHMS = ['rsa-sha256', 'ed25519-sha256']
-/** Some hold a signed record of the subscriber. No mail's line has more than 998. */
+/** Some hold a signed record of the subscriber. A line of a mail has 998 characters at most. */
 const MAX_SUBJECT = 900
 const MAX_BODY = 1_000
 
@@ -94,6 +94,7 @@ export function sanitizeUnsubscribeMailto(uri: string): UnsubscribeMail | null {
     return null
   }
   if (/[,;<>"()%\s]/.test(to) || !isValidEmail(to)) return null
+  // In such an address a plus is no blank, as URLSearchParams would have it.
   const fields = query
     .join('?')
     .split('&')

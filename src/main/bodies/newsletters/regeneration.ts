@@ -62,7 +62,7 @@ interface AccountScan {
   aliases: readonly SenderAlias[]
   /** How many of its mails are in the status already. */
   processed: number
-  /** The mails whose mark as newsletters is from before: it stays until their headers say otherwise. */
+  /** The mails that were newsletters before. Each keeps its mark until its headers are read. */
   marked: Set<number>
   /** The messages that were counted, which may have copies in other folders. */
   counted: Set<string>
@@ -252,9 +252,8 @@ async function scanSlice(
     for (const [{ pid, mail_identity }, entry] of read) {
       const message = mail_identity ?? String(pid)
       const isMarked = marked.delete(pid)
-      if (!entry) {
-        if (isMarked) unmark.run(pid)
-      } else if (recordNewsletterMail(pid, entry, { isMarked, isCounted: counted.has(message) }))
+      if (!entry) unmark.run(pid)
+      else if (recordNewsletterMail(pid, entry, { isMarked, isCounted: counted.has(message) }))
         counted.add(message)
     }
   })

@@ -112,10 +112,10 @@ async function sendMailtoUnsubscribe(newsletter: Newsletter, uri: string): Promi
       headers: { 'Auto-Submitted': 'auto-generated' },
     })
   const identity = newsletter.recipient_identity
-  const plainFrom = fromFor(identity && withoutPlusTag(identity))
-  let result = await sendFrom(fromFor(identity))
+  const [from, untagged] = [fromFor(identity), fromFor(identity && withoutPlusTag(identity))]
+  let result = await sendFrom(from)
   // Some providers let nobody send from "me+shop@…", and most lists know the subscriber by the text.
-  if (!result.ok && !result.transient && fromFor(identity) !== plainFrom) result = await sendFrom(plainFrom)
+  if (!result.ok && !result.transient && untagged !== from) result = await sendFrom(untagged)
   return result.ok ? 'done' : failureOf('mailto', result.error)
 }
 

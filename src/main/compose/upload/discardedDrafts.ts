@@ -38,8 +38,8 @@ async function removeLeftoversOf(accountId: number): Promise<void> {
 }
 
 /**
- * For the user's deletion of mails for good, right before it. True when `removeLeftoversOfDiscardedDrafts` has something
- * to look for.
+ * For the user's deletion of mails for good, right before it: those that wait in the outbox with such a draft stay there.
+ * True when `removeLeftoversOfDiscardedDrafts` has something to look for.
  */
 export function endDrafts(pids: readonly number[]): boolean {
   holdMailsOf(pids)

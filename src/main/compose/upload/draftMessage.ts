@@ -161,7 +161,7 @@ function storedCids(pid: number): string[] {
     .map(({ cid }) => getSanitizedMessageId(cid))
 }
 
-/** By draft, what made it too large. It stays here until a file or picture goes, whatever is written. */
+/** By draft, the files and pictures with which it was too large. It is not tried again until these change. */
 const tooLargeWith = new Map<number, string>()
 
 function bulkOf({ accountId, pictures, files }: DraftUpload): string {

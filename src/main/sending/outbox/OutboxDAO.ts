@@ -42,6 +42,7 @@ interface QueuedMail extends SendRequest {
   rsvpEventId?: number | null
 }
 
+/** Who sends a mail whose draft lies in the trash has put it there before, and is not asked about that. */
 const INSERT = `
   INSERT INTO outbox (
     mail_account_id, subject, mail_body, from_address, to_addresses, cc_addresses, bcc_addresses, reply_to,
@@ -61,7 +62,7 @@ const HOLD_MAILS_OF = `
   UPDATE outbox SET status = 'failed', last_error = iif(status = 'failed', last_error, @error), is_confirmed = 1
   WHERE status IN ('pending', 'failed') AND draft_pid IN (SELECT value FROM json_each(@pids))`
 
-/** Whoever tries again after a refused sign-in has read nothing of a mail that may have left. */
+/** Trying again confirms what the outbox says of the mail. A refused sign-in hides that it may have left already. */
 const RETRY = `
   UPDATE outbox SET status = 'pending', attempts = 0, last_error = NULL, is_confirmed = is_confirmed
     OR last_error IS 'backup:restored' OR refused_json IS NOT NULL AND ifnull(last_error, '') NOT LIKE 'smtp:%'

@@ -1,7 +1,7 @@
 import { type SignInPauseCause, smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 
-/** What the server says of the last recipients is heard once, and would be lost. */
+/** The mark would replace what the server has said of refused recipients, which it says once. */
 const UNMARKED = `status = 'pending' AND mail_account_id = @accountId AND last_error IS NOT @marker
   AND ifnull(last_error, '') NOT LIKE 'refused:%'`
 const MARKED_WITHOUT_PAUSE = `status = 'pending' AND last_error LIKE 'smtp:%'
