@@ -4,6 +4,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, type TestContext, test } from 'node:test'
+import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -13,6 +14,7 @@ import { basicAuthorization } from '#main/integrations/httpRequest.ts'
 import { executeAction } from '#main/integrations/IntegrationRegistry.ts'
 import { contextOf } from '#main/integrations/provider.ts'
 import { integrationsSubsystem } from '#main/integrations/subsystem.ts'
+import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { createOrUpdate } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getOutboxItems } from '#main/sending/outbox/OutboxDAO.ts'
 import { outboxRequests } from '#main/sending/outbox/outboxRequests.ts'
@@ -280,23 +282,32 @@ test('who is taken off the list of guests cancels the event for no other address
   const { account, receive } = await inbox(t)
   const team = 'team@example.org'
   createOrUpdate({ mail_account_id: account.id, email_address: team })
-  for (const partstat of ['ACCEPTED', 'NEEDS-ACTION'] as const) {
-    const uid = `smaller-${partstat}`
-    const invitation = await receive(
+  const inviteBoth = (uid: string) =>
+    receive(
       invitationText({ uid, attendee: account.user }).replace(
         /ATTENDEE.*/,
         line => `${line}\r\n${line.replace(account.user, team)}`,
       ),
     )
+  const takeOffTeam = (uid: string) => receive(invitationText({ uid, attendee: team, method: 'CANCEL' }))
+  for (const partstat of ['ACCEPTED', 'NEEDS-ACTION'] as const) {
+    const uid = `smaller-${partstat}`
+    const invitation = await inviteBoth(uid)
     await (partstat === 'ACCEPTED' ? invitation.answer(partstat) : invitation.byRule())
     await until(async () => (await entry(uid)).includes(`PARTSTAT=${partstat}`))
-    await (await receive(invitationText({ uid, attendee: team, method: 'CANCEL' }))).byRule()
+    await (await takeOffTeam(uid)).byRule()
     assert.equal(await invitation.laterWord(), null)
     assert.match(await entry(uid), new RegExp(`PARTSTAT=${partstat}`))
     await (await receive({ uid, method: 'CANCEL' })).byRule()
     assert.equal(await invitation.laterWord(), 'cancelled')
     assert.equal(await entry(uid), '')
   }
+
+  const kept = createLocalMailbox('Kept')
+  assert.ok(kept.ok)
+  const [invitation, removal] = [await inviteBoth('kept'), await takeOffTeam('kept')]
+  await moveMailsToLocalFolder([invitation.pid, removal.pid], kept.mailbox.id)
+  assert.equal(await invitation.laterWord(), null)
   await account.settled()
 })
 

@@ -2,7 +2,8 @@ import { readMailInvitationIcsText } from '#main/attachments/reading/invitationF
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { calendarMailSender } from '#main/foundation/addresses/calendarMailSender.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
-import { getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
+import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { getAllOwnAddresses, getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { LaterWord } from '../channels.ts'
 import { calendarEventFacts } from '../ics/CalDAVEventAuthority.ts'
 import { dateInSeries } from '../shared/eventTimes.ts'
@@ -45,7 +46,8 @@ export async function laterWordOnEvent(mailPid: unknown, event: IcsEvent): Promi
     const later = parseICS((await readMailInvitationIcsText(mail.pid)) ?? '')
     if (later && supersedes(later, event)) changes.push(later)
   }
-  const own = getOwnAddressesForAccount(mails[0]?.mail_account_id ?? 0)
+  const accountId = mails[0]?.mail_account_id ?? 0
+  const own = isLocalMailAccount(accountId) ? getAllOwnAddresses() : getOwnAddressesForAccount(accountId)
   const [latest] = changes
     .filter(change => !(isForNamed(change) && isStillInvited(event, changes, own)))
     .toSorted((a, b) => sequenceOf(b) - sequenceOf(a))
