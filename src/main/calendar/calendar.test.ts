@@ -681,6 +681,9 @@ test('a rule that acts after the user leaves his answers as they are, until a ne
       offline.mock.restore()
       await processCalDAVWriteQueue({ networkRestored: true })
     }
+    const times = ['RECURRENCE-ID:20260821T140000Z', 'DTSTART:20260821T160000Z']
+    const date = await receive({ uid: declined, times })
+    assert.deepEqual(await date.byRule(), { success: true }, 'no news for who has declined the series')
     assert.match(await entry(wanted), /PARTSTAT=ACCEPTED/)
     assert.equal(await entry(declined), '')
 

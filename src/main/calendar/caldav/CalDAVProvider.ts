@@ -52,8 +52,11 @@ export const calDAVProvider: IntegrationProvider = {
       summary: context.subject || null,
       sender: calendarMailSender(context.mail ?? { mail_from: context.from }),
     })
-    if (outcome.status === 'failed') return failure(outcome.error)
-    return { success: true, ...(outcome.status === 'queued' && { queued: true }) }
+    if (outcome.status !== 'failed')
+      return { success: true, ...(outcome.status === 'queued' && { queued: true }) }
+    // The calendar lacks a series that the user has declined, and nobody misses a date of it.
+    const isDeclined = lastAnswerTo(context.mailAccountId, content)?.response === 'DECLINED'
+    return isDeclined ? { success: true } : failure(outcome.error)
   },
 }
 
