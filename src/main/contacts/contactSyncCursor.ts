@@ -9,12 +9,14 @@ const mailsInSql = (roles: string) =>
   `(SELECT pid FROM mails WHERE mailbox_id IN (SELECT id FROM mailboxes WHERE special_use IN (${roles})))`
 
 export const JUNK_MAILS = mailsInSql("'junk', 'spam'")
+
 /**
- * Their addresses wait until they leave. A draft may hold half an address, and nobody has got it yet. Who only sends
+ * Not read before they leave these folders. A draft may hold half an address, and nobody has got it yet. Who only sends
  * junk would be offered as a recipient, also after the user has deleted it.
  */
 export const MAILS_ASIDE = mailsInSql("'junk', 'spam', 'trash', 'drafts'")
-/** Indexes answer it alone: those folders may hold any number of mails, whose rows are long. */
+
+/** Answered by indexes alone: those folders may hold any number of mails, whose rows are long. */
 const IS_UNREAD = `is_contact_synced = 0 AND pid NOT IN ${MAILS_ASIDE}`
 
 const MAILS_ASKED = 20

@@ -48,8 +48,12 @@ export function createRowWriter(mapping: Mapping) {
     return []
   }
 
-  /** Two rows are two people, also when they share an address, as couples do. */
-  const isOfEarlierRow = (email: string, name: string | undefined) => areTwo(nameByAddress.get(email), name)
+  /** The address that the contact is known by. Couples may share one, and two rows are two people. */
+  function chooseOwnAddress(addresses: readonly TypedEmail[], name: string | undefined): string | undefined {
+    const free = addresses.map(({ email }) => email).filter(email => !areTwo(nameByAddress.get(email), name))
+    // Who has no other address may be the same person under a new name.
+    return free.find(email => !isSharedWithOther(email, name)) ?? free[0]
+  }
 
   /** Returns the addresses that are blocked from now on: a blocked contact may come back or get more. */
   function writeRow(row: NumberedRow): string[] {
@@ -60,24 +64,22 @@ export function createRowWriter(mapping: Mapping) {
     if (refusal) return skip(row, refusal, first)
 
     const extras = additionalEmails(first, extraEmails, row.cells)
-    const addresses: TypedEmail[] = [{ email: first, type: 'other' }, ...extras]
-    const usable = addresses.filter(address => isValidEmail(address.email))
-    const free = usable.filter(address => !isOfEarlierRow(address.email, fields.name))
-    // Who has no other address may be the same person under a new name.
-    const email = (free.find(address => !isSharedWithOther(address.email, fields.name)) ?? free[0])?.email
+    const valid = extras.filter(extra => isValidEmail(extra.email))
+    const addresses: TypedEmail[] = [{ email: first, type: 'other' }, ...valid]
+    const email = chooseOwnAddress(addresses, fields.name)
     if (!email) return skip(row, 'email_conflict_other_contact', first)
-    const valid = usable.filter(address => address.email !== email)
+    const others = addresses.filter(address => address.email !== email)
     const owner = getContactByEmail(email, { includeDeleted: true })
     const allLinks = mergeContactLinks(links, parseRowJsonArray(row.cells.links_json))
-    const contact = createContact({ ...fields, email, links: allLinks, additional_emails: valid })
+    const contact = createContact({ ...fields, email, links: allLinks, additional_emails: others })
     if (!contact) return skip(row, 'email_conflict_other_contact', email)
 
     noteUsersOwn(contact.id, Boolean(fields.name))
     const own = addressesOf(contact)
     for (const address of own) nameByAddress.set(address, contact.name)
-    for (const extra of valid)
-      notes[own.includes(extra.email) ? 'extraEmailsImported' : 'extraEmailsSkipped']++
-    notes.extraEmailsInvalid += addresses.length - usable.length
+    for (const other of others)
+      notes[own.includes(other.email) ? 'extraEmailsImported' : 'extraEmailsSkipped']++
+    notes.extraEmailsInvalid += extras.length - valid.length
     result[owner?.is_deleted ? 'undeleted' : owner ? 'updated' : 'created']++
     return blockedAddressesOf(contact).filter(address => !blockedAddressesOf(owner).includes(address))
   }

@@ -99,7 +99,10 @@ export function setContactPreference(email: unknown, key: string, value: unknown
   return getContactByEmail(email)
 }
 
-/** For a contact that the user has entered. Names that senders give themselves no longer replace one that he gave. */
+/**
+ * For a contact that the user has entered, which `IS_USERS_OWN_SQL` knows by this entry. Names that senders give
+ * themselves no longer replace a name that the user gave, now or before.
+ */
 export function noteUsersOwn(id: number, hasGivenName: boolean): void {
   const sql = `UPDATE contacts SET preferences_json = json_${hasGivenName ? 'set' : 'insert'}(
     iif(json_valid(preferences_json), preferences_json, '{}'), '$.keepsName', json('${hasGivenName}')) WHERE id = ?`

@@ -85,15 +85,13 @@ async function storeTag(mails: readonly FlagWrite[], tag: TagWireName): Promise<
   guarded('[OfflineQueue] could not note the Gmail label', () =>
     noteLabelSet(db, accountId, tagId, tag.labelName, labelled),
   )
-  const unstored = mails.filter(mail => isAdd(mail) && outcomes.get(mail.uid)?.state === 'noop')
-  const added = unstored.length > 0 && readTag(tagId)
-  if (added)
-    guarded('[OfflineQueue] could not forget a keyword', () =>
-      forgetKeywords(
-        wireTagFor(added),
-        unstored.map(mail => mail.mailPid),
-      ),
-    )
+  const unstored = mails
+    .filter(mail => isAdd(mail) && outcomes.get(mail.uid)?.state === 'noop')
+    .map(mail => mail.mailPid)
+  guarded('[OfflineQueue] could not forget a keyword', () => {
+    const stored = unstored.length > 0 && readTag(tagId)
+    if (stored) forgetKeywords(wireTagFor(stored), unstored)
+  })
   return outcomes
 }
 

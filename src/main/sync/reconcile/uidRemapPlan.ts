@@ -15,10 +15,10 @@ interface RemapPlan {
 }
 
 /**
- * Matches rows with the UIDs of a renumbered folder by Message-ID. Different mails can share a
- * made-up id, so it only counts between one row and one UID, and only when every mail of the folder
- * is accounted for (`fallbackProvable`). Where the server has described all that it can (`isWhole`), a row whose id it does not
- * know may be the last copy of its mail.
+ * Matches rows with the UIDs of a renumbered folder by Message-ID. Different mails can share a made-up id, so it only
+ * counts between one row and one UID, and only when every mail of the folder is accounted for (`fallbackProvable`). When
+ * the server has answered for the whole folder (`isWhole`), a row whose made-up id it does not know may be the last copy
+ * of its mail.
  *
  * A draft keeps its Message-ID when it is continued elsewhere. With the `sizes` of the mails a row only takes the
  * copy that it knows: its next upload deletes the one that it names.
@@ -27,10 +27,10 @@ export function planUidRemap(
   locals: readonly FolderRow[],
   serverUidsByIdentity: ReadonlyMap<string, readonly number[]>,
   {
-    fallbackProvable = false,
-    isWhole = fallbackProvable,
+    fallbackProvable,
+    isWhole,
     sizes,
-  }: { fallbackProvable?: boolean; isWhole?: boolean; sizes?: ReadonlyMap<number, number> } = {},
+  }: { fallbackProvable: boolean; isWhole: boolean; sizes?: ReadonlyMap<number, number> | undefined },
 ): RemapPlan {
   const plan: RemapPlan = { assigned: new Map(), unplaced: [], dropped: [] }
   const rows = locals.map(({ pid, message_id, size }) => {

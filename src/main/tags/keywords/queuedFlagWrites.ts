@@ -19,7 +19,7 @@ export function pendingFlagPids(db: Connection): ReadonlySet<number> {
   return cached.pids
 }
 
-/** Whether it owes one for this copy. When it cannot be read, it may. */
+/** Whether the queue owes such a write for this copy. One that cannot be read may. */
 export function queueOwesMail(db: Connection, pid: number): boolean {
   return guarded(UNREADABLE, () => pendingFlagPids(db).has(pid), true)
 }

@@ -16,7 +16,6 @@ const ACCOUNTS_WITH_DUE = `
 
 const ACCOUNTS_ON_SERVERS = `SELECT id FROM mail_accounts WHERE account_type IS NOT 'local'`
 
-/** Its first sync may take hours, and brings what has come since the backup. */
 const IS_RESTORED = 'SELECT 1 FROM restored_folders WHERE mail_account_id = ?'
 
 /** By account: the last look for what came while nobody was there. */
@@ -46,11 +45,15 @@ function mustLook(accountId: number, dueSince: number): boolean {
   const earlier = looks.get(accountId)
   const look = earlier && earlier.beganAt > dueSince ? earlier : { beganAt: Date.now(), isDone: false }
   looks.set(accountId, look)
-  const isBeingRead = () =>
-    isEmailSyncActive(accountId) && db.prepare(IS_RESTORED).get(accountId) !== undefined
-  if (look.isDone || (wallAgeMs(look.beganAt) > PATIENCE_MS && !isBeingRead())) return false
+  if (look.isDone || (wallAgeMs(look.beganAt) > PATIENCE_MS && !isInFirstSyncOfRestore(accountId)))
+    return false
   void syncWhenFree([accountId]).then(isSynced => {
     look.isDone ||= isSynced
   })
   return true
+}
+
+/** That may take hours, and brings what has come since the backup. */
+function isInFirstSyncOfRestore(accountId: number): boolean {
+  return isEmailSyncActive(accountId) && db.prepare(IS_RESTORED).get(accountId) !== undefined
 }
