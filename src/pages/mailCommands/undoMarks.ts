@@ -7,6 +7,7 @@ import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { tagsWholeConversations } from '#pages/tags/tagActions.ts'
 import { writeFlag, writeSeen } from './markMails.ts'
 import { readAgain } from './readAgain.ts'
+import { columnsOf } from './target.ts'
 import { addQuietUndoStep } from './undoSteps.ts'
 
 /** For a command that is about to mark these mails. The list shows what it does, so only the undo tells of it. */
@@ -15,7 +16,7 @@ export function rememberMarks(mark: MailMark, label: string, before: readonly Ma
   addQuietUndoStep(
     async () => {
       const now = await readAgain(before)
-      await RESTORE[mark](before.flatMap(mail => (now.has(mail.pid) ? [[mail, now.get(mail.pid)!]] : [])))
+      return RESTORE[mark](before.flatMap(mail => (now.has(mail.pid) ? [[mail, now.get(mail.pid)!]] : [])))
     },
     label.replace('…', ''),
   )
@@ -26,28 +27,27 @@ type Change = [before: MailSummary, now: Mail]
 const colorOf = (mail: MailSummary) =>
   mail.isFlagged ? ((mail.flag_color as FlagColor | null) ?? 'red') : null
 
-const RESTORE: Record<MailMark, (changes: Change[]) => Promise<unknown>> = {
-  async seen(changes) {
-    for (const [isSeen, group] of Map.groupBy(changes, ([before]) => before.isSeen))
-      await writeSeen(
-        group.map(([, now]) => now),
-        isSeen,
-      )
-  },
-  async flag(changes) {
-    for (const [color, group] of Map.groupBy(changes, ([before]) => colorOf(before)))
-      await writeFlag(
-        group.map(([, now]) => now),
-        color,
-      )
-  },
-  async pin(changes) {
-    for (const [isPinned, group] of Map.groupBy(changes, ([before]) => before.isPinned))
-      await window.emailAPI.bulkSetPin(
-        group.map(([, now]) => now.pid),
-        isPinned,
-      )
-  },
+function restoring<State>(
+  stateOf: (before: MailSummary) => State,
+  write: (mails: Mail[], state: State) => Promise<unknown>,
+) {
+  return async (changes: Change[]) => {
+    const answers: unknown[] = []
+    for (const [state, group] of Map.groupBy(changes, ([before]) => stateOf(before))) {
+      const mails = group.map(([, now]) => now)
+      answers.push(await write(mails, state))
+    }
+    return !answers.includes(false)
+  }
+}
+
+const RESTORE: Record<MailMark, ReturnType<typeof restoring>> = {
+  seen: restoring(mail => mail.isSeen, writeSeen),
+  flag: restoring(colorOf, writeFlag),
+  pin: restoring(
+    mail => mail.isPinned,
+    (mails, isPinned) => window.emailAPI.bulkSetPin(columnsOf(mails).pids, isPinned),
+  ),
 }
 
 /** `before` are all mails of the conversations, since their tags go to those in other folders too. */

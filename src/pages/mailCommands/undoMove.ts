@@ -139,7 +139,7 @@ function showUndoNotice(
   const takeAllBack = async () => {
     isUndone = true
     const areBack = await Promise.all(departed.map(takeBack))
-    return areBack.includes(false) ? 'told' : undefined
+    return !areBack.includes(false)
   }
   const step = addUndoStep(message, takeAllBack, mailName)
   void Promise.all(departed.map(({ origins }) => origins)).then(lists => {

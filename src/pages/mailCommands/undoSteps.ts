@@ -12,7 +12,7 @@ interface UndoStep {
   takeBack: TakeBack
 }
 
-/** "told": not all of it came back, and the user has heard so. */
+/** False: not all of it came back, and the user has heard so. */
 type TakeBack = () => Promise<unknown>
 
 /** What the app has told the user it did, the latest last. */
@@ -93,7 +93,7 @@ async function undo(step: UndoStep | undefined): Promise<void> {
   running = work.catch(() => {})
   try {
     const outcome = await work
-    if (step.message === undefined || outcome === 'told') return
+    if (step.message === undefined || outcome === false) return
     // A new notice each time: the next undo may have the same words, and is told of all the same.
     toast.remove(undoneId)
     undoneId = toast.add({ type: 'info', message: t('mailCommands.undone', { what: step.message }) })

@@ -437,6 +437,29 @@ test('what a read-only folder refuses does not count as marked as read', async t
   assert.deepEqual(await page.call('mark-as-unread-again'), [[1]])
 })
 
+test('the undo of marks does not pass for done where the server refuses it', async t => {
+  const takenOnce = () => {
+    const answers = [true, false]
+    return () => answers.shift()!
+  }
+  const unread = [[1], []]
+  const page = await openWith(t, mailsUpTo(2), {
+    'load-mailaccounts-from-db': () => [accountRecord(1, 'Studio', { INBOX: 2 })],
+    'set-flag-color-for-mails': takenOnce(),
+    'set-mails-as-seen-or-unseen': takenOnce(),
+    'get-unread-pids': () => unread.shift()!,
+    'mark-all-as-read-in-all-inboxes': () => ({ readOnlyMailboxIds: [] }),
+    'mark-as-unread-again': () => false,
+  })
+  for (const key of ['ArrowDown', 'Control+Shift+l', 'Control+Shift+u']) await page.press(key)
+  await page.click('button', 'Folder options')
+  await page.click('menuitem', 'Mark all as read')
+  await page.until(`document.body.innerText.includes('Email marked as read')`)
+  for (const key of Array(3).fill('Control+z')) await page.press(key)
+  await page.until(`document.body.innerText.includes('The flag could not be changed')`)
+  assert.equal(await page.evaluate('document.body.innerText.includes("Undone")'), false)
+})
+
 test('a mail without Message-ID cannot be pinned, and the user hears of it', async t => {
   const page = await openWith(t, mailsUpTo(1), {
     'pin:bulk-set': () => ({ ok: false, isPinned: true, pinned_at: null, affectedPids: [], skipped: 1 }),

@@ -221,12 +221,12 @@ export async function setFollowUp(
   })
   if (!isSet) return void useToast().error(t('triage.followUp.failed'))
   const ids = (await window.emailAPI.listPendingFollowUps()).map(({ id }) => id)
-  addUndoStep(
-    t('reading.history.followUpSet', { time: shortTime(at) }),
-    async () =>
+  addUndoStep(t('reading.history.followUpSet', { time: shortTime(at) }), async () => {
+    const isBack =
       (replaced && (await window.emailAPI.scheduleFollowUp({ ...replaced, mailPid: replaced.mail_pid }))) ||
-      window.emailAPI.cancelFollowUp(Math.max(...ids)),
-  )
+      (await window.emailAPI.cancelFollowUp(Math.max(...ids)))
+    if (!isBack) throw new Error('The reminder has come or was cancelled')
+  })
 }
 
 export async function rescheduleFollowUp({ id, remind_at }: FollowUp): Promise<void> {
