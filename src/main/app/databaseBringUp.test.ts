@@ -129,7 +129,10 @@ test('a database file that was taken away may be put back, and until then the ma
     return files.filter(path => !existsSync(path))
   }
   assert.deepEqual(await cleanUp(), [])
+  const events: string[] = []
+  onBroadcast(channel => events.push(channel))
   await takeInNewerMails()
+  assert.equal(events.at(-1), 'refresh-all-mail-data-from-db')
   const kept = db.prepare('SELECT subject, pid, mail_account_id FROM mails').all() as Row[]
   const waiting = addToOutbox({ mail_account_id: 4, mail_body: '', subject: '', from: '', to: [] })
   // Else new mails would get their files into the folders of old ones, and old accounts the passwords of new ones.

@@ -13,6 +13,7 @@ import {
 } from '#main/database/storeFolders.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { readStoredEntries } from '#main/localCopy/accounts/sealedCredentials.ts'
+import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
 import { expectNewerFiles, takeNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
@@ -133,8 +134,12 @@ export function tellOfDroppedWork(): void {
 
 /** The messages of Local Folders that the database does not know, as it is an old copy or a new one. */
 export async function takeInNewerMails(): Promise<void> {
-  await takeNewerFiles(message => {
+  const count = await takeNewerFiles(message => {
     const { accountId, path } = restoredFolder()
     return importRawMessageToLocalFolder(message, accountId, path)
   })
+  if (count === 0) return
+  const { accountId, path } = restoredFolder()
+  refreshMailboxCountersBackground(accountId, [path])
+  broadcast('refresh-all-mail-data-from-db')
 }

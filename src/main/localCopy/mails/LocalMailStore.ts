@@ -128,12 +128,12 @@ function newerFilesSince(): number | null {
 }
 
 /**
- * Hands the messages of such files over, one by one. Only then may the clean-up take the files. The database that stood in
- * for a lost one has stored its messages anew, which are known here.
+ * Hands the messages of such files over, one by one, and returns their number. Only then may the clean-up take the files.
+ * The database that stood in for a lost one has stored its messages anew, which are known here.
  */
-export async function takeNewerFiles(take: (message: Buffer) => Promise<unknown>): Promise<void> {
+export async function takeNewerFiles(take: (message: Buffer) => Promise<unknown>): Promise<number> {
   const since = newerFilesSince()
-  if (since === null) return
+  if (since === null) return 0
   const dir = localMailStoreDir()
   const linkedAt = db
     .prepare<[string], number | null>('SELECT min(created_at) FROM local_mail_sources WHERE file = ?')
@@ -150,19 +150,23 @@ export async function takeNewerFiles(take: (message: Buffer) => Promise<unknown>
     'SELECT pid, sha256 FROM local_mail_sources',
   )
   const known = Map.groupBy(sources.all(), ({ sha256 }) => sha256)
+  let taken = 0
   for (const { rel, mtimeMs } of newer.flat()) {
-    if (isLeaving()) return
+    if (isLeaving()) return taken
     if (mtimeMs > copiedAt - COPY_MS) continue
     if (db.prepare('SELECT 1 FROM local_mail_sources WHERE file = ?').get(rel)) continue
     await guarded('[LocalMailStore] a message that no mail names is left out:', async () => {
       const message = await readRawFile(dir, storeReadKey(), rel)
       const sha256 = hash('sha256', message)
       const mails = known.get(sha256)
-      if (!mails) return take(message)
-      for (const { pid } of mails) relinkLostRaw(pid, { file: rel, size: message.length, sha256 })
+      for (const { pid } of mails ?? []) relinkLostRaw(pid, { file: rel, size: message.length, sha256 })
+      if (mails) return
+      taken++
+      await take(message)
     })
   }
   db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(NEWER_FILES)
+  return taken
 }
 
 /** Each portion runs without a pause, so no write can come in between; the grace periods protect those that have begun. */
