@@ -244,13 +244,16 @@ function watchNavigation(): void {
 
 function watchFocus(): void {
   // The window may have got or lost it while the document before this one was there.
-  // The browser may run this script before it has put `shellReport` beside it.
-  setTimeout(() => window === window.top && report({ kind: 'focus', focused: document.hasFocus() }))
+  if (window === window.top) setTimeout(tellFocus)
   window.addEventListener('focus', () => report({ kind: 'focus', focused: true }))
   // The focus may only have gone into a frame of this window.
-  window.addEventListener('blur', () => {
-    setTimeout(() => report({ kind: 'focus', focused: document.hasFocus() }))
-  })
+  window.addEventListener('blur', () => setTimeout(tellFocus))
+}
+
+function tellFocus(): void {
+  // The browser may run this script before it has put `shellReport` beside it.
+  if (typeof shellReport === 'undefined') setTimeout(tellFocus)
+  else report({ kind: 'focus', focused: document.hasFocus() })
 }
 
 let isNavigating = false
