@@ -78,7 +78,7 @@ export function recordCalendarRsvpEvent(
   return 0
 }
 
-/** The invitation's mail may lie in another row by now. */
+/** With both names of the invitation's mail, which may lie in another row by now. */
 type RecordedAnswer = Pick<CalendarReplyPayload, 'response' | 'originalMailPid' | 'original_message_id'> & {
   attendeeEmail: string | null
 }
@@ -100,7 +100,7 @@ const LAST_ANSWER = `
     AND (occurred_at >= @date OR mail_pid = @mailPid)
   ORDER BY occurred_at DESC, id DESC LIMIT 1`
 
-/** What the user has answered last, whichever mail of the event he did it on; to a mail, or since it came, if one is named. */
+/** The user's last answer to an event, given in whichever of its mails. If one is named, only since that came. */
 export function lastAnswerTo(
   accountId: number,
   { uid, recurrenceId }: Pick<IcsEvent, 'uid'> & { recurrenceId?: IcsMoment | null },

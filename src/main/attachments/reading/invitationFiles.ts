@@ -19,7 +19,7 @@ import { type AttachmentReadRow, readRowsOfMail, serverPlaceOfMail } from './rea
 import { visitOnServer } from './serverVisit.ts'
 
 const MAX_TITLE_CHARS = 50
-const MAX_WITHOUT_END = 100_000
+const LONG_CHARS = 100_000
 
 const isCalendarType = (row: AttachmentReadRow) => mimeTypeOnly(row.mime_type) === 'text/calendar'
 const isInvitation = (row: AttachmentReadRow) => isCalendarType(row) || /\.ics$/i.test(row.filename)
@@ -79,11 +79,10 @@ export function readMailInvitationIcsText(mailPid: number): Promise<string | nul
 }
 
 /**
- * Of a long text, such as an invitation with a file inside, only the beginning is read, and what is missing may be its
- * times. A short one may well lack its last line.
+ * Whether this is only the beginning of a long text, such as of an invitation with a file inside: its times may be missing.
+ * A short one may well lack its last line.
  */
-export const isCutOff = (raw: string): boolean =>
-  raw.length > MAX_WITHOUT_END && !/END:VCALENDAR\s*$/i.test(raw)
+export const isCutOff = (raw: string): boolean => raw.length > LONG_CHARS && !/END:VCALENDAR\s*$/i.test(raw)
 
 /** Who vouches for a mail's invitation; null for a mail that is gone or failed DMARC. */
 export function readMailInvitationSender(mailPid: number): string | null {

@@ -20,21 +20,23 @@ import type { CalendarChange } from './pendingWrites.ts'
  * answer under one of them changes none of the others', and leaves an event in place that another one wants.
  */
 
+const isGuest = ({ name }: IcsProperty) => name === 'ATTENDEE'
+const guestsOf = ({ properties }: IcsComponent) => properties.filter(isGuest)
+const partstatOf = ({ params }: IcsProperty) => params.PARTSTAT?.toUpperCase()
+
 /** The lines of the user's addresses that have answered, by these. */
 function answersIn(event: IcsComponent, own: Set<string>): Map<string, IcsProperty> {
-  const answers = event.properties.filter(
-    ({ name, params }) => name === 'ATTENDEE' && isInvitationResponse(params.PARTSTAT?.toUpperCase()),
-  )
+  const answers = guestsOf(event).filter(guest => isInvitationResponse(partstatOf(guest)))
   const byAddress = answers.map(property => [addressIn(property), property] as const)
   return new Map(byAddress.filter(([address]) => own.has(address)))
 }
 
 const answerFor = (property: IcsProperty, answers: Map<string, IcsProperty>) =>
-  property.name === 'ATTENDEE' ? answers.get(addressIn(property)) : undefined
+  isGuest(property) ? answers.get(addressIn(property)) : undefined
 
 const isWanted = (calendar: IcsComponent, own: Set<string>) =>
   childrenNamed(calendar, 'VEVENT').some(event =>
-    [...answersIn(event, own).values()].some(({ params }) => params.PARTSTAT?.toUpperCase() !== 'DECLINED'),
+    [...answersIn(event, own).values()].some(answer => partstatOf(answer) !== 'DECLINED'),
   )
 
 /** A newer version, or a date of a series that was not changed before, waits for an answer of its own. */
@@ -82,33 +84,28 @@ function withAnswer(known: string, ics: string, own: Set<string>): IcsComponent 
 /** The text without the guests that a cancellation names; null for one that names none, as it is for all. */
 function withoutNamed(known: string, ics: string): IcsComponent | null {
   const [calendar, cancelled] = [parseCalendar(known), parseCalendar(ics)]
-  const lines = (cancelled && mainEventOf(cancelled))?.properties ?? []
-  const named = new Set(lines.filter(({ name }) => name === 'ATTENDEE').map(addressIn))
+  const cancellation = cancelled && mainEventOf(cancelled)
+  const named = new Set(cancellation && guestsOf(cancellation).map(addressIn))
   if (!calendar || named.size === 0) return null
   for (const event of childrenNamed(calendar, 'VEVENT'))
-    event.properties = event.properties.filter(
-      property => property.name !== 'ATTENDEE' || !named.has(addressIn(property)),
-    )
+    event.properties = event.properties.filter(line => !(isGuest(line) && named.has(addressIn(line))))
   return calendar
 }
 
 const isStillInvited = (calendar: IcsComponent, own: Set<string>) =>
   childrenNamed(calendar, 'VEVENT').some(event =>
-    event.properties.some(
-      property =>
-        property.name === 'ATTENDEE' &&
-        own.has(addressIn(property)) &&
-        property.params.PARTSTAT?.toUpperCase() !== 'DECLINED',
-    ),
+    guestsOf(event).some(guest => own.has(addressIn(guest)) && partstatOf(guest) !== 'DECLINED'),
   )
 
 /** What is left of an event that one declines and another wants, or that one is taken off; null for any other change. */
 export function leftForOthers({ action, source, ics }: CalendarChange, known: string): string | null {
   if (action !== 'delete') return null
   const own = getAllOwnAddresses()
-  const isAnswer = source === 'invitation-reply'
-  const text = isAnswer ? withAnswer(known, ics, own) : withoutNamed(known, ics)
-  return text && (isAnswer ? isWanted : isStillInvited)(text, own) ? writeCalendar(text) : null
+  const [text, isLeft] =
+    source === 'invitation-reply'
+      ? [withAnswer(known, ics, own), isWanted]
+      : [withoutNamed(known, ics), isStillInvited]
+  return text && isLeft(text, own) ? writeCalendar(text) : null
 }
 
 /** The text of an entry that takes nothing but the answer from a mail; null for one that the change replaces or deletes. */

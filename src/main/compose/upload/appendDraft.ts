@@ -49,7 +49,7 @@ import {
   type DraftUpload,
   draftMark,
   holdDraftWithMissingFiles,
-  isTooLargeToUpload,
+  holdTooLargeDraft,
   noteTooLarge,
 } from './draftMessage.ts'
 import {
@@ -84,7 +84,7 @@ export async function appendDraftToImap(draft: DraftUpload): Promise<boolean> {
     if (!previous || !target) return false
     const upload = { draft, previous, target }
     if (draft.protection === 'device') return await keepOnDevice(upload)
-    if (holdDraftWithMissingFiles(draft) || isTooLargeToUpload(draft)) return false
+    if (holdDraftWithMissingFiles(draft) || holdTooLargeDraft(draft)) return false
 
     const isUp = await withDraftClient(draft.accountId, client => uploadOver(client, upload))
     if (isUp) finishUpload(upload)

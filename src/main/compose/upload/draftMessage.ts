@@ -168,7 +168,8 @@ function bulkOf({ accountId, pictures, files }: DraftUpload): string {
   return JSON.stringify([accountId, pictures, files.map(({ filePath }) => draftFileSize(filePath))])
 }
 
-export function isTooLargeToUpload(draft: DraftUpload): boolean {
+/** True while it has all with which it was too large. */
+export function holdTooLargeDraft(draft: DraftUpload): boolean {
   // No server takes as much, and putting it together would fill the memory.
   if (draft.files.some(({ filePath }) => draftFileSize(filePath) > MAX_DRAFT_FILE_BYTES)) noteTooLarge(draft)
   return tooLargeWith.get(draft.pid) === bulkOf(draft)
