@@ -4,7 +4,8 @@ import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { setUserFlagWriteQueueRunner } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import type { QueueItem, QueueRequests } from './channels.ts'
-import { discardAction, retryAction, retryAllActions, withdrawMoves } from './endings/retryAndDiscard.ts'
+import { discardAction, retryAction, retryAllActions } from './endings/retryAndDiscard.ts'
+import { withdrawMoves } from './endings/withdrawMoves.ts'
 import { processQueue } from './run/processQueue.ts'
 
 /** The list changes with every action that is done, so a long one is never sent whole. */

@@ -1,10 +1,8 @@
-import { setTimeout as sleep } from 'node:timers/promises'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
-import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   FLAG_WRITING_ACTION_TYPES,
   isOneOf,
@@ -12,7 +10,6 @@ import {
   QUEUED_MOVE_TYPES,
   type QueuedAction,
   SNOOZE_RECONCILIATION_ACTION,
-  sqlListOf,
   UID_REWRITING_ACTION_TYPES,
 } from '#main/localCopy/queue/actionTypes.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
@@ -22,14 +19,11 @@ import {
   setNewestPidOfAction,
 } from '#main/localCopy/queue/OfflineQueueDAO.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
-import { invalidateQueuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { crossAccountTargetOf } from '#main/localCopy/queue/payloads.ts'
 import {
-  deleteAction,
   findSnoozeLinkedToAction,
   readAction,
   readActions,
-  readActionsFor,
   rewriteAction,
 } from '#main/localCopy/queue/queueRows.ts'
 import { type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
@@ -40,13 +34,10 @@ import { identityOfPid } from '../IdentityMetadataCarry.ts'
 import { hasPendingAppend } from '../PendingAppends.ts'
 import { processQueue } from '../run/processQueue.ts'
 import { asLocationCheck, deleteSnooze } from '../run/snoozeReconciliation.ts'
-import { endAction, PREDECESSOR_DISCARDED, takeOut } from './endAction.ts'
+import { endAction, PREDECESSOR_DISCARDED } from './endAction.ts'
 import { targetOfMove } from './moveRollback.ts'
-import { mailboxIdOf } from './rowChanges.ts'
 
 const BUSY: QueueAnswer = { ok: false, busy: true }
-const LONGEST_TRY_MS = 60_000
-const LOOK_AGAIN_MS = 200
 
 export function retryAction(id: number): QueueAnswer {
   const action = readAction(db, id)
@@ -107,54 +98,10 @@ export async function discardAction(
 }
 
 /**
- * Takes the last move of each mail out of the queue, unless the mail's row is in its target. What waits behind it holds.
- * One that is being sent right now has to end first: the server may refuse it again, and the next try would come. Returns
- * the mails for which that takes too long.
- */
-export async function withdrawMoves(pids: readonly number[]): Promise<number[]> {
-  const giveUpAt = performance.now() + LONGEST_TRY_MS
-  let sending = withdrawWaitingMoves(pids)
-  while (sending.length > 0 && performance.now() < giveUpAt) {
-    await sleep(LOOK_AGAIN_MS)
-    sending = withdrawWaitingMoves(sending)
-  }
-  return sending
-}
-
-/** Returns the mails whose move is being sent. */
-function withdrawWaitingMoves(pids: readonly number[]): number[] {
-  const places = new Map(readPlaces(pids).map(mail => [mail.pid, mail.mailboxId]))
-  const sending: number[] = []
-  let hasQueued = false
-  db.transaction(() => {
-    const isMove = `action_type IN (${sqlListOf(QUEUED_MOVE_TYPES)})`
-    for (const move of readActionsFor(db, pids, isMove).reverse()) {
-      const target = targetOfMove(move)
-      const named = actionMailPids(move.payload).filter(pid => places.has(pid))
-      const leaving = new Set(named.filter(pid => target && places.get(pid) !== mailboxIdOf(target)))
-      for (const pid of named) places.delete(pid)
-      if (leaving.size === 0) continue
-      if (move.status === 'processing') {
-        sending.push(...leaving)
-        continue
-      }
-      const withdrawn = takeOut(move, leaving) ?? move
-      const mails = resolveReplayUids(db, withdrawn)
-      if (withdrawn === move) deleteAction(db, move.id)
-      if (takeBackOnServer(withdrawn, mails)) hasQueued = true
-    }
-  })()
-  invalidateQueuedMovePidsForSync()
-  broadcastQueueStatus()
-  if (hasQueued) void guarded('[OfflineQueue] processing after an undo failed:', processQueue)
-  return sending
-}
-
-/**
  * A try that lost its answer may have marked them, and another program's EXPUNGE would take them. On a server without
  * MOVE, or on its way to another one, a move marks them too, after it has put copies into its target.
  */
-function takeBackOnServer(action: QueuedAction, mails: readonly ReplayTarget[]): boolean {
+export function takeBackOnServer(action: QueuedAction, mails: readonly ReplayTarget[]): boolean {
   // Behind an earlier move it was never tried. Without a pid it is the copy that a move left behind, and the mail itself lies elsewhere.
   const stillMoving = pidsWithUnfinishedMoves(
     db,
