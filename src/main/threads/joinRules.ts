@@ -1,5 +1,10 @@
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
+import {
+  isFallbackMessageId,
+  NAMESAKE_MARKER,
+  plainMessageId,
+  stripDupUidSuffix,
+} from '#main/identity/storedId.ts'
 
 // Which mails are one conversation. The build of a whole account and the threading of a single mail both ask here, and
 // only look up the mails that an id may mean.
@@ -76,6 +81,7 @@ export interface Message {
   /** A reaction, bounce or read receipt. */
   readonly isReport: boolean
   readonly subjectKey: string
+  readonly date: number | null
 }
 
 /** A reply on a new topic does not; a report stays with the mail that it names, whatever its subject. */
@@ -86,11 +92,19 @@ export function fitsBelow(reply: Message, parent: Message): boolean {
 /** A scanner may give all its mails one Message-ID: no more of them are compared with a reply. */
 export const MAX_NAMESAKES = 64
 
+const TWICE_WITHIN_MS = 3_600_000
+
+/** What went to two addresses of the user's may come twice, and each is a mail of its own if the headers differ. */
+const cameTwice = (one: Message, other: Message): boolean =>
+  one.subjectKey === other.subjectKey && Math.abs(Number(one.date) - Number(other.date)) < TWICE_WITHIN_MS
+
 /** What the headers of a mail name. */
 export interface NamedIds {
   inReplyTo: string[]
   /** Oldest first, each once, and never the mail itself. */
   references: string[]
+  /** The Message-ID of a mail that names no other, if another one has it too. */
+  sharedId?: string
 }
 
 /** `isClean` tells whether the References are stored like this, too. */
@@ -103,7 +117,13 @@ export function namedIdsOf(
   // As a rule it is a single id.
   const isList = typeof in_reply_to !== 'string' || in_reply_to === '' || in_reply_to.startsWith('[')
   const inReplyTo = isList ? idsIn(in_reply_to) : [in_reply_to]
-  return { inReplyTo, references, isClean: references.length === stored.length }
+  const namesNone = inReplyTo.length + references.length === 0
+  return {
+    inReplyTo,
+    references,
+    ...(namesNone && messageId?.includes(NAMESAKE_MARKER) && { sharedId: plainMessageId(messageId) }),
+    isClean: references.length === stored.length,
+  }
 }
 
 function idsIn(list: unknown): string[] {
@@ -117,7 +137,7 @@ function idsIn(list: unknown): string[] {
  */
 export function findParent<M extends Message>(
   reply: M,
-  { inReplyTo, references }: NamedIds,
+  { inReplyTo, references, sharedId }: NamedIds,
   named: (id: string) => readonly M[],
 ): { parent?: M; isNewTopic: boolean } {
   let isNewTopic = false
@@ -127,6 +147,8 @@ export function findParent<M extends Message>(
     if (parent) return { parent, isNewTopic: false }
     if (messages[0] && messages[0] !== reply) isNewTopic = true
   }
+  const first = sharedId && named(sharedId)[0]
+  if (first && first !== reply && cameTwice(first, reply)) return { parent: first, isNewTopic }
   return { isNewTopic }
 }
 

@@ -24,7 +24,7 @@ const MAX_FORECAST_MAILS = 200
 interface MailColumns extends ReportColumns {
   pid: number
   uid: number | null
-  date: number | null
+  readonly date: number | null
   subject: string | null
   message_id: string | null
   mail_identity: string | null

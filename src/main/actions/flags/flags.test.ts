@@ -260,6 +260,11 @@ test('the answered mark reaches all that came of a mail to two addresses of the 
   assert.equal(await markMessageAnsweredByMessageId(account.id, answered), true)
   const marks = (await account.onServer('INBOX')).map(({ flags }) => flags.has('\\Answered'))
   assert.deepEqual(marks, [true, true, true, false])
+  const conversations = Map.groupBy(account.rows('INBOX'), mail => mail.thread_id)
+  assert.deepEqual(
+    [...conversations.values()].map(mails => mails.map(({ subject }) => subject)),
+    [['Offer', 'Offer', 'Offer'], ['Scan']],
+  )
 })
 
 test('counters leave reactions out', async () => {
