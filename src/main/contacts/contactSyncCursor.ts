@@ -5,19 +5,20 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
  * after a pid and not at an offset, because every batch that is marked leaves the set.
  */
 
-const mailsInSql = (roles: string) =>
-  `(SELECT pid FROM mails WHERE mailbox_id IN (SELECT id FROM mailboxes WHERE special_use IN (${roles})))`
-
-export const JUNK_MAILS = mailsInSql("'junk', 'spam'")
+const foldersSql = (roles: string) => `(SELECT id FROM mailboxes WHERE special_use IN (${roles}))`
+export const JUNK_FOLDERS = foldersSql("'junk', 'spam'")
 
 /**
  * Not read before they leave these folders. A draft may hold half an address, and nobody has got it yet. Who only sends
  * junk would be offered as a recipient, also after the user has deleted it.
  */
-export const MAILS_ASIDE = mailsInSql("'junk', 'spam', 'trash', 'drafts'")
+const FOLDERS_ASIDE = foldersSql("'junk', 'spam', 'trash', 'drafts'")
 
-/** Answered by indexes alone: those folders may hold any number of mails, whose rows are long. */
-const IS_UNREAD = `is_contact_synced = 0 AND pid NOT IN ${MAILS_ASIDE}`
+/** The index has it without the rows, which are long, and those folders may hold any number of mails. */
+const notInSql = (folders: string, pid: string) => `(SELECT mailbox_id FROM mails AS place
+  INDEXED BY idx_mails_search_scope WHERE place.pid = ${pid}) IN ${folders} IS NOT TRUE`
+export const notAsideSql = (pid: string) => notInSql(FOLDERS_ASIDE, pid)
+const IS_UNREAD = `is_contact_synced = 0 AND ${notAsideSql('mails.pid')}`
 
 const MAILS_ASKED = 20
 
@@ -48,14 +49,16 @@ export function findUnsyncedContactMailsAfterPidAsync(
     `SELECT *, iif(may_bear_others_name AND is_latest, (
         SELECT count(DISTINCT mail_from) FROM (
           SELECT mail_from, ${MAY_BEAR_OTHERS_NAME} AS is_asked FROM mails
-          WHERE sender_email = unread.sender_email AND pid NOT IN ${JUNK_MAILS} ORDER BY date DESC LIMIT ${MAILS_ASKED})
+          WHERE sender_email = unread.sender_email AND ${notInSql(JUNK_FOLDERS, 'mails.pid')}
+          ORDER BY date DESC LIMIT ${MAILS_ASKED})
         WHERE is_asked
       ), 0) AS sender_names
       FROM (
         SELECT pid, mail_from, mail_to, mail_cc, mail_bcc, sender_email,
           ${MAY_BEAR_OTHERS_NAME} AS may_bear_others_name, NOT EXISTS (
           SELECT 1 FROM mails later
-          WHERE later.sender_email = mails.sender_email AND later.date > mails.date AND later.pid NOT IN ${MAILS_ASIDE}
+          WHERE later.sender_email = mails.sender_email AND later.date > mails.date
+            AND ${notAsideSql('later.pid')}
         ) AS is_latest FROM mails
         WHERE pid IN (SELECT pid FROM mails WHERE ${IS_UNREAD} AND pid > @afterPid ORDER BY pid LIMIT @limit)
       ) AS unread ORDER BY pid`,

@@ -1,6 +1,6 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { getMaxMailPidAsync, JUNK_MAILS, MAILS_ASIDE } from './contactSyncCursor.ts'
+import { getMaxMailPidAsync, JUNK_FOLDERS, notAsideSql } from './contactSyncCursor.ts'
 import { IS_LIVE_SQL, IS_USERS_OWN_SQL } from './store/contactSql.ts'
 
 /** What a mail has told of its sender is taken back when it turns out to be junk. */
@@ -12,8 +12,9 @@ const BATCH_SIZE = 500
  * a new row.
  */
 const JUNK_TO_CHECK = `
-  SELECT json_group_array(pid) AS pids FROM ${JUNK_MAILS}
-  WHERE pid > @checkedUpTo OR pid NOT IN (SELECT pid FROM mails WHERE is_contact_synced = 0)`
+  SELECT json_group_array(pid) AS pids FROM mails
+  WHERE mailbox_id IN ${JUNK_FOLDERS}
+    AND (pid > @checkedUpTo OR pid NOT IN (SELECT pid FROM mails WHERE is_contact_synced = 0))`
 
 /** Each once: one sender may have sent thousands. */
 const JUNK_SENDERS = `(SELECT sender_email AS email, min(date) AS since FROM mails
@@ -23,11 +24,11 @@ const JUNK_SENDERS = `(SELECT sender_email AS email, min(date) AS since FROM mai
 const ONLY_JUNK_KNOWS = `
   SELECT c.id FROM ${JUNK_SENDERS} JOIN contact_emails e ON e.email = junk.email JOIN contacts c ON c.id = e.contact_id
   WHERE unixepoch(c.created_at) >= junk.since / 1000 AND ${IS_LIVE_SQL} AND NOT ${IS_USERS_OWN_SQL}
-    AND NOT EXISTS (SELECT 1 FROM mails WHERE sender_email = lower(e.email) AND pid NOT IN ${MAILS_ASIDE})
+    AND NOT EXISTS (SELECT 1 FROM mails WHERE sender_email = lower(e.email) AND ${notAsideSql('mails.pid')})
     AND NOT EXISTS (
       SELECT 1 FROM mails_fts
       WHERE mails_fts MATCH '{to_text cc_text bcc_text} : "' || replace(e.email, '"', '') || '"'
-        AND rowid NOT IN ${MAILS_ASIDE})`
+        AND ${notAsideSql('mails_fts.rowid')})`
 
 /** The user may have entered something meanwhile. */
 const FORGET = `DELETE FROM contacts AS c WHERE id = ? AND NOT ${IS_USERS_OWN_SQL}`
@@ -37,7 +38,7 @@ const READ_AGAIN = `
   UPDATE mails SET is_contact_synced = 0 WHERE is_contact_synced = 1 AND pid IN (
     SELECT value FROM json_each(@pids)
     UNION SELECT (
-      SELECT pid FROM mails WHERE sender_email = junk.email AND pid NOT IN ${MAILS_ASIDE} ORDER BY date DESC LIMIT 1)
+      SELECT pid FROM mails WHERE sender_email = junk.email AND ${notAsideSql('mails.pid')} ORDER BY date DESC LIMIT 1)
     FROM ${JUNK_SENDERS} JOIN contact_emails e ON e.email = junk.email)`
 
 let checkedUpTo = 0
