@@ -239,6 +239,8 @@ test('a large mail, which may take minutes, holds up neither the user’s change
   assert.deepEqual([states(), hydratingAccounts.has(account.id)], [['pending'], true])
   account.proxy.cut()
   await ended
+  await account.sync()
+  await until(() => states()[0] === 'present')
 })
 
 test('a uid is given up only after it has failed alone', () => {

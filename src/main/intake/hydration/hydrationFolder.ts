@@ -104,14 +104,16 @@ export class FolderRun {
     })
   }
 
-  /** One at a time. A mail that fails keeps its placeholder and is not tried again in this pass. */
+  /** One at a time. A mail that fails keeps its placeholder, and is asked for again after a sync unless it was refused. */
   fetchLargeMails(): Promise<FolderOutcome> {
     return this.#inFolder(async () => {
       for (const uid of this.#largeUids) {
         if (!(await this.#isReady())) return
-        await guarded(`[Background Hydration] Error processing large email uid=${uid}:`, () =>
-          this.#hydrate([uid], new Set()),
-        )
+        await this.#hydrate([uid], new Set()).catch(error => {
+          console.error(`[Background Hydration] Error processing large email uid=${uid}:`, error)
+          if (isPassingRefusal(error) || isTransientFetchFailure(this.#connection.client, error))
+            notePutOff(this.#folder.mailboxId, [uid])
+        })
         this.#settle([uid])
         if (this.#pass.largePhase) this.#pass.largePhase.processed++
         if (++this.#batches % BATCHES_PER_REFRESH === 0) await this.#showBodies()
