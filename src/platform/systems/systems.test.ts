@@ -108,7 +108,7 @@ test('a start at login that the Task Manager has switched off can be switched on
   assert.ok(!windowsSystem.launchesAtLogin())
 })
 
-test('the end of a Windows session is told before it comes', async t => {
+test('the end of a Windows session is told before it comes, also when the watching program had to be started again', async t => {
   const states = ['"ending":"asked"', '"ending":null', '"ending":"begun"']
   standIn(states.map(state => `echo '{"idleSeconds":1,"isLocked":false,${state}}'`).join('\n'))
   const told: string[] = []
@@ -117,6 +117,7 @@ test('the end of a Windows session is told before it comes', async t => {
   power.on('shutdown', () => {})
   await eventually(() => told.length === 2, 'both')
   assert.deepEqual(told, ['query-session-end', 'session-end'])
+  await eventually(() => told.length === 4, 'both again')
 })
 
 test('the locked screen of another user of a Mac does not count', () => {

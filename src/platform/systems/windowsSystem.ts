@@ -10,6 +10,7 @@ const SOFTWARE = 'HKCU\\Software'
 const RUN_KEY = `${SOFTWARE}\\Microsoft\\Windows\\CurrentVersion\\Run`
 /** Here the Task Manager notes what it switched off: the first byte is odd. The note outlives the entry. */
 const APPROVAL_KEY = `${SOFTWARE}\\Microsoft\\Windows\\CurrentVersion\\Explorer\\StartupApproved\\Run`
+const WATCH_AGAIN_MS = 5_000
 const CAPABILITIES = `Software\\Clients\\Mail\\${NAME}\\Capabilities`
 
 /** `body` has `$in`, and answers through `Answer`. Left to itself, PowerShell would write a failure as XML. */
@@ -107,10 +108,16 @@ export const windowsSystem: ScriptedSystem = {
 
   watchSession(report) {
     // In the other kind of apartment the events of the session would wait for a message loop that nobody runs.
-    const output = startScript(powerShell(WATCH_SESSION, '-MTA'), { pid: process.pid }, 'pipe')
-      .stdout as Socket
-    createInterface(output.unref()).on('line', line => {
-      if (/^\{.*\}$/.test(line)) report(JSON.parse(line))
+    const watcher = startScript(powerShell(WATCH_SESSION, '-MTA'), { pid: process.pid }, 'pipe')
+    let hasWorked = false
+    createInterface((watcher.stdout as Socket).unref()).on('line', line => {
+      if (!/^\{.*\}$/.test(line)) return
+      hasWorked = true
+      report(JSON.parse(line))
+    })
+    // Without it the app would not lock with the screen any more, and the user or another program may have ended it.
+    watcher.once('close', () => {
+      if (hasWorked) setTimeout(() => windowsSystem.watchSession(report), WATCH_AGAIN_MS).unref()
     })
   },
 
