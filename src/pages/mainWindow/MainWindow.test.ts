@@ -313,7 +313,10 @@ test('a newsletter that the chosen account hides is not unsubscribed from', asyn
     id: 7,
     sender_name: 'Town News',
     sender_email: 'news@town.example',
-    is_unsubscribed: 0,
+    // It goes on sending.
+    is_unsubscribed: 1,
+    unsubscribed_at: Date.UTC(2026, 0, 1),
+    last_seen_date: Date.UTC(2026, 0, 8),
   }
   const page = await pages.open({
     answers: {

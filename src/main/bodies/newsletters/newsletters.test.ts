@@ -8,6 +8,8 @@ import DKIM from 'nodemailer/lib/dkim'
 import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
 import { clearDkimDnsCache, ensureDkimDnsCacheTable } from '#main/authenticity/dkim/dkimKeys.ts'
 import { NetworkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { syncContacts } from '#main/contacts/contactSync.ts'
+import { getContactByEmail } from '#main/contacts/store/ContactDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { detectNewsletter } from '#main/intake/kinds/MailKindColumns.ts'
 import { newsletterEntryOf, recordNewsletterMail } from '#main/intake/kinds/NewsletterArrival.ts'
@@ -174,6 +176,13 @@ test('nobody is unsubscribed from another list of the same sender', async () => 
   const sourceFor = (mail = ofA) => resolveUnsubscribeSource(newsletter, { preferredMailPid: mail?.pid })
   assert.partialDeepStrictEqual(await sourceFor(), { verified: null, browserUrl: 'https://127.0.0.1/a' })
   assert.ok((await sourceFor(ofB)).verified)
+  const leave = (mail = ofA) =>
+    performUnsubscribe(newsletter, { interactive: false, preferredMailPid: mail?.pid })
+  const outcomes = await Promise.all([leave(ofB), leave()])
+  assert.deepEqual(
+    outcomes.map(outcome => !outcome.success && outcome.reason),
+    ['failed', 'unverified'],
+  )
   account.proxy.onCommand(/FETCH.*HEADER/, { cut: 'before' }, 1)
   assert.partialDeepStrictEqual(await sourceFor(), { verified: null, browserUrl: null })
 })
@@ -295,6 +304,10 @@ test('when the one-click target is refused, the verified address gets one mail',
     smtp.received.map(({ from }) => from),
     [tagged, account.user],
   )
+
+  await until(() => account.rows('Sent').length > 0)
+  await syncContacts()
+  assert.equal(getContactByEmail('leave@example.org'), null)
 })
 
 test('who has taken a newsletter off the list can still leave it from one of its mails', async t => {

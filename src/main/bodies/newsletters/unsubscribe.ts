@@ -5,6 +5,7 @@ import {
   PRIVATE_ADDRESS,
   requestGuardedHttps,
 } from '#main/connections/web/GuardedHttps.ts'
+import { createContact, getContactByEmail } from '#main/contacts/store/ContactDAO.ts'
 import { withoutPlusTag } from '#main/foundation/addresses/comparableAddress.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { resolveNewsletterUnsubscribeFrom } from '#main/intake/kinds/NewsletterIdentity.ts'
@@ -30,18 +31,19 @@ interface UnsubscribeOptions {
 /** "blocked": the target lies in a private network. */
 type Attempt = 'done' | 'failed' | 'blocked'
 
-const unsubscribesInFlight = new Map<number, Promise<UnsubscribeOutcome>>()
+/** By newsletter and clicked mail, as a sender may have several lists. */
+const unsubscribesInFlight = new Map<string, Promise<UnsubscribeOutcome>>()
 
 /** A second request during a run sends nothing again and gets that run's outcome. */
 export function performUnsubscribe(
   newsletter: Newsletter,
   options: UnsubscribeOptions,
 ): Promise<UnsubscribeOutcome> {
-  const { id } = newsletter
+  const key = `${newsletter.id} ${options.preferredMailPid ?? ''}`
   const run =
-    unsubscribesInFlight.get(id) ??
-    runUnsubscribe(newsletter, options).finally(() => unsubscribesInFlight.delete(id))
-  unsubscribesInFlight.set(id, run)
+    unsubscribesInFlight.get(key) ??
+    runUnsubscribe(newsletter, options).finally(() => unsubscribesInFlight.delete(key))
+  unsubscribesInFlight.set(key, run)
   return run
 }
 
@@ -99,6 +101,9 @@ async function sendMailtoUnsubscribe(newsletter: Newsletter, uri: string): Promi
   const mail = sanitizeUnsubscribeMailto(uri)
   const account = findById(newsletter.mail_account_id)
   if (!mail || !account || !getStoredCredentialsForMailAccount(account.id)) return 'failed'
+  // The copy in Sent would make a contact of it, and most lists have an address for each subscriber.
+  if (!getContactByEmail(mail.to, { includeDeleted: true }))
+    createContact({ email: mail.to, is_deleted: true })
   const fromFor = (identity: string | null) =>
     resolveNewsletterUnsubscribeFrom(identity, account, listByAccount(account.id))
   const sendFrom = (from: string) =>
