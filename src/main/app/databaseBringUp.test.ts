@@ -29,6 +29,7 @@ import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
 import { addToOutbox, cleanupOrphanedOutboxAttachments } from '#main/sending/outbox/OutboxDAO.ts'
 import { cleanupOrphanedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
+import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { testMail } from '#test/syncedAccount.ts'
@@ -140,10 +141,12 @@ test('a database file that was taken away may be put back, and until then the ma
   assert.equal(sweepOrphanedStoredCredentials(), 0)
   assert.deepEqual(await cleanUp(), [])
   noteLocalDataReset(1)
-  assert.deepEqual([await cleanUp(), sweepOrphanedStoredCredentials()], [files, 1])
+  assert.deepEqual([await cleanUp(), sweepOrphanedStoredCredentials()], [files.slice(1), 1])
 
+  const { accountId, path } = restoredFolder()
+  await importRawMessageToLocalFolder(Buffer.from(testMail({ subject: 'New' })), accountId, path)
   await startWith(() => renameSync(elsewhere, getDatabasePath()))
   await takeInNewerMails()
-  assert.deepEqual(db.prepare('SELECT subject, pid FROM mails').all(), [{ subject: 'Kept', pid: 1 }])
+  assert.deepEqual(db.prepare('SELECT subject FROM mails').pluck().all(), ['Kept', 'New'])
   assert.match(String(await readRawForPid(1)), /The text of Kept/)
 })

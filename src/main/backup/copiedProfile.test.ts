@@ -114,7 +114,7 @@ test('what went into Local Folders after the backup is taken in when the old pro
     'SELECT pid, subject FROM mails JOIN local_mail_sources USING (pid)',
   )
   const [mail, ...others] = taken.all()
-  assert.deepEqual([mail?.subject, others, (await cleanUp()).removed], ['Newer', [], 2])
+  assert.deepEqual([mail?.subject, others, (await cleanUp()).removed], ['Newer', [], 1])
   assert.match(String(await readRawForPid(mail!.pid)), /The text of Newer/)
 
   // Without an account on a server, the messages tell when the database was last used.
@@ -122,6 +122,10 @@ test('what went into Local Folders after the backup is taken in when the old pro
   await storeRawMessage(Buffer.from(testMail({ subject: 'Newest' })))
   copyFolder()
   noticeCopiedProfile()
+  db.exec(`CREATE TRIGGER full_disk BEFORE INSERT ON mails BEGIN SELECT raise(ABORT, 'full'); END`)
+  await takeInNewerMails()
+  assert.equal((await cleanUp()).removed, 0)
+  db.exec('DROP TRIGGER full_disk')
   await takeInNewerMails()
   assert.deepEqual(
     taken.all().map(({ subject }) => subject),

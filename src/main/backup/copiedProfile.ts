@@ -134,9 +134,9 @@ export function tellOfDroppedWork(): void {
 
 /** The messages of Local Folders that the database does not know, as it is an old copy or a new one. */
 export async function takeInNewerMails(): Promise<void> {
-  const count = await takeNewerFiles(message => {
+  const count = await takeNewerFiles((message, stored) => {
     const { accountId, path } = restoredFolder()
-    return importRawMessageToLocalFolder(message, accountId, path)
+    return importRawMessageToLocalFolder(message, accountId, path, undefined, { stored })
   })
   if (count === 0) return
   const { accountId, path } = restoredFolder()

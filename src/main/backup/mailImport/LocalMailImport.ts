@@ -18,6 +18,7 @@ import {
 } from '#main/intake/mailColumns.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { folderIsWhole } from '#main/localCopy/folders/renamedFolders.ts'
+import type { StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
 import {
   discardUnreferencedRaw,
   linkRawToPid,
@@ -52,6 +53,8 @@ const MAX_COMPARED = 20
 interface LocalImportOptions {
   /** For a message whose Date header is of no use. */
   fallbackDate?: Date
+  /** For a message that has its file already. */
+  stored?: StoredMessage
   onImported?(pid: number): void
 }
 
@@ -79,7 +82,7 @@ export async function importRawMessageToLocalFolder(
   accountId: number,
   mailboxPath: string,
   flags: readonly string[] = ['seen'],
-  { fallbackDate, onImported }: LocalImportOptions = {},
+  { fallbackDate, stored: earlier, onImported }: LocalImportOptions = {},
 ): Promise<'imported' | 'duplicate' | 'failed'> {
   const place = { accountId, mailboxId: formatMailboxId(mailboxPath, accountId) }
   await folderIsWhole(place.mailboxId)
@@ -95,7 +98,7 @@ export async function importRawMessageToLocalFolder(
   const message = { ...messageOfSource(raw, parsed), flags: new Set(flags), internalDate }
   const whole = { ...(await rowOf(message, parsed, place)), message_id: messageId }
   const { row, longBody } = withoutLongBody(whole)
-  const stored = await storeRawMessage(raw)
+  const stored = earlier ?? (await storeRawMessage(raw))
   const write = db.transaction(() => {
     // It may have been renamed or deleted while the mail was read.
     if (!isLocalFolder(place)) return 'failed'
@@ -111,7 +114,7 @@ export async function importRawMessageToLocalFolder(
     'failed' as const,
   )
   if (typeof pid !== 'number') {
-    discardUnreferencedRaw(stored.file)
+    if (!earlier) discardUnreferencedRaw(stored.file)
     return pid
   }
 

@@ -127,11 +127,10 @@ function newerFilesSince(): number | null {
   return moment === undefined ? null : Number(moment)
 }
 
-/**
- * Hands the messages of such files over, one by one, and returns their number. Only then may the clean-up take the files.
- * The database that stood in for a lost one has stored its messages anew, which are known here.
- */
-export async function takeNewerFiles(take: (message: Buffer) => Promise<unknown>): Promise<number> {
+/** Hands the messages of such files over, one by one, and returns how many are new. Only then may the clean-up take the files. */
+export async function takeNewerFiles(
+  take: (message: Buffer, stored: StoredMessage) => Promise<'imported' | 'duplicate' | 'failed'>,
+): Promise<number> {
   const since = newerFilesSince()
   if (since === null) return 0
   const dir = localMailStoreDir()
@@ -141,32 +140,26 @@ export async function takeNewerFiles(take: (message: Buffer) => Promise<unknown>
   // A copy that did not keep the times makes every file look newer, also those of mails that were deleted before.
   let copiedAt = Number.POSITIVE_INFINITY
   const newer = await inPortions(storeFolders(dir), folders => {
-    const files = listStoreEntries(dir, folders).files.filter(({ mtimeMs }) => mtimeMs > since)
+    const { files: all } = listStoreEntries(dir, folders)
+    const files = all.filter(({ mtimeMs, size }) => mtimeMs > since && size > 0)
     for (const { rel, mtimeMs } of files)
       if ((linkedAt.get(rel) ?? since) < since) copiedAt = Math.min(copiedAt, mtimeMs)
     return files
   })
-  const sources = db.prepare<[], { pid: number; sha256: string }>(
-    'SELECT pid, sha256 FROM local_mail_sources',
-  )
-  const known = Map.groupBy(sources.all(), ({ sha256 }) => sha256)
-  let taken = 0
+  const outcomes = { imported: 0, duplicate: 0, failed: 0 }
   for (const { rel, mtimeMs } of newer.flat()) {
-    if (isLeaving()) return taken
+    if (isLeaving()) return outcomes.imported
     if (mtimeMs > copiedAt - COPY_MS) continue
     if (db.prepare('SELECT 1 FROM local_mail_sources WHERE file = ?').get(rel)) continue
-    await guarded('[LocalMailStore] a message that no mail names is left out:', async () => {
+    const outcome = await guarded('[LocalMailStore] a message that no mail names is left out:', async () => {
       const message = await readRawFile(dir, storeReadKey(), rel)
-      const sha256 = hash('sha256', message)
-      const mails = known.get(sha256)
-      for (const { pid } of mails ?? []) relinkLostRaw(pid, { file: rel, size: message.length, sha256 })
-      if (mails) return
-      taken++
-      await take(message)
+      return take(message, { file: rel, size: message.length, sha256: hash('sha256', message) })
     })
+    if (outcome) outcomes[outcome]++
   }
-  db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(NEWER_FILES)
-  return taken
+  // The disk may be full: the next start tries them again.
+  if (outcomes.failed === 0) db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(NEWER_FILES)
+  return outcomes.imported
 }
 
 /** Each portion runs without a pause, so no write can come in between; the grace periods protect those that have begun. */
