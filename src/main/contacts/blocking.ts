@@ -57,7 +57,7 @@ export async function setContactBlocked(
   return contact
 }
 
-/** The contact alone, for a caller that propagates several of them at once, with the addresses blocked before and now. */
+/** Writes the contact alone. Returns what `propagateIfBlockChanged` takes, to which a caller may hand several at once. */
 export function writeBlock(email: string, blocked: boolean, name?: string) {
   const known = getContactByEmail(email)
   const form = { email, is_blocked: blocked }

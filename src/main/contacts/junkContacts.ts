@@ -3,7 +3,7 @@ import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { getMaxMailPidAsync, JUNK_FOLDERS, notAsideSql } from './contactSyncCursor.ts'
 import { IS_LIVE_SQL, IS_USERS_OWN_SQL } from './store/contactSql.ts'
 
-/** What a mail has told of its sender is taken back when it turns out to be junk. */
+// What a mail has told of its sender is taken back when it turns out to be junk.
 
 const BATCH_SIZE = 500
 
@@ -33,7 +33,7 @@ const ONLY_JUNK_KNOWS = `
 /** The user may have entered something meanwhile. */
 const FORGET = `DELETE FROM contacts AS c WHERE id = ? AND NOT ${IS_USERS_OWN_SQL}`
 
-/** The junk itself once it leaves its folder; the last other mail of a known sender now, as the junk may have renamed him. */
+/** The junk itself, for when it leaves its folder, and the last other mail of its sender, which gives back the name. */
 const READ_AGAIN = `
   UPDATE mails SET is_contact_synced = 0 WHERE is_contact_synced = 1 AND pid IN (
     SELECT value FROM json_each(@pids)

@@ -19,9 +19,9 @@ const RESET_BODIES = `
     AND NOT ${IS_ONLY_HERE} AND NOT ${WAS_DECRYPTED}`
 
 /**
- * Makes the next sync fetch the whole folder again. The rows stay, with their flags, tags and threads. A mail that is not
- * among those of the server, as it was lost there or is a draft not yet uploaded, keeps its body, and so does one that was
- * decrypted: perhaps nothing could bring it back.
+ * Makes the next sync fetch the whole folder again. The rows stay, with their flags, tags and threads. A body goes only if
+ * it can come back: not that of a mail that the server lacks or of a draft not yet uploaded, nor one that was decrypted,
+ * whose key may be lost.
  */
 export async function resetMailboxForResync(
   accountId: number,
