@@ -68,10 +68,13 @@ test("a typed reply to the user's own mail goes to those whom that mail went to"
 test('a typed reply to a mail that one account fetches from another leaves from the one that it was sent to', async t => {
   const { account, notice } = await announced(t)
   const support = await addSendingAccount(world, t)
+  await support.append('INBOX', (await sourcesOnServer(account, 'INBOX'))[0]!)
+  await support.sync()
   await sendInlineReply({ ...notice, toAddresses: [support.user] }, 'Yes')
   assert.deepEqual([account.smtp.received.length, support.smtp.received[0]?.from], [0, support.user])
   await support.settled()
-  assert.ok((await account.onServer('INBOX'))[0]!.flags.has('\\Answered'))
+  for (const holder of [account, support])
+    assert.ok((await holder.onServer('INBOX'))[0]!.flags.has('\\Answered'), holder.user)
 })
 
 test('what comes from an alias that the user shares is answered to its author, unless the user has sent it', async t => {

@@ -27,12 +27,12 @@ export async function runFlagPhases(job: SentCopyJob): Promise<string | null> {
     [
       'answered',
       'answered flag',
-      answered ? () => markMessageAnsweredByMessageId(originalAccountOf(job, answered), answered) : null,
+      answered ? () => markWhereItLies(job, answered, markMessageAnsweredByMessageId) : null,
     ],
     [
       'forwarded',
       'forwarded flag',
-      forwarded ? () => markMessageForwardedByMessageId(originalAccountOf(job, forwarded), forwarded) : null,
+      forwarded ? () => markWhereItLies(job, forwarded, markMessageForwardedByMessageId) : null,
     ],
     ['redirected', 'redirected flag', redirected ? () => markRedirected(redirected) : null],
     [
@@ -57,6 +57,19 @@ export async function runFlagPhases(job: SentCopyJob): Promise<string | null> {
     updateJob(job, { [`${phase}_done`]: 1 })
   }
   return null
+}
+
+/** Also in the account that the answer left from: others may share that one, and see there what is still open. */
+async function markWhereItLies(
+  job: SentCopyJob,
+  reference: string,
+  mark: (accountId: number, reference: string) => Promise<boolean | 'later'>,
+): Promise<PhaseResult> {
+  const { mail_account_id: sender } = job
+  const original = originalAccountOf(job, reference)
+  const result = await mark(original, reference)
+  const isElsewhereToo = sender !== original && findOriginalAccountId(sender, reference) === sender
+  return result === true && isElsewhereToo ? mark(sender, reference) : result
 }
 
 async function markRedirected(pid: number): Promise<PhaseResult> {
