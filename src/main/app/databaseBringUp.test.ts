@@ -112,14 +112,19 @@ test('a database file that was taken away may be put back, and until then the ma
     for (const old of [path, dirname(path)]) utimesSync(old, new Date('2020-01-01'), new Date('2020-01-01'))
   }
   writeStoredEntries({ 3: { incoming_password: 'secret' } })
-  const startWith = async (move: () => void) => {
+  const startWith = async (move: () => void, steps = BRING_UP_DATABASE) => {
     await shutdownDBWorker()
     closeDB()
     move()
-    for (const { run } of BRING_UP_DATABASE) await run()
+    for (const { run } of steps) await run()
   }
   const elsewhere = join(database.folder, 'quarantine')
-  await startWith(() => renameSync(getDatabasePath(), elsewhere))
+  const endsEarly = BRING_UP_DATABASE.slice(
+    0,
+    BRING_UP_DATABASE.findIndex(({ run }) => run === noticeCopiedProfile),
+  )
+  await startWith(() => renameSync(getDatabasePath(), elsewhere), endsEarly)
+  await startWith(() => {})
   const cleanUp = async () => {
     await cleanupOrphanedLocalMailFiles()
     cleanupOrphanedDraftAttachments()
@@ -149,4 +154,11 @@ test('a database file that was taken away may be put back, and until then the ma
   await takeInNewerMails()
   assert.deepEqual(db.prepare('SELECT subject FROM mails').pluck().all(), ['Kept', 'New'])
   assert.match(String(await readRawForPid(1)), /The text of Kept/)
+
+  // Put back before the new one has served, it knows what was deleted.
+  db.exec("DELETE FROM mails WHERE subject = 'New'")
+  await startWith(() => renameSync(getDatabasePath(), elsewhere), endsEarly)
+  await startWith(() => renameSync(elsewhere, getDatabasePath()))
+  await takeInNewerMails()
+  assert.deepEqual(db.prepare('SELECT subject FROM mails').pluck().all(), ['Kept'])
 })

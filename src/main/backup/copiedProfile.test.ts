@@ -83,7 +83,9 @@ test('the user hears of work that a moved profile folder does not go on with', (
   db.exec("INSERT INTO begun_changes (id, kind, request) VALUES ('1', 'move', '{}')")
   assert.deepEqual(eventsAfterStart(), [])
   copyFolder()
-  assert.deepEqual(eventsAfterStart(), ['show-toast'])
+  // A start that ends before it has a window.
+  noticeCopiedProfile()
+  assert.deepEqual([eventsAfterStart(), eventsAfterStart()], [['show-toast'], []])
 })
 
 test('new rights or dates make no copy of a profile folder', () => {

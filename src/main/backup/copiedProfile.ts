@@ -11,6 +11,7 @@ import {
   hasStoredFiles,
   OUTBOX_ATTACHMENTS_DIR_NAME,
 } from '#main/database/storeFolders.ts'
+import { settings } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { readStoredEntries } from '#main/localCopy/accounts/sealedCredentials.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -22,6 +23,9 @@ import { expectNewerServer } from './full/heldQueues.ts'
 import { importRawMessageToLocalFolder } from './mailImport/LocalMailImport.ts'
 
 const NOTED = 'profile_mark'
+const DROPPED_WORK = 'dropped_work'
+/** In the settings until the new database has noted what it lacks: the start that makes it may end before. */
+const LOST_DATABASE = 'isDatabaseLost'
 
 /** What an old copy must not do a second time. */
 const HAS_UNFINISHED_WORK = `
@@ -33,9 +37,6 @@ const LAST_USED = `
   SELECT max(moment) FROM (
     SELECT max(complete_at) AS moment FROM folder_readings UNION ALL SELECT max(created_at) FROM local_mail_sources)`
 
-let isDatabaseLost = false
-let hasDroppedWork = false
-
 /**
  * Before anything opens the database file, and so makes one that a virus scanner or the user has taken away. The new one
  * knows none of the messages of Local Folders.
@@ -43,9 +44,10 @@ let hasDroppedWork = false
 export function noticeLostDatabase(): void {
   // A start that ended too soon leaves an empty file.
   const { size = 0 } = statSync(getDatabasePath(), { throwIfNoEntry: false }) ?? {}
-  isDatabaseLost = size === 0 && hasStoredFiles()
+  if (size > 0 || !hasStoredFiles()) return
+  settings().set(LOST_DATABASE, true)
   // The files that no row names wait for the old one to be put back.
-  if (isDatabaseLost) noteLocalDataReset(Date.now(), isNewKeyNoticePending())
+  noteLocalDataReset(Date.now(), isNewKeyNoticePending())
 }
 
 /**
@@ -64,18 +66,21 @@ export function noticeCopiedProfile(): void {
   const next = marks.find(mark => mark !== present)!
   makeAnew(next)
   const isCopied = noted !== undefined && !present
-  hasDroppedWork = isCopied && db.prepare(HAS_UNFINISHED_WORK).pluck().get() === 1
+  // The old one may have been put back meanwhile.
+  const isNewForLost = noted === undefined && settings().get(LOST_DATABASE) === true
+  const note = db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)')
   commitDurably(() => {
     if (isCopied) {
+      if (db.prepare(HAS_UNFINISHED_WORK).pluck().get() === 1) note.run(DROPPED_WORK, '1')
       const lastUsed = db.prepare(LAST_USED).pluck().get()
       if (lastUsed) expectNewerFiles(Number(lastUsed))
       expectNewerServer(db)
     }
-    if (isDatabaseLost) passOverLostNumbers()
-    if (isDatabaseLost && !isFirstRunPending()) expectNewerFiles(0)
-    const note = db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)')
+    if (isNewForLost) passOverLostNumbers()
+    if (isNewForLost && !isFirstRunPending()) expectNewerFiles(0)
     note.run(NOTED, identityOf(next))
   })
+  settings().delete(LOST_DATABASE)
   // Also the mark of a lost database: it is an old one when it is put back.
   rmSync(marks.find(mark => mark !== next)!, { force: true })
   if (isCopied) console.info('[startup] the profile folder was copied, and its servers may know more by now')
@@ -97,7 +102,8 @@ function passOverLostNumbers(): void {
     mail_accounts: Object.keys(readStoredEntries().entries ?? {}),
   }
   for (const [table, names] of Object.entries(taken)) {
-    const last = names.reduce((highest, name) => Math.max(highest, Number.parseInt(name, 10) || 0), 0)
+    const given = Number(db.prepare('SELECT seq FROM sqlite_sequence WHERE name = ?').pluck().get(table) ?? 0)
+    const last = names.reduce((highest, name) => Math.max(highest, Number.parseInt(name, 10) || 0), given)
     db.prepare('DELETE FROM sqlite_sequence WHERE name = ?').run(table)
     db.prepare('INSERT INTO sqlite_sequence (name, seq) VALUES (?, ?)').run(table, last)
   }
@@ -123,7 +129,7 @@ function isSameFile(noted: string, found: string): boolean {
 
 /** A folder that was only moved to another disk looks like an old copy, and there the work is missing. */
 export function tellOfDroppedWork(): void {
-  if (!hasDroppedWork) return
+  if (db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(DROPPED_WORK).changes === 0) return
   broadcast('show-toast', {
     type: 'warning',
     title: t('mainProcess.copiedProfile.title'),
