@@ -198,7 +198,10 @@ async function dealWith(
     isShuttingDown() ||
     (judgement && mustRulesWait(judgement, options)) ||
     (cleansUp && isAccountBatchSyncing(accountId))
-  if (mustWait && holdArrival(pid, readHeaders())) return 'held'
+  if (mustWait) {
+    holdArrival(pid, readHeaders())
+    return 'held'
+  }
   // Otherwise it stays noted, so that after a crash in between they act again.
   if (judgement && !mayActAgain(judgement)) releaseArrival(pid)
   if (judgement) await actOn(judgement, { wasFiled })

@@ -52,12 +52,13 @@ export function newRowNotes(item: PreparedMailItem, wasThere = isOfFirstReading(
   return [{ sql: NOTE_NEW_ROW, params: [{ mailboxId: String(tempMessage.mailbox_id), uid, headers }] }]
 }
 
-/** Leaves the mail to a later pass; a second hold does not prolong the first. False when that could not be noted. */
-export function holdArrival(pid: number, headers?: string): boolean {
-  return guarded(
-    `[arrivals] mailPid ${pid} could not be held:`,
-    () => prepared(db, HOLD).run({ pid, headers: headers ?? null, now: Date.now() }).changes > 0,
-    false,
+/**
+ * Leaves the mail to a later pass; a second hold does not prolong the first. If that can't be noted now, the next start
+ * finds it noted with its row.
+ */
+export function holdArrival(pid: number, headers?: string): void {
+  guarded(`[arrivals] mailPid ${pid} could not be held:`, () =>
+    prepared(db, HOLD).run({ pid, headers: headers ?? null, now: Date.now() }),
   )
 }
 
