@@ -5,6 +5,7 @@ import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.
 import { errorMessage } from '#main/foundation/failures.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { UNAVAILABLE_MAIL_BODY } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { TRAIT_COLUMNS } from '#main/identity/compareMails.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import { normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { WAS_DECRYPTED } from '#main/localCopy/columns/decryptedSql.ts'
@@ -40,9 +41,9 @@ const LACKS_BODY = `CASE WHEN octet_length(m.mail_body) > ${UNAVAILABLE_MAIL_BOD
 
 /** Rows of `mails AS m`; a condition follows. */
 export const CRYPTO_MAIL_ROWS = `
-  SELECT m.pid, m.mail_account_id, m.mailbox_id, m.uid, m.uid_validity, m.message_id, m.mail_identity, m.mail_from,
-    m.date, ${LACKS_BODY} AS lacks_body, m.pgp_status, m.pgp_signature_state,
-    m.smime_status, m.crypto_content_status, ${WAS_DECRYPTED} AS was_decrypted,
+  SELECT ${TRAIT_COLUMNS}, m.pid, m.mail_account_id, m.mailbox_id, m.mail_identity, m.mail_from,
+    ${LACKS_BODY} AS lacks_body, m.pgp_status, m.pgp_signature_state, m.smime_status, m.crypto_content_status,
+    ${WAS_DECRYPTED} AS was_decrypted,
     ifnull(folder.path, ${mailboxPathSql('m.mailbox_id')}) AS mailbox_path, account.account_type
   FROM mails AS m
   LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id

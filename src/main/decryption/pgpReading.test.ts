@@ -501,6 +501,26 @@ test('the decrypted text of a mail goes to no other one whose answers somebody e
   assert.deepEqual([await isReadable('Junk'), await isReadable('Archive')], [false, true])
 })
 
+test('a mail that another device has moved away opens with its own text, not with that of one that shares its Message-ID', async () => {
+  const { account, fingerprint } = await accountWithKey({ passphrase: 'sesame' })
+  const own = mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint))
+  const [id] = /^Message-ID: .*/m.exec(own)!
+  const foreign = gpg.encrypted(textPart('From Eve'), fingerprint)
+  await receive(account, own)
+  const { pid } = await receive(account, mailFrom('eve@example.org', foreign).replace(/^Message-ID: .*/m, id))
+  const unlock = () => cryptoRequests['pgp:unlock-mail'](NOBODY, { mailPid: pid, passphrase: 'sesame' })
+  const other = await account.other('INBOX')
+  await other.messageMove('2', 'Archive')
+  assert.partialDeepStrictEqual(await unlock(), { ok: false, status: 'unavailable' })
+  assert.ok(!rowOf(pid).mail_body.includes(TEXT))
+
+  // Back under another uid, behind the other one.
+  await other.mailboxOpen('Archive')
+  await other.messageMove('1', 'INBOX')
+  assert.deepEqual(await unlock(), { ok: true })
+  assert.ok(rowOf(pid).mail_body.includes('From Eve'))
+})
+
 test('a mail opens in an account that has no key, with the one of another account', async () => {
   const { account: owner, fingerprint } = await accountWithKey()
   const pki = createPki()

@@ -7,6 +7,7 @@ import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { checkEnvelopeIdentity } from '#main/identity/envelopeIdentity.ts'
 import { resolveMailIdentity } from '#main/identity/storedId.ts'
 import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWalk.ts'
@@ -17,7 +18,7 @@ import { readUnfiledCopy } from './unfiledCopies.ts'
 // A row keeps only body and preview. Whoever needs the whole message again gets it here, on a connection of its
 // own, so that it never waits for the sync.
 
-export interface StoredMailRow {
+export interface StoredMailRow extends TraitRow {
   pid: number
   mail_account_id: number | null
   mailbox_id: string
@@ -37,8 +38,8 @@ type StoredMessageResult =
   | { ok: false; error: string; isGone?: boolean }
 
 const STORED_MAIL_ROW = `
-  SELECT m.pid, m.mail_account_id, m.mailbox_id, m.uid, m.uid_validity, m.message_id, m.mail_from, m.date,
-    m.tnef_status, ${mailboxPathSql('m.mailbox_id')} AS mailbox_path, account.account_type
+  SELECT ${TRAIT_COLUMNS}, m.pid, m.mail_account_id, m.mailbox_id, m.mail_from, m.tnef_status,
+    ${mailboxPathSql('m.mailbox_id')} AS mailbox_path, account.account_type
   FROM mails AS m
   LEFT JOIN mail_accounts AS account ON account.id = m.mail_account_id
   WHERE m.pid = ?`
@@ -81,17 +82,26 @@ export async function fetchSourceForUnlock(
     const uidHolds = !uidValidity || uidValidity === Number(folder.uidValidity)
     return {
       ok: true,
-      fetched: (await fetch(uidHolds ? uid : null)) ?? (await fetch(await searchUid(client, identity))),
+      fetched: (await fetch(uidHolds ? uid : null)) ?? (await fetch(await searchUid(client, row, identity))),
     }
   } finally {
     await closeWithGrace(client)
   }
 }
 
-async function searchUid(client: ImapFlow, identity: string | undefined): Promise<number | undefined> {
+/** Anybody can send a mail under the Message-ID of another one, whose text must not pass for his. */
+async function searchUid(
+  client: ImapFlow,
+  row: StoredMailRow,
+  identity: string | undefined,
+): Promise<number | undefined> {
   const found =
     identity && (await client.search({ header: { 'message-id': getFullMessageId(identity) } }, { uid: true }))
-  return found ? found[0] : undefined
+  if (!found || found.length === 0) return undefined
+  const items = { envelope: true, size: true, internalDate: true }
+  const messages = await client.fetchAll(found, items, { uid: true })
+  const traits = traitsOf(row)
+  return messages.find(message => compareMails(traits, traitsOf(message)) === 'same')?.uid
 }
 
 async function readLocalMessage(row: StoredMailRow, withStructure: boolean): Promise<StoredMessageResult> {
