@@ -696,6 +696,17 @@ test('a rule that acts after the user leaves his answers as they are, until a ne
   await account.settled()
 })
 
+test('a rule reports that the calendar refuses an event, also when the user has declined its earlier version', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'refused'
+  await (await receive({ uid })).answer('DECLINED')
+  await until(() => getCalDAVQueueStatus().length === 0)
+  await startCalendarServer(t, { [`PUT /work/${uid}.ics`]: () => 400 })
+  const update = await receive({ uid, sequence: 1 })
+  assert.partialDeepStrictEqual(await update.byRule(Date.now()), { success: false })
+  await account.settled()
+})
+
 test('a rule heeds an answer that was given before the sync had put the mail into a conversation, then and later', async t => {
   const { account, receive } = await inbox(t)
   const invitation = await receive({ uid: 'early' })

@@ -11,6 +11,7 @@ import {
 import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { lastAnswerTo } from '#main/sending/calendarReplies.ts'
 import { changeOfEntry, hexDigest, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
+import { holdsOnlySingleDates } from '../ics/singleDates.ts'
 import { laterWordOnEvent } from '../replies/laterWord.ts'
 import { parseICS } from '../shared/IcsParser.ts'
 import { escapeParamText, escapeText, utcStamp, writeLines } from '../shared/icsLines.ts'
@@ -55,26 +56,29 @@ export const calDAVProvider: IntegrationProvider = {
     if (outcome.status !== 'failed')
       return { success: true, ...(outcome.status === 'queued' && { queued: true }) }
     // The calendar lacks a series that the user has declined, and nobody misses a date of it.
-    const isDeclined = lastAnswerTo(context.mailAccountId, content)?.response === 'DECLINED'
-    return isDeclined ? { success: true } : failure(outcome.error)
+    const isOfDeclined =
+      holdsOnlySingleDates(content.ics) &&
+      lastAnswerTo(context.mailAccountId, content)?.response === 'DECLINED'
+    return isOfDeclined ? { success: true } : failure(outcome.error)
   },
 }
 
-/** The action's result where there is nothing to write. */
-async function invitationOf({
-  mailPid,
-  mailAccountId,
-  date,
-}: ActionContext): Promise<Content | IntegrationActionResult> {
+/** The action's result where the text cannot be had. */
+async function textOf({ mailPid, mailAccountId }: ActionContext): Promise<string | IntegrationActionResult> {
+  const text = await readMailInvitationIcsText(mailPid)
+  if (text) return text
   const unreadable = failure(t(`${CALDAV_RESULT}.invitationUnreadable`))
-  let text = await readMailInvitationIcsText(mailPid)
-  if (!text) {
-    const { blocked } = await checkBatchSignIn([], [mailAccountId], { label: 'caldav' })
-    if (blocked.get(mailAccountId)?.reason === 'unreachable') return { ...unreadable, isUnsent: true }
-    // The line may have been cut only for a moment.
-    text = await readMailInvitationIcsText(mailPid)
-  }
-  if (!text) return unreadable
+  const { blocked } = await checkBatchSignIn([], [mailAccountId], { label: 'caldav' })
+  if (blocked.get(mailAccountId)?.reason === 'unreachable') return { ...unreadable, isUnsent: true }
+  // The line may have been cut only for a moment.
+  return (await readMailInvitationIcsText(mailPid)) || unreadable
+}
+
+/** The action's result where there is nothing to write. */
+async function invitationOf(context: ActionContext): Promise<Content | IntegrationActionResult> {
+  const { mailPid, mailAccountId, date } = context
+  const text = await textOf(context)
+  if (typeof text !== 'string') return text
   const prepared = prepareInvitationForCalDAV(text)
   const unusable = (reason: string) => failure(t(`${CALDAV_RESULT}.invitationUnusable`, { reason }))
   if ('reason' in prepared) return unusable(prepared.reason)
