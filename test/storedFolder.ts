@@ -58,7 +58,7 @@ export function storeFolder(
     const onBatchWritten = () => {
       if (isCutOff) writer.abort()
     }
-    const writer = createMailBatchWriter({ ...context, workerWrites: true, onBatchWritten })
+    const writer = createMailBatchWriter({ ...context, onBatchWritten })
     const store = async (message: FetchMessageObject) => {
       const mode = content === 'metadata' ? 'metadata' : 'full'
       await writer.push((await prepareMailWrite({ ...context, message, uidValidity }, { mode }))!)

@@ -23,7 +23,7 @@ import { mdnSentFlagPatch, redirectedFlagPatch } from '#main/tags/marks/flagPatc
 import { adoptServerTags } from '#main/tags/ServerTagAdoption.ts'
 import { fetchMessagesInBatches, isCondstoreActive } from '../fetchInBatches.ts'
 import { applyLabelsAsTags } from '../pipeline/gmailLabels.ts'
-import { folderCarriesFlagColors } from '../pipeline/writePreparedMail.ts'
+import { folderCarriesFlagColors } from '../pipeline/newerHere.ts'
 
 // Brings the flags that other programs changed into the rows of the selected folder, without overwriting what
 // the user changed here and the queue has yet to send. The caller holds the mailbox lock and no transaction.
@@ -81,7 +81,7 @@ async function applyFetchedFlags(
 ): Promise<number> {
   const { client, mailboxId, isGmail = false } = params
   const path = parseMailboxId(mailboxId)?.path ?? ''
-  const carriesColors = folderCarriesFlagColors(client, isGmail, path)
+  const carriesColors = folderCarriesFlagColors(client, path)
 
   const applyBlock = db.transaction((uids: number[]) => {
     const newerHere = params.pendingFlagPids().union(pidsWrittenSince(askedAt))

@@ -10,6 +10,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { createTimeBasedYielder, type Yielder } from '#main/foundation/timeBasedYielder.ts'
@@ -50,14 +51,7 @@ const MAILS_PER_LOOKUP = 50
 const COPIES_PER_LOOKUP = 25
 const LOGGED_UIDS = 10
 
-export interface BatchTarget extends FolderContext {
-  /** Whether the folder keeps the colour keywords; it does when absent. */
-  folderTakesColorBits?: () => boolean
-  /** Batches may be written on the write worker. */
-  workerWrites?: boolean
-  draftsMailbox?: boolean
-  /** No mail was fetched before; flags that the user has written since are newer. */
-  fetchedSince?: number
+export interface BatchTarget extends FetchedFrom {
   profiler?: ProfilerScope | null
 }
 
@@ -114,7 +108,7 @@ export async function writeBatchRows(
     const result = await guarded(
       `[MailBatchWriter] single-row fallback failed for uid=${item.uid} in ${maskName(target.mailboxId)}:`,
       () =>
-        withTransactionLock(() => writePreparedMail(item, target, fetchedFrom(target))).catch(error => {
+        withTransactionLock(() => writePreparedMail(item, target)).catch(error => {
           tellWhyUnstored(error)
           throw error
         }),
@@ -262,23 +256,22 @@ async function writeTransaction(plan: Plan, target: BatchTarget): Promise<Writte
     console.info(`[MailBatchWriter] left ${count} draft(s) alone that were saved again during the write`)
   }
   const newer = newerHere(
-    target.mailAccount.id,
     updates.map(update => update.existing.pid),
-    fetchedFrom(target),
+    target,
   )
   const rows = plan.inserts.map(item => applyDerivedMailColumns(item.tempMessage))
   const payloads = updates.map(({ item, existing }) => ({
     pid: existing.pid,
     updates: buildUpdatePayloadForExisting(item, existing, newer(existing.pid)),
   }))
+  const isDrafts = isDraftsSpecialUse(target.mailbox.specialUse)
   // On the main connection no save of a draft can come between the test above and the write.
   const mayTouchDraft = updates.some(
-    ({ existing, revision }) => target.draftsMailbox || revision > 0 || draftOwesServer(existing.pid),
+    ({ existing, revision }) => isDrafts || revision > 0 || draftOwesServer(existing.pid),
   )
-  const results =
-    target.workerWrites && !mayTouchDraft
-      ? await writeOnWorker(rows, payloads, plan.attachments, target)
-      : writeHere(rows, payloads, plan.attachments)
+  const results = mayTouchDraft
+    ? writeHere(rows, payloads, plan.attachments)
+    : await writeOnWorker(rows, payloads, plan.attachments, target)
 
   const written = updates.map(({ item, existing, revision }): WrittenMail => {
     const { pid } = existing
@@ -316,8 +309,4 @@ function writeHere(rows: MailRow[], updates: MailUpdate[], attachments: Statemen
     for (const { sql, params = [] } of attachments) prepared(db, sql).run(...params)
     return results
   })()
-}
-
-function fetchedFrom({ folderTakesColorBits, fetchedSince }: BatchTarget): FetchedFrom {
-  return { folderTakesColorBits: folderTakesColorBits?.() ?? true, fetchedSince }
 }

@@ -70,7 +70,7 @@ const turns = monitorEventLoopDelay({ resolution: 1 })
 const pipelineMs = await inNewDatabase(async (context, prepare) => {
   const startedAt = performance.now()
   turns.enable()
-  const writer = createMailBatchWriter({ ...context, workerWrites: true })
+  const writer = createMailBatchWriter(context)
   for (const chunk of chunkArray(uids, MAILS_PER_FETCH)) {
     for (const uid of chunk) await writer.push(await prepare(uid))
     await new Promise(setImmediate)

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import type { FetchMessageObject } from 'imapflow'
+import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { createOrUpdate as saveAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
@@ -45,7 +45,7 @@ function newFolder(
     ...context,
     prepare,
     writer: (options: Partial<MailBatchWriterOptions> = {}) =>
-      createMailBatchWriter({ ...context, workerWrites: true, ...options }),
+      createMailBatchWriter({ ...context, ...options }),
     async store(...items: Promise<PreparedMailItem>[]) {
       const writer = this.writer()
       for (const item of await Promise.all(items)) await writer.push(item)
@@ -133,7 +133,8 @@ test('an update keeps what only this device knows', async () => {
     `INSERT INTO pending_actions (mail_account_id, action_type, payload, status, created_at) VALUES (?, 'set_seen', ?, 'pending', 0)`,
   ).run(folder.mailAccount.id, JSON.stringify({ mail_pid: second }))
 
-  const writer = folder.writer({ folderTakesColorBits: () => false })
+  const selected = { path: folder.mailbox.path, permanentFlags: new Set() }
+  const writer = folder.writer({ client: { mailbox: selected } as unknown as ImapFlow })
   const flags = new Set(['\\Flagged'])
   await writer.push(await folder.prepare(1, '<a@x>', { internalDate, flags }))
   await writer.push(await folder.prepare(2, '<b@x>', { flags }))

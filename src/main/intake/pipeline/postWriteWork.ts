@@ -24,7 +24,7 @@ import {
   prepareMailWrite,
 } from './prepareMailWrite.ts'
 import { createReactionThreadEvent } from './reactions.ts'
-import { folderCarriesFlagColors, type WriteResult, writePreparedMail } from './writePreparedMail.ts'
+import { type WriteResult, writePreparedMail } from './writePreparedMail.ts'
 
 // The third step: everything that needs the row's pid and must not run inside the batch transaction. Each
 // piece logs its own failure, and none undoes the write.
@@ -93,13 +93,12 @@ export async function applyFetchedMessage(
   params: PrepareParams & { client?: ImapFlow },
   options: PrepareOptions & { maybeYield?: Yielder } = {},
 ): Promise<WriteResult['action'] | null> {
-  const { mailAccount, mailbox, mailboxId, client } = params
+  const { mailAccount, mailbox, mailboxId } = params
   const { maybeYield = createTimeBasedYielder() } = options
   const item = await prepareMailWrite(params, options)
   if (!item) return null
   await maybeYield()
-  const folderTakesColorBits = folderCarriesFlagColors(client, false, mailbox.path)
-  const result = await withTransactionLock(() => writePreparedMail(item, params, { folderTakesColorBits }))
+  const result = await withTransactionLock(() => writePreparedMail(item, params))
   await runPostWriteWorkSingle(result, item, { mailAccount, mailbox, mailboxId, maybeYield })
   return result.action
 }

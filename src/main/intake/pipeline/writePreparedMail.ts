@@ -1,10 +1,8 @@
-import type { ImapFlow } from 'imapflow'
 import { newRowNotes } from '#main/arrivals/waitingArrivals.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { AUTH_RESULT_COLUMN_NAMES } from '#main/authenticity/AuthenticationResultsParser.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { isDraftOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
-import { isMailboxSelected, mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { shouldPreserveLocalBcc } from '#main/foundation/addresses/addressHeaders.ts'
@@ -35,7 +33,7 @@ import { hasOpenDraftAppend } from '#main/queue/PendingAppends.ts'
 import { REPORT_COLUMNS } from '../mailKind.ts'
 import { marksOfSentMail } from './marksOfSentMail.ts'
 import { type FetchedFrom, type NewerHere, newerHere } from './newerHere.ts'
-import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
+import type { PreparedMailItem } from './prepareMailWrite.ts'
 
 // The second step: which row a prepared mail becomes. It writes `mails`, and a new mail's attachment rows.
 
@@ -77,18 +75,15 @@ export interface WriteResult {
 }
 
 /** Throws on a database error. */
-export function writePreparedMail(
-  item: PreparedMailItem,
-  { mailAccount, mailboxId }: Pick<FolderContext, 'mailAccount' | 'mailboxId'>,
-  fetchedFrom: FetchedFrom = {},
-): WriteResult {
+export function writePreparedMail(item: PreparedMailItem, fetchedFrom: FetchedFrom): WriteResult {
+  const { mailAccount, mailboxId } = fetchedFrom
   const row = item.tempMessage
   const { existing, target } = findRowOfMail(item, mailAccount.id, mailboxId)
   // It may be the copy that a move which was cut off has left. The queue ties it to its row; stored, it would show twice.
   if (existing && queuedMovePidsForSync(db).has(existing.pid)) {
     return { pid: existing.pid, action: 'ignored', awaitsMove: true }
   }
-  if (target) return updateRow(item, target, mailAccount.id, fetchedFrom)
+  if (target) return updateRow(item, target, fetchedFrom)
   // Or it is what an upload without an answer has left of a draft: shown beside the draft, it could be written on.
   const mayBeOwn =
     existing && isDraftOnlyHere(existing.pid) && hasOpenDraftAppend(db, mailAccount.id, item.messageId)
@@ -139,15 +134,10 @@ function rowOnOwnUid(item: PreparedMailItem, accountId: number, mailboxId: strin
   return rowsOnUids(accountId, mailboxId, [item.uid]).find(({ pid }) => !queuedMovePidsForSync(db).has(pid))
 }
 
-function updateRow(
-  item: PreparedMailItem,
-  row: ExistingRow,
-  accountId: number,
-  fetchedFrom: FetchedFrom,
-): WriteResult {
+function updateRow(item: PreparedMailItem, row: ExistingRow, fetchedFrom: FetchedFrom): WriteResult {
   const { pid } = row
-  const newer = newerHere(accountId, [pid], fetchedFrom)(pid)
-  const queueMarks = marksOfSentMail(row, accountId)
+  const newer = newerHere([pid], fetchedFrom)(pid)
+  const queueMarks = marksOfSentMail(row, fetchedFrom.mailAccount.id)
   const payload = buildUpdatePayloadForExisting(item, row, queueMarks ? { ...newer, flags: true } : newer)
   const revision = draftRevision(pid)
   const isDraft = revision > 0 || draftOwesServer(pid)
@@ -205,13 +195,4 @@ export function buildContentPayload(item: PreparedMailItem, existing: ExistingRo
 
 function pick(row: MailRow, columns: readonly string[]): MailRow {
   return Object.fromEntries(columns.flatMap(column => (column in row ? [[column, row[column]]] : [])))
-}
-
-/** Whether the colour that the server's flags spell counts. Where it cannot be known, it does. */
-export function folderCarriesFlagColors(
-  client: ImapFlow | null | undefined,
-  isGmail: boolean,
-  path: string,
-): boolean {
-  return isGmail || !client || !isMailboxSelected(client, path) || mailboxTakesFlagColorBits(client)
 }

@@ -21,15 +21,15 @@ import {
   enqueueBackgroundHydration,
   triggerBackgroundHydrationIfIdle,
 } from '#main/intake/hydration/backgroundHydration.ts'
+import type { FetchedFrom } from '#main/intake/pipeline/newerHere.ts'
 import { runPostWriteWorkSingle } from '#main/intake/pipeline/postWriteWork.ts'
 import {
-  type FolderContext,
   type PreparedMailItem,
   type PrepareOptions,
   prepareMailWrite,
 } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { tellWhyUnstored } from '#main/intake/pipeline/unstoredMail.ts'
-import { folderCarriesFlagColors, writePreparedMail } from '#main/intake/pipeline/writePreparedMail.ts'
+import { writePreparedMail } from '#main/intake/pipeline/writePreparedMail.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { readFolderRowsAbove } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -48,7 +48,7 @@ import { mayTrustUids } from './folderGeneration.ts'
 
 interface Insert {
   watch: Watch
-  folder: FolderContext
+  folder: FetchedFrom
   uidValidity: number
   written: number
   /** The database lock or a full disk kept a mail out. */
@@ -72,7 +72,7 @@ export async function insertNewRange(
   const mailAccount = findById(accountId)
   if (!mailAccount) return false
   const mailboxId = formatMailboxId(path, accountId)
-  const folder = { mailAccount, mailbox: { path }, mailboxId }
+  const folder = { client, mailAccount, mailbox: { path }, mailboxId }
   const insert: Insert = { watch, folder, uidValidity, written: 0, keptOut: false, bodyless: [] }
   const fetched = await guarded(
     '[live] insertNewRange failed:',
@@ -162,10 +162,9 @@ async function processLiveSyncMessage(
   }
 }
 
-function writeRow({ watch: { client, accountId, path }, folder }: Insert, item: PreparedMailItem) {
+function writeRow({ watch: { accountId }, folder }: Insert, item: PreparedMailItem) {
   return db.transaction(() => {
-    const folderTakesColorBits = folderCarriesFlagColors(client, false, path)
-    const result = writePreparedMail(item, folder, { folderTakesColorBits })
+    const result = writePreparedMail(item, folder)
     guarded('[live] thread upsert failed:', () => threadArrivingRow(db, accountId, result.pid))
     return result
   })()

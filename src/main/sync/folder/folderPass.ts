@@ -2,7 +2,6 @@ import type { ImapFlow, MailboxObject } from 'imapflow'
 import { noteFolderHead } from '#main/arrivals/appearance.ts'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
-import { mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
@@ -116,14 +115,12 @@ export function createFolderPass(
     state,
     needsRemap: isUidRemapPending(mailbox.id),
     writer: createMailBatchWriter({
+      client,
       mailAccount: attempt.mailAccount,
       mailbox,
       mailboxId: mailbox.id,
       shouldAbort: attempt.shouldStop,
       onBatchWritten: notifyPipelineBatchWritten,
-      folderTakesColorBits: () => mailboxTakesFlagColorBits(client),
-      workerWrites: true,
-      draftsMailbox: isDraftsSpecialUse(mailbox.specialUse),
       profiler: attempt.profiler,
     }),
     emitProgress: progress => attempt.emitProgress({ ...folder, ...progress }),
