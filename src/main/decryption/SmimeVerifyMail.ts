@@ -49,6 +49,7 @@ async function verify(pid: number, given: Buffer | undefined): Promise<VerifyAns
 
   const fetched = await fetchCheckedSource(row, given)
   if (!fetched.ok) {
+    // S/MIME has no verdict for what can never be checked: an error would warn of a forged mail.
     if (fetched.reason === 'no-source') return store(row, { status: 'not-smime' })
     return { ok: false, error: fetched.error || fetched.reason }
   }
