@@ -28,6 +28,7 @@ import { createTag } from '#main/tags/catalogue/tagEditing.ts'
 import { applyTagToMailItems } from '#main/tags/changes/applyTagChanges.ts'
 import { resolveTagTargetsForPids } from '#main/tags/changes/tagTargets.ts'
 import { applyTagsToMails } from '#main/tags/changes/userTagChanges.ts'
+import { loadHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
 import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
 import { repairInterruptedSnoozes } from '#main/triage/snooze/snoozeRepair.ts'
 import { describeMail } from '#test/describeMail.ts'
@@ -48,6 +49,7 @@ let isOnline = !existsSync(join(process.argv[2]!, 'offline'))
 mock.getter(networkMonitor, 'isOnline', () => isOnline)
 
 startOnProfile(process.argv[2]!)
+loadHeldBackTagChanges(db)
 startImapPool()
 resetInterruptedActions()
 repairInterruptedSnoozes()

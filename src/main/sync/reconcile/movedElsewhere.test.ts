@@ -30,8 +30,10 @@ for (const [name, folders] of Object.entries(VISITED)) {
     })
     await app.run('sync', [id], { folders })
     assert.equal(await app.run('count', 'TRUE'), folders.length - 1)
-    app.kill()
-    for (let round = 0; round < 2; round++) await app.run('sync', [id])
+    for (let round = 0; round < 2; round++) {
+      app.kill()
+      await app.run('sync', [id])
+    }
     assert.deepEqual([await app.run('count', 'TRUE'), await countTagged()], [1, 0])
   })
 }

@@ -3,6 +3,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { newestComparedPid, noteFoldersCompared, realIdSql } from '#main/identity/knownMails.ts'
 import { endSnoozesEndedElsewhere } from '#main/localCopy/mails/snoozeRows.ts'
 import { settleKeywordEdges } from '#main/tags/keywords/HeldBackTagChanges.ts'
+import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
 import { serverKeywordSet } from '#main/tags/keywords/KeywordTagReconcile.ts'
 import { tagIdForKeyword } from '#main/tags/keywords/TagKeywordStore.ts'
 
@@ -38,6 +39,8 @@ export function followMailsMovedElsewhere(accountId: number): void {
         settleKeywordEdges(copy.pid, { ...copy, accountId, lost, refetch: true, notBefore: Date.now() })
     }
   }
+  // Once the rows are forgotten, only the held-back changes know of the tags.
+  if (gone.length > 0) saveHeldBackTagChanges(db)
   db.transaction(() => {
     if (gone.length > 0) prepared(db, FORGET_GONE).run(accountId)
     noteFoldersCompared(accountId)
