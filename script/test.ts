@@ -29,7 +29,8 @@ const paths = process.argv.slice(2).map(path => relative(root, path))
 process.chdir(root)
 process.env.PATH = `${dirname(process.execPath)}:${join(root, 'node_modules/.bin')}:${process.env.PATH}`
 
-const failed = paths.length ? [] : await runChecks()
+const lanes = intoLanes(await findFiles('.test.ts', paths))
+const [failed] = await Promise.all([paths.length ? ([] as string[]) : runChecks(), buildForAll()])
 if (!(await runTests())) failed.push('tests')
 if (failed.length) console.log(`\nFailed: ${failed.join(', ')}`)
 process.exitCode = failed.length ? 1 : 0
@@ -54,17 +55,18 @@ async function runChecks(): Promise<string[]> {
   return results.flat()
 }
 
+/** A single file makes its own build if it needs any. */
+async function buildForAll(): Promise<void> {
+  if (lanes[0].files.length <= 1) return
+  const [app, pages] = await Promise.all([buildOnce().catch(() => ''), buildTestPages().catch(() => '')])
+  process.env[BUILD_VARIABLE] = app
+  process.env[PAGES_VARIABLE] = pages
+  // Hundreds of processes load the same modules.
+  if (app) process.env.NODE_COMPILE_CACHE = join(app, 'compiled')
+}
+
 /** All at once, on a desktop of their own that leaves the user's alone. */
 async function runTests(): Promise<boolean> {
-  const lanes = intoLanes(await findFiles('.test.ts', paths))
-  // One build for all; a single file makes its own if it needs any.
-  if (lanes[0].files.length > 1) {
-    const [app, pages] = await Promise.all([buildOnce().catch(() => ''), buildTestPages().catch(() => '')])
-    process.env[BUILD_VARIABLE] = app
-    process.env[PAGES_VARIABLE] = pages
-    // Hundreds of processes load the same modules.
-    if (app) process.env.NODE_COMPILE_CACHE = join(app, 'compiled')
-  }
   const bus = await startSessionBus()
   const display = await startVirtualDisplay()
   try {
