@@ -178,6 +178,9 @@ test('a follow-up on a post to a list ends with an answer of anybody, not with t
   const answer = { 'In-Reply-To': '<first@x>' }
   await post('second', answer)
   assert.equal(await status(), 'pending')
+  const toAnother = { 'In-Reply-To': '<second@x>', References: '<first@x> <second@x>', 'Reply-To': list }
+  await account.append('INBOX', testMail({ subject: 'Re: Release?', headers: toAnother }))
+  assert.equal(await status(), 'pending')
   await account.append('INBOX', testMail({ subject: 'Re: Release?', headers: { ...answer, Cc: list } }))
   assert.equal(await status(), 'replied')
   assert.equal(cleanupResolvedFollowUps(Date.now() + 91 * DAY_MS), 1)

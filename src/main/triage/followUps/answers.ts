@@ -8,12 +8,12 @@ import { AUTOMATIC_ANSWER } from '#main/localCopy/columns/answerKind.ts'
 import type { FollowUp } from '../channels.ts'
 import type { TrackedMail } from './FollowUpDAO.ts'
 
-/** On a list, where anybody may answer, the answers come from their authors. The list's id is its address with a dot. */
-const IS_ANSWER_ON_LIST = `in_reply_to = @messageId AND EXISTS (
+/** Where anybody may answer, also other posts of the conversation. The list's id is its address with a dot. */
+const IS_ON_LIST = `EXISTS (
   SELECT 1 FROM newsletters
   WHERE lower(list_id) IN (SELECT replace(value, '@', '.') FROM json_each(@addresses)))`
 
-/** Ticket systems write from one address, and are written to under another. */
+/** Ticket systems write from one address, and are written to under another. So do the authors on many lists. */
 const WANTS_ANSWERS_THERE = `EXISTS (
   SELECT 1 FROM json_each(iif(json_valid(mail_replyto), mail_replyto, '[]')) AS entry
   WHERE lower(iif(entry.type = 'object', entry.value ->> 'address', '')) IN (SELECT value FROM json_each(@addresses)))`
@@ -30,7 +30,8 @@ const ANSWERS = `
   SELECT pid FROM mails
   WHERE (in_reply_to = NULLIF(@messageId, '') OR (thread_id = NULLIF(@threadId, '') AND +date > @sentAt))
     AND (+sender_email IN (SELECT value FROM json_each(@addresses))
-      OR +sender_email NOT IN (SELECT value FROM json_each(@own)) AND (${WANTS_ANSWERS_THERE} OR ${IS_ANSWER_ON_LIST}))
+      OR +sender_email NOT IN (SELECT value FROM json_each(@own))
+        AND iif(${IS_ON_LIST}, in_reply_to = @messageId, ${WANTS_ANSWERS_THERE}))
     AND pid IS NOT @pid AND mail_identity IS NOT @identity AND NOT ifnull(${IS_OWN_POST}, 0)
     AND is_bounce IS NOT 1 AND is_read_receipt IS NOT 1 AND dsn_status IS NOT '${AUTOMATIC_ANSWER}'
     AND (@isDue OR mail_body IS NOT '${METADATA_BODY_PLACEHOLDER}')
