@@ -305,9 +305,15 @@ test('when the one-click target is refused, the verified address gets one mail',
     [tagged, account.user],
   )
 
-  await until(() => account.rows('Sent').length > 0)
+  const shop = issue({ 'List-Unsubscribe': '<mailto:orders@example.org?subject=unsubscribe>' })
+  await account.append('INBOX', await signed(shop))
+  await account.sync()
+  const preferredMailPid = Math.max(...account.rows('INBOX').map(({ pid }) => pid))
+  assert.ok((await performUnsubscribe(newsletter, { interactive: false, preferredMailPid })).success)
+  await until(() => account.rows('Sent').length > 2)
   await syncContacts()
-  assert.equal(getContactByEmail('leave@example.org'), null)
+  const known = ['leave@example.org', 'orders@example.org'].filter(address => getContactByEmail(address))
+  assert.deepEqual(known, ['orders@example.org'])
 })
 
 test('who has taken a newsletter off the list can still leave it from one of its mails', async t => {

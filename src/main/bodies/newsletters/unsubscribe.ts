@@ -31,6 +31,9 @@ interface UnsubscribeOptions {
 /** "blocked": the target lies in a private network. */
 type Attempt = 'done' | 'failed' | 'blocked'
 
+/** Many lists have an address for each subscriber. A shop or club may name that under which one writes to it. */
+const MADE_FOR_LEAVING = /^[^@]*(?:unsub|leave|remove|opt-?out|bounce|[\d+=])/i
+
 /** By newsletter and clicked mail, as a sender may have several lists. */
 const unsubscribesInFlight = new Map<string, Promise<UnsubscribeOutcome>>()
 
@@ -101,8 +104,8 @@ async function sendMailtoUnsubscribe(newsletter: Newsletter, uri: string): Promi
   const mail = sanitizeUnsubscribeMailto(uri)
   const account = findById(newsletter.mail_account_id)
   if (!mail || !account || !getStoredCredentialsForMailAccount(account.id)) return 'failed'
-  // The copy in Sent would make a contact of it, and most lists have an address for each subscriber.
-  if (!getContactByEmail(mail.to, { includeDeleted: true }))
+  // The copy in Sent would make a contact of it.
+  if (MADE_FOR_LEAVING.test(mail.to) && !getContactByEmail(mail.to, { includeDeleted: true }))
     createContact({ email: mail.to, is_deleted: true })
   const fromFor = (identity: string | null) =>
     resolveNewsletterUnsubscribeFrom(identity, account, listByAccount(account.id))
