@@ -23,6 +23,20 @@ export const realIdSql = (row: string) => `iif(instr(${row}.mail_identity, '@') 
   substr(${row}.mail_identity, 1, instr(${row}.mail_identity || '__namesake', '__namesake') - 1), '')`
 
 /**
+ * What went to two addresses of the user's may come twice, with other header fields about the way it took. Each is then
+ * stored as a mail of its own, like the scans of a device that gives them all one Message-ID and subject.
+ */
+export const cameTwiceSql = (one: string, other: string) => `(
+  ${one}.sender_email IS ${other}.sender_email AND ${one}.subject IS ${other}.subject
+  AND abs(${one}.size - ${other}.size) < 1000 AND abs(${one}.date - ${other}.date) < 3600000)`
+
+/** Whether the mail of the row `m` is the later of two that came so. */
+export const IS_SECOND_DELIVERY_SQL = `(instr(m.mail_identity, '__namesake') > 0 AND EXISTS (
+  SELECT 1 FROM mails first
+  WHERE first.mail_account_id = m.mail_account_id AND first.mail_identity = ${realIdSql('m')}
+    AND ${cameTwiceSql('first', 'm')}))`
+
+/**
  * Notes the mails that `pids` selects; to be run right before they are deleted. One that a renumbered folder no longer has
  * lost its uid before, and keeps the UIDVALIDITY. `flags` says what is noted of those of the row `m`.
  */

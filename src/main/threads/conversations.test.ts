@@ -185,13 +185,14 @@ const JOINED: [name: string, mails: [string, Columns][], conversations: string[]
   [
     'a mail that came to two addresses, and others that only share its Message-ID',
     [
-      ['1@x', {}],
-      ['1@x__namesake7_1', { date: 2 }],
-      ['1@x__namesake8_1', { subject: 'Scan', date: 3 }],
-      ['1@x__namesake9_1', { date: 7_200_000 }],
+      ['1@x', { size: 6 }],
+      ['1@x__namesake7_1', { size: 7, date: 2 }],
+      ['1@x__namesake8_1', { size: 8, subject: 'Scan', date: 3 }],
+      ['1@x__namesake9_1', { size: 9, date: 7_200_000 }],
+      ['1@x__namesake9000_1', { size: 9000, date: 4 }],
       ['2@x', { in_reply_to: '1@x', date: 7_300_000 }],
     ],
-    ['1@x 1@x__namesake7_1 2@x', '1@x__namesake8_1', '1@x__namesake9_1'],
+    ['1@x 1@x__namesake7_1 2@x', '1@x__namesake8_1', '1@x__namesake9000_1', '1@x__namesake9_1'],
   ],
 ]
 

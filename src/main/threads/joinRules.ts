@@ -1,10 +1,5 @@
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import {
-  isFallbackMessageId,
-  NAMESAKE_MARKER,
-  plainMessageId,
-  stripDupUidSuffix,
-} from '#main/identity/storedId.ts'
+import { isFallbackMessageId, plainMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 
 // Which mails are one conversation. The build of a whole account and the threading of a single mail both ask here, and
 // only look up the mails that an id may mean.
@@ -81,7 +76,6 @@ export interface Message {
   /** A reaction, bounce or read receipt. */
   readonly isReport: boolean
   readonly subjectKey: string
-  readonly date: number | null
 }
 
 /** A reply on a new topic does not; a report stays with the mail that it names, whatever its subject. */
@@ -92,18 +86,12 @@ export function fitsBelow(reply: Message, parent: Message): boolean {
 /** A scanner may give all its mails one Message-ID: no more of them are compared with a reply. */
 export const MAX_NAMESAKES = 64
 
-const TWICE_WITHIN_MS = 3_600_000
-
-/** What went to two addresses of the user's may come twice, and each is a mail of its own if the headers differ. */
-const cameTwice = (one: Message, other: Message): boolean =>
-  one.subjectKey === other.subjectKey && Math.abs(Number(one.date) - Number(other.date)) < TWICE_WITHIN_MS
-
 /** What the headers of a mail name. */
 export interface NamedIds {
   inReplyTo: string[]
   /** Oldest first, each once, and never the mail itself. */
   references: string[]
-  /** The Message-ID of a mail that names no other, if another one has it too. */
+  /** The Message-ID of a mail that names no other and had come to another address of the user's before. */
   sharedId?: string
 }
 
@@ -111,6 +99,7 @@ export interface NamedIds {
 export function namedIdsOf(
   messageId: string | null,
   { in_reply_to, mail_references }: { in_reply_to: unknown; mail_references: unknown },
+  isSecondDelivery: boolean,
 ): NamedIds & { isClean: boolean } {
   const stored = idsIn(mail_references)
   const references = [...new Set(stored)].filter(id => id !== messageId)
@@ -121,7 +110,7 @@ export function namedIdsOf(
   return {
     inReplyTo,
     references,
-    ...(namesNone && messageId?.includes(NAMESAKE_MARKER) && { sharedId: plainMessageId(messageId) }),
+    ...(namesNone && messageId && isSecondDelivery && { sharedId: plainMessageId(messageId) }),
     isClean: references.length === stored.length,
   }
 }
@@ -148,7 +137,7 @@ export function findParent<M extends Message>(
     if (messages[0] && messages[0] !== reply) isNewTopic = true
   }
   const first = sharedId && named(sharedId)[0]
-  if (first && first !== reply && cameTwice(first, reply)) return { parent: first, isNewTopic }
+  if (first && first !== reply) return { parent: first, isNewTopic }
   return { isNewTopic }
 }
 

@@ -1,5 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
+import { IS_SECOND_DELIVERY_SQL } from '#main/identity/knownMails.ts'
 import {
   isFallbackMessageId,
   NAMESAKE_MARKER,
@@ -24,7 +25,7 @@ const MAX_FORECAST_MAILS = 200
 interface MailColumns extends ReportColumns {
   pid: number
   uid: number | null
-  readonly date: number | null
+  date: number | null
   subject: string | null
   message_id: string | null
   mail_identity: string | null
@@ -110,7 +111,9 @@ export function findReplyParent(
 ): ThreadedMail | undefined {
   const named = (id: string) =>
     mailsNamed(db, accountId, id).map(found => (found.mail_identity === mail.mail_identity ? mail : found))
-  return findParent(mail, namedIdsOf(mail.message_id, mail), named).parent
+  const isSecondDelivery = prepared(db, `SELECT 1 FROM mails m WHERE pid = ? AND ${IS_SECOND_DELIVERY_SQL}`)
+  const names = namedIdsOf(mail.message_id, mail, isSecondDelivery.get(mail.pid) !== undefined)
+  return findParent(mail, names, named).parent
 }
 
 function answers(db: Connection, accountId: number, reply: ThreadedMail, mail: ThreadedMail): boolean {

@@ -3,6 +3,7 @@ import { serverKeywordSpelling } from '#main/connections/imapMailbox.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { cameTwiceSql } from '#main/identity/knownMails.ts'
 import { referenceIsAmbiguous } from '#main/identity/MailIdentityDAO.ts'
 import { NAMESAKE_MARKER, plainMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 import { inFolder, remapIfRenumbered, withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
@@ -12,10 +13,7 @@ import { pidsInOnlineMoves } from '#main/localCopy/queue/UserFlagWrites.ts'
 import { asUserFlagWrite } from './flagWrites.ts'
 import { changeRowFlags } from './rowFlags.ts'
 
-/**
- * What went to two addresses of the user's may come twice, with other header fields about the way it took. Each is then
- * stored as a mail of its own.
- */
+/** Also what came of the mail to another address of the user's. */
 const COPIES = `
   WITH named AS (
     SELECT pid FROM mails WHERE mail_account_id = @accountId AND mail_identity = @plainId
@@ -24,9 +22,7 @@ const COPIES = `
       AND mail_identity > @plainId || '${NAMESAKE_MARKER}' AND mail_identity < @plainId || '${NAMESAKE_MARKER}:')
   SELECT DISTINCT copy.pid FROM named CROSS JOIN mails copy USING (pid)
     CROSS JOIN mails meant ON meant.mail_account_id = @accountId AND meant.mail_identity = @identity
-  WHERE copy.mail_identity = meant.mail_identity
-    OR copy.sender_email = meant.sender_email AND copy.subject = meant.subject
-      AND abs(copy.size - meant.size) < 1000 AND abs(copy.date - meant.date) < 3600000`
+  WHERE copy.mail_identity = meant.mail_identity OR ${cameTwiceSql('copy', 'meant')}`
 
 /** "later": a row is on its way to another folder, and the next try finds it there. */
 type MarkResult = boolean | 'later'

@@ -245,25 +245,26 @@ test('the answered mark waits for a queued move', async t => {
 
 test('the answered mark reaches all that came of a mail to two addresses of the user, and no other with its Message-ID', async () => {
   const account = await world.addAccount()
-  const deliver = (subject: string, way: string) =>
+  const deliver = (subject: string, way: string, body = 'Text') =>
     account.append(
       'INBOX',
-      testMail({ subject, headers: { 'Message-ID': '<twice@x>', 'Delivered-To': way } }),
+      testMail({ subject, body, headers: { 'Message-ID': '<twice@x>', 'Delivered-To': way } }),
     )
   for (const way of ['support@x', 'info@x', 'info@x']) await deliver('Offer', way)
   await deliver('Scan', 'info@x')
+  await deliver('Offer', 'info@x', 'Another offer. '.repeat(100))
   await account.sync()
   const ids = account.rows('INBOX').map(mail => mail.message_id)
   assert.equal(new Set(ids.map(plainMessageId)).size, 1)
-  assert.equal(ids.filter(id => id.includes('__namesake')).length, 3)
+  assert.equal(ids.filter(id => id.includes('__namesake')).length, 4)
   const answered = ids.find(id => id.includes('__namesake'))
   assert.equal(await markMessageAnsweredByMessageId(account.id, answered), true)
   const marks = (await account.onServer('INBOX')).map(({ flags }) => flags.has('\\Answered'))
-  assert.deepEqual(marks, [true, true, true, false])
+  assert.deepEqual(marks, [true, true, true, false, false])
   const conversations = Map.groupBy(account.rows('INBOX'), mail => mail.thread_id)
   assert.deepEqual(
     [...conversations.values()].map(mails => mails.map(({ subject }) => subject)),
-    [['Offer', 'Offer', 'Offer'], ['Scan']],
+    [['Offer', 'Offer', 'Offer'], ['Scan'], ['Offer']],
   )
 })
 

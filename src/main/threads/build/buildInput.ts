@@ -1,5 +1,6 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { IS_SECOND_DELIVERY_SQL } from '#main/identity/knownMails.ts'
 import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { indexHint } from '../indexHint.ts'
 import type { BuildJob, PackedRows } from './buildPlan.ts'
@@ -44,6 +45,7 @@ export async function loadBuildJob(accountId: number): Promise<BuildJob | null> 
     stored: { threads: threads.rows, nodes: nodes.rows, threadsOfMails: threadsOfMails.rows },
     now,
     reportPids: await loadReportPids(accountId),
+    secondDeliveryPids: await loadSecondDeliveryPids(accountId),
     // Local Folders may hold mail of any account.
     ownAddresses: [...getAllOwnAddresses()],
     sentMailboxIds: readSentMailboxIds(accountId),
@@ -56,6 +58,12 @@ async function loadReportPids(accountId: number): Promise<number[]> {
     return dbAsync.all<{ pid: number }>(sql, [accountId])
   })
   return (await Promise.all(reads)).flat().map(row => row.pid)
+}
+
+async function loadSecondDeliveryPids(accountId: number): Promise<number[]> {
+  const sql = `SELECT pid FROM mails m ${indexHint('idx_mails_acct_identity')}
+    WHERE mail_account_id = ? AND ${IS_SECOND_DELIVERY_SQL}`
+  return (await dbAsync.all<{ pid: number }>(sql, [accountId])).map(row => row.pid)
 }
 
 function readSentMailboxIds(accountId: number): string[] {

@@ -32,6 +32,8 @@ export interface BuildInput {
   sentMailboxIds?: string[]
   /** Reactions, bounces and read receipts. */
   reportPids?: number[]
+  /** What had come to another address of the user's before. */
+  secondDeliveryPids?: number[]
 }
 
 export interface ThreadNode {
@@ -71,9 +73,10 @@ export interface BuildResult extends Repairs {
 /** Forms all conversations of one account. A pure function of its input; no step compares every mail with every other. */
 export function buildThreads(input: BuildInput, tick: Tick = () => {}): BuildResult {
   const repairs: Repairs = { cleanedReferences: [], generatedMessageIds: [] }
+  const secondDeliveries = new Set(input.secondDeliveryPids)
   const rows = input.mails.map(mail => {
     tick(0)
-    return readRow(mail, repairs)
+    return readRow(mail, secondDeliveries.has(mail.pid), repairs)
   })
   const messages = gatherMessages(rows, new Set(input.reportPids), tick)
   const { containers } = messages
@@ -97,12 +100,12 @@ export function buildThreads(input: BuildInput, tick: Tick = () => {}): BuildRes
   }
 }
 
-function readRow(mail: BuildMail, repairs: Repairs): Row {
+function readRow(mail: BuildMail, isSecondDelivery: boolean, repairs: Repairs): Row {
   const { pid } = mail
   const messageId = mail.message_id || generateSyntheticMessageId(mail)
   if (!mail.message_id) repairs.generatedMessageIds.push({ pid, generated_message_id: messageId })
 
-  const { isClean, ...named } = namedIdsOf(messageId, mail)
+  const { isClean, ...named } = namedIdsOf(messageId, mail, isSecondDelivery)
   if (!isClean)
     repairs.cleanedReferences.push({
       pid,

@@ -34,10 +34,6 @@ export class Container implements Message {
     this.mails = [first]
   }
 
-  get date(): number {
-    return this.first.date
-  }
-
   get normalizedSubject(): string {
     this.#normalizedSubject ??= normalizeSubject(this.first.subject)
     return this.#normalizedSubject
