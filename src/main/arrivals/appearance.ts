@@ -5,6 +5,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId, parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { compareMails, TRAIT_COLUMNS, type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { KNOWN_AS_SQL } from '#main/identity/knownMails.ts'
+import type { PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 
 /**
@@ -136,12 +137,12 @@ export function cameInThisRun(mailboxId: string, uidValidity: unknown, uid: numb
 }
 
 /** Tells the mails that a folder held when it was first read; the answer is good for one batch. */
-export function readFirstReading(mailboxId: string): (uidValidity: unknown, uid: number) => boolean {
+export function readFirstReading(mailboxId: string): (item: PreparedMailItem) => boolean {
   noteFirstReading(mailboxId)
   const sql = 'SELECT uid_validity, first_uid FROM folder_readings WHERE mailbox_id = ?'
   const first = prepared<{ uid_validity: number; first_uid: number }>(db, sql).get(mailboxId)
-  return (uidValidity, uid) =>
-    !first || (first.uid_validity === uidValidityOf(uidValidity) && uid <= first.first_uid)
+  return ({ tempMessage, uid }) =>
+    !first || (first.uid_validity === uidValidityOf(tempMessage.uid_validity) && uid <= first.first_uid)
 }
 
 interface NewRow extends TraitRow {

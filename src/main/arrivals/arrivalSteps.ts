@@ -30,7 +30,6 @@ import {
   heldArrivals,
   holdArrival,
   holdUnfinishedArrivals,
-  isOfFirstReading,
   readWaitingArrival,
   releaseArrival,
   type WaitingArrival,
@@ -118,8 +117,6 @@ async function act(
   folder: FolderContext,
   hasArrived: () => boolean,
 ): Promise<void> {
-  // The first sync of an account brings thousands of them, so it asks nothing about each row.
-  if (isOfFirstReading(item)) return
   const readHeaders = () => extractHeaderString(item.message)
   const wasRead = hasMailFlag(item.message.flags, 'seen')
   const mail = hasArrived() ? readArrivedMail(pid, readHeaders, wasRead) : undefined

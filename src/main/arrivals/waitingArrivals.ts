@@ -5,7 +5,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { extractHeaderString } from '#main/search/conditions/headerText.ts'
-import { appearanceOf, readFirstReading } from './appearance.ts'
+import { appearanceOf } from './appearance.ts'
 
 // The arrived mails that somebody still has to act on. Each is noted in the transaction that writes its row, so that
 // whenever the app ends, none is passed over.
@@ -39,13 +39,8 @@ export interface WaitingArrival {
   isBodyPending: number
 }
 
-/** Such a mail is not noted, and nobody acts on it. */
-export function isOfFirstReading({ tempMessage: row, uid }: PreparedMailItem): boolean {
-  return readFirstReading(String(row.mailbox_id))(row.uid_validity, uid)
-}
-
 /** They go into the transaction of the mail's row. */
-export function newRowNotes(item: PreparedMailItem, wasThere = isOfFirstReading(item)): Statement[] {
+export function newRowNotes(item: PreparedMailItem, wasThere: boolean): Statement[] {
   if (wasThere) return []
   const { tempMessage, message, uid } = item
   const headers = extractHeaderString(message) ?? null

@@ -143,9 +143,8 @@ async function planBatch(
   target: BatchTarget,
   maybeYield: Yielder,
 ): Promise<Plan> {
-  const isOfFirstReading = readFirstReading(target.mailboxId)
   const plan: Plan = {
-    wasThere: ({ tempMessage, uid }) => isOfFirstReading(tempMessage.uid_validity, uid),
+    wasThere: readFirstReading(target.mailboxId),
     inserts: [],
     attachments: [],
     updates: [],

@@ -1,7 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { appearanceOf } from '#main/arrivals/appearance.ts'
 import { actOnNewRow } from '#main/arrivals/arrivalSteps.ts'
-import { isOfFirstReading } from '#main/arrivals/waitingArrivals.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
@@ -46,8 +45,8 @@ export async function runPostWriteWorkSingle(
   if (action === 'ignored') return
   const { mailAccount, maybeYield = createTimeBasedYielder() } = context
   const { message, parsed } = item
+  const isNew = action !== 'updated' && !result.wasThere
   // A sync that ends while the mail is read and decrypted would make an older one pass for one that was there before.
-  const isNew = action !== 'updated' && !result.wasThere && !isOfFirstReading(item)
   const asked = isNew
     ? guarded('[arrivals] whether a mail arrived could not be told yet:', () => appearanceOf(pid))
     : undefined
@@ -69,13 +68,13 @@ export async function runPostWriteWorkSingle(
   if (message.source && parsed) await decryptOrVerify(pid, message.source, parsed)
   applyLabelsAsTags(pid, message.labels)
   if (hasKeywords(message.flags)) adoptServerTags(pid, message.flags)
-  // A second copy in the folder, or another mail with the Message-ID of the first.
-  if (action === 'dup-inserted') return actOnNewRow(pid, item, context, hasArrived)
-
-  // The user is asked about every enclosed key, which would be a flood for years of old mail.
-  if (parsed) await learnEnclosedKeys(pid, message, parsed, hasArrived)
-  createReactionThreadEvent(pid, item.tempMessage, mailAccount.id)
-  if (action === 'inserted' && !result.wasThere) await actOnNewRow(pid, item, context, hasArrived)
+  // Not for a second copy in the folder, or another mail with the Message-ID of the first.
+  if (action !== 'dup-inserted') {
+    // The user is asked about every enclosed key, which would be a flood for years of old mail.
+    if (parsed) await learnEnclosedKeys(pid, message, parsed, hasArrived)
+    createReactionThreadEvent(pid, item.tempMessage, mailAccount.id)
+  }
+  if (isNew) await actOnNewRow(pid, item, context, hasArrived)
 }
 
 /** System flags are never tags, and most mails have nothing else. */

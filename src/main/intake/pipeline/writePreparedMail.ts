@@ -1,3 +1,4 @@
+import { readFirstReading } from '#main/arrivals/appearance.ts'
 import { newRowNotes } from '#main/arrivals/waitingArrivals.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { AUTH_RESULT_COLUMN_NAMES } from '#main/authenticity/AuthenticationResultsParser.ts'
@@ -94,9 +95,10 @@ export function writePreparedMail(item: PreparedMailItem, fetchedFrom: FetchedFr
   const isTaken = findExistingMailsBatch(mailAccount.id, mailboxId, [storedId]).has(storedId)
   row.message_id = isTaken ? withDupUidSuffix(storedId, item.uid) : storedId
   if (!existing) inheritBodiesOfCopies(mailAccount.id, mailboxId, [item])
-  const { lastInsertRowid: pid, wasIgnored, longBody } = insertWithAttachments(item)
+  const wasThere = readFirstReading(mailboxId)(item)
+  const { lastInsertRowid: pid, wasIgnored, longBody } = insertWithAttachments(item, wasThere)
   if (wasIgnored) return { pid, action: 'ignored' }
-  return { pid, action: existing ? 'dup-inserted' : 'inserted', ...(longBody && { longBody }) }
+  return { pid, action: existing ? 'dup-inserted' : 'inserted', wasThere, ...(longBody && { longBody }) }
 }
 
 /** The row under the mail's Message-ID, which may be that of another copy, and the mail's own. */
@@ -116,13 +118,13 @@ export function namesAnotherCopy({ pid, uid }: ExistingRow, fetchedUid: number):
 }
 
 /** In one transaction: after a crash in between, no later pass would store the attachment rows. */
-function insertWithAttachments(item: PreparedMailItem) {
+function insertWithAttachments(item: PreparedMailItem, wasThere: boolean) {
   const { tempMessage, message, parsed } = item
   const { row, longBody } = withoutLongBody(applyDerivedMailColumns(tempMessage))
   return db.transaction(() => {
     const added = addMailInDB(row)
     if (!added.wasIgnored) {
-      for (const { sql, params = [] } of newRowNotes(item)) prepared(db, sql).run(...params)
+      for (const { sql, params = [] } of newRowNotes(item, wasThere)) prepared(db, sql).run(...params)
       guarded('saveAttachments (new) failed:', () => saveAttachments(message, added.lastInsertRowid, parsed))
     }
     return { ...added, longBody }
