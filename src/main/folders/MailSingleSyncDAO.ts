@@ -8,6 +8,7 @@ import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/
 import { buildWholeMessageFetchOptions } from '#main/intake/fetchItems.ts'
 import { messageOfSource } from '#main/intake/mailColumns.ts'
 import { applyFetchedMessage } from '#main/intake/pipeline/postWriteWork.ts'
+import { readContent } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -93,7 +94,8 @@ async function storeMessage(
   const mailboxId = mailboxIdOf(folder)
   const mailbox = { path, specialUse: specialUseOf(mailboxId) }
   const params = { message, mailAccount, mailbox, mailboxId, uidValidity, client }
-  return (await applyFetchedMessage(params, { parsesAnySize: true })) !== null
+  // Whatever its size: no marker must take the place of a sent mail's text.
+  return (await applyFetchedMessage(params, { body: await readContent(message) })) !== null
 }
 
 /**

@@ -22,6 +22,7 @@ import {
   type PrepareOptions,
   type PrepareParams,
   prepareMailWrite,
+  readContent,
   readMissingBody,
 } from './pipeline/prepareMailWrite.ts'
 import { createReactionThreadEvent } from './pipeline/reactions.ts'
@@ -56,7 +57,7 @@ export async function storeContent(
   if (!mailAccount || !existing || draftOwesServer(pid)) return null
   const item = await prepareMailWrite(
     { message, mailAccount, mailbox: { path: row.mailbox_path! }, mailboxId: row.mailbox_id!, uidValidity },
-    { body: await readMissingBody(message, { parsesAnySize: true, assembled }) },
+    { body: await readContent(message, assembled) },
   )
   const html = item && String(item.tempMessage.mail_body)
   if (!item?.parsed || !html || isPlaceholderBody(html)) return null
@@ -91,7 +92,7 @@ export async function queueContent(
   { assembled, maybeYield }: Pick<ContentOptions, 'assembled'> & { maybeYield: Yielder },
 ): Promise<boolean> {
   const accountId = params.mailAccount.id
-  const item = await prepareMailWrite(params, { body: await readMissingBody(params.message, { assembled }) })
+  const item = await prepareMailWrite(params, { body: await readMissingBody(params.message, assembled) })
   await maybeYield()
   const existing = item && findRowOfMail(item, accountId, params.mailboxId).target
   if (!existing) return false

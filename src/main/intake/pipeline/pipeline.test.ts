@@ -12,7 +12,7 @@ import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { handleSetNote } from '../mailNotes.ts'
 import { createMailBatchWriter, type MailBatchWriterOptions } from './MailBatchWriter.ts'
 import { applyFetchedMessage } from './postWriteWork.ts'
-import { type PreparedMailItem, prepareMailWrite } from './prepareMailWrite.ts'
+import { type PreparedMailItem, prepareMailWrite, readContent } from './prepareMailWrite.ts'
 
 // From prepared mails to rows, in the real database and without a server.
 
@@ -150,7 +150,7 @@ test("the server's copy of a large sent mail leaves its row with a text", async 
   await folder.store(folder.prepare(1, '<a@x>', withText('the text')))
   const large = multipart('mixed', [textPart('the text'), filePart('f.bin', 'a/b', Buffer.alloc(9_000_000))])
   const { message } = await folder.prepare(1, '<a@x>', { source: Buffer.from(large) })
-  await applyFetchedMessage({ ...folder, message, uidValidity: 7 }, { parsesAnySize: true })
+  await applyFetchedMessage({ ...folder, message, uidValidity: 7 }, { body: await readContent(message) })
   assert.deepEqual(folder.rows('mail_preview, body_search_text'), [['the text', 'the text']])
 })
 

@@ -58,8 +58,6 @@ export interface PrepareParams extends FolderContext {
 
 export interface PrepareOptions {
   mode?: 'full' | 'metadata'
-  /** The source is parsed whatever its size: no marker must take the place of a sent mail's text. */
-  parsesAnySize?: boolean
   /** The message's text parts, when the caller has put them together already. */
   assembled?: AssembledBody
   /** When the caller has read that already. */
@@ -157,22 +155,17 @@ export function readKinds(
 }
 
 /** The body of a new mail. What takes long to read is left to the background hydration: the others wait behind it. */
-async function readBody(message: FetchMessageObject, options: PrepareOptions): Promise<Body> {
-  const { mode, parsesAnySize = false, assembled } = options
-  if (!parsesAnySize && isTooLarge(message)) return { state: 'too-large' }
+async function readBody(message: FetchMessageObject, { mode, assembled }: PrepareOptions): Promise<Body> {
+  if (isTooLarge(message)) return { state: 'too-large' }
   if (mode === 'metadata') return { state: 'not-asked' }
-  const size = message.source?.length ?? 0
-  if (!parsesAnySize && size > MAX_EMAIL_SIZE_INITIAL_SYNC) return { state: 'deferred' }
-  return readContent(message, parsesAnySize, assembled)
+  if ((message.source?.length ?? 0) > MAX_EMAIL_SIZE_INITIAL_SYNC) return { state: 'deferred' }
+  return readContent(message, assembled, false)
 }
 
 /** The body that a row still lacks. It gets the time that it takes, and one that cannot be parsed is not put off again. */
-export async function readMissingBody(
-  message: FetchMessageObject,
-  { parsesAnySize = false, assembled }: Pick<PrepareOptions, 'parsesAnySize' | 'assembled'>,
-): Promise<Body> {
-  if (!parsesAnySize && isTooLarge(message)) return { state: 'too-large' }
-  const body = await readContent(message, true, assembled)
+export async function readMissingBody(message: FetchMessageObject, assembled?: AssembledBody): Promise<Body> {
+  if (isTooLarge(message)) return { state: 'too-large' }
+  const body = await readContent(message, assembled)
   return message.source && body.state === 'deferred' ? { state: 'parse-failed' } : body
 }
 
@@ -185,10 +178,11 @@ function isTooLarge({ source, uid }: FetchMessageObject): boolean {
   return true
 }
 
-async function readContent(
+/** Reads a source of any size; a patient reader gives it the time that it takes. */
+export async function readContent(
   message: FetchMessageObject,
-  isPatient: boolean,
   assembled?: AssembledBody,
+  isPatient = true,
 ): Promise<Body> {
   const { source, uid } = message
   const profiler = activeSyncProfiler()
