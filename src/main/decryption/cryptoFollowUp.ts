@@ -123,8 +123,9 @@ async function followUpAccount(accountId: number, rows: CryptoMailRow[]): Promis
             handled += await handleMail(row, source)
           }),
         )
-        // A lost connection says nothing of the mails.
-        if (client.usable) missing.forEach(countAttempt)
+        // Some servers hang up at a damaged mail. They answer in this order, so the others were not asked for yet.
+        const stoppedAt = [...missing].sort((a, b) => a.uid! - b.uid!).slice(0, 1)
+        for (const row of client.usable ? missing : stoppedAt) countAttempt(row)
       }
     }
   }

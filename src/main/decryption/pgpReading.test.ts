@@ -36,7 +36,7 @@ import { startGnuPG, WHILE_EXPIRED_KEYS_LASTED } from '#test/servers/gnupg.ts'
 import { createPki } from '#test/smimePki.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
 import { assertSameAsServer, startMailWorld, until } from '#test/syncedAccount.ts'
-import { runCryptoFollowUp } from './cryptoFollowUp.ts'
+import { retryEncryptedMails, runCryptoFollowUp } from './cryptoFollowUp.ts'
 import { cryptoRequests } from './cryptoRequests.ts'
 
 const world = await startMailWorld()
@@ -149,16 +149,21 @@ test('while the keys cannot be read, an encrypted mail waits and does not pass f
   assert.deepEqual([row.mail_body.includes(TEXT), await filesOf(pid)], [true, { 'data.bin': FILE }])
 })
 
-test('lost connections keep no encrypted mail closed', async () => {
+test('an encrypted mail at which the server hangs up keeps no other closed, and is tried again after a reconnect', async () => {
   const { account, fingerprint: me } = await accountWithKey()
-  await account.append('INBOX', mailFrom(BOB, gpg.encrypted(ENTITY, me)))
+  for (const folder of ['Archive', 'Archive', 'INBOX'])
+    await account.append(folder, mailFrom(BOB, gpg.encrypted(ENTITY, me)))
   await account.sync()
-  const { pid } = account.rows('INBOX')[0]!
-  account.proxy.onCommand(/FETCH.*BODY\.PEEK\[\]/, { cut: 'before' }, 3)
-  for (let cuts = 0; cuts < 3; cuts++) await runCryptoFollowUp()
-  assert.equal(rowOf(pid).crypto_content_status, 'pending')
-  await runCryptoFollowUp()
-  assert.equal(rowOf(pid).crypto_content_status, 'done')
+  const states = () =>
+    ['Archive', 'INBOX'].flatMap(folder =>
+      account.rows(folder).map(({ pid }) => rowOf(pid).crypto_content_status),
+    )
+  account.proxy.onCommand(/FETCH 1 .*BODY\.PEEK\[\]/, { cut: 'before' }, 4)
+  for (let cuts = 0; cuts < 4; cuts++) await runCryptoFollowUp()
+  assert.deepEqual(states(), ['done', 'done', 'pending'])
+  retryEncryptedMails(60_000)
+  for (let cuts = 0; cuts < 2; cuts++) await runCryptoFollowUp()
+  assert.deepEqual(states(), ['done', 'done', 'done'])
 })
 
 test('a mail of Local Folders whose file cannot be read just then is opened later', async () => {
