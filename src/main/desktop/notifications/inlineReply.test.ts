@@ -8,7 +8,7 @@ import { lockApp, unlockApp } from '#main/security/AppLockMain.ts'
 import { notifications } from '#platform/notifications.ts'
 import { windows } from '#platform/windows.ts'
 import { addSendingAccount, sourcesOnServer } from '#test/sending.ts'
-import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { sendInlineReply } from './inlineReply.ts'
 import type { Notice } from './noticeBursts.ts'
 import { moveFromNotification } from './notificationMoves.ts'
@@ -75,6 +75,16 @@ test('a typed reply to a mail that one account fetches from another leaves from 
   await support.settled()
   for (const holder of [account, support])
     assert.ok((await holder.onServer('INBOX'))[0]!.flags.has('\\Answered'), holder.user)
+})
+
+test('who deletes a mail after answering it from a shared mailbox leaves it answered there', async t => {
+  const { account, notice } = await announced(t)
+  const support = await addSendingAccount(world, t)
+  await support.append('INBOX', (await sourcesOnServer(account, 'INBOX'))[0]!)
+  await support.sync()
+  db.prepare('DELETE FROM mails WHERE mail_account_id = ?').run(account.id)
+  await sendInlineReply({ ...notice, toAddresses: [support.user] }, 'Yes')
+  await until(async () => (await support.onServer('INBOX'))[0]!.flags.has('\\Answered'))
 })
 
 test('what comes from an alias that the user shares is answered to its author, unless the user has sent it', async t => {

@@ -67,9 +67,10 @@ async function markWhereItLies(
 ): Promise<PhaseResult> {
   const { mail_account_id: sender } = job
   const original = originalAccountOf(job, reference)
-  const result = await mark(original, reference)
   const isElsewhereToo = sender !== original && findOriginalAccountId(sender, reference) === sender
-  return result === true && isElsewhereToo ? mark(sender, reference) : result
+  const isMarkedThere = !isElsewhereToo || (await mark(sender, reference))
+  const result = await mark(original, reference)
+  return result === true ? isMarkedThere : result
 }
 
 async function markRedirected(pid: number): Promise<PhaseResult> {
