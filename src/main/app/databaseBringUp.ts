@@ -8,8 +8,9 @@ import {
   sealOutgoingStoresAtStart,
 } from '#main/attachments/stores/storesAtStart.ts'
 import { loadDeferredActions } from '#main/automation/engine/deferredQueue.ts'
-import { noticeCopiedProfile, noticeLostDatabase } from '#main/backup/copiedProfile.ts'
+import { noticeCopiedProfile } from '#main/backup/copiedProfile.ts'
 import { openDatabaseAndFinishRestore } from '#main/backup/full/stagedRestore.ts'
+import { noticeLostDatabase } from '#main/backup/lostDatabase.ts'
 import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { settleProfileImagesAtStart } from '#main/contacts/photos.ts'
 import { companionFiles, getDatabasePath } from '#main/database/databaseFile.ts'

@@ -1,31 +1,19 @@
-import { closeSync, existsSync, fsyncSync, openSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { closeSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitDurably } from '#main/database/commitDurably.ts'
-import { getDatabasePath } from '#main/database/databaseFile.ts'
-import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
-import { isNewKeyNoticePending, noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import {
-  ATTACHMENT_CACHE_DIR_NAME,
-  DRAFT_ATTACHMENTS_DIR_NAME,
-  hasStoredFiles,
-  OUTBOX_ATTACHMENTS_DIR_NAME,
-} from '#main/database/storeFolders.ts'
-import { settings } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { readStoredEntries } from '#main/localCopy/accounts/sealedCredentials.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
 import { expectNewerFiles, takeNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
 import { app } from '#platform/app.ts'
 import { expectNewerServer } from './full/heldQueues.ts'
+import { forgetLostDatabase, makeUpForLostDatabase } from './lostDatabase.ts'
 import { importRawMessageToLocalFolder } from './mailImport/LocalMailImport.ts'
 
 const NOTED = 'profile_mark'
 const DROPPED_WORK = 'dropped_work'
-/** In the settings until the new database has noted what it lacks: the start that makes it may end before. */
-const LOST_DATABASE = 'isDatabaseLost'
 
 /** What an old copy must not do a second time. */
 const HAS_UNFINISHED_WORK = `
@@ -36,19 +24,6 @@ const HAS_UNFINISHED_WORK = `
 const LAST_USED = `
   SELECT max(moment) FROM (
     SELECT max(complete_at) AS moment FROM folder_readings UNION ALL SELECT max(created_at) FROM local_mail_sources)`
-
-/**
- * Before anything opens the database file, and so makes one that a virus scanner or the user has taken away. The new one
- * knows none of the messages of Local Folders.
- */
-export function noticeLostDatabase(): void {
-  // A start that ended too soon leaves an empty file.
-  const { size = 0 } = statSync(getDatabasePath(), { throwIfNoEntry: false }) ?? {}
-  if (size > 0 || !hasStoredFiles()) return
-  settings().set(LOST_DATABASE, true)
-  // The files that no row names wait for the old one to be put back.
-  noteLocalDataReset(Date.now(), isNewKeyNoticePending())
-}
 
 /**
  * A profile folder that was copied back from a backup, or to another computer, is older than its servers. Each start
@@ -66,8 +41,6 @@ export function noticeCopiedProfile(): void {
   const next = marks.find(mark => mark !== present)!
   makeAnew(next)
   const isCopied = noted !== undefined && !present
-  // The old one may have been put back meanwhile.
-  const isNewForLost = noted === undefined && settings().get(LOST_DATABASE) === true
   const note = db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)')
   commitDurably(() => {
     if (isCopied) {
@@ -76,37 +49,14 @@ export function noticeCopiedProfile(): void {
       if (lastUsed) expectNewerFiles(Number(lastUsed))
       expectNewerServer(db)
     }
-    if (isNewForLost) passOverLostNumbers()
-    if (isNewForLost && !isFirstRunPending()) expectNewerFiles(0)
+    // Else the old one was put back.
+    if (noted === undefined) makeUpForLostDatabase()
     note.run(NOTED, identityOf(next))
   })
-  settings().delete(LOST_DATABASE)
+  forgetLostDatabase()
   // Also the mark of a lost database: it is an old one when it is put back.
   rmSync(marks.find(mark => mark !== next)!, { force: true })
   if (isCopied) console.info('[startup] the profile folder was copied, and its servers may know more by now')
-}
-
-/**
- * Its files lie in folders that bear the numbers of their drafts, waiting mails and attachments, and its sign-ins are stored
- * by account. New ones must get others.
- */
-function passOverLostNumbers(): void {
-  const namesIn = (name: string) => {
-    const folder = join(app.getPath('userData'), name)
-    return existsSync(folder) ? readdirSync(folder) : []
-  }
-  const taken = {
-    mails: namesIn(DRAFT_ATTACHMENTS_DIR_NAME),
-    outbox: namesIn(OUTBOX_ATTACHMENTS_DIR_NAME),
-    attachments: namesIn(ATTACHMENT_CACHE_DIR_NAME),
-    mail_accounts: Object.keys(readStoredEntries().entries ?? {}),
-  }
-  for (const [table, names] of Object.entries(taken)) {
-    const given = Number(db.prepare('SELECT seq FROM sqlite_sequence WHERE name = ?').pluck().get(table) ?? 0)
-    const last = names.reduce((highest, name) => Math.max(highest, Number.parseInt(name, 10) || 0), given)
-    db.prepare('DELETE FROM sqlite_sequence WHERE name = ?').run(table)
-    db.prepare('INSERT INTO sqlite_sequence (name, seq) VALUES (?, ?)').run(table, last)
-  }
 }
 
 function makeAnew(path: string): void {

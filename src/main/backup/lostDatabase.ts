@@ -1,0 +1,66 @@
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { getDatabasePath } from '#main/database/databaseFile.ts'
+import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
+import { isNewKeyNoticePending, noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
+import {
+  ATTACHMENT_CACHE_DIR_NAME,
+  DRAFT_ATTACHMENTS_DIR_NAME,
+  hasStoredFiles,
+  OUTBOX_ATTACHMENTS_DIR_NAME,
+} from '#main/database/storeFolders.ts'
+import { settings } from '#main/foundation/settings.ts'
+import { readStoredEntries } from '#main/localCopy/accounts/sealedCredentials.ts'
+import { expectNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
+import { app } from '#platform/app.ts'
+
+/** In the settings until the new database has noted what it lacks: the start that makes it may end before. */
+const LOST_DATABASE = 'isDatabaseLost'
+
+/**
+ * Before anything opens the database file, and so makes one that a virus scanner or the user has taken away. The new one
+ * knows none of the messages of Local Folders.
+ */
+export function noticeLostDatabase(): void {
+  // A start that ended too soon leaves an empty file.
+  const { size = 0 } = statSync(getDatabasePath(), { throwIfNoEntry: false }) ?? {}
+  if (size > 0 || !hasStoredFiles()) return
+  settings().set(LOST_DATABASE, true)
+  // The files that no row names wait for the old one to be put back.
+  noteLocalDataReset(Date.now(), isNewKeyNoticePending())
+}
+
+/** Prepares the new database for what the lost one has left. */
+export function makeUpForLostDatabase(): void {
+  if (settings().get(LOST_DATABASE) !== true) return
+  passOverLostNumbers()
+  if (!isFirstRunPending()) expectNewerFiles(0)
+}
+
+export function forgetLostDatabase(): void {
+  settings().delete(LOST_DATABASE)
+}
+
+/**
+ * The old files lie in folders that bear the numbers of their drafts, waiting mails and attachments, and the old sign-ins
+ * are stored by account. New ones must get others.
+ */
+function passOverLostNumbers(): void {
+  const namesIn = (name: string) => {
+    const folder = join(app.getPath('userData'), name)
+    return existsSync(folder) ? readdirSync(folder) : []
+  }
+  const taken = {
+    mails: namesIn(DRAFT_ATTACHMENTS_DIR_NAME),
+    outbox: namesIn(OUTBOX_ATTACHMENTS_DIR_NAME),
+    attachments: namesIn(ATTACHMENT_CACHE_DIR_NAME),
+    mail_accounts: Object.keys(readStoredEntries().entries ?? {}),
+  }
+  for (const [table, names] of Object.entries(taken)) {
+    const given = Number(db.prepare('SELECT seq FROM sqlite_sequence WHERE name = ?').pluck().get(table) ?? 0)
+    const last = names.reduce((highest, name) => Math.max(highest, Number.parseInt(name, 10) || 0), given)
+    db.prepare('DELETE FROM sqlite_sequence WHERE name = ?').run(table)
+    db.prepare('INSERT INTO sqlite_sequence (name, seq) VALUES (?, ?)').run(table, last)
+  }
+}
