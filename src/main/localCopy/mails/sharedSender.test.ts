@@ -40,6 +40,9 @@ test('what a web form sends in the name of the user is not from the user, also w
   await send('INBOX', 'Form that the customer gets too', { ...form, Cc: 'customer@example.org' })
   const list = 'walks@lists.example.org'
   await send('INBOX', 'Own post', { To: list, Cc: account.user, 'Reply-To': list })
+  const ofList = { 'Reply-To': list, 'List-Id': '<walks.lists.example.org>' }
+  await send('INBOX', 'Post of another', { ...ofList, From: 'ann@example.org', To: list })
+  await send('INBOX', 'Copied to a list', { ...ofList, To: 'boss@example.test', Cc: list })
   await send('INBOX', 'To a colleague', { To: `boss@example.test, ${account.user}` })
   for (const folder of ['INBOX', 'Sent']) {
     await send(folder, 'Form with a copy', { ...form, To: account.user, 'Message-ID': '<form@example.test>' })

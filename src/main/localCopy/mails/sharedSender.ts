@@ -59,12 +59,16 @@ export function isFromSharedAlias(pid: number): boolean {
   return isLocal ? isJudged && isToUser : isJudged || isToUser
 }
 
+/** Its id is its address with a dot. */
+const IS_LIST = `SELECT 1 FROM newsletters WHERE lower(list_id) = replace(?, '@', '.')`
+
 /**
  * As a form does for whoever filled it in, and who may get a copy. A mailing list, which wants them too, has got the mail
- * itself.
+ * itself, or is known by its other posts.
  */
 function wantsAnswersElsewhere({ replyTo, to }: StoredMail): boolean {
   const known = getAllOwnAddresses().union(new Set(toAddressStrings(to)))
   const answered = toAddressStrings(replyTo).filter(isValidEmail)
-  return answered.length > 0 && !answered.some(address => known.has(address))
+  const isList = (address: string) => prepared(db, IS_LIST).get(address) !== undefined
+  return answered.length > 0 && !answered.some(address => known.has(address) || isList(address))
 }
