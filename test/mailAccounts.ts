@@ -26,6 +26,7 @@ export function provideTestAccounts(services: Partial<AccountServices> = {}): Te
       const credentials = stored.get(accountId)
       return credentials && Object.assign(Object.create(MailAccountCredentials.prototype), credentials)
     },
+    getCredentialRowForMailAccount: () => undefined,
     storeRefreshedOAuthTokens: (accountId, used, { access_token, expires_at, refresh_token }) => {
       const credentials = stored.get(accountId)
       if (credentials?.oauth_refresh_token !== used) return 'superseded'

@@ -2,6 +2,7 @@ import { provideAccountServices } from '#main/connections/accountServices.ts'
 import { detectGmail, gmailSavesSentCopy } from '#main/localCopy/accounts/GmailAccount.ts'
 import {
   getBridgeCertForMailAccount,
+  getCredentialRowForMailAccount,
   getStoredCredentialsForMailAccount,
   setBridgeCertForMailAccount,
   storeRefreshedOAuthTokens,
@@ -15,6 +16,7 @@ import { microsoftTenantForProvider } from './shared/microsoftMailProviders.ts'
 export function provideAccountsToConnections(): void {
   provideAccountServices({
     getStoredCredentialsForMailAccount,
+    getCredentialRowForMailAccount,
     storeRefreshedOAuthTokens,
     refreshGoogleAccessTokenResult,
     refreshMicrosoftTokenResult,

@@ -20,6 +20,8 @@ export interface BridgeCertificate {
 export interface AccountServices {
   /** Server settings and secrets; nothing for a local account or one without stored secrets. */
   getStoredCredentialsForMailAccount(accountId: number): MailAccountCredentials | null | undefined
+  /** The server settings alone, which outlive the secrets. */
+  getCredentialRowForMailAccount(accountId: number): MailAccountCredentials | undefined
   /** Keeps the tokens only while the stored refresh token is still `usedRefreshToken`. */
   storeRefreshedOAuthTokens(
     accountId: number,

@@ -24,7 +24,9 @@ function providerProfile(accountId: number, credentials?: Credentials): Provider
   const cached = providerProfileCache.get(accountId)
   if (cached) return cached
   const services = accountServices()
-  const known = credentials ?? services.getStoredCredentialsForMailAccount(accountId)
+  const stored = credentials ?? services.getStoredCredentialsForMailAccount(accountId)
+  // While the secrets can't be read, the user goes on filing the mails that are here.
+  const known = stored ?? services.getCredentialRowForMailAccount(accountId)
   if (!known) return null
   const profile: ProviderProfile = {
     gmail: services.detectGmail(known),
@@ -34,7 +36,7 @@ function providerProfile(accountId: number, credentials?: Credentials): Provider
         ? 'exchange-online'
         : null,
   }
-  providerProfileCache.set(accountId, profile)
+  if (stored) providerProfileCache.set(accountId, profile)
   return profile
 }
 

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
 import { saveAccountFromSetup } from '#main/accounts/AccountSetup.ts'
+import { provideAccountsToConnections } from '#main/accounts/accountConnections.ts'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
+import { clearGmailDetectionCache, isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { useTestSecureStorage } from '#test/profile.ts'
@@ -156,4 +158,14 @@ test('secrets that a locked keyring held back return with it, except where new o
   const passwordOf = (accountId: number) => getStoredCredentialsForMailAccount(accountId)?.incoming_password
   assert.deepEqual([passwordOf(first.accountId), passwordOf(second.accountId)], ['typed again', 'secret in'])
   assert.equal(database.settings.get(UNREADABLE_CREDENTIALS_KEY), SEALED_ELSEWHERE)
+})
+
+test('whether an account is on Gmail outlives its secrets', () => {
+  provideAccountsToConnections()
+  const { accountId, login } = addAccount('labels')
+  createOrUpdate({ ...login, mail_account_id: accountId, provider: 'gmail' })
+  database.settings.set('mailCredentials', SEALED_ELSEWHERE)
+  clearGmailDetectionCache()
+  assert.equal(getStoredCredentialsForMailAccount(accountId), undefined)
+  assert.equal(isGmailAccount(accountId), true)
 })
