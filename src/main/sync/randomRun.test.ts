@@ -191,7 +191,11 @@ async function runSeed(seed: number, app: App, account: Awaited<ReturnType<typeo
   if (isLive) await app.run('goLive', [id])
   const waits = async () =>
     (await app.insist('queue')).some(action => action.mail_account_id === id && action.status !== 'failed')
-  for (let left = 20; left > 0 && (await waits()); left--) await app.run('drainQueue', id)
+  for (let left = 20; left > 0 && (await waits()); left--) {
+    await app.run('drainQueue', id)
+    // Where the mail of a change is by now, a sync tells. The server hears of the change after that.
+    if (await waits()) await app.run('sync', [id])
+  }
   await app.run('discardFailed')
   log('the last sync')
   proxy.commands.length = 0
