@@ -128,7 +128,7 @@ async function postToZoomToken(
  */
 export async function refreshZoomToken(refreshToken: string): Promise<RefreshedMeetingTokens | null> {
   const credentials = getZoomCredentials()
-  if (!credentials) return null
+  if (!credentials) throw new Error('The registration at Zoom is missing')
   try {
     const form = { grant_type: 'refresh_token', refresh_token: refreshToken }
     const tokens = await postToZoomToken(form, credentials)

@@ -64,7 +64,7 @@ async function renameOnServer(
   if (answer.state !== 'done')
     return refused(RENAME_REFUSALS[answer.state], answer.state === 'refused' ? serverText(answer) : '')
   const listed = await listedFolders(client)
-  // Some servers leave the folders below where they were.
+  // The folders below go along. Some servers leave them where they were, and say so in their listing.
   const wentAlong = (rekey: FolderRekey, index: number) =>
     index === 0 || !listed || listed.has(rekey.toPath) || !listed.has(rekey.fromPath)
   return follow(context, planFolderRekeys(context, path).filter(wentAlong), name, 'local-failed')

@@ -39,7 +39,7 @@ export function newerHere(
   })
 }
 
-/** Whether the colour that the server's flags spell counts. Where it cannot be known, it does. */
+/** Whether the colour that the server's flags spell counts. Where it cannot be known, it does, as most folders keep colours. */
 export function folderCarriesFlagColors(client: ImapFlow | undefined, path: string): boolean {
   return !client || !isMailboxSelected(client, path) || mailboxTakesFlagColorBits(client)
 }

@@ -163,7 +163,10 @@ function threadMailCountOf({ thread, mail_account_id, pid }: Mail): number | und
   return thread?.number_of_mails || forecastThreadMailCount(db, mail_account_id, pid)
 }
 
-/** For integrations: fetches a missing body as opening the mail would. Never rejects. */
+/**
+ * For integrations: fetches a missing body as opening the mail would. Never rejects: a task or message without the text of
+ * its mail is better than none.
+ */
 export async function contextWithMailText(context: RuleEvaluationContext): Promise<RuleEvaluationContext> {
   if (context.bodyHtml.trim()) return context
   const fetch = async () => {

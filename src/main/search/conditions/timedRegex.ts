@@ -107,8 +107,8 @@ function runOnce(pattern: RegExp, texts: readonly string[]): boolean | 'timeout'
   Object.assign(context, { pattern, texts, found: undefined })
   try {
     script.runInContext(context, { timeout: REGEX_TIME_LIMIT_MS })
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ERR_SCRIPT_EXECUTION_TIMEOUT') return false
+  } catch {
+    // Whatever ended it, there is no answer.
   } finally {
     context.texts = []
   }

@@ -17,6 +17,7 @@ export const listRequests = {
   'get-mail-for-mailpid': async (_event, pid) => (await getMailsForPidsFull([pid]))[0],
   'get-mails-for-mailpids': (_event, pids) => getMailsForPidsFull(pids),
   'mail:is-from-shared-alias': (_event, pid) => isFromSharedAlias(pid),
+  // A list that can't be compared for a moment keeps its rows.
   'mails:missing-pids': (_event, pids) =>
     guarded('[mails:missing-pids] failed:', () => missingMailPids(pids), []),
   'get-all-mails-for-sender-email': (_event, address, limit, offset) =>
