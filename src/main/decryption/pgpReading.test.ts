@@ -235,6 +235,11 @@ test('a mail never looks more trustworthy than it is', async () => {
       'valid unsigned-attachments',
     ],
     [
+      'a file that calls itself a signature',
+      mixed(textPart(clear), filePart('smime.p7s', FILE, 'application/pkcs7-signature')),
+      'valid unsigned-attachments',
+    ],
+    [
       'a file beside the encryption',
       mixed(textPart(sealed), filePart('bill.pdf', FILE)),
       'valid unsigned-attachments',
@@ -683,8 +688,14 @@ test('a mail that a gateway signed or encrypted once more opens, and one below t
     )
   }
   const byBob = gpg.encrypted(ENTITY, me, ['-u', BOB, '--sign'])
-  const signedByOther = crlf(pki.encrypt(pki.sign(byBob, holder), holder))
-  assert.equal(verdictOf(await receive(account, mailFrom(BOB, signedByOther))), 'valid')
+  const inline = (...args: string[]) =>
+    textPart(crlf(gpg.run(['-u', BOB, '--armor', ...args], 'Pay 100\n').text))
+  for (const signedByOther of [
+    pki.encrypt(pki.sign(byBob, holder), holder),
+    pki.sign(inline('--clearsign'), holder),
+    pki.sign(inline('-r', me, '--sign', '--encrypt'), holder),
+  ])
+    assert.equal(verdictOf(await receive(account, mailFrom(BOB, crlf(signedByOther)))), 'valid')
   const { pid } = await receive(account, mailFrom(BOB, mixed(textPart('From outside'), sealed)))
   assert.match(String(Object.values(await filesOf(pid))), /^-----BEGIN PGP MESSAGE/)
 })

@@ -5,7 +5,7 @@ import { textCharsetOf } from '#main/foundation/charsets.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { embedCidImages } from '../EmbeddedCidImages.ts'
 import { readableContentOf, textPartsOf } from '../parts/mailContent.ts'
-import { leavesOf, partsOfStructure, reportedType } from '../parts/partRoles.ts'
+import { hasMoreThanSignatures, leavesOf, partsOfStructure, reportedType } from '../parts/partRoles.ts'
 import { bodyBytes, partContent } from '../parts/splitSource.ts'
 import { boundedHeader } from '../raw/boundedHeader.ts'
 import { asBuffer, findHeaderBodySeparator } from '../raw/MimeRaw.ts'
@@ -107,7 +107,9 @@ export async function parseWithSimpleParser(source: Uint8Array | string): Promis
   return {
     html: embedCidImages(html, attachments),
     text,
-    ...(signed && { pgpInlineSigned: { ...signed, attachments: attachments.length > 0 } }),
+    ...(signed && {
+      pgpInlineSigned: { ...signed, attachments: hasMoreThanSignatures(root, attachments) },
+    }),
     attachments,
     structure,
     headers,

@@ -132,6 +132,16 @@ export function filesOf(root: MessagePart): MessagePart[] {
   )
 }
 
+/** Whether any of the `listed` parts is more than a signature, which is no file beside the text. */
+export function hasMoreThanSignatures(
+  root: MessagePart,
+  listed: readonly { partId?: string | undefined }[],
+): boolean {
+  const signatures = leavesOf(root).filter(({ role }) => role === 'signature')
+  const ids = new Set<string | undefined>(signatures.map(({ id }) => id))
+  return listed.some(({ partId }) => !ids.has(partId))
+}
+
 /** How much of a text part is shown. A page of many megabytes would hold its window for seconds. */
 export function shownBytesOf(type: string): number {
   return type === 'text/html' ? MAX_HTML_BYTES : MAX_PLAIN_BYTES

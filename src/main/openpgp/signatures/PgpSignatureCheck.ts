@@ -8,7 +8,7 @@ import {
   unwrapInlineSignedText,
 } from '#main/mime/parts/inlineSignedText.ts'
 import { CUT_MARK, contentOf } from '#main/mime/parts/mailContent.ts'
-import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
+import { filesOf, hasMoreThanSignatures, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { bodyBytes } from '#main/mime/parts/splitSource.ts'
 import {
   extractMimePartWithCharset,
@@ -117,9 +117,11 @@ function isShownCut(raw: Buffer, text: MimePart, signedText: string, shown: stri
 /** Whether the mail shows files that lie outside its OpenPGP message. */
 export function hasFilesBeside(located: LocatedPgpMessage, parsed: ParsedMessage): boolean {
   if (located.isWholeMail || located.hasNote) return false
+  if (!parsed.structure) return parsed.attachments.length > 0
+  const root = partsOfStructure(parsed.structure)
   // A text that its sender named is listed as a file too.
-  const files = parsed.structure ? filesOf(partsOfStructure(parsed.structure)) : []
-  return parsed.attachments.length > 0 || files.some(({ node }) => structurePartFilename(node) !== '')
+  const hasNamedFile = filesOf(root).some(({ node }) => structurePartFilename(node) !== '')
+  return hasNamedFile || hasMoreThanSignatures(root, parsed.attachments)
 }
 
 export function withCoverage(
