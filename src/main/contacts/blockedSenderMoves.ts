@@ -61,12 +61,8 @@ export async function countBlockedSenderMails(selector: BlockedSenderSelector): 
 async function runBlockedSenderMove(
   selector: BlockedSenderSelector,
 ): Promise<BlockedSenderMoveFinished | null> {
+  // For the events. Where the mails of each account go is up to the move.
   const action = readSetting(actionSettings.blockedSendersFolder) === 'trash' ? 'trash' : 'junk'
-  const markAsReadFirst = readSetting(
-    action === 'trash'
-      ? actionSettings.markAsReadWhenMovingToTrash
-      : actionSettings.markAsReadWhenMovingToJunk,
-  )
   const jobId = `blocked-${randomUUID()}`
   let pids: number[] = []
   let removedFromList: number[] = []
@@ -82,7 +78,7 @@ async function runBlockedSenderMove(
     return runBulkRefsJob({
       jobId,
       action,
-      markAsReadFirst,
+      markAsReadFirst: true,
       origin: 'blockedSender',
       collect: async () => refs,
     })

@@ -290,3 +290,13 @@ test("a block moves the stored mails, but not out of the user's own folders, nor
   })
   assert.deepEqual(await counts('INBOX', 'Archive', 'Sent', 'Junk'), [1, 0, 1, 2])
 })
+
+test('stored mails of a blocked sender that go to Trash for want of Junk are marked as the user has it for Trash', async () => {
+  const { account } = await accountWith({ INBOX: [[]] }, { From: 'eve@spam.example' })
+  db.prepare('UPDATE mailboxes SET special_use = NULL WHERE id = ?').run(account.mailboxId('Junk'))
+  world.database.settings.set('appSettings.blockedContacts.moveWhen', 'new_and_immediate')
+  world.database.settings.set('appSettings.mail.markAsReadWhenMovingToTrash', false)
+  await setContactBlocked('eve@spam.example', true)
+  const moved = await until(async () => (await account.onServer('Trash'))[0])
+  assert.equal(moved.flags.has('\\Seen'), false)
+})

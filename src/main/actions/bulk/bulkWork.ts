@@ -120,12 +120,12 @@ export function buildGroups(work: BuiltInWork, refs: ScopeMailRef[]): BulkJobGro
     )
   }
 
-  const move = {
+  const moveOfAction = {
     trash: moveMessagesToTrashMailbox,
     archive: moveMessagesToArchiveMailbox,
-    junk:
-      origin === 'blockedSender' ? moveBlockedContactMessagesToConfiguredFolder : moveMessagesToJunkMailbox,
+    junk: moveMessagesToJunkMailbox,
   }[action]
+  const move = origin === 'blockedSender' ? moveBlockedContactMessagesToConfiguredFolder : moveOfAction
   const run: ChunkWork = async chunk => {
     const { queuedPids, failedPids } = await move(chunk.map(moveItemOf), { ...options, markAsReadFirst })
     return { queued: queuedPids?.length, failed: failedPids?.length }

@@ -61,12 +61,19 @@ export const moveMessagesToJunkMailbox = roleMove({
   junkFlagMode: 'mark',
 })
 
-/** Into Junk or Trash, as the user chose for blocked senders. Into Trash, too, from an account without Junk. */
+/**
+ * Into Junk or Trash, as the user chose for blocked senders. Into Trash, too, from an account without Junk. With
+ * `markAsReadFirst` they are marked if the user has it so for the folder that they go to.
+ */
 export const moveBlockedContactMessagesToConfiguredFolder: RoleMove = (items, options) => {
   const toTrash =
     readSetting(actionSettings.blockedSendersFolder) === 'trash' ||
     !findBySpecialUse(items[0]!.mail_account_id, 'junk')
-  return toTrash ? moveMessagesToTrashMailbox(items, options) : moveMessagesToJunkMailbox(items, options)
+  const marksRead = toTrash
+    ? actionSettings.markAsReadWhenMovingToTrash
+    : actionSettings.markAsReadWhenMovingToJunk
+  const move = toTrash ? moveMessagesToTrashMailbox : moveMessagesToJunkMailbox
+  return move(items, { ...options, markAsReadFirst: options?.markAsReadFirst && readSetting(marksRead) })
 }
 
 function roleMove(role: Role): RoleMove {
