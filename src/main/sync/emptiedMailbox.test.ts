@@ -97,3 +97,18 @@ test('who empties a large junk folder on another device is rid of it here as wel
   await account.sync()
   assert.deepEqual([account.rows('Junk').length, account.rows('INBOX').length], [0, 1])
 })
+
+test('a mailbox that is emptied in steps counts as large until the last of them', async () => {
+  const account = await world.addAccount()
+  for (let index = 0; index < 1_050; index++) await account.append('INBOX', testMail())
+  await account.sync()
+  const other = await account.other('INBOX')
+  for (const [some, left] of [
+    ['1:60', 990],
+    ['1:*', 990],
+  ] as const) {
+    await other.messageDelete(some)
+    await account.sync()
+    assert.equal(account.rows('INBOX').length, left)
+  }
+})

@@ -39,14 +39,19 @@ const losses = new Map<number, Loss>()
 /** By account, the mails that were found gone since all of its folders were last compared. */
 const goneSince = new Map<number, { count: number; floodAt?: number }>()
 
+/** Who empties an account in steps has made it small before the last one. */
+const GONE_LATELY = `(SELECT count(*) FROM known_mails
+  WHERE mail_account_id = @accountId AND has_left = 1 AND noted_at > (unixepoch() - 3600) * 1000)`
+
 /** Not Gmail's All Mail, which has no folder row and is in no sync. */
 const HAS_MANY_MAILS = `
-  SELECT 1 FROM mails WHERE mail_account_id = ? AND EXISTS (SELECT 1 FROM mailboxes WHERE id = ?)
-  LIMIT 1 OFFSET ${MANY_MAILS - 1}`
+  SELECT 1 FROM (SELECT 1 FROM mails WHERE mail_account_id = @accountId LIMIT ${MANY_MAILS})
+  WHERE EXISTS (SELECT 1 FROM mailboxes WHERE id = @mailboxId)
+  HAVING count(*) + ${GONE_LATELY} >= ${MANY_MAILS}`
 
 /** Who empties a large trash or junk folder keeps the mails that he wants. */
 const WEIGH = `
-  SELECT count(*) AS total, sum(isGone) AS count, sum(isWanted) AS wanted, sum(isWanted AND isGone) AS wantedCount
+  SELECT count(*) AS total, ${GONE_LATELY} AS goneLately, sum(isGone) AS count, sum(isWanted) AS wanted, sum(isWanted AND isGone) AS wantedCount
   FROM (
     SELECT m.pid IN (SELECT value FROM json_each(@pids)) OR folder.id IN (SELECT value FROM json_each(@vanished)) AS isGone,
       ifnull(folder.special_use, '') NOT IN ('trash', 'junk') AS isWanted
@@ -61,7 +66,7 @@ export function isPartOfFlood({ mailAccountId, mailboxId }: Place, count: number
   if (gone.count >= FLOOD) gone.floodAt ??= performance.now()
   const isFlood = gone.floodAt !== undefined && performance.now() - gone.floodAt < COMPARED_SOON_MS
   if (!isFlood && !losses.has(mailAccountId)) return false
-  return prepared(db, HAS_MANY_MAILS).get(mailAccountId, mailboxId) !== undefined
+  return prepared(db, HAS_MANY_MAILS).get({ accountId: mailAccountId, mailboxId }) !== undefined
 }
 
 /**
@@ -88,12 +93,16 @@ export async function isBeingEmptied(
   if (pids.size < MANY_MAILS / 2 && vanished.length === 0) return endLoss(accountId)
 
   const idsOf = (some: typeof folders) => JSON.stringify(some.map(({ id }) => id))
-  const lists = { pids: JSON.stringify([...pids]), vanished: idsOf(vanished), folders: idsOf(folders) }
-  const weight = await dbAsync.get<Record<'total' | 'count' | 'wanted' | 'wantedCount', number>>(WEIGH, [
-    lists,
-  ])
-  const { total, count, wanted, wantedCount } = weight!
-  if (total < MANY_MAILS || count < total * MOST || wantedCount < wanted * MOST) return endLoss(accountId)
+  const lists = {
+    accountId,
+    pids: JSON.stringify([...pids]),
+    vanished: idsOf(vanished),
+    folders: idsOf(folders),
+  }
+  type Weight = Record<'total' | 'goneLately' | 'count' | 'wanted' | 'wantedCount', number>
+  const { total, goneLately, count, wanted, wantedCount } = (await dbAsync.get<Weight>(WEIGH, [lists]))!
+  if (total + goneLately < MANY_MAILS || count < total * MOST || wantedCount < wanted * MOST)
+    return endLoss(accountId)
 
   const before = losses.get(accountId)
   if (before?.isDue && count <= before.count) {
