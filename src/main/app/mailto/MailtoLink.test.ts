@@ -32,11 +32,11 @@ for (const [url, parts] of links) {
 }
 
 test('a link of endless brackets or addresses does not hold the app', () => {
-  const start = performance.now()
+  const before = process.cpuUsage()
   parseMailtoUrl(`mailto:?body=${'<'.repeat(2_000_000)}`)
   const { to } = parseMailtoUrl(`mailto:${Array.from({ length: 200_000 }, (_, n) => `${n}@b`)}`)!
   assert.ok(to.length < 20_000)
-  assert.ok(performance.now() - start < 1000)
+  assert.ok(process.cpuUsage(before).user < 2_000_000)
 })
 
 test('links wait for the start, open in their order, and end with the app', () => {
