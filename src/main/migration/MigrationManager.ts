@@ -1,3 +1,4 @@
+import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { detectAllClients } from './detection/ClientDetector.ts'
 import { importAccount, importAliases } from './importers/AccountImport.ts'
@@ -127,6 +128,8 @@ export async function executeMigration(
   const signatures = await each('signature', chosen.signatures, signature =>
     importSignature(signature, accounts),
   )
+  // The mail may take an hour. What the user writes meanwhile needs the folders of the new accounts.
+  for (const { createdAccountId } of accounts) if (createdAccountId) requestAccountSync(createdAccountId)
   const mailFolders =
     chosen.mailFolders.length > 0
       ? await importMailFolders(chosen.mailFolders, profilePath, emitMailProgress)

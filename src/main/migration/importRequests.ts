@@ -12,7 +12,7 @@ import { testMigrationAccounts } from './accountTests.ts'
 import type { OfferedProfile } from './channels.ts'
 import { detectClient } from './detection/ClientDetector.ts'
 import { assertKnownProfilePath } from './detection/ProfilePathGuard.ts'
-import { isAccountHere } from './importers/AccountImport.ts'
+import { isAccountHere, isPerhapsHere } from './importers/AccountImport.ts'
 import { cancelMailImport } from './importers/MailFolderImport.ts'
 import { detectClients, executeMigration, scanProfile } from './MigrationManager.ts'
 import type { ClientId, DetectedProfile } from './shared/clients.ts'
@@ -39,6 +39,7 @@ export const importRequests = {
     const accounts = scan.accounts.map(account => ({
       ...account,
       aliases: account.aliases?.filter(({ email }) => !isAccountHere(email)),
+      isPerhapsHere: isPerhapsHere(account),
     }))
     return withoutRawData({ ...scan, accounts })
   },

@@ -4,12 +4,16 @@ import fs, { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from '
 import { syncBuiltinESMExports } from 'node:module'
 import { dirname, join } from 'node:path'
 import { after, mock, test } from 'node:test'
+import { createOrUpdate as saveCredentials } from '#main/accounts/saveCredentials.ts'
 import { listAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { missingMailboxRefsByRule } from '#main/automation/store/folderReferences.ts'
-import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { hasSyncedSinceStart, syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { createOrUpdate } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { createOrUpdateMailbox } from '#main/localCopy/folders/MailboxDAO.ts'
+import { mailboxSwitchedAt } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
 import { editTag } from '#main/tags/catalogue/tagEditing.ts'
 import { hideTags } from '#main/tags/catalogue/tagHiding.ts'
@@ -17,7 +21,7 @@ import { opener } from '#platform/opener.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { startSmtpServer } from '#test/servers/smtp.ts'
-import { startMailWorld } from '#test/syncedAccount.ts'
+import { startMailWorld, until } from '#test/syncedAccount.ts'
 import { newTag } from '#test/tagging.ts'
 import { writeThunderbirdProfile } from '#test/thunderbirdProfile.ts'
 import { testMigrationAccounts } from './accountTests.ts'
@@ -107,6 +111,7 @@ test('a Thunderbird profile comes over whole, stays unchanged, and a second impo
   )
 
   const accountId = accounts[0]!.createdAccountId!
+  await until(() => hasSyncedSinceStart(accountId), 20_000)
   assert.ok(await syncWhenFree([accountId], {}, { immediate: true }))
   assert.partialDeepStrictEqual(listAutomationRules(), [
     {
@@ -363,6 +368,24 @@ test("a rule that filed into a POP account's folder does not take the IMAP accou
   })
 })
 
+test("a rule files into its account's folder also when the other program names the server otherwise", () => {
+  const { id } = createOrUpdate({ name: 'Eva', email_address: 'eva@example.test' })
+  const fileInto = (server: string) => {
+    const rule = {
+      ...parseFilterRulesFile(
+        `name="${server}"\naction="Move to folder"\nactionValue="imap://eva@${server}/Work"\ncondition="AND (subject,contains,a)"`,
+      )[0]!,
+      sourceClient: 'thunderbird',
+      id: '',
+      account: { address: 'eva@example.test', server: { host: 'mail.example.test', username: 'eva' } },
+    } as const
+    importRule(rule, false, [])
+    return listAutomationRules().at(-1)!.actions[0]!.value
+  }
+  assert.equal(fileInto('mail.example.test'), formatMailboxId('Work', id))
+  assert.equal(fileInto('other.example.test'), 'Work')
+})
+
 test("a provider's token goes to no other company's outgoing server", () => {
   const server = { port: 465, security: 'ssl', username: 'relay login' } as const
   const outgoingAfter = (hostname: string) => {
@@ -485,4 +508,20 @@ test('two mailboxes with one address on one server stay two accounts', () => {
   assert.notEqual(shared, own)
   assert.equal(getStoredCredentialsForMailAccount(own)?.incoming_username, 'user58@example.test')
   assert.deepEqual([bring('user59@example.test'), bring('User58')], [shared, own])
+
+  // A login that has listed folders stays as it is: the other way to write it is no other mailbox.
+  createOrUpdateMailbox({ path: 'INBOX', name: 'INBOX', delimiter: '/' }, shared, { serverConfirmed: true })
+  assert.equal(bring('user59'), shared)
+  assert.equal(getStoredCredentialsForMailAccount(shared)?.incoming_username, 'user59@example.test')
+  assert.equal(mailboxSwitchedAt(shared), 0)
+})
+
+test('the scan marks an account whose address is here with another server', async () => {
+  const isMarked = async (hostname: string) => {
+    const profile = writeThunderbirdProfile(newHome(), { 'mail.server.server1.hostname': hostname })
+    return (await scan(profile)).accounts[0]!.isPerhapsHere
+  }
+  const { id } = createOrUpdate({ name: 'Alice', email_address: 'alice@example.test' })
+  saveCredentials({ mail_account_id: id, incoming_server: 'imap.example.test' })
+  assert.deepEqual([await isMarked('mail.example.test'), await isMarked('imap.example.test')], [true, false])
 })

@@ -16,7 +16,10 @@ const atTheStart = () => ({
   clients: null as OfferedClient[] | null,
   profileIndex: -1,
   scan: null as ProfileScanResult | null,
-  /** As "kind id". Everything comes along unless the user takes it out, except a signature from a file elsewhere. */
+  /**
+   * As "kind id". Everything comes along unless the user takes it out, except a signature from a file elsewhere and an
+   * account that would perhaps bring a mailbox a second time.
+   */
   leftOut: new Set<string>(),
   skipIncompatibleRules: false,
   forms: [] as AccountForm[],
@@ -77,9 +80,10 @@ export function scanProfile(): Promise<boolean> {
   return busyWith(async () => {
     const { client, path } = profiles.value[wizard.profileIndex]!
     const scan = await window.migrationAPI.scanProfile(client, path)
-    const leftOut = new Set(
-      scan.signatures.flatMap(({ id, outsideFile }) => (outsideFile ? `signatures ${id}` : [])),
-    )
+    const leftOut = new Set([
+      ...scan.signatures.flatMap(({ id, outsideFile }) => (outsideFile ? `signatures ${id}` : [])),
+      ...scan.accounts.flatMap(({ id, isPerhapsHere }) => (isPerhapsHere ? `accounts ${id}` : [])),
+    ])
     return { step: 'items', scan, leftOut, forms: scan.accounts.map(formOf), hasFailedTest: false }
   })
 }

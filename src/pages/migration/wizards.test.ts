@@ -66,6 +66,21 @@ test('from the account set-up through the wizard to a working account', async ()
   await shows(main, 'Family')
 })
 
+test('an account that is here with another server name comes along only when the user wants it', async () => {
+  writeThunderbirdProfile(app.env.HOME!, { 'mail.server.server1.hostname': 'mail.example.test' })
+  const main = await app.window()
+  await main.evaluate('migrationAPI.openWizard()')
+  await shows(main, 'Mozilla Thunderbird')
+  await main.click('button', 'Continue')
+  await shows(main, 'Local Folders / Family / Letters')
+  const chosen = await main.evaluate(
+    `[...document.querySelectorAll('dialog section')].map(kind => kind.querySelector('input').checked)`,
+  )
+  assert.deepEqual(chosen, [false, true, true, true, true])
+  await main.press('Escape')
+  await main.misses('button', 'Cancel')
+})
+
 test('the File menu imports a dropped mail into a folder on the server', async () => {
   const main = await app.window()
   await main.click('button', 'Menu')

@@ -12,6 +12,7 @@ import type { MailAccountCredentials } from '#main/foundation/records/MailAccoun
 import { isGmailServerHost } from '#main/localCopy/accounts/GmailAccount.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { createOrUpdate as saveAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { ParsedAccount, ParsedAlias, ParsedServer } from '../importModel.ts'
 import type { AccountImportResult, MigrationOptions } from '../importResults.ts'
 import { fillMissingDetails, providerOf, validateAccount } from '../mapping/AccountMapper.ts'
@@ -49,6 +50,12 @@ function outgoingServerOf(account: ParsedAccount): ParsedServer {
 
 export const isAccountHere = (address: string) => accountIdsForAddress(db, address).length > 0
 
+/** One mailbox often answers to several server names, and only the user knows whether this is one. */
+export function isPerhapsHere({ email, incomingServer }: ParsedAccount): boolean {
+  const { sameMailbox, sameAddressElsewhere } = findSetupMatch(db, email, incomingServer.hostname)
+  return !sameMailbox && sameAddressElsewhere.length > 0
+}
+
 export function importAccount(sourceAccount: ParsedAccount, options: MigrationOptions): AccountImportResult {
   const isSkipped = options.skipOAuthAccounts && sourceAccount.isOAuth
   const errors = isSkipped ? new ImportNotes() : validateAccount(sourceAccount)
@@ -75,6 +82,15 @@ export function importAccount(sourceAccount: ParsedAccount, options: MigrationOp
     warnings: warnings.texts,
     warningNotes: warnings.notes,
   }
+}
+
+/**
+ * The login with which the account has listed its folders. The other program may write it without its domain, which
+ * would count as a move to another mailbox.
+ */
+function provenLogin(accountId: number): string | undefined {
+  const isProven = findAllForMailAccount(accountId).some(folder => folder.server_confirmed === 1)
+  return isProven ? getStoredCredentialsForMailAccount(accountId)?.incoming_username : undefined
 }
 
 /** Row, servers and secrets are saved together or not at all. An account that serves the mailbox already is reused. */
@@ -104,6 +120,8 @@ function createAccountFromParsed(
       internal_name: sameAddressElsewhere.length > 0 ? secondAccountLabel(email, email, hostname) : email,
     })
   const incoming = serverCredentials('incoming', incomingServer, password)
+  const login = sameMailbox && provenLogin(sameMailbox.id)
+  if (login) incoming.incoming_username = login
   const ownOutgoing = !tokens && !account.isOAuth && options.accountSmtpPasswords?.[id]
   return createOrUpdateWith(() => ({
     mail_account_id: (sameMailbox ?? newAccount()).id,

@@ -10,7 +10,7 @@ import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { canonicalIncomingHost } from '#main/localCopy/accounts/MailboxHost.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
-import type { ParsedMailFolder } from '../importModel.ts'
+import type { ParsedMailFolder, RuleAccountRef } from '../importModel.ts'
 import {
   accountDelimiter,
   type FolderRow,
@@ -56,10 +56,17 @@ export function accountForServer(host: string, username: string): number | undef
   return (by('login') ?? by('address'))?.id
 }
 
-/** `mailFolders` are those of the other program's profile, so that a rule files where their mails go. */
+/**
+ * `mailFolders` are those of the other program's profile, so that a rule files where their mails go. `ownServer` is how
+ * that program names the server of the rule's account, which may have been found by its address only.
+ */
 export function resolveImportedRuleFolder(
   target: string,
-  context: { accountId?: number; mailFolders?: readonly ParsedMailFolder[] },
+  context: {
+    accountId?: number
+    mailFolders?: readonly ParsedMailFolder[]
+    ownServer?: RuleAccountRef['server']
+  },
 ): ResolvedFolder {
   const ref = readRuleFolderRef(target)
   if (!ref) return { value: '' }
@@ -78,7 +85,12 @@ export function resolveImportedRuleFolder(
   }
   // A POP account's folder is not the one of the same name in the rule's own account.
   if (ref.kind === 'otherStore') return unresolved(label)
-  const accountId = ref.kind === 'server' ? accountForServer(ref.host, ref.username) : context.accountId
+  let { accountId } = context
+  if (ref.kind === 'server') {
+    const { ownServer } = context
+    const isOwn = ref.host === ownServer?.host && ref.username === ownServer.username
+    accountId = accountForServer(ref.host, ref.username) ?? (isOwn ? accountId : undefined)
+  }
   if (!accountId) return unresolved(label)
   const rows = folderRows(accountId)
   const found = findRuleFolder(rows, segments)

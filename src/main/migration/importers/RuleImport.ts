@@ -137,7 +137,8 @@ function mapWithDatabase(source: ParsedRule, lacksGuard: boolean, mailFolders: r
     resolveAccount,
     resolveBoundAccount: ({ server, address }) =>
       (server && accountForServer(server.host, server.username)) ?? resolveAccount(address),
-    resolveFolder: (target, context) => resolveImportedRuleFolder(target, { ...context, mailFolders }),
+    resolveFolder: (target, context) =>
+      resolveImportedRuleFolder(target, { ...context, mailFolders, ownServer: source.account?.server }),
     lacksGuard,
     description: t('migrationImport.ruleDescription', { client: CLIENT_DISPLAY_NAMES[source.sourceClient] }),
     fallbackName: t('migrationImport.ruleFallbackName'),
