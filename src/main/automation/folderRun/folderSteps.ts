@@ -103,15 +103,12 @@ export async function runRuleFolderChunk(
 /** Its failures are counted apart, and make no mail fail. */
 async function callIntegration({ action, counters, signal }: Step, pid: number): Promise<void> {
   if (isIntegrationStopped(counters, action)) return void counters.integrationSkipped++
-  const call = async () => {
-    const context = buildRuleContext(pid)
-    return context ? executeIntegrationAction(action, context, { signal }) : { success: false }
-  }
-  noteIntegrationCall(
-    counters,
-    action,
-    await guarded(`[rule-folder-run] ${action.type} failed for pid ${pid}`, call, { success: false }),
-  )
+  const logText = `[rule-folder-run] ${action.type} failed for pid ${pid}`
+  const context = guarded(logText, () => buildRuleContext(pid))
+  // A mail that was deleted meanwhile says nothing about the target.
+  if (!context) return void counters.integrationFailures++
+  const call = () => executeIntegrationAction(action, context, { signal })
+  noteIntegrationCall(counters, action, await guarded(logText, call, { success: false }))
 }
 
 /** Returns the mails whose copy has landed. */
