@@ -382,6 +382,27 @@ test('a mail that a rule moves is announced only if its target account is signed
   )
 })
 
+test('a mail that one rule files and a later one brings back to the inbox is announced', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  replaceAutomationRules([
+    testRule([['subject', 'contains', 'Choir']], [['move_to_mailbox', account.mailboxId('Archive')]]),
+    testRule([['subject', 'contains', 'urgent']], [['move_to_mailbox', account.mailboxId('INBOX')]]),
+  ])
+  await appendAll(account, 'INBOX', [testMail({ subject: 'Choir' }), testMail({ subject: 'Choir, urgent' })])
+  await account.sync()
+  await settleArrivals()
+  await delay(NOTICE_DELAY_MS)
+  assert.deepEqual(
+    account.rows('INBOX').map(mail => mail.subject),
+    ['Choir, urgent'],
+  )
+  assert.deepEqual(
+    notified.filter(text => text.startsWith('Choir')),
+    ['Choir, urgent'],
+  )
+})
+
 test('what comes to a new account after its inbox was first seen has arrived, though the inbox was not stored yet', () => {
   noteFolderHead('900-INBOX', 5, 1)
   storeAccount(900)

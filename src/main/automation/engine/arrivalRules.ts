@@ -54,9 +54,11 @@ export function checkAutomationWouldMoveMail({ mailPid, readHeaders }: ArrivingM
   if (!judgement || rulesUndecided(judgement.results)) return false
   const { mailboxId, mailboxSpecialUse } = judgement.context
   const mail = { mailbox_id: mailboxId, special_use: mailboxSpecialUse ?? null }
-  return collectExecutableActions(judgement.results).some(
-    action => effectOf(action.type) === 'move' && leadsAway(action, mail) && !isTargetSignedOut(action),
+  // A later move may bring back what an earlier one has taken away.
+  const lastMove = collectExecutableActions(judgement.results).findLast(
+    action => effectOf(action.type) === 'move' && !isTargetSignedOut(action),
   )
+  return lastMove !== undefined && leadsAway(lastMove, mail)
 }
 
 /** Such a target takes no mail until the user signs in again, and what was meant for it stays in the inbox. */
