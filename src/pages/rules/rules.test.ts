@@ -123,3 +123,32 @@ test('a rule is written in the editor, run over a folder, and then works on new 
   await reads('Gone (no longer exists)')
   await settings.click('button', 'Cancel')
 })
+
+test('a rule that is open in the editor while its folder is renamed keeps the folder', async () => {
+  const folderNamed = (name: string) =>
+    main.evaluate<string>(`emailAPI.loadMailAccountsFromDB().then(accounts =>
+      accounts.flatMap(account => account.mailboxes).find(folder => folder.name === '${name}').id)`)
+  await main.evaluate(`windowAPI.createNewMailbox({ local: true, name: 'Orders' }).then(() => {})`)
+  const mailboxId = await folderNamed('Orders')
+  const rule = {
+    name: 'Shop',
+    conditions: [{ field: 'subject', operator: 'equals', value: 'order' }],
+    actions: [{ type: 'move_to_mailbox', value: mailboxId }],
+  }
+  await main.evaluate(`automationRulesAPI.create(${JSON.stringify(rule)}).then(() => {})`)
+  await main.evaluate(`windowAPI.openSettingsWindow('rules')`)
+  const settings = await app.window('#/settings')
+  await settings.click('button', 'More for “Shop”')
+  await settings.click('menuitem', 'Edit')
+  await settings.sees('button', 'Save')
+  await main.evaluate(`windowAPI.renameMailbox({ mailboxId: '${mailboxId}', name: 'Bought' }).then(() => {})`)
+  await settings.fill('Name', 'Shops')
+  await settings.click('button', 'Save')
+  await settings.sees('button', 'More for “Shops”')
+  assert.equal(
+    await main.evaluate(
+      `automationRulesAPI.list().then(rules => rules.find(({ name }) => name === 'Shops').actions[0].value)`,
+    ),
+    await folderNamed('Bought'),
+  )
+})
