@@ -267,6 +267,27 @@ test('what a rule still has to do when the app ends is done after the next start
   assert.equal(db.prepare('SELECT count(*) FROM automation_deferred_actions').pluck().get(), 0)
 })
 
+test('a move of a mail that the user has moved while an older rule waits outlasts the end of the app', async () => {
+  const account = await syncedAccount('March')
+  const { pid } = account.rows('INBOX')[0]!
+  replaceAutomationRules([
+    testRule([], [['mark_as_read']], { id: 'older' }),
+    testRule([], [['move_to_mailbox', account.mailboxId('Bills')]], { id: 'file' }),
+  ])
+  const run = (ruleId: string) =>
+    requests['automation-rules:run-on-mails'](event, { ruleId, mailPids: [pid] })
+  const firstSync = beginAccountBatchSync(account.id)
+  await run('older')
+  endAccountBatchSync(account.id, firstSync)
+  assert.ok((await moveOneToMailbox(pid, 'Archive')).success)
+  const secondSync = beginAccountBatchSync(account.id)
+  await run('file')
+  loadDeferredActions()
+  endAccountBatchSync(account.id, secondSync)
+  await processDeferredAutomationQueue()
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['March'])
+})
+
 test('a tag that is merged while a rule waits to add it is added as the other one', async () => {
   const account = await syncedAccount('March')
   const { pid } = account.rows('INBOX')[0]!
@@ -689,4 +710,27 @@ test('a webhook is called for an arriving mail, and no more than five times in a
     mailboxId: account.mailboxId('INBOX'),
   })
   assert.partialDeepStrictEqual(result, { done: 7, extra: { integrationFailures: 5, integrationSkipped: 2 } })
+})
+
+test('mails that are deleted during a run over a folder do not end the calls of its webhook', async t => {
+  const account = await syncedAccount(...'1234567')
+  const deleted = account.rows('INBOX').slice(1, -1)
+  let calls = 0
+  const server = createServer((_request, response) => {
+    calls++
+    for (const { pid } of deleted) db.prepare('DELETE FROM mails WHERE pid = ?').run(pid)
+    response.end()
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => server.close())
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  saveConfig('webhooks', true, { endpoints: [{ id: 'all', name: 'All', url, enabled: true }] })
+  replaceAutomationRules([testRule([], [['send_webhook', 'all']], { id: 'all' })])
+  const result = await requests['automation-rules:run-on-folder'](event, {
+    jobId: 'job',
+    ruleId: 'all',
+    mailboxId: account.mailboxId('INBOX'),
+  })
+  assert.partialDeepStrictEqual(result, { done: 7, extra: { integrationFailures: 5 } })
+  assert.equal(calls, 2)
 })

@@ -47,11 +47,11 @@ const queue = new Map<number, DeferredAutomationItem[]>()
 /** Takes up what an earlier run of the app has left. */
 export function loadDeferredActions(): void {
   for (const { pid, items } of readDeferredActions<DeferredAutomationItem>()) {
-    // They share what the earlier ones find out about the mail.
-    const [{ run }] = items as [DeferredAutomationItem]
+    // Those of one run share what the earlier ones find out about the mail.
+    const runs = new Map(items.map(({ run }) => [JSON.stringify(run), run]))
     queue.set(
       pid,
-      items.map(item => ({ ...item, run, notBefore: 0 })),
+      items.map(item => ({ ...item, run: runs.get(JSON.stringify(item.run))!, notBefore: 0 })),
     )
   }
 }
