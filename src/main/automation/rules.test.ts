@@ -468,6 +468,23 @@ test('an action that meets a locked database holds up those behind it, and is gi
   assert.equal(toasts(translate('mainProcess.automation.automationActionNotSaved')).length, 1)
 })
 
+test('a rule that is paused still keeps its mails from later ones, and no others', async () => {
+  const account = await syncedAccount()
+  replaceAutomationRules([
+    testRule([['subject', 'contains', 'Client']], [['move_to_mailbox', account.mailboxId('Gone')]], {
+      stopProcessing: true,
+    }),
+    testRule([], [['move_to_trash']]),
+  ])
+  for (const subject of ['Client', 'Offer']) await account.append('INBOX', testMail({ subject }))
+  await account.sync()
+  await settleArrivals()
+  assert.deepEqual(
+    [await subjectsIn(account, 'INBOX'), await subjectsIn(account, 'Trash')],
+    [['Client'], ['Offer']],
+  )
+})
+
 test('a catastrophic pattern is told of once, and a rule whose folder is gone pauses and says why', async () => {
   const account = await syncedAccount()
   replaceAutomationRules([

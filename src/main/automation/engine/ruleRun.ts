@@ -49,8 +49,13 @@ export function judgeMail(
   const results = concerned(enabled)
   // Most mails concern no rule, and are spared the look-up of the rules' folders.
   if (results.length === 0) return { context, results }
-  const executable = getExecutableRules(enabled).filter(rule => chosen || mayActIn(context.mailboxId, rule))
-  return { context, results: executable.length === enabled.length ? results : concerned(executable) }
+  const executable = new Set(getExecutableRules(enabled))
+  const judged = enabled.filter(
+    // While a rule is paused, later ones must not get the mails that it would keep from them.
+    rule => (executable.has(rule) || rule.stopProcessing) && (chosen || mayActIn(context.mailboxId, rule)),
+  )
+  const found = judged.length === enabled.length ? results : concerned(judged)
+  return { context, results: found.filter(({ rule, undecided }) => undecided || executable.has(rule)) }
 }
 
 /**
