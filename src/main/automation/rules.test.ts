@@ -742,7 +742,7 @@ test('mails that are deleted during a run over a folder do not end the calls of 
   t.after(() => server.close())
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   saveConfig('webhooks', true, { endpoints: [{ id: 'all', name: 'All', url, enabled: true }] })
-  replaceAutomationRules([testRule([], [['send_webhook', 'all']], { id: 'all' })])
+  replaceAutomationRules([testRule([['from', 'contains', 'bob']], [['send_webhook', 'all']], { id: 'all' })])
   const result = await requests['automation-rules:run-on-folder'](event, {
     jobId: 'job',
     ruleId: 'all',
