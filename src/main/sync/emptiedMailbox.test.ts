@@ -103,12 +103,9 @@ test('a mailbox that is emptied in steps counts as large until the last of them'
   for (let index = 0; index < 1_050; index++) await account.append('INBOX', testMail())
   await account.sync()
   const other = await account.other('INBOX')
-  for (const [some, left] of [
-    ['1:60', 990],
-    ['1:*', 990],
-  ] as const) {
+  for (const some of ['1:400', '1:400', '1:*']) {
     await other.messageDelete(some)
     await account.sync()
-    assert.equal(account.rows('INBOX').length, left)
+    assert.equal(account.rows('INBOX').length, 650, 'the first step alone may be somebody who tidies up')
   }
 })

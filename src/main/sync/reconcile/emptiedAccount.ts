@@ -39,7 +39,7 @@ const losses = new Map<number, Loss>()
 /** By account, the mails that were found gone since all of its folders were last compared. */
 const goneSince = new Map<number, { count: number; floodAt?: number }>()
 
-/** Who empties an account in steps has made it small before the last one. */
+/** They count for the size of the account: who empties it in steps has made it small before the last one. */
 const GONE_LATELY = `(SELECT count(*) FROM known_mails
   WHERE mail_account_id = @accountId AND has_left = 1 AND noted_at > (unixepoch() - 3600) * 1000)`
 
@@ -51,7 +51,8 @@ const HAS_MANY_MAILS = `
 
 /** Who empties a large trash or junk folder keeps the mails that he wants. */
 const WEIGH = `
-  SELECT count(*) AS total, ${GONE_LATELY} AS goneLately, sum(isGone) AS count, sum(isWanted) AS wanted, sum(isWanted AND isGone) AS wantedCount
+  SELECT count(*) AS total, ${GONE_LATELY} AS goneLately, sum(isGone) AS count,
+    sum(isWanted) AS wanted, sum(isWanted AND isGone) AS wantedCount
   FROM (
     SELECT m.pid IN (SELECT value FROM json_each(@pids)) OR folder.id IN (SELECT value FROM json_each(@vanished)) AS isGone,
       ifnull(folder.special_use, '') NOT IN ('trash', 'junk') AS isWanted
@@ -90,7 +91,7 @@ export async function isBeingEmptied(
   const pids = new Set(
     gone.flatMap(({ mailboxPath, targets }) => (isOwn(mailboxPath) ? targets.map(({ pid }) => pid) : [])),
   )
-  if (pids.size < MANY_MAILS / 2 && vanished.length === 0) return endLoss(accountId)
+  if (pids.size < FLOOD && vanished.length === 0) return endLoss(accountId)
 
   const idsOf = (some: typeof folders) => JSON.stringify(some.map(({ id }) => id))
   const lists = {
