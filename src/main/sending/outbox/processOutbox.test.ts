@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import fs from 'node:fs'
-import { after, mock, test } from 'node:test'
+import { after, mock, type TestContext, test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
@@ -51,6 +51,14 @@ type SendingAccount = Awaited<ReturnType<typeof addSendingAccount>>
 
 const event = {} as RequestEvent
 const states = () => getOutboxItems().map(({ status, attempts }) => `${status} ${attempts}`)
+
+/** The draft "Hello" is on the server. */
+async function accountWithDraft(t: TestContext) {
+  const account = await addSendingAccount(world, t)
+  const pid = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null).pid!
+  await until(() => account.rows('Drafts')[0]?.uid)
+  return { account, pid }
+}
 
 test('wherever the line is cut, the mail waits and then leaves once, with its files', async t => {
   const account = await addSendingAccount(world, t)
@@ -555,9 +563,7 @@ for (const [what, folder, headers] of [
   ['deleted', null],
 ] as const) {
   test(`a mail that waited while another device has ${what} its draft ${folder ? 'asks before it leaves' : 'leaves'}`, async t => {
-    const account = await addSendingAccount(world, t)
-    const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
-    await until(() => account.rows('Drafts')[0]?.uid)
+    const { account, pid } = await accountWithDraft(t)
     const id = addToOutbox(readyForOutbox(account.mail({ draftPid: pid })))
     db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
     await (await account.other('Drafts')).messageDelete('1:*')
@@ -578,9 +584,7 @@ for (const [what, folder, headers] of [
 
 for (const folder of ['Sent', 'Drafts']) {
   test(`a mail that waited asks before it leaves when its draft lies in ${folder} with another recipient and subject`, async t => {
-    const account = await addSendingAccount(world, t)
-    const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
-    await until(() => account.rows('Drafts')[0]?.uid)
+    const { account, pid } = await accountWithDraft(t)
     addToOutbox(readyForOutbox(account.mail({ draftPid: pid })))
     db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
     const [draft] = await sourcesOnServer(account, 'Drafts')
@@ -648,9 +652,7 @@ test('a mail that waited leaves when its draft was deleted and others like it we
 })
 
 test('a mail asks before it leaves when its draft was sent from another device while its window stood open', async t => {
-  const account = await addSendingAccount(world, t)
-  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
-  await until(() => account.rows('Drafts')[0]?.uid)
+  const { account, pid } = await accountWithDraft(t)
   await (await account.other('Drafts')).messageDelete('1:*')
   await account.append('Sent', testMail({ subject: 'Hello', headers: { To: 'bob@example.org' } }))
   const { now } = Date
@@ -689,9 +691,7 @@ const DRAFT_STILL_THERE: Record<string, (draft: { account: SendingAccount; pid: 
 
 for (const [what, change] of Object.entries(DRAFT_STILL_THERE)) {
   test(`a mail that waited leaves when its draft ${what}`, async t => {
-    const account = await addSendingAccount(world, t)
-    const pid = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null).pid!
-    await until(() => account.rows('Drafts')[0]?.uid)
+    const { account, pid } = await accountWithDraft(t)
     addToOutbox(account.mail({ draftPid: pid }))
     db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
     await change({ account, pid })
@@ -730,9 +730,7 @@ for (const [what, request] of [
 }
 
 test('a failed mail whose draft the user deletes keeps its reason, and no other device is said to have sent it', async t => {
-  const account = await addSendingAccount(world, t)
-  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
-  await until(() => account.rows('Drafts')[0]?.uid)
+  const { account, pid } = await accountWithDraft(t)
   const id = addToOutbox(readyForOutbox(account.mail({ draftPid: pid })))
   db.exec("UPDATE outbox SET status = 'failed', last_error = 'Too large', created_at = created_at - 120000")
   const [pids, uids] = selection(account, 'Drafts')
@@ -745,9 +743,7 @@ test('a failed mail whose draft the user deletes keeps its reason, and no other 
 })
 
 test('a mail leaves from a window whose draft was deleted before', async t => {
-  const account = await addSendingAccount(world, t)
-  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
-  await until(() => account.rows('Drafts')[0]?.uid)
+  const { account, pid } = await accountWithDraft(t)
   await moveTo(selection(account, 'Drafts'), account.id, 'Trash')
   assert.partialDeepStrictEqual(await sendMailOrQueue(account.mail({ draftPid: pid })), { ok: true })
   assert.deepEqual([account.smtp.received.length, states()], [1, []])
@@ -755,9 +751,7 @@ test('a mail leaves from a window whose draft was deleted before', async t => {
 })
 
 test('a mail whose sign-in was refused again still asks when its draft was sent from another device meanwhile', async t => {
-  const account = await addSendingAccount(world, t)
-  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
-  await until(() => account.rows('Drafts')[0]?.uid)
+  const { account, pid } = await accountWithDraft(t)
   account.smtp.refuse('auth', 535, 'Wrong password')
   const id = addToOutbox(readyForOutbox(account.mail({ draftPid: pid })))
   db.prepare('UPDATE outbox SET created_at = created_at - 120000').run()
