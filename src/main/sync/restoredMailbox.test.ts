@@ -104,8 +104,8 @@ for (const syncsFirst of [false, true]) {
 
 for (const subjects of [NEW, []]) {
   test(`a folder that is fetched anew keeps the texts of lost mails, with ${subjects.length} new ones in their place`, async () => {
-    const account = await restoredAccount(undefined, subjects)
     const before = restoredMails().length
+    const account = await restoredAccount(undefined, subjects)
     const mailboxId = account.mailboxId('INBOX')
     await forceFullResyncMailbox({ mail_account_id: account.id, mailboxId, mailboxPath: 'INBOX' })
     await until(() => restoredMails().length === before + 3)
