@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, renameSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { mock, test } from 'node:test'
 import { sweepOrphanedStoredCredentials } from '#main/accounts/credentialsUpkeep.ts'
@@ -7,6 +7,7 @@ import { cleanupOrphanedCacheDirectories } from '#main/attachments/stores/Attach
 import { draftAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { noticeCopiedProfile, takeInNewerMails } from '#main/backup/copiedProfile.ts'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
+import { backupSubsystem } from '#main/backup/subsystem.ts'
 import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { composeSubsystem } from '#main/compose/subsystem.ts'
 import { forgetAllDraftDebt, owedDraftPids, SAVED_DEBT_KEY } from '#main/compose/upload/DraftUploadDebt.ts'
@@ -14,9 +15,12 @@ import { loadOwedDraftUploads, pruneOwedDraftsWithoutRow } from '#main/compose/u
 import { cleanupOrphanedProfileImages } from '#main/contacts/photos.ts'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
+import { forgetDatabaseKey } from '#main/database/encryption/databaseKey.ts'
+import { applyDatabaseEncryptionChoice } from '#main/database/encryption/encryptionChoice.ts'
 import { noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
-import { closeDB, db } from '#main/database/sqliteDatabase.ts'
+import { closeDB, db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
+import { provideSettings, settings } from '#main/foundation/settings.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { writeStoredEntries } from '#main/localCopy/accounts/sealedCredentials.ts'
 import {
@@ -32,6 +36,7 @@ import { cleanupOrphanedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.
 import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase } from '#test/database.ts'
+import { createMemorySettings } from '#test/profile.ts'
 import { testMail } from '#test/syncedAccount.ts'
 import { BRING_UP_DATABASE, tellOfMissingRoom } from './databaseBringUp.ts'
 
@@ -85,6 +90,13 @@ test('drafts keep their files and what they owe the server through an upgrade th
   assert.deepEqual(owedDraftPids(), [7])
 })
 
+async function startWith(move: () => void, steps = BRING_UP_DATABASE): Promise<void> {
+  await shutdownDBWorker()
+  closeDB()
+  move()
+  for (const { run } of steps) await run()
+}
+
 test('a database file that was taken away may be put back, and until then the mails of Local Folders are taken in anew', async t => {
   const database = openTestDatabase({ encrypted: true })
   t.after(() => database.close())
@@ -112,12 +124,6 @@ test('a database file that was taken away may be put back, and until then the ma
     for (const old of [path, dirname(path)]) utimesSync(old, new Date('2020-01-01'), new Date('2020-01-01'))
   }
   writeStoredEntries({ 3: { incoming_password: 'secret' } })
-  const startWith = async (move: () => void, steps = BRING_UP_DATABASE) => {
-    await shutdownDBWorker()
-    closeDB()
-    move()
-    for (const { run } of steps) await run()
-  }
   const elsewhere = join(database.folder, 'quarantine')
   const endsEarly = BRING_UP_DATABASE.slice(
     0,
@@ -162,3 +168,38 @@ test('a database file that was taken away may be put back, and until then the ma
   await takeInNewerMails()
   assert.deepEqual(db.prepare('SELECT subject FROM mails').pluck().all(), ['Kept'])
 })
+
+for (const [choice, isEncrypted] of [
+  ['encrypts', true],
+  ['does not encrypt', false],
+] as const) {
+  test(`the mails of Local Folders are taken in, too, when the settings went with the database and the user ${choice} the new one`, async t => {
+    forgetDatabaseKey()
+    const database = openTestDatabase()
+    t.after(() => database.close())
+    backupSubsystem.join?.()
+    const folder = ensureLocalMailboxPath(['Old'])
+    assert.ok(folder.ok)
+    const mail = Buffer.from(testMail({ subject: 'Kept' }))
+    await importRawMessageToLocalFolder(mail, folder.accountId, folder.path)
+    await startWith(() => {
+      rmSync(getDatabasePath())
+      provideSettings(createMemorySettings())
+    })
+    await takeInNewerMails()
+
+    settings().set('appSettings.hasCompletedFirstRun', true)
+    await applyDatabaseEncryptionChoice(isEncrypted)
+    await cleanupOrphanedLocalMailFiles({ now: Date.now() + 100 * 3_600_000 })
+    await startWith(() => {})
+    await takeInNewerMails()
+    assert.equal(isDatabaseOpenedEncrypted(), isEncrypted)
+    const [pid, ...others] = db
+      .prepare<[], number>("SELECT pid FROM mails WHERE subject = 'Kept'")
+      .pluck()
+      .all()
+    assert.deepEqual(others, [])
+    assert.match(String(await readRawForPid(pid!)), /The text of Kept/)
+    assert.equal(rawSourceForPid(pid!)!.file.endsWith('.zvraw'), isEncrypted)
+  })
+}

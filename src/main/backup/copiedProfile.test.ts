@@ -135,6 +135,27 @@ test('what went into Local Folders after the backup is taken in when the old pro
   )
 })
 
+test('a message that cannot be taken in holds up no clean-up, and brings back none that was deleted since', async t => {
+  t.mock.method(console, 'error', () => {})
+  const cleanUp = () => cleanupOrphanedLocalMailFiles({ now: Date.now() + 100 * 3_600_000 })
+  const subjects = () => db.prepare("SELECT subject FROM mails WHERE subject LIKE 'Note%'").pluck().all()
+  await cleanUp()
+  for (const subject of ['Note 1', 'Note 2']) await storeRawMessage(Buffer.from(testMail({ subject })))
+  expectNewerFiles(Date.now() - 60_000)
+  db.exec(`CREATE TRIGGER refusal BEFORE INSERT ON mails WHEN new.subject = 'Note 1'
+    BEGIN SELECT raise(ABORT, 'refused'); END`)
+  await takeInNewerMails()
+  assert.deepEqual(subjects(), ['Note 2'])
+
+  db.exec("DELETE FROM mails WHERE subject = 'Note 2'")
+  await takeInNewerMails()
+  assert.deepEqual([subjects(), (await cleanUp()).removed], [[], 1])
+  db.exec('DROP TRIGGER refusal')
+  for (const _ of ['once', 'twice']) await takeInNewerMails()
+  assert.deepEqual(subjects(), ['Note 1'])
+  db.exec("DELETE FROM mails WHERE subject = 'Note 1'")
+})
+
 test('a copy with new file times brings back no mail that was deleted from Local Folders', async () => {
   const hour = 3_600_000
   const store = async (subject: string, hoursAgo: number) => {

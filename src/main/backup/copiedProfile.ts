@@ -1,6 +1,7 @@
 import { closeSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitDurably } from '#main/database/commitDurably.ts'
+import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -90,6 +91,8 @@ export function tellOfDroppedWork(): void {
 
 /** The messages of Local Folders that the database does not know, as it is an old copy or a new one. */
 export async function takeInNewerMails(): Promise<void> {
+  // A database that holds mails is no longer encrypted as the user then chooses.
+  if (isFirstRunPending()) return
   const count = await takeNewerFiles((message, stored) => {
     const { accountId, path } = restoredFolder()
     return importRawMessageToLocalFolder(message, accountId, path, undefined, { stored })

@@ -35,11 +35,12 @@ export function noticeLostDatabase(): void {
 export function makeUpForLostDatabase(): void {
   if (settings().get(LOST_DATABASE) !== true) return
   passOverLostNumbers()
-  if (!isFirstRunPending()) expectNewerFiles(0)
+  expectNewerFiles(0)
 }
 
+/** Where the settings have gone, too, the answers of the first run may replace the new database by another one. */
 export function forgetLostDatabase(): void {
-  settings().delete(LOST_DATABASE)
+  if (!isFirstRunPending()) settings().delete(LOST_DATABASE)
 }
 
 /**

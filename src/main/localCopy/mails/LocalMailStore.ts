@@ -7,7 +7,7 @@ import { storeReadKey, storeWriteKey } from '#main/database/encryption/storeKeys
 import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { LOCAL_MAIL_DIR_NAME } from '#main/database/storeFolders.ts'
-import { guarded } from '#main/foundation/failures.ts'
+import { codeOf, guarded } from '#main/foundation/failures.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { awakeMsSince } from '#main/runtime/SystemWake.ts'
@@ -113,6 +113,7 @@ export async function keepingRawFiles<T>(work: () => Promise<T>): Promise<T> {
 }
 
 const NEWER_FILES = 'local_mails_newer_than'
+const FILES_TO_TRY_AGAIN = 'local_mails_to_try_again'
 /** A copy of the folder comes sooner than this to a file that some mail names. */
 const COPY_MS = 60_000
 
@@ -127,12 +128,63 @@ function newerFilesSince(): number | null {
   return moment === undefined ? null : Number(moment)
 }
 
+function filesToTryAgain(): string[] {
+  const sql =
+    'SELECT file.value FROM tag_keyword_meta, json_each(tag_keyword_meta.value) AS file WHERE tag_keyword_meta.key = ?'
+  return db.prepare<[string], string>(sql).pluck().all(FILES_TO_TRY_AGAIN)
+}
+
+/** Without a stored message, the mail gets a file of its own. */
+type Take = (message: Buffer, stored?: StoredMessage) => Promise<'imported' | 'duplicate' | 'failed'>
+
 /** Hands the messages of such files over, one by one, and returns how many are new. Only then may the clean-up take the files. */
-export async function takeNewerFiles(
-  take: (message: Buffer, stored: StoredMessage) => Promise<'imported' | 'duplicate' | 'failed'>,
-): Promise<number> {
+export async function takeNewerFiles(take: Take): Promise<number> {
   const since = newerFilesSince()
-  if (since === null) return 0
+  const files = since === null ? filesToTryAgain() : await listNewerFiles(since)
+  if (since === null && files.length === 0) return 0
+  const toTryAgain: string[] = []
+  let imported = 0
+  for (const file of files) {
+    const outcome = isLeaving() ? 'failed' : await takeFile(file, take)
+    if (outcome === 'failed') toTryAgain.push(file)
+    if (outcome === 'imported') imported++
+  }
+  // The disk may be full. Not all of them again: the user may delete those that came.
+  db.transaction(() => {
+    db.prepare('DELETE FROM tag_keyword_meta WHERE key IN (?, ?)').run(NEWER_FILES, FILES_TO_TRY_AGAIN)
+    if (toTryAgain.length > 0)
+      db.prepare('INSERT INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(
+        FILES_TO_TRY_AGAIN,
+        JSON.stringify(toTryAgain),
+      )
+  })()
+  return imported
+}
+
+/** "failed" where another try may help. */
+async function takeFile(file: string, take: Take): Promise<'imported' | 'duplicate' | 'failed' | 'closed'> {
+  if (db.prepare('SELECT 1 FROM local_mail_sources WHERE file = ?').get(file)) return 'duplicate'
+  const key = storeReadKey()
+  let message: Buffer
+  try {
+    message = await readRawFile(localMailStoreDir(), key, file)
+  } catch (error) {
+    console.error('[LocalMailStore] a message that no mail names does not read:', error)
+    // Else it is damaged, or its key is lost.
+    const isHeld = /^E[A-Z]+$/.test(codeOf(error)) && codeOf(error) !== 'ENOENT'
+    return isHeld ? 'failed' : 'closed'
+  }
+  // Beside an encrypted database nothing may lie in the clear.
+  const mayStay = !key || !file.endsWith('.eml')
+  const stored = { file, size: message.length, sha256: hash('sha256', message) }
+  return guarded(
+    '[LocalMailStore] a message that no mail names is left out:',
+    () => take(message, mayStay ? stored : undefined),
+    'failed' as const,
+  )
+}
+
+async function listNewerFiles(since: number): Promise<string[]> {
   const dir = localMailStoreDir()
   const linkedAt = db
     .prepare<[string], number | null>('SELECT min(created_at) FROM local_mail_sources WHERE file = ?')
@@ -146,20 +198,10 @@ export async function takeNewerFiles(
       if ((linkedAt.get(rel) ?? since) < since) copiedAt = Math.min(copiedAt, mtimeMs)
     return files
   })
-  const outcomes = { imported: 0, duplicate: 0, failed: 0 }
-  for (const { rel, mtimeMs } of newer.flat()) {
-    if (isLeaving()) return outcomes.imported
-    if (mtimeMs > copiedAt - COPY_MS) continue
-    if (db.prepare('SELECT 1 FROM local_mail_sources WHERE file = ?').get(rel)) continue
-    const outcome = await guarded('[LocalMailStore] a message that no mail names is left out:', async () => {
-      const message = await readRawFile(dir, storeReadKey(), rel)
-      return take(message, { file: rel, size: message.length, sha256: hash('sha256', message) })
-    })
-    if (outcome) outcomes[outcome]++
-  }
-  // The disk may be full: the next start tries them again.
-  if (outcomes.failed === 0) db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(NEWER_FILES)
-  return outcomes.imported
+  return newer
+    .flat()
+    .filter(({ mtimeMs }) => mtimeMs <= copiedAt - COPY_MS)
+    .map(({ rel }) => rel)
 }
 
 /** Each portion runs without a pause, so no write can come in between; the grace periods protect those that have begun. */
@@ -198,14 +240,15 @@ function findLeftovers(folders: string[], now: number) {
   // In time awake: what was begun before a sleep, or before the clock jumped, goes on afterwards.
   const ageSince = (moment: number) => (moment > now ? 0 : awakeMsSince(moment, now))
   const { files, tmp } = listStoreEntries(localMailStoreDir(), folders)
-  const named = new Set(
-    db
+  const named = new Set([
+    ...filesToTryAgain(),
+    ...db
       .prepare<[string], string>(
         'SELECT file FROM local_mail_sources WHERE file IN (SELECT value FROM json_each(?))',
       )
       .pluck()
       .all(JSON.stringify(files.map(({ rel }) => rel))),
-  )
+  ])
   return {
     orphans: files.filter(
       ({ rel, mtimeMs }) => !named.has(rel) && ageSince(Math.max(mtimeMs, resetAt)) >= grace(ORPHAN_GRACE_MS),
