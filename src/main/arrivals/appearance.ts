@@ -26,6 +26,7 @@ type Appearance =
 const OLDER_MS = 24 * 60 * 60_000
 /** So rarely, as each time is written. */
 const COMPLETE_NOTED_MS = 60 * 60_000
+const COMPLETE_LATELY_MS = 24 * 60 * 60_000
 
 /** On a device whose clock is ahead all mail looks old, but what arrives is the newest of its account. */
 const HAS_NEWER_MAIL = `EXISTS (
@@ -119,6 +120,17 @@ export async function noteFolderComplete(mailboxId: string): Promise<void> {
     if (prepared(db, IS_COMPLETE_NEWS).get({ mailboxId, now }))
       await dbAsync.run('UPDATE folder_readings SET complete_at = ? WHERE mailbox_id = ?', [now, mailboxId])
   })
+}
+
+const WAS_COMPLETE_LATELY = `
+  SELECT 1 FROM folder_readings
+  WHERE mailbox_id IN (SELECT value FROM json_each(@ids)) AND complete_at > @now - ${COMPLETE_LATELY_MS}`
+
+/** Whether one of the folders was up to date within a day: should it fail now, it may soon be read again. */
+export function wasCompleteLately(mailboxIds: readonly string[]): boolean {
+  return (
+    prepared(db, WAS_COMPLETE_LATELY).get({ ids: JSON.stringify(mailboxIds), now: Date.now() }) !== undefined
+  )
 }
 
 /** For an account that was pointed at another mailbox, whose mails are all there before. */

@@ -472,7 +472,7 @@ test('a mail that was opened stays readable when its folder is fetched anew with
   assert.ok((await opened(pid)).mail_body.includes(TEXT))
 })
 
-for (const road of ['whole sync', 'live']) {
+for (const road of ['whole sync', 'its new folder cannot be read at first', 'live']) {
   test(`a mail that was opened stays readable when another device moves it, though its key is gone (${road})`, async () => {
     const { account, fingerprint, key } = await accountWithKey()
     await receive(account, mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint)))
@@ -480,6 +480,9 @@ for (const road of ['whole sync', 'live']) {
     if (road === 'live') await account.goLive()
     await (await account.other('INBOX')).messageMove('1', 'Archive')
     if (road === 'live') await until(() => account.rows('INBOX').length === 0)
+    if (road.startsWith('its')) account.proxy.onCommand(/ SELECT "?Archive/, { refuse: 'NO [INUSE] Busy' })
+    await account.sync()
+    account.proxy.clear()
     await account.sync()
     const [moved] = account.rows('Archive')
     assert.ok((await opened(moved!.pid)).mail_body.includes(TEXT))

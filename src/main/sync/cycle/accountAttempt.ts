@@ -1,5 +1,5 @@
 import type { ListResponse } from 'imapflow'
-import { noteFolderComplete } from '#main/arrivals/appearance.ts'
+import { noteFolderComplete, wasCompleteLately } from '#main/arrivals/appearance.ts'
 import { learnOwnServer } from '#main/authenticity/ownServers.ts'
 import { connectionRevision } from '#main/connections/AccountConnectionRevision.ts'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
@@ -148,10 +148,11 @@ async function syncFolders(attempt: Attempt): Promise<boolean> {
     const lost = [...gone, ...attempt.deferredDeletions]
     if (await isBeingEmptied(attempt, lost, listing.all)) return again.failed.length === 0
   }
-  const isEverywhere = isOfAll && again.failed.length + late.failed.length === 0
-  await runDeferredDeletions(attempt, gone, !isEverywhere)
+  const unread = [...again.failed, ...late.failed].map(({ path }) => formatMailboxId(path, mailAccount.id))
+  const awaitsFolder = wasCompleteLately(unread)
+  await runDeferredDeletions(attempt, gone, { mayHaveMoved: !isOfAll || unread.length > 0, awaitsFolder })
   // What only the late visits found gone may have moved once more.
-  await runDeferredDeletions(attempt, attempt.deferredDeletions, true)
+  await runDeferredDeletions(attempt, attempt.deferredDeletions, { mayHaveMoved: true, awaitsFolder })
   if (isOfAll) await endRestore(attempt, [...synced, ...again.synced])
   await processReactionCandidatesForAccount(mailAccount.id, client)
   const isWhole = again.failed.length === 0
@@ -209,7 +210,7 @@ async function endRestore(attempt: Attempt, compared: readonly ListResponse[]): 
   await guarded('[sync] comparing the restored folders failed:', async () => {
     if (!isRestoreUnderWay(accountId)) return
     const archived = attempt.isGmail ? await findGoneFromAllMail(accountId) : []
-    await runDeferredDeletions(attempt, archived, false)
+    await runDeferredDeletions(attempt, archived)
     const allMail = archived.map(({ mailboxPath }) => ({ path: mailboxPath }))
     noteRestoredFoldersCompared(accountId, [...compared, ...allMail])
   })
@@ -219,17 +220,17 @@ async function endRestore(attempt: Attempt, compared: readonly ListResponse[]): 
 async function runDeferredDeletions(
   { mailAccount, ask, changedFolders, shouldStop }: Attempt,
   orders: readonly DeletionOrder[],
-  mayHaveMoved: boolean,
+  elsewhere: Pick<DeletionOrder, 'mayHaveMoved' | 'awaitsFolder'> = {},
 ): Promise<void> {
   for (const order of orders) {
     if (shouldStop()) return
     await guarded('[sync] deleting the mails that left the server failed:', async () => {
       const awaitsWholeSync = Boolean(ask.folders?.length)
-      const result = await deleteMissingMessagesAsync({ ...order, mayHaveMoved, awaitsWholeSync })
+      const result = await deleteMissingMessagesAsync({ ...order, ...elsewhere, awaitsWholeSync })
       const { deleted, keptDecrypted, keptUntilCompared } = result
       clearPendingMailDeletions(order.targets.map(({ pid }) => pid))
       const waiting = keptDecrypted.length + keptUntilCompared.length
-      if (mayHaveMoved && deleted.length + waiting > 0) lookElsewhere(mailAccount.id)
+      if (elsewhere.mayHaveMoved && deleted.length + waiting > 0) lookElsewhere(mailAccount.id)
       if (deleted.length === 0) return
       changedFolders.add(order.mailboxId)
       await emitMailboxCounterUpdatesForMailbox(order.mailboxId)

@@ -49,6 +49,8 @@ export interface DeletionOrder extends Place {
    * was restored for, and a flood.
    */
   awaitsWholeSync?: boolean
+  /** A folder that could not be read just then may have the mail of a decrypted text, which stays until it is read. */
+  awaitsFolder?: boolean
   /** The server has them, and they come again as new rows. */
   areFetchedAgain?: boolean
 }
@@ -134,10 +136,11 @@ const DECRYPTED = `
 function withoutRowsInUse(
   targets: DeletionTarget[],
   result: DeletionResult,
-  { awaitsWholeSync }: DeletionOrder,
+  { awaitsWholeSync, awaitsFolder }: DeletionOrder,
 ): DeletionTarget[] {
   const pids = targets.map(({ pid }) => pid)
-  const decrypted = awaitsWholeSync
+  const mayTurnUp = awaitsWholeSync || awaitsFolder
+  const decrypted = mayTurnUp
     ? prepared<{ pid: number }>(db, DECRYPTED)
         .all(JSON.stringify(pids))
         .map(({ pid }) => pid)
