@@ -9,11 +9,16 @@ import { forgetStarts } from '#main/queue/begunChanges.ts'
 import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
 import { app } from '#platform/app.ts'
 import { power } from '#platform/power.ts'
+import { leaveUpdateForLater } from '../updates/autoUpdates.ts'
 
 /** The system ends its programs by a signal or tells them before; both count as a quit by the user. Windows does neither. */
 export function followEndOfSession(): void {
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => app.quit())
-  power.on('shutdown', () => app.quit())
+  const leave = () => {
+    leaveUpdateForLater()
+    app.quit()
+  }
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, leave)
+  power.on('shutdown', leave)
   app.on('query-session-end', requestSessionEndSnapshots)
   app.once('session-end', endOfWindowsSession)
 }

@@ -43,6 +43,11 @@ export async function installUpdateOnQuit(): Promise<void> {
   await updates?.installOnQuit()
 }
 
+/** For the end of the system's session, which would cut the installer off half-way. */
+export function leaveUpdateForLater(): void {
+  updates?.leaveForLater()
+}
+
 export const updateRequests = {
   'updates:check': (event, options) => checkForUpdates(event.page, { silent: options?.silent === true }),
   'updates:download': () => updates?.startDownload() ?? null,
@@ -146,8 +151,14 @@ class AutoUpdates {
     }
   }
 
+  leaveForLater(): void {
+    this.#installer = null
+  }
+
   async installOnQuit(): Promise<void> {
     if (!this.#installer) return
+    // The quit does not wait for a verdict.
+    if (process.platform === 'darwin' && (await this.#readiness.ensureReady(0)) !== 'ready') return
     try {
       await runInstaller(this.#installer, { startApp: false })
     } catch (error) {

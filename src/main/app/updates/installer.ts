@@ -27,15 +27,19 @@ export interface InstallRefusal {
   message: string
 }
 
-/** Fetches the installer into the folder, which it empties first, and keeps it only when it is the signed one. */
+/**
+ * Fetches the installer into the folder, which it empties first, and keeps it only when it is the signed one. That may
+ * lie there already: an earlier run had no time to install it.
+ */
 export async function downloadInstaller(
   { url, size, sha512 }: Installer,
   folder: string,
   onProgress: (progress: DownloadProgress) => void,
 ): Promise<DownloadedInstaller> {
+  const file = path.join(folder, `installer${path.extname(new URL(url).pathname)}`)
+  if (await isSigned({ file, sha512 }).catch(() => false)) return { file, sha512 }
   await fs.rm(folder, { recursive: true, force: true })
   await fs.mkdir(folder, { recursive: true, mode: 0o700 })
-  const file = path.join(folder, `installer${path.extname(new URL(url).pathname)}`)
 
   const stall = new AbortController()
   const stallTimer = setTimeout(() => stall.abort(new Error('The download stalled')), STALL_MS)
@@ -96,12 +100,16 @@ function installerCommand(file: string, startApp: boolean): { program: string; a
   return { program: file, args: startApp ? ['--silent', '--start'] : ['--silent'] }
 }
 
-async function assertSigned({ file, sha512 }: DownloadedInstaller): Promise<void> {
+async function assertSigned(installer: DownloadedInstaller): Promise<void> {
+  if (await isSigned(installer)) return
+  await fs.rm(installer.file, { force: true })
+  throw new Error('The downloaded update is not the signed one')
+}
+
+async function isSigned({ file, sha512 }: DownloadedInstaller): Promise<boolean> {
   const hash = createHash('sha512')
   for await (const chunk of createReadStream(file)) hash.update(chunk)
-  if (hash.digest('base64') === sha512) return
-  await fs.rm(file, { force: true })
-  throw new Error('The downloaded update is not the signed one')
+  return hash.digest('base64') === sha512
 }
 
 /** macOS judges an installer itself; null when it takes it. */

@@ -8,6 +8,12 @@ import os from 'node:os'
 import path from 'node:path'
 import { after, afterEach, before, beforeEach, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
+import { stopTrackedJobs } from '#main/runtime/runEvery.ts'
+import { app } from '#platform/app.ts'
+import { power } from '#platform/power.ts'
+import type { RequestEvent } from '#platform/types.ts'
+import { followEndOfSession } from '../exit/endOfSession.ts'
+import { installUpdateOnQuit, setupAutoUpdates, updateRequests } from './autoUpdates.ts'
 import { downloadInstaller, runInstaller } from './installer.ts'
 import { findNewerRelease, type UpdateSource } from './releaseFeed.ts'
 
@@ -73,10 +79,13 @@ test('a newer release is found, downloaded, verified and run', {
   assert.deepEqual(release?.info, { version: '1.10.0', notes: 'Faster', releaseDate: undefined })
 
   const progress: number[] = []
-  const downloaded = await downloadInstaller(release!.installer, path.join(folder, 'new'), ({ percent }) =>
-    progress.push(percent),
-  )
+  const download = () =>
+    downloadInstaller(release!.installer, path.join(folder, 'new'), ({ percent }) => progress.push(percent))
+  const downloaded = await download()
   assert.equal(progress.at(-1), 100)
+  // As after a restart without an install.
+  answers = {}
+  assert.deepEqual(await download(), downloaded)
 
   await runInstaller(downloaded, { startApp: true })
   const ran = path.join(folder, 'ran')
@@ -124,3 +133,42 @@ test('half an installer, or another file than the signed one, is neither kept no
   await assert.rejects(runInstaller(downloaded, { startApp: false }), /not the signed one/)
   assert.equal(fs.existsSync(path.join(folder, 'ran')), false)
 })
+
+const EXITS: [name: string, platform: NodeJS.Platform, leave: () => unknown, installs: boolean][] = [
+  ['the user quits', 'linux', () => {}, true],
+  ['the system shuts down, which would cut it off', 'linux', () => process.emit('SIGTERM'), false],
+  ['the user quits, but macOS has refused it', 'darwin', () => {}, false],
+]
+
+for (const [name, platform, leave, installs] of EXITS) {
+  test(`a downloaded update is ${installs ? '' : 'not '}installed when ${name}`, {
+    skip: process.platform !== 'linux',
+  }, async t => {
+    t.mock.method(power, 'on', () => () => {})
+    t.mock.method(app, 'quit', () => {})
+    const errors = t.mock.method(console, 'error', () => {})
+    const before = { isPackaged: app.isPackaged, appPath: app.appPath }
+    t.after(() => {
+      Object.assign(app, before)
+      Object.defineProperty(process, 'platform', { value: 'linux' })
+      stopTrackedJobs()
+      for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.removeAllListeners(signal)
+    })
+    Object.defineProperty(process, 'platform', { value: platform })
+    Object.assign(app, { isPackaged: true, appPath: folder })
+    fs.writeFileSync(path.join(folder, 'package.json'), JSON.stringify({ updates: source }))
+    t.mock.method(app, 'getPath', () => folder)
+    publish('99.0.0', installer())
+    setupAutoUpdates()
+    followEndOfSession()
+    await updateRequests['updates:check']({} as RequestEvent, { silent: true })
+    assert.equal(await updateRequests['updates:download'](), true)
+
+    // So that each try shows at once.
+    fs.rmSync(path.join(folder, 'updates'), { recursive: true })
+    leave()
+    await installUpdateOnQuit()
+    const tries = errors.mock.calls.filter(({ arguments: [text] }) => /did not install/.test(text))
+    assert.equal(tries.length, installs ? 1 : 0)
+  })
+}
