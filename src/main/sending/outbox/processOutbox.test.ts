@@ -146,6 +146,8 @@ test('a mail whose acceptance was not heard of leaves once where the server file
   addToOutbox(account.mail({ inReplyTo: 'question@example.org', cc: ['ann@example.org'] }))
   await processOutbox()
   await account.append('Sent', account.smtp.received[0]!.raw)
+  // The clock was days ahead.
+  db.prepare('UPDATE outbox SET created_at = created_at + 3 * 86400000').run()
   BackoffManager.clearBackoff(account.id)
   // As during a long sync.
   const isSent = Promise.withResolvers<void>()

@@ -85,7 +85,7 @@ export async function searchCopy(
   copy: WantedCopy,
   isRetry: boolean,
 ): Promise<Miss | number[]> {
-  const since = isRetry ? undefined : new Date(copy.created_at - DAY_MS)
+  const since = isRetry ? undefined : new Date((await byServersClock(client, copy.created_at)) - DAY_MS)
   const header = copy.message_id ? 'Message-ID' : 'Resent-Message-ID'
   const id = copy.message_id ?? copy.resent_message_id!
   // A redirect shares its Message-ID with the redirected mail, which may lie in this folder itself.
@@ -106,6 +106,12 @@ export async function searchCopy(
   // On a dead connection the client answers a search with nothing, not with an error.
   if (isImapConnectionGone(client)) return 'connection lost'
   return unanswered ? 'search not answered' : 'absent'
+}
+
+/** No later than the newest mail of the folder: the clock here may be days ahead. */
+async function byServersClock(client: ImapFlow, moment: number): Promise<number> {
+  const newest = await client.fetchOne('*', { internalDate: true })
+  return Math.min(moment, Number(new Date((newest && newest.internalDate) || moment)))
 }
 
 /** Some servers do not look at the header that is asked for, and name other mails. */
