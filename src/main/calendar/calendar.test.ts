@@ -969,6 +969,38 @@ test('a calendar that is out of reach keeps back the changes of its own account 
   assert.deepEqual(Object.fromEntries(waits), { away: 15, page: 15, redirect: 15 })
 })
 
+test('what a closed lid has kept from its calendar for a week is tried again before it is given up', async t => {
+  const [account] = calDAVAccounts() as [CalDAVAccount]
+  const calendars = account.calendars.map(calendar => ({ ...calendar, url: 'http://127.0.0.1:1/work/' }))
+  saveConfig('caldav', true, { accounts: [account, { ...account, id: 'away', calendars }] })
+  t.after(() => saveConfig('caldav', true, { accounts: [account] }))
+  const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+  for (const accountId of [account.id, 'away'])
+    await executeAction(
+      'caldav',
+      'add_to_calendar',
+      { calendarId: CALENDAR, accountId },
+      contextOf({ mailPid: 10, subject: 'A week ago' }),
+    )
+  offline.mock.restore()
+  const uid = db.prepare<[], string>('SELECT uid FROM caldav_pending_writes').pluck().get()!
+  db.prepare(`
+    UPDATE caldav_pending_writes SET attempts = 5, created_at = created_at - @sleepMs,
+      next_attempt_at = next_attempt_at - @sleepMs`).run({ sleepMs: 8 * 86_400_000 })
+  const waiting = () => getCalDAVQueueStatus().map(({ accountId }) => accountId)
+  await processCalDAVWriteQueue()
+  assert.deepEqual(waiting(), ['away'])
+  assert.match(await entry(uid), /SUMMARY:A week ago/)
+
+  for (let attempt = 2; attempt <= 5; attempt++) {
+    assert.deepEqual(waiting(), ['away'])
+    db.prepare('UPDATE caldav_pending_writes SET next_attempt_at = ?').run(Date.now())
+    await processCalDAVWriteQueue()
+  }
+  assert.deepEqual(waiting(), [])
+  assert.match(world.sent('show-toast').at(-1)!.message, /A week ago.*for a week/)
+})
+
 test('calendars are found below a path that only a redirect of the server tells', async t => {
   const server = createServer(async (request, response) => {
     if (!request.url!.startsWith('/dav/')) {

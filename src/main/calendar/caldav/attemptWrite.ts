@@ -23,6 +23,8 @@ const RETRY_MINUTES = [1, 5, 15, 60, 180]
 /** For an account without a password, or whose calendars are still to be found. */
 const INCOMPLETE_WAIT_MS = 5 * MINUTE
 const GIVE_UP_AFTER_MS = 7 * 1440 * MINUTE
+/** What is so overdue was kept back by a closed lid or a wrong clock, not by its server, and its attempts count anew. */
+const PAUSE_MS = 60 * MINUTE
 const QUEUE = 'settings.integrations.caldav.queue'
 
 export type WriteOutcome =
@@ -56,12 +58,12 @@ export async function attemptWrite(row: PendingWrite, isAwaited: boolean): Promi
     return finish({ status: 'failed', error: '' })
   }
   const isComplete = account.password && hasCalendar
-  // The week may have passed with the computer off, or in the moment in which a wrong clock was set right.
-  const hadItsChance = row.attempts >= RETRY_MINUTES.length || !isComplete
-  if (hadItsChance && Date.now() - row.createdAt > GIVE_UP_AFTER_MS) {
+  const isOld = Date.now() - row.createdAt > GIVE_UP_AFTER_MS
+  const giveUp = () => {
     log('calendar change given up after a week')
     return finish({ status: 'failed', error: t(`${QUEUE}.gaveUp`) }, false)
   }
+  if (isOld && !isComplete) return giveUp()
   if (!account.password) reportSignIn(account, 'signInNoPassword')
   if (!isComplete) {
     postpone(row, INCOMPLETE_WAIT_MS)
@@ -92,9 +94,12 @@ export async function attemptWrite(row: PendingWrite, isAwaited: boolean): Promi
       log(`${row.action} refused (${answer}), not retried`)
       return finish({ status: 'failed', error: failure.message })
     }
+    const before = Date.now() - row.dueAt > PAUSE_MS ? 0 : row.attempts
+    if (isOld && before + 1 >= RETRY_MINUTES.length) return giveUp()
     log(`${row.action} failed (${answer}), will retry`)
     const last = status === null ? 2 : RETRY_MINUTES.length - 1
-    postpone(row, RETRY_MINUTES[Math.min(row.attempts, last)]! * MINUTE, failure)
+    const waitMs = RETRY_MINUTES[Math.min(before, last)]! * MINUTE
+    postpone({ ...row, attempts: before + 1 }, waitMs, failure)
     return { status: 'queued', unanswered: status === null }
   }
 }

@@ -30,6 +30,8 @@ export interface PendingWrite extends CalendarChange {
   generation: number
   attempts: number
   createdAt: number
+  /** When the next attempt was to be. */
+  dueAt: number
   held: 0 | 1
 }
 
@@ -52,7 +54,7 @@ const SAME_CHANGE = 'id = @id AND generation = @generation AND created_at = @cre
 
 const ROW_OF_KEY = `
   SELECT id, ${KEY_COLUMNS}, action, ics, source, summary, sender, generation, attempts, held,
-    created_at AS createdAt, replace_confirmed AS replaceConfirmed, add_only AS addOnly
+    created_at AS createdAt, next_attempt_at AS dueAt, replace_confirmed AS replaceConfirmed, add_only AS addOnly
   FROM caldav_pending_writes
   WHERE caldav_account_id = @accountId AND calendar_url = @calendarUrl AND uid = @uid`
 
@@ -105,17 +107,18 @@ export function removeRow({ id, generation, createdAt }: PendingWrite): void {
   db.prepare(`DELETE FROM caldav_pending_writes WHERE ${SAME_CHANGE}`).run({ id, generation, createdAt })
 }
 
-/** Without a failure the wait does not count as an attempt. */
+/** With a failure the row keeps its new number of attempts, too. */
 export function postpone(
-  { id, generation, createdAt }: PendingWrite,
+  { id, generation, createdAt, attempts }: PendingWrite,
   waitMs: number,
   failure?: { message: string; status: number | null },
 ): void {
-  const counted = failure ? ', attempts = attempts + 1, last_error = @message, last_status = @status' : ''
+  const counted = failure ? ', attempts = @attempts, last_error = @message, last_status = @status' : ''
   db.prepare(`UPDATE caldav_pending_writes SET next_attempt_at = @at ${counted} WHERE ${SAME_CHANGE}`).run({
     id,
     generation,
     createdAt,
+    attempts,
     at: Date.now() + waitMs,
     message: failure?.message,
     status: failure?.status,
