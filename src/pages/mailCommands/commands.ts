@@ -119,7 +119,8 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     key: 'Mod+N',
     inFields: true,
     isEnabled: always,
-    run: ({ leads }) => openComposeWindow({ type: 'new', mailAccountId: leads[0]?.mail_account_id }),
+    run: ({ leads, accountInView }) =>
+      openComposeWindow({ type: 'new', mailAccountId: leads[0]?.mail_account_id ?? accountInView }),
   },
   {
     id: 'search',

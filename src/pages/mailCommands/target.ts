@@ -20,6 +20,8 @@ export interface CommandTarget {
   mayAsk?: boolean
   /** The list shows a mail wherever it lies, as that of a tag does. */
   keepsMovedMails?: boolean
+  /** Whose folder is open; 0 where the mail of several is mixed. */
+  accountInView?: number
   /** The window shows nothing but this conversation. */
   isOwnWindow?: boolean
   /** Where it was opened with the user's own answer, the mails in the inbox. */

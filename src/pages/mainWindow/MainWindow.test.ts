@@ -55,6 +55,19 @@ test('the folders are one stop of the Tab key, and an account closes over its fo
   await page.close()
 })
 
+test('a new mail leaves from the account whose folder is open, also when that is empty', async () => {
+  const page = await pages.open({
+    answers: { ...answers, 'open-compose-mail-window': () => false },
+    settings: { startingMailboxId: '2-INBOX' },
+  })
+  await page.sees('heading', 'Inbox')
+  await page.click('button', 'New email')
+  const opened = () => page.calls.find(([channel]) => channel === 'open-compose-mail-window')
+  await eventually(opened, 'the window opens')
+  assert.partialDeepStrictEqual(opened()![1], { type: 'new', mailAccountId: 2 })
+  await page.close()
+})
+
 test('a window without room shows the sidebar over its other columns', async () => {
   const page = await pages.open({ answers, width: 1100 })
   await page.misses('treeitem', 'All Inboxes')
