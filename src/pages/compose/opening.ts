@@ -16,6 +16,8 @@ import { identityOf, loadSenders, offeredSenders, senderLabel } from './senders.
 import { followUndo, loadSignatures, noteSignature, swapDefaultSignature } from './signature.ts'
 
 let followsRecipient = false
+/** For a recipient who knows none of the user's addresses. */
+let firstSender = ''
 /** The sender's as the mail got it: by now, the settings may name another, or the account may be gone. */
 let defaultSignatureId: number | null = null
 const signatureOf = (sender: string) => identityOf(sender)?.signatureId ?? null
@@ -51,6 +53,7 @@ export async function openMail(editorReady: Promise<Editor>): Promise<ComposePay
   watchChanges(prefill.filesOf)
   if (payload.type === 'new' || payload.type === 'mailto') {
     followsRecipient = useSetting(composeSettings.senderMode).value === 'by-recipient'
+    firstSender = mail.from
     const follow = (address: string | undefined) => {
       senderLookUp = guarded('The sender could not be looked up:', () => takeSenderKnownTo(address))
     }
@@ -66,16 +69,20 @@ export async function openMail(editorReady: Promise<Editor>): Promise<ComposePay
   return payload
 }
 
-/** The files of a forwarded mail come late, but they belong to the start: they alone make no draft. */
+/** What the mail has beside its text while nobody has touched it. */
+let start = ''
+
+/** The files of a forwarded mail come late, and so does the sender whom a recipient knows: they alone make no draft. */
+function noteStart(): void {
+  start = changeableState()
+}
+
 function watchChanges(filesOf: Prefill['filesOf']): void {
-  let start = changeableState()
+  noteStart()
   watch(changeableState, state => {
     if (state !== start || !draft.isUntouched) draft.changed()
   })
-  if (!filesOf) return
-  void attachFilesOfMail(filesOf.pid, filesOf.embeddedCids, () => {
-    start = changeableState()
-  })
+  if (filesOf) void attachFilesOfMail(filesOf.pid, filesOf.embeddedCids, noteStart)
 }
 
 /** Without the files' paths, which a save changes. */
@@ -98,11 +105,14 @@ function changeSender(selection: string): void {
 }
 
 async function takeSenderKnownTo(address: string | undefined): Promise<void> {
-  if (!followsRecipient || !address) return
-  const known = await window.emailAPI.senderForRecipient(address)
+  if (!followsRecipient) return
+  const known = address ? await window.emailAPI.senderForRecipient(address) : null
   const isStillWanted = followsRecipient && phase.value === 'writing' && mail.to[0]?.address === address
-  const sender = offeredSenders().find(({ selection }) => selection === known)
-  if (!sender || !isStillWanted || known === mail.from) return
-  changeSender(sender.selection)
+  const sender = offeredSenders().find(({ selection }) => selection === (known ?? firstSender))
+  if (!sender || !isStillWanted || sender.selection === mail.from) return
+  if (draft.isUntouched) {
+    editor.value!.squire.modifyDocument(() => changeSender(sender.selection))
+    noteStart()
+  } else changeSender(sender.selection)
   told.value = `${t('common.from')} ${senderLabel(sender)}`
 }

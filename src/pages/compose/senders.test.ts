@@ -56,6 +56,44 @@ test('a mail that is sent right behind its last recipient leaves from the addres
   await page.close()
 })
 
+test('the sender whom a recipient knows makes no draft, and goes with that recipient', async () => {
+  const signature = (id: number, name: string) => ({ id, name, content_html: `<div>${name}</div>` })
+  const [studio, home] = [1, 2].map(id =>
+    accountRecord(id, ['Studio', 'Home'][id - 1]!, {}, { default_signature_id: id }),
+  )
+  const open = async () => {
+    const page = await pages.open({
+      route: 'compose-mail',
+      settings: { compose: { senderMode: 'by-recipient' } },
+      answers: {
+        ...calmAnswers([studio!, home!]),
+        'list-signatures': () => [signature(1, 'Mara, Quay 4'), signature(2, 'M.')],
+        'compose:sender-for-recipient': address => (address === 'bob@example.org' ? 'acct:2' : null),
+        'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+      },
+    })
+    await page.push('init-compose-mail-data', { type: 'new', to: ['bob@example.org'], mailAccountId: 1 })
+    await page.sees('button', 'From Mara Lindqvist mara@home.example')
+    return page
+  }
+  const text = `document.querySelector('iframe').contentDocument.getElementById('text').innerText.trim()`
+  const page = await open()
+  assert.equal(await page.evaluate(text), 'M.')
+  await page.fill('To', '', 'combobox')
+  for (const key of ['ArrowLeft', 'Delete']) await page.press(key)
+  await page.type('kim@example.org')
+  await page.press('Enter')
+  await page.sees('button', 'From Mara Lindqvist mara@studio.example')
+  assert.equal(await page.evaluate(text), 'Mara, Quay 4')
+  await page.close()
+
+  const unwritten = await open()
+  await unwritten.evaluate(`void dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
+  const called = (name: string) => unwritten.calls.some(([channel]) => channel === name)
+  await eventually(() => called('compose:session-end-snapshot:clear'), 'it closes')
+  assert.ok(!called('save-draft-mail'))
+})
+
 test('a reply leaves from an account that is offered as sender, also where the mail went to another one', async () => {
   const [old, current] = ['mara@studio.example', 'mara@home.example']
   const to = [{ name: '', address: old }]
@@ -362,6 +400,33 @@ test('another sender replaces the signature of the one before, whatever became o
   for (const key of ['Control+a', 'Control+c', 'Control+Home', 'Control+v']) await page.press(key)
   const copied = ['When?', 'Today', 'M.', 'Kim wrote:When?']
   assert.deepEqual(await changeSender('home', 'studio'), [...copied, 'Today', 'Mara, Quay 5', 'Kim wrote:'])
+  await page.close()
+})
+
+test('an undo brings back no signature that the user has deleted', async () => {
+  const page = await pages.open({
+    route: 'compose-mail',
+    answers: {
+      ...calmAnswers([accountRecord(1, 'Club'), accountRecord(2, 'Home', {}, { default_signature_id: 1 })]),
+      'list-signatures': () => [{ id: 1, name: 'M.', content_html: 'M.' }],
+      'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+      'update-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+    },
+  })
+  await page.push('init-compose-mail-data', { type: 'new', to: ['bob@example.org'], subject: 'Hello' })
+  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.click('button', 'From Mara Lindqvist mara@club.example')
+  await page.click('menuitemradio', 'Mara Lindqvist <mara@home.example>')
+  const text = `document.querySelector('iframe').contentDocument.getElementById('text')`
+  await page.until(`${text}.innerText.includes('M.')`)
+  await page.evaluate(`document.querySelector('iframe').contentWindow.focus()`)
+  for (const key of ['Control+a', 'Backspace']) await page.press(key)
+  await page.type('See you')
+  await page.press('Enter')
+  await page.type('tomorrow')
+  await page.press('Control+z')
+  await page.until(`!${text}.innerText.includes('tomorrow')`)
+  assert.equal((await page.evaluate<string>(`${text}.innerText`)).trim(), 'See you')
   await page.close()
 })
 

@@ -119,9 +119,11 @@ export function swapDefaultSignature(before: number | null, after: number | null
 export function followUndo(): void {
   const { squire } = editor.value!
   squire.addEventListener('undoStateChange', event => {
-    // Else the text was changed.
-    if (!(event as CustomEvent<{ canRedo: boolean }>).detail.canRedo) return
-    if ([...replacedBySender].some(id => id !== ofSender && isDefault(id)))
+    const wasChanged = !(event as CustomEvent<{ canRedo: boolean }>).detail.canRedo
+    if (wasChanged) {
+      // The user may have deleted the signature.
+      if (!signatureIn(squire.getRoot())) replacedBySender.delete(null)
+    } else if ([...replacedBySender].some(id => id !== ofSender && isDefault(id)))
       squire.modifyDocument(() => putSignature(ofSender))
     else noteSignature()
   })
