@@ -14,6 +14,11 @@ test('words are checked and corrected in the chosen languages', async () => {
   assert.deepEqual(await spelling.misspelledAmong(['שלום', 'Привіт']), [])
   spelling.setLanguages(['en-US', 'uk'])
   assert.deepEqual(await spelling.misspelledAmong(['שלום', 'Привіт', 'Првіт']), ['Првіт'])
-  spelling.setOwnWords(['Pendravell'])
-  assert.deepEqual(await spelling.misspelledAmong(['Pendravell']), [])
+  spelling.setOwnWords(['Pendravell', 'D’Mara'])
+  assert.deepEqual(await spelling.misspelledAmong(['Pendravell', 'D’Mara']), [])
+})
+
+test('every language has its dictionary, and takes either apostrophe', async () => {
+  spelling.setLanguages(spelling.availableLanguages())
+  assert.deepEqual(await spelling.misspelledAmong(['você', 'dell’ordine', 'vozê']), ['vozê'])
 })

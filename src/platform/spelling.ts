@@ -6,7 +6,7 @@ import type { Dictionary, SpellingAnswer, SpellingQuestion } from './spellingThr
 import { workerEntry } from './workerEntry.ts'
 
 /** The packages that are named otherwise than their language. */
-const PACKAGES: Record<string, string> = { en: 'en-US', 'pt-br': 'pt-BR' }
+const PACKAGES: Record<string, string> = { en: 'en-US', pt: 'pt-BR' }
 
 let isEnabled = true
 let languages: string[] = []

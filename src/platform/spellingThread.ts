@@ -33,12 +33,14 @@ export interface SpellingAnswer {
 let library: Promise<HunspellFactory> | null = null
 const checkers = new Map<string, Promise<Hunspell>>()
 const taught = new WeakMap<Hunspell, Set<string>>()
+/** With the only apostrophe that every dictionary knows. */
+const plain = (word: string) => word.replaceAll('’', "'")
 
 parentPort!.on('message', async ({ id, dictionaries, ownWords, words = [], word }: SpellingQuestion) => {
   const chosen = await Promise.all(dictionaries.map(openDictionary))
   for (const checker of chosen) teach(checker, ownWords)
   const letters = lettersOf(dictionaries)
-  const isKnown = (one: string) => !letters.test(one) || chosen.some(checker => checker.spell(one))
+  const isKnown = (one: string) => !letters.test(one) || chosen.some(checker => checker.spell(plain(one)))
   let found: string[] | null = words.filter(one => !isKnown(one))
   if (word !== undefined) found = isKnown(word) ? null : suggestionsOf(chosen, word)
   parentPort!.postMessage({ id, found } satisfies SpellingAnswer)
@@ -53,12 +55,12 @@ function lettersOf(dictionaries: Dictionary[]): RegExp {
 }
 
 function suggestionsOf(chosen: Hunspell[], word: string): string[] {
-  return [...new Set(chosen.flatMap(checker => checker.suggest(word)))].slice(0, MAX_SUGGESTIONS)
+  return [...new Set(chosen.flatMap(checker => checker.suggest(plain(word))))].slice(0, MAX_SUGGESTIONS)
 }
 
 function teach(checker: Hunspell, ownWords: string[]): void {
   const known = taught.get(checker) ?? new Set()
-  for (const word of ownWords) if (!known.has(word)) checker.addWord(word)
+  for (const word of ownWords) if (!known.has(word)) checker.addWord(plain(word))
   taught.set(checker, new Set(ownWords))
 }
 
