@@ -5,7 +5,7 @@ import { editor, mail } from './composition.ts'
 import { chooseSender, senderSettled } from './opening.ts'
 import { identityOf } from './senders.ts'
 import TemplateValuesDialog from './TemplateValuesDialog.vue'
-import { fillTemplate, knownValues } from './templateValues.ts'
+import { fillTemplate, knownValues, withWholePlaceholders } from './templateValues.ts'
 
 const SENDER_VARIABLES = ['my_name', 'my_email']
 
@@ -17,7 +17,8 @@ export async function insertTemplate({
   name: string
   content_html: string
 }): Promise<void> {
-  const variables = parseTemplateVariables(content_html)
+  const html = withWholePlaceholders(content_html)
+  const variables = parseTemplateVariables(html)
   const namesSender = variables.some(key => SENDER_VARIABLES.includes(key))
   if (namesSender) await senderSettled()
   const { fromName = '', fromAddress = '' } = identityOf(mail.from) ?? {}
@@ -37,5 +38,5 @@ export async function insertTemplate({
   if (!asked) return
   // The text would go on naming the one before.
   if (namesSender) chooseSender(mail.from)
-  editor.value?.insert(fillTemplate(content_html, new Map([...known, ...asked])))
+  editor.value?.insert(fillTemplate(html, new Map([...known, ...asked])))
 }

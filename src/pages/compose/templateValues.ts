@@ -2,6 +2,7 @@ import { findTemplateVariables } from '#main/compose/shared/templateVariableSynt
 import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
 import { escapeAttribute } from '#main/foundation/escapeAttribute.ts'
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
+import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 
 /** The variables that the app fills in; the user is asked for any other. */
 export const KNOWN_VARIABLES = [
@@ -62,11 +63,25 @@ export function knownValues({ recipient, sender, subject, locale }: TemplateCont
   return new Map(Object.entries(values))
 }
 
+/**
+ * Where the address of a link holds a placeholder, the editor may have encoded the braces, or left out those at the end.
+ * Of the latter only the text stays, which gets its link once it is filled in.
+ */
+export function withWholePlaceholders(html: string): string {
+  return html
+    .replace(/%7B%7B([^"<>]+?)%7D%7D/g, (_, key: string) => `{{${percentDecoded(key)}}}`)
+    .replace(/<a\s[^>]*\{\{[^{}"]*"[^>]*>(.*?)<\/a>/gs, '$1')
+}
+
+/** A link to `{{link}}` was taken for one to a host of that name. */
+const ADDRESS_AS_HOST = /(?<=href=")https:\/\/(https?:\/\/[^"]*?)\/?(?=")/g
+
 /** Values are text. Formatting that begins or ends inside a placeholder is kept, so that every tag still has its partner. */
 export function fillTemplate(html: string, values: ReadonlyMap<string, string>): string {
-  return findTemplateVariables(html).reduceRight((filled, { key, placeholder, start, end }) => {
+  const filled = findTemplateVariables(html).reduceRight((text, { key, placeholder, start, end }) => {
     const value = escapeAttribute(values.get(key) ?? '')
     const tags = placeholder.match(/<[^>]*>/g) ?? []
-    return filled.slice(0, start) + value + tags.join('') + filled.slice(end)
+    return text.slice(0, start) + value + tags.join('') + text.slice(end)
   }, html)
+  return filled.replace(ADDRESS_AS_HOST, '$1')
 }
