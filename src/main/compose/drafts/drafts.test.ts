@@ -17,6 +17,7 @@ import { cryptoRequests } from '#main/decryption/cryptoRequests.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { enqueueBodyUpdate, flushBodyUpdateQueue } from '#main/intake/hydration/bodyUpdateQueue.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
+import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { itemOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { failAction, readActions } from '#main/localCopy/queue/queueRows.ts'
@@ -504,12 +505,29 @@ for (const isOneMailbox of [false, true])
 
 test('an account without a Drafts folder gets one', async () => {
   const account = await world.addAccount()
+  await account.sync()
   await (await account.other()).mailboxDelete('Drafts')
   account.proxy.onCommand(/ SELECT /, { refuse: 'NO [NONEXISTENT] No such folder' }, 1)
   const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'First' }, null)
   await idle(pid!)
   assert.ok(account.proxy.commands.some(line => / CREATE Drafts/.test(line)))
   assert.deepEqual(await subjectsOnServer(account), ['First'])
+})
+
+test('a draft that is written before its account has listed its folders waits, and goes into the Drafts of the server', async () => {
+  const account = await world.addAccount()
+  // On this server they have another name.
+  account.proxy.onAnswer(/ "?Drafts/, { edit: line => line.replace(/( "?)Drafts/, '$1Concepts') })
+  account.proxy.onCommand(/ "?Concepts/, { edit: line => line.replace('Concepts', 'Drafts') })
+  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'First' }, null)
+  await idle(pid!)
+  assert.equal(appends(account), 0)
+  for (let round = 0; round < 2; round++) {
+    await account.sync()
+    await retryAllDrafts()
+  }
+  assert.ok(!account.proxy.commands.some(line => / "?Drafts/.test(line)))
+  assert.deepEqual([account.rows('Concepts').length, findById(account.mailboxId('Drafts'))], [1, undefined])
 })
 
 test('a draft that must be encrypted and cannot be never reaches the server, whatever later saves say', async () => {

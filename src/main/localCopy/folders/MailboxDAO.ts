@@ -44,6 +44,11 @@ export function findAllForMailAccount(accountId: number): Mailbox[] {
   return findWhere('mail_account_id = ?', accountId)
 }
 
+/** Until then nobody knows which folders the server has, nor how it calls its Drafts. */
+export function wereFoldersListed(accountId: number): boolean {
+  return findAllForMailAccount(accountId).some(folder => folder.server_confirmed === 1)
+}
+
 export function findNotificationEnabledForMailAccount(accountId: number): Mailbox[] {
   return findWhere('mail_account_id = ? AND notifications_enabled = 1', accountId)
 }

@@ -12,7 +12,7 @@ import type { MailAccountCredentials } from '#main/foundation/records/MailAccoun
 import { isGmailServerHost } from '#main/localCopy/accounts/GmailAccount.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { createOrUpdate as saveAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
+import { wereFoldersListed } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { ParsedAccount, ParsedAlias, ParsedServer } from '../importModel.ts'
 import type { AccountImportResult, MigrationOptions } from '../importResults.ts'
 import { fillMissingDetails, providerOf, validateAccount } from '../mapping/AccountMapper.ts'
@@ -89,8 +89,9 @@ export function importAccount(sourceAccount: ParsedAccount, options: MigrationOp
  * would count as a move to another mailbox.
  */
 function provenLogin(accountId: number): string | undefined {
-  const isProven = findAllForMailAccount(accountId).some(folder => folder.server_confirmed === 1)
-  return isProven ? getStoredCredentialsForMailAccount(accountId)?.incoming_username : undefined
+  return wereFoldersListed(accountId)
+    ? getStoredCredentialsForMailAccount(accountId)?.incoming_username
+    : undefined
 }
 
 /** Row, servers and secrets are saved together or not at all. An account that serves the mailbox already is reused. */

@@ -250,6 +250,16 @@ for (const filer of ['this device', 'the server']) {
   })
 }
 
+test('a mail that is sent before its account has listed its folders gets its copy into Sent once it has', async t => {
+  const account = await addSendingAccount(world, t)
+  db.prepare('DELETE FROM mailboxes WHERE mail_account_id = ?').run(account.id)
+  await recordSend(account.id)
+  await processSentCopies()
+  assert.equal(account.jobs()[0]?.status, 'pending')
+  await account.settled()
+  assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
+})
+
 test('a sent mail that is deleted for good before its copy is on the server does not come back', async t => {
   const account = await addSendingAccount(world, t)
   account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)

@@ -1,5 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { requestAccountSync, syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import {
   type AppendRefusal,
   classifyAppendRefusal,
@@ -17,7 +17,7 @@ import { storeSentCopy, syncSentByMessageId } from '#main/folders/MailSingleSync
 import { guarded } from '#main/foundation/failures.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { deadlinePassed } from '#main/foundation/wallClock.ts'
-import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
+import { findBySpecialUse, wereFoldersListed } from '#main/localCopy/folders/MailboxDAO.ts'
 import { extractHeaderField } from '#main/mime/raw/RawMessageHeaders.ts'
 import { moveCopyToItsRow } from './moveCopyToItsRow.ts'
 import { probeSentCopy } from './probeSentCopy.ts'
@@ -76,7 +76,11 @@ export async function fileSentCopy(job: SentCopyJob, quotaRefusals: QuotaRefusal
   const isOverdue = !job.resent_message_id && job.sync_attempts >= MAX_SERVER_COPY_SYNC_ATTEMPTS
   if (isProviders && !isOverdue) return awaitProviderCopy(job)
   const path = folderForCopy(job)
-  if (!path) return { park: 'no sent folder' }
+  if (!path) {
+    if (wereFoldersListed(accountId)) return { park: 'no sent folder' }
+    requestAccountSync(accountId)
+    return { again: 'folders not listed yet' }
+  }
   const raw = await readRawMail(file).catch(error => {
     if (job.failure_streak < FAILURES_BY_CHANCE) throw error
     console.error(`[SentCopy] Job ${job.id}: the copy cannot be read:`, error)

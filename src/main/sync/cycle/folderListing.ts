@@ -19,7 +19,12 @@ import {
   rememberAllMailPathFromList,
 } from '#main/localCopy/folders/AllMailPath.ts'
 import type { FolderRecord } from '#main/localCopy/folders/MailboxDAO.ts'
-import { findAllForMailAccount, folderRoleOf, saveListedFolder } from '#main/localCopy/folders/MailboxDAO.ts'
+import {
+  findAllForMailAccount,
+  findBySpecialUse,
+  folderRoleOf,
+  saveListedFolder,
+} from '#main/localCopy/folders/MailboxDAO.ts'
 import {
   getCachedMailboxList,
   invalidateMailboxListCache,
@@ -30,7 +35,7 @@ import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 import { readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
 import { noteFoldersOfOthers } from '#main/localCopy/folders/othersFolders.ts'
 import { settleImportedRuleFoldersAfterList } from '#main/migration/importers/ImportedRuleFolderTargets.ts'
-import { foldersInUse } from '#main/owed/removals.ts'
+import { deleteEmptyFolder, foldersInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { retireGmailLabelFolders } from '#main/tags/gmail/GmailLabelFolderRetire.ts'
 import { reconcileGmailLabelList } from '#main/tags/gmail/GmailLabelList.ts'
@@ -200,6 +205,8 @@ export async function pruneVanishedFolders(
     else console.warn(`[sync] ${maskName(folder.path)} is not listed but may still be there, so it stays`)
   }
   const removed = await removeLocalMailboxes(accountId, gone, 'that the server no longer lists')
+  const standIns = plan.keptUnconfirmed.filter(isStandIn).filter(({ id }) => deleteEmptyFolder(id))
+  if (standIns.length > 0) broadcast('refresh-all-mail-data-from-db')
   // Something still needs the others. The next sync comes back to them, which takes a fresh list.
   if (removed < gone.length || plan.keptBlocked.length > 0) invalidateMailboxListCache(accountId)
   guarded('[sync] reporting what used the removed folders failed:', () =>
@@ -208,4 +215,10 @@ export async function pruneVanishedFolders(
       gone.map(({ id }) => id),
     ),
   )
+}
+
+/** It was made here before anybody knew that the server has a folder for this. */
+function isStandIn({ id, mail_account_id: accountId, specialUse }: Mailbox): boolean {
+  const role = folderRoleOf(specialUse)
+  return role !== '' && findBySpecialUse(accountId, role)?.id !== id
 }
