@@ -1,4 +1,5 @@
 import type { UnfinishedWork } from '#main/accounts/channels.ts'
+import { draftsLostWith } from '#main/compose/upload/draftDebts.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteFoldersSql } from '#main/localCopy/mails/deletions.ts'
 import { copyElsewhereSql } from '#main/localCopy/mails/otherAccounts.ts'
@@ -65,7 +66,7 @@ export function unfinishedWorkOf(accountId: number): UnfinishedWork {
   return {
     moving: new Set(leaving.flatMap(debt => debt.pids)).size,
     outbox: mailsOf('outbox').length,
-    drafts: mailsOf('draft').length,
+    drafts: draftsLostWith(accountId, mailsOf('draft')).size,
     sentCopies: mailsOf('sentCopy').length,
     snoozed: countOf(SNOOZES_OF_ACCOUNT_ALONE_SQL, accountId),
     notes: countOf(

@@ -23,6 +23,7 @@ import { getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { failAction, readActions } from '#main/localCopy/queue/queueRows.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
 import { generateKey } from '#main/openpgp/keys/keyImport.ts'
+import { unfinishedWorkOf } from '#main/owed/removals.ts'
 import { discardAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
@@ -528,6 +529,15 @@ test('a draft that is written before its account has listed its folders waits, a
   }
   assert.ok(!account.proxy.commands.some(line => / "?Drafts/.test(line)))
   assert.deepEqual([account.rows('Concepts').length, findById(account.mailboxId('Drafts'))], [1, undefined])
+})
+
+test('a draft that only this device has counts among what is lost with its account, wherever the user files it', async () => {
+  const { account } = await startDraft({ draft_protection: 'pgp' })
+  for (const folder of ['Drafts', 'Archive']) {
+    await moveTo(selection(account, 'Drafts'), account.id, folder)
+    assert.equal(unfinishedWorkOf(account.id).drafts, 1)
+  }
+  assert.equal(await removeMailAccountInSteps(account.id), false)
 })
 
 test('a draft that must be encrypted and cannot be never reaches the server, whatever later saves say', async () => {
