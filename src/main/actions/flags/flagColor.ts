@@ -15,7 +15,14 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { storeFlagColorLive } from '#main/live/monitors/flagOperation.ts'
 import { inFolder, remapIfRenumbered, withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
 import type { Folder, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
-import { byFolder, partition, pidsOf, placesOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import {
+  byFolder,
+  partition,
+  pidsOf,
+  placesOf,
+  readPlaces,
+  uidsOf,
+} from '#main/localCopy/mails/mailPlaces.ts'
 import { inFlightFlagPids, withdrawSupersededFlagActions } from '#main/localCopy/queue/overtaking.ts'
 import { beginWithRows } from '#main/queue/WorkInProgress.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -100,12 +107,15 @@ async function writeColor(mails: MailPlace[], write: ColorWrite, userWrite: User
   }
   const [synced, rowsOnly] = partition(mails, mail => mail.uid > 0)
   await writeRows(rowsOnly, write)
+  const isMeant = (mail: MailPlace) => lastWriters.get(mail.pid) === write.written
+  // The copy of a sent mail may have come meanwhile, and its server knows nothing of the flag.
+  const arrived = readPlaces(pidsOf(rowsOnly)).filter(mail => mail.uid > 0 && isMeant(mail))
+  enqueueFlagChange(actionType, arrived, queuedColor)
 
   const inFlight = changesOf(synced, write).flatMap(({ accountId, change }) => [
     ...inFlightFlagPids(accountId, change),
   ])
   const held = heldPids(synced, inFlight, LABEL)
-  const isMeant = (mail: MailPlace) => lastWriters.get(mail.pid) === write.written
   const [queued, free] = partition(synced, mail => held.has(mail.pid) || !networkMonitor.isOnline)
   await writeAndQueue(queued.filter(isMeant))
 

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import fs from 'node:fs'
 import path from 'node:path'
 import { after, test } from 'node:test'
+import { changeRowFlags } from '#main/actions/flags/rowFlags.ts'
 import { exportMailAttachmentsToTemp } from '#main/attachments/handOver/saveAttachments.ts'
 import { sentPendingRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { accountServices } from '#main/connections/accountServices.ts'
@@ -249,6 +250,29 @@ for (const filer of ['this device', 'the server']) {
     assert.deepEqual(tagsOf(pids[0]!), [`Filed by ${filer}`])
   })
 }
+
+test('what a sent mail is marked with in the moment when its copy comes reaches the server', async t => {
+  const account = await addSendingAccount(world, t)
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [OVERQUOTA] Full' }, 1)
+  await sendMailOrQueue(account.mail())
+  await until(() => account.jobs()[0]?.status === 'failed')
+  const [pids, uids, , , paths] = selection(account, 'Sent')
+  const { promise: turn, resolve: yieldTurn } = Promise.withResolvers<never[]>()
+  void changeRowFlags([], {}, () => turn)
+  const marks = [
+    ask('set-flag-color-for-mails', 'orange', uids, pids, [account.id], paths, 'add'),
+    ask('set-mails-as-seen-or-unseen', 'unseen', uids, account.id, 'Sent', pids),
+  ]
+  reactivateFailedSentCopies()
+  await account.settled()
+  yieldTurn([])
+  await Promise.all(marks)
+  await drainQueue()
+  const [copy] = await account.onServer('Sent')
+  assert.deepEqual(copy!.flags.difference(new Set(['\\Recent'])), new Set(['\\Flagged', '$MailFlagBit0']))
+  await account.sync()
+  await assertSameAsServer(account, 'Sent')
+})
 
 test('a mail that is sent before its account has listed its folders gets its copy into Sent once it has', async t => {
   const account = await addSendingAccount(world, t)
