@@ -32,10 +32,11 @@ import {
   textPart,
 } from '#test/mail/cryptoMail.ts'
 import { multipart } from '#test/mail/rawMail.ts'
+import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
 import { startGnuPG, WHILE_EXPIRED_KEYS_LASTED } from '#test/servers/gnupg.ts'
 import { createPki } from '#test/smimePki.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
-import { assertSameAsServer, startMailWorld, until } from '#test/syncedAccount.ts'
+import { type AccountOptions, assertSameAsServer, startMailWorld, until } from '#test/syncedAccount.ts'
 import { retryEncryptedMails, runCryptoFollowUp } from './cryptoFollowUp.ts'
 import { cryptoRequests } from './cryptoRequests.ts'
 
@@ -58,8 +59,8 @@ async function trustedSigner(
   return fingerprint
 }
 
-async function accountWithKey(options: Parameters<typeof gpg.createKey>[1] = {}) {
-  const account = await world.addAccount()
+async function accountWithKey(options: Parameters<typeof gpg.createKey>[1] = {}, on?: AccountOptions) {
+  const account = await world.addAccount(on)
   const fingerprint = gpg.createKey(account.user, options)
   const armored = gpg.privateKey(fingerprint, options.passphrase)
   const { key } = await importKey({ armored, mail_account_id: account.id })
@@ -488,6 +489,25 @@ for (const road of ['whole sync', 'its new folder cannot be read at first', 'liv
     assert.ok((await opened(moved!.pid)).mail_body.includes(TEXT))
   })
 }
+
+test('a mail that was archived on Gmail stays readable when another device deletes it, though its key is gone', async () => {
+  const gmail = await startGmail({ labelFolders: true })
+  after(gmail.stop)
+  const { account, fingerprint, key } = await accountWithKey({}, { own: gmail.login })
+  gmail.deliver(mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint)))
+  await account.sync()
+  const { pid, uid } = account.rows('INBOX')[0]!
+  await opened(pid)
+  await keyRequests['pgp:delete-key'](NOBODY, { id: key.id })
+  db.prepare('UPDATE mails SET mailbox_id = ? WHERE pid = ?').run(account.mailboxId(ALL_MAIL), pid)
+  await (await account.other('INBOX')).messageDelete(String(uid), { uid: true })
+
+  await account.goLive()
+  await (await account.other(ALL_MAIL)).messageMove('1', '[Gmail]/Trash', { uid: true })
+  await until(() => account.rows(ALL_MAIL).length === 0)
+  const [deleted] = account.rows('[Gmail]/Trash')
+  assert.ok((await opened(deleted!.pid)).mail_body.includes(TEXT))
+})
 
 test('an encrypted draft that another device has sent goes with the next look into its folder', async () => {
   const { account, fingerprint } = await accountWithKey()

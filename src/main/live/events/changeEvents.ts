@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import type { FetchMessageObject, FlagsEvent } from 'imapflow'
+import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import {
   isMailboxSelected,
   permittedKeywordSpelling,
@@ -18,6 +19,7 @@ import { getFullMessageId, getSanitizedMessageId } from '#main/foundation/mails/
 import { resolveServerId } from '#main/identity/storedId.ts'
 import { collectMailboxUids } from '#main/intake/uidCollection.ts'
 import { type FolderRow, readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
+import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
 import { isFlaggedDeletion } from '#main/localCopy/queue/FlaggedDeletions.ts'
 import { queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
@@ -76,10 +78,14 @@ export function followMissedDeletions(watch: Watch): Promise<void> {
 }
 
 /** In the folder's lock, so that no mail is deleted before it is written. */
-function deleteInTurn(watch: Watch, findGone: () => FolderRow[] | Promise<FolderRow[]>): Promise<void> {
+function deleteInTurn(
+  watch: Watch,
+  findGone: () => FolderRow[] | Promise<FolderRow[]>,
+  awaitsWholeSync = true,
+): Promise<void> {
   return guarded('[live] expunge reconcile error:', () =>
     withMailboxLock(folderKey(watch.accountId, watch.path), async () => {
-      if (!watch.signal.aborted) await deleteRows(watch, await findGone())
+      if (!watch.signal.aborted) await deleteRows(watch, await findGone(), awaitsWholeSync)
     }),
   )
 }
@@ -99,14 +105,17 @@ async function findRowsOfGoneMails({ client, accountId, path }: Watch): Promise<
   return rows.filter(({ uid }) => uid > 0 && !onServer.has(uid))
 }
 
-async function deleteRows(watch: Watch, targets: FolderRow[]): Promise<void> {
+async function deleteRows(watch: Watch, targets: FolderRow[], awaitsWholeSync: boolean): Promise<void> {
   if (targets.length === 0 || !mayTrustUids(watch)) return
   const { accountId: mailAccountId, path: mailboxPath } = watch
   const mailboxId = formatMailboxId(mailboxPath, mailAccountId)
   const place = { mailAccountId, mailboxId, mailboxPath }
-  const order = { ...place, targets, mayHaveMoved: true, awaitsWholeSync: true }
+  const order = { ...place, targets, mayHaveMoved: true, awaitsWholeSync }
   const { deleted, keptDecrypted, keptUntilCompared } = await deleteMissingMessagesAsync(order)
   if (deleted.length + keptDecrypted.length + keptUntilCompared.length > 0) lookElsewhere(mailAccountId)
+  // No sync comes to All Mail, and so none deletes there what has turned up elsewhere.
+  if (keptDecrypted.length > 0 && !findById(mailboxId))
+    void syncWhenFree([mailAccountId]).then(() => deleteInTurn(watch, () => targets, false))
   if (deleted.length === 0) return
   void emitMailboxCounterUpdatesForMailbox(mailboxId)
   broadcast('refresh-all-mail-data-from-db')

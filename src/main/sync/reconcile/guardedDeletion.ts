@@ -124,14 +124,11 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
   return result
 }
 
-/**
- * Not the drafts: the user must hear at once that another device has changed or sent one. And not Gmail's All Mail, which
- * has no folder row and is in no sync.
- */
+/** Not the drafts: the user must hear at once that another device has changed or sent one. */
 const DECRYPTED = `
   SELECT m.pid FROM json_each(?) AS wanted CROSS JOIN mails AS m ON m.pid = wanted.value
-  JOIN mailboxes AS folder ON folder.id = m.mailbox_id AND folder.special_use IS NOT 'drafts'
-  WHERE ${WAS_DECRYPTED}`
+  LEFT JOIN mailboxes AS folder ON folder.id = m.mailbox_id
+  WHERE ${WAS_DECRYPTED} AND folder.special_use IS NOT 'drafts'`
 
 function withoutRowsInUse(
   targets: DeletionTarget[],
