@@ -179,7 +179,6 @@ async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Prom
     fields: {
       ...ownFields(source),
       subject: source.subject ?? '',
-      requestsReceipt: Boolean(source.mdn_requested),
       crypto: draftCryptoChoice ?? untouchedCrypto(),
     },
     html: await unwrappedText(html, pid => mailQuotedIn(source, pid)),
@@ -235,6 +234,7 @@ function ownFields(source: Mail): Partial<MailFields> {
     cc,
     bcc,
     replyTo: isFilledIn ? [] : replyTo,
+    requestsReceipt: Boolean(source.mdn_requested),
   }
 }
 

@@ -243,6 +243,28 @@ test('after an undo, the button says that the conversation is still to be archiv
   await page.close()
 })
 
+test('a mail that is sent again asks for a read receipt as before', async () => {
+  const page = await openToSend()
+  const [mail_from, mail_to] = ['mara@studio.example', 'bob@example.org'].map(address => [{ address }])
+  const mail = {
+    pid: 1,
+    mail_account_id: 1,
+    date: 1,
+    subject: 'Offer',
+    mail_body: 'Hello',
+    mail_from,
+    mail_to,
+  }
+  page.answers['get-mail-for-mailpid'] = () => new Mail({ ...mail, mdn_requested: 'mara@studio.example' })
+  await page.push('init-compose-mail-data', { type: 'resend', mailPid: 1, mailAccountId: 1 })
+  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.press('Control+Enter')
+  const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
+  await eventually(sent, 'the mail leaves')
+  assert.partialDeepStrictEqual(sent()![1], { subject: 'Offer', requestReadReceipt: true })
+  await page.close()
+})
+
 test('a faulty address is corrected where it was typed', async () => {
   const page = await openToSend()
   await page.push('init-compose-mail-data', { type: 'new', subject: 'Hello', mailAccountId: 1 })

@@ -24,12 +24,12 @@ export async function editContact(contact?: Contact): Promise<void> {
   await showDialog(ContactCard, { contact: current })
 }
 
-/** For an address in a mail: its contact, or a new one with what the mail says. */
-export async function showContactCard(email: string, name = ''): Promise<void> {
+/** For an address in a mail of that account: its contact, or a new one with what the mail says. */
+export async function showContactCard(email: string, mailAccountId: number, name = ''): Promise<void> {
   const [contact] = Object.values(await window.contactAPI.getByEmails([email]))
   await showDialog(
     ContactCard,
-    contact ? { contact } : { proposal: { email, name: name === email ? '' : name } },
+    contact ? { contact, mailAccountId } : { proposal: { email, name: name === email ? '' : name } },
   )
 }
 

@@ -25,7 +25,7 @@ export async function showAddressMenu(
 ): Promise<void> {
   const choice = await window.contextMenuAPI.showAddressContextMenu({ address, role })
   if (choice === 'compose') await openComposeWindow({ type: 'new', to: [address], mailAccountId })
-  else if (choice === 'contact') await showContactCard(address)
+  else if (choice === 'contact') await showContactCard(address, mailAccountId)
   else if (choice)
     await createRuleFromMail({
       preset: choice.slice('rule:'.length) as AddressPreset,

@@ -8,6 +8,7 @@ import {
   METADATA_BODY_PLACEHOLDER,
   UNAVAILABLE_MAIL_BODY,
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { Contact } from '#main/foundation/records/Contact.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { plainTextToHtml } from '#main/mime/shared/PlainTextToHtml.ts'
@@ -639,6 +640,19 @@ test('where receipts are always sent, one leaves as soon as the mail is read, an
   db.exec(`UPDATE mails SET flags = '["seen"]'`)
   await page.push('mail-seen-updated', [{ pid: 1, is_seen: true }])
   await eventually(() => receipts() === 1, 'the receipt')
+})
+
+test('who writes to the sender from the card that their mail has opened does so from its account', async () => {
+  const page = await openFolder(['Hello'], {
+    'contacts:get-by-emails': ([email]) => ({ [email!]: new Contact({ id: 1, name: 'Bob', email }) }),
+    'open-compose-mail-window': () => false,
+  })
+  await openRow(page)
+  await page.click('button', 'Show contact bob@example.org')
+  await page.click('button', 'Write')
+  const opened = () => page.calls.find(([channel]) => channel === 'open-compose-mail-window')
+  await eventually(opened, 'the window opens')
+  assert.partialDeepStrictEqual(opened()![1], { to: ['bob@example.org'], mailAccountId: 1 })
 })
 
 test('in Local Folders, from where no mail can leave, none offers a reaction', async () => {
