@@ -7,6 +7,7 @@ import { removeMailAccountInSteps } from '#main/app/AccountRemoval.ts'
 import { finishChangesOfLastRun } from '#main/app/begunChanges.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { holdUnfinishedArrivals } from '#main/arrivals/waitingArrivals.ts'
+import { loadDeferredActions } from '#main/automation/engine/deferredQueue.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
@@ -49,6 +50,7 @@ let isOnline = !existsSync(join(process.argv[2]!, 'offline'))
 mock.getter(networkMonitor, 'isOnline', () => isOnline)
 
 startOnProfile(process.argv[2]!)
+loadDeferredActions()
 loadHeldBackTagChanges(db)
 startImapPool()
 resetInterruptedActions()

@@ -2,7 +2,6 @@ import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { moveBlockedContactMessagesToConfiguredFolder } from '#main/actions/move/roleMoves.ts'
 import {
   checkAutomationWouldMoveMail,
-  mayActAgain,
   mustRulesWait,
   rulesRunInFolder,
 } from '#main/automation/engine/arrivalRules.ts'
@@ -199,9 +198,11 @@ async function dealWith(
     holdArrival(pid, readHeaders())
     return 'held'
   }
-  // Otherwise it stays noted, so that after a crash in between they act again.
-  if (judgement && !mayActAgain(judgement)) releaseArrival(pid)
-  if (judgement) await actOn(judgement, { wasFiled })
+  if (judgement && judgement.results.length > 0) {
+    // From here on, what they still have to do is noted by itself, so that a crash in between costs and doubles nothing.
+    releaseArrival(pid)
+    await actOn(judgement, { wasFiled })
+  }
   if (cleansUp) await guarded('[arrivals] the clean-up of a bounce failed:', () => cleanUpBounce(pid))
   releaseArrival(pid)
   return 'done'

@@ -44,46 +44,30 @@ export interface RuleRun {
   tagsChanged?: boolean
 }
 
-interface ExecutionResult {
-  /** The types of the actions that failed. */
-  failed: string[]
-  /** The index of the action that met a locked database or a server that is away; it and all later ones are still to do. */
-  retryFrom?: number
-  isServerAway?: boolean
-}
-
+/** Whether the action has succeeded, or what it waits for before it can act at all. */
 type Outcome = boolean | 'locked' | 'server away'
 
 /** Whether a mail that Local Folders did not get can be downloaded later. */
 const mayComeLater = ({ skipped }: Pick<LocalTransferResult, 'skipped'>) =>
   skipped.some(({ reason }) => ['offline', 'unreachable', 'pending-move'].includes(reason))
 
-/** One action after the other, each on the mail as it is then. A failure does not stop the rest. Never rejects. */
-export async function executeAutomationActions(
-  actions: readonly ExecutableAction[],
+/** Acts on the mail as it is now. `later` names the actions that follow. Never rejects. */
+export async function executeAutomationAction(
+  action: ExecutableAction,
   run: RuleRun,
   { aggregatesBroadcast = false, later = [] as readonly RuleAction[] } = {},
-): Promise<ExecutionResult> {
-  const failed: string[] = []
-  for (const [index, action] of actions.entries()) {
-    const { type } = action
-    if (run.mustStay && effectOf(type) === 'move') {
-      console.warn(`[automation] ${type} skipped for pid ${run.mailPid}: it has to stay`)
-      continue
-    }
-    const outcome = await runAction(action, run, aggregatesBroadcast, [
-      ...actions.slice(index + 1),
-      ...later,
-    ]).catch((error): Outcome => {
-      console.error('automation action failed:', type, error)
-      return isSqliteBusyError(error) && ['mark', 'note'].includes(effectOf(type) ?? '') && 'locked'
-    })
-    if (outcome === true) continue
-    failed.push(type)
-    if (outcome) return { failed, retryFrom: index, isServerAway: outcome === 'server away' }
-    if (type === 'copy_to_mailbox') run.mustStay = true
+): Promise<Outcome> {
+  const { type } = action
+  if (run.mustStay && effectOf(type) === 'move') {
+    console.warn(`[automation] ${type} skipped for pid ${run.mailPid}: it has to stay`)
+    return true
   }
-  return { failed }
+  const outcome = await runAction(action, run, aggregatesBroadcast, later).catch((error): Outcome => {
+    console.error('automation action failed:', type, error)
+    return isSqliteBusyError(error) && ['mark', 'note'].includes(effectOf(type) ?? '') && 'locked'
+  })
+  if (outcome === false && type === 'copy_to_mailbox') run.mustStay = true
+  return outcome
 }
 
 async function runAction(

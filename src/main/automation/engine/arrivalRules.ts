@@ -6,7 +6,7 @@ import { readSetting } from '#main/foundation/settings.ts'
 import { listMailAccountIdsWithoutCredentials } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import { collectExecutableActions, rulesUndecided } from '#main/search/conditions/RuleEvaluator.ts'
-import { canRepeat, effectOf, targetsFolder } from '#main/search/shared/catalogue.ts'
+import { effectOf, targetsFolder } from '#main/search/shared/catalogue.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { automationSettings } from '../settings.ts'
 import { waitsForSync } from './deferredQueue.ts'
@@ -41,11 +41,6 @@ export function mustRulesWait(
 ): boolean {
   if (mayWaitForBody && rulesUndecided(results) && !context.bodyKnown) return true
   return waitsForSync(collectExecutableActions(results), context.mailAccountId)
-}
-
-/** Whether nobody is harmed when the rules act a second time after a crash. A copy or a webhook would be there twice. */
-export function mayActAgain({ results }: Judgement): boolean {
-  return collectExecutableActions(results).every(canRepeat)
 }
 
 /** For the notifier, which keeps such a mail quiet. In doubt it is false, and the mail is announced. */

@@ -12,7 +12,7 @@ import { canRepeat, effectOf, targetsFolder } from '#main/search/shared/catalogu
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { namesTag, withHeirOfTag } from '#main/search/shared/tagClauses.ts'
 import { keepDeferredActions, readDeferredActions } from '../store/deferredActionRows.ts'
-import { executeAutomationActions, type RuleRun } from './actionExecutor.ts'
+import { executeAutomationAction, type RuleRun } from './actionExecutor.ts'
 import { reportActionGivenUp } from './actionNotices.ts'
 
 // A batch sync holds mailbox locks on the account's pooled client while it waits for the rules. An action that
@@ -107,17 +107,26 @@ export async function runOrDeferActions(
     : actions.slice(slow < 0 ? actions.length : slow)
   const immediate = actions.filter(action => !deferred.includes(action))
 
-  const { retryFrom = immediate.length, isServerAway } = await executeAutomationActions(immediate, run)
-  const items = [...immediate.slice(retryFrom), ...deferred].map(action => ({
+  const items = [...immediate, ...deferred].map(action => ({
     action,
     run,
     accountId,
     attempts: 0,
     notBefore: 0,
   }))
+  const left = () => [...(queue.get(pid) ?? []), ...items]
+  for (const action of immediate) {
+    // Should the app end in it, the next start does the rest. In the queue itself, a pass could act meanwhile.
+    keep(pid, left())
+    const outcome = await executeAutomationAction(action, run)
+    if (typeof outcome === 'string') {
+      scheduleRetry(items[0]!, outcome === 'server away')
+      break
+    }
+    items.shift()
+  }
+  setWaiting(pid, left())
   if (items.length === 0) return
-  if (retryFrom < immediate.length) scheduleRetry(items[0]!, isServerAway)
-  setWaiting(pid, [...(queue.get(pid) ?? []), ...items])
   console.log('[automation] deferred', items.length, 'action(s) for mailPid', pid)
   // The sync may have ended while the other actions ran.
   if (isRunnable(queue.get(pid)![0]!)) void processDeferredAutomationQueue()
@@ -233,19 +242,19 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
           rest.map(next => ({ ...next, run: { ...next.run, mustStay } })),
         )
       }
-      const { failed, retryFrom, isServerAway } = await finishBeforeExit(
-        executeAutomationActions([item.action], item.run, {
+      const outcome = await finishBeforeExit(
+        executeAutomationAction(item.action, item.run, {
           aggregatesBroadcast: true,
           later: rest.map(({ action }) => action),
         }),
       )
       tagsChanged ||= item.run.tagsChanged === true
-      if (retryFrom !== undefined && scheduleRetry(item, isServerAway)) {
+      if (typeof outcome === 'string' && scheduleRetry(item, outcome === 'server away')) {
         // It has not acted, and is still to do after a crash.
         keep(pid, queue.get(pid)!)
         break
       }
-      counts[failed.length > 0 ? 'failed' : 'processed']++
+      counts[outcome === true ? 'processed' : 'failed']++
       setWaiting(pid, queue.get(pid)!.slice(1))
       const next = firstOf(pid)
       if (next && !isOfThisPass(next)) void processDeferredAutomationQueue()
