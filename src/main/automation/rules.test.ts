@@ -705,6 +705,45 @@ for (const away of ['the network', 'the service']) {
   })
 }
 
+test('what waits for a service goes by what its rule says by then, unless the user has run that by hand', async t => {
+  const called: string[] = []
+  const server = createServer((request, response) => {
+    called.push(request.url!)
+    response.end()
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => server.close())
+  const { port } = server.address() as AddressInfo
+  await promisify(server.close.bind(server))()
+  const endpoints = ['wrong', 'right'].map(id => ({
+    id,
+    name: id,
+    url: `http://127.0.0.1:${port}/${id}`,
+    enabled: true,
+  }))
+  saveConfig('webhooks', true, { endpoints })
+  const account = await syncedAccount('By hand')
+  const toBills = ['move_to_mailbox', account.mailboxId('Bills')] as [string, string]
+  const names = ['Deleted', 'Switched off', 'Corrected']
+  const ruleOf = (name: string, webhook = 'wrong', enabled = true) =>
+    testRule([['subject', 'equals', name]], [['send_webhook', webhook], toBills], { id: name, enabled })
+  replaceAutomationRules(['By hand', ...names].map(name => ruleOf(name)))
+  const mailPids = account.rows('INBOX').map(row => row.pid)
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'By hand', mailPids })
+  for (const subject of names) await account.append('INBOX', testMail({ subject }))
+  await account.sync()
+  const waiting = () => readDeferredActions().filter(({ accountId }) => accountId === account.id).length
+  await until(() => settleArrivals().then(() => waiting() === 4))
+
+  replaceAutomationRules([ruleOf('Switched off', 'wrong', false), ruleOf('Corrected', 'right')])
+  await once(server.listen(port, '127.0.0.1'), 'listening')
+  const clock = performance.now.bind(performance)
+  t.mock.method(performance, 'now', () => clock() + 600_000)
+  await until(() => processDeferredAutomationQueue().then(() => waiting() === 0))
+  assert.deepEqual(called.sort(), ['/right', '/wrong'])
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['By hand', 'Corrected'])
+})
+
 test('a webhook is called for an arriving mail, and no more than five times in a row in vain over a folder', async t => {
   let calls = 0
   const server = createServer((_request, response) => response.writeHead(++calls === 1 ? 200 : 404).end())

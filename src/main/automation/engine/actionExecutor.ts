@@ -41,6 +41,8 @@ export interface RuleRun {
   mailboxId: string
   /** It is snoozed, a copy did not land, or a target is gone: no later action may move the mail away. */
   mustStay?: boolean
+  /** The user has run the rule on this mail and was told so: what waits is done, whatever becomes of the rule. */
+  isAskedFor?: boolean
   tagsChanged?: boolean
 }
 

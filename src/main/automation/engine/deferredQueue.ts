@@ -12,6 +12,7 @@ import { canRepeat, effectOf, targetsFolder } from '#main/search/shared/catalogu
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { namesTag, withHeirOfTag } from '#main/search/shared/tagClauses.ts'
 import { keepDeferredActions, readDeferredActions } from '../store/deferredActionRows.ts'
+import { currentAction } from '../store/ruleCache.ts'
 import { executeAutomationAction, type RuleRun } from './actionExecutor.ts'
 import { reportActionGivenUp } from './actionNotices.ts'
 
@@ -222,12 +223,28 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
   const counts = { processed: 0, failed: 0 }
   let tagsChanged = false
   const isOfThisPass = ({ action }: DeferredAutomationItem) => handsOver(action) === areHandOvers
+  const goOn = async (pid: number) => {
+    setWaiting(pid, queue.get(pid)!.slice(1))
+    const next = firstOf(pid)
+    if (next && !isOfThisPass(next)) void processDeferredAutomationQueue()
+    await yieldToEventLoop()
+  }
   for (const pid of queue.keys()) {
     for (
       let item = firstOf(pid);
       item?.accountId === accountId && isOfThisPass(item) && isRunnable(item);
       item = firstOf(pid)
     ) {
+      const action = item.run.isAskedFor ? item.action : currentAction(item.action)
+      if (!action) {
+        console.log(`[automation] ${item.action.type} dropped for pid ${pid}: its rule no longer has it`)
+        await goOn(pid)
+        continue
+      }
+      item.action = action
+      // The user may have put another one in its place.
+      if (!isOfThisPass(item)) void processDeferredAutomationQueue()
+      if (!isOfThisPass(item) || !isRunnable(item)) break
       if (await isOutOfReach(item)) {
         scheduleRetry(item, true)
         break
@@ -255,10 +272,7 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
         break
       }
       counts[outcome === true ? 'processed' : 'failed']++
-      setWaiting(pid, queue.get(pid)!.slice(1))
-      const next = firstOf(pid)
-      if (next && !isOfThisPass(next)) void processDeferredAutomationQueue()
-      await yieldToEventLoop()
+      await goOn(pid)
     }
   }
   if (counts.processed + counts.failed === 0) return

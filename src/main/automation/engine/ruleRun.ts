@@ -76,5 +76,6 @@ export async function actOn({ context, results }: Judgement, arrival?: { wasFile
   })
   if (actions.length === 0) return
   const mustStay = arrival && context.isSnoozed
-  await runOrDeferActions(actions, { mailPid, mailboxId, headers, mustStay }, mailAccountId)
+  const run = { mailPid, mailboxId, headers, mustStay, isAskedFor: !arrival }
+  await runOrDeferActions(actions, run, mailAccountId)
 }

@@ -2,6 +2,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { type ExecutableAction, executableRuleActions } from '#main/search/conditions/RuleEvaluator.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import { listAutomationRules } from './AutomationRuleDAO.ts'
 import { missingMailboxRefsByRule } from './folderReferences.ts'
@@ -24,6 +25,14 @@ export function getAutomationRulesSnapshot(): readonly AutomationRule[] {
   const { text } = prepared<{ text: string | null }>(db, TABLE_AS_TEXT).get()!
   if (text !== cached.text) cached = { text, rules: listAutomationRules() }
   return cached.rules
+}
+
+/** An action that has waited, as its rule has it now; undefined once the rule is gone, switched off or does without it. */
+export function currentAction(action: ExecutableAction): ExecutableAction | undefined {
+  // Earlier versions did not always note the rule.
+  if (!action.rule) return action
+  const rule = getAutomationRulesSnapshot().find(({ id }) => id === action.rule?.id)
+  return rule?.enabled ? executableRuleActions(rule).find(({ id }) => id === action.id) : undefined
 }
 
 /** Tells the windows of the stored list, and returns it. */

@@ -1,4 +1,3 @@
-import { effectOf } from '../shared/catalogue.ts'
 import type { AutomationRule, RuleAction, RuleCondition } from '../shared/ruleTypes.ts'
 import { conditionVerdict } from './conditionVerdict.ts'
 import type { ConditionFacts, Verdict } from './contextTypes.ts'
@@ -9,7 +8,7 @@ export interface RuleResult {
   undecided: boolean
 }
 
-/** A move or copy names its rule, for the mail's history. */
+/** It names its rule for the mail's history, and for the case that the rule changes while it waits. */
 export interface ExecutableAction extends RuleAction {
   rule?: { id: string; name: string }
 }
@@ -79,8 +78,8 @@ export function executableRuleActions(rule: AutomationRule): ExecutableAction[] 
 /** Rules are shared between runs, so what an action needs of its rule goes onto a copy. */
 function withRuleContext(action: RuleAction, { id, name }: AutomationRule): ExecutableAction {
   const { type, value } = action
-  if (['move', 'copy'].includes(effectOf(type) ?? '')) return { ...action, rule: { id, name } }
-  if (type !== 'send_webhook' || !value) return action
-  if (typeof value === 'string') return { ...action, value: { endpointId: value, ruleName: name } }
-  return typeof value === 'object' ? { ...action, value: { ...value, ruleName: name } } : action
+  const named = { ...action, rule: { id, name } }
+  if (type !== 'send_webhook' || !value) return named
+  if (typeof value === 'string') return { ...named, value: { endpointId: value, ruleName: name } }
+  return typeof value === 'object' ? { ...named, value: { ...value, ruleName: name } } : named
 }
