@@ -15,6 +15,8 @@ export type FolderRunRefusal = RuleRefusal | 'no_conditions' | 'headers' | 'mail
 export interface RuleOnMailsResult {
   /** The rule matched; its actions were run or queued. */
   applied: number
+  /** Those of them for which an action has failed already. */
+  failed?: number
   notMatched: number
   /** Mails that are on no server, or gone. */
   skipped: number

@@ -608,12 +608,13 @@ test('a mail whose copy did not land is not moved away, and a run can be cancell
   assert.deepEqual(await subjectsIn(account, 'INBOX'), ['One', 'Two'])
 })
 
-test('the user hears once that a rule cannot move mails into a folder that the account lacks', async () => {
+test('the user hears once why a rule cannot move mails into a folder that the account lacks, and each time that it failed', async () => {
   const account = await syncedAccount('Spam 1', 'Spam 2')
   db.prepare('DELETE FROM mailboxes WHERE id = ?').run(account.mailboxId('Junk'))
   const [rule] = replaceAutomationRules([testRule([['subject', 'contains', 'Spam']], [['move_to_junk']])])
   const mailPids = account.rows('INBOX').map(mail => mail.pid)
-  await requests['automation-rules:run-on-mails'](event, { ruleId: rule!.id, mailPids })
+  const result = await requests['automation-rules:run-on-mails'](event, { ruleId: rule!.id, mailPids })
+  assert.partialDeepStrictEqual(result, { applied: 2, failed: 2 })
   assert.equal(toasts('has such a folder').length, 1)
 })
 

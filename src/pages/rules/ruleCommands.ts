@@ -62,16 +62,15 @@ export async function askAndRunRule(target: CommandTarget): Promise<void> {
 async function runOnMails(rule: AutomationRule, mailPids: number[]): Promise<void> {
   const toast = useToast()
   forgetUndoSteps()
-  const { applied, undecided, skipped, skippedAccounts, reason } = await window.automationRulesAPI.runOnMails(
-    rule.id,
-    mailPids,
-  )
+  const { applied, failed, undecided, skipped, skippedAccounts, reason } =
+    await window.automationRulesAPI.runOnMails(rule.id, mailPids)
   if (reason) return void toast.error(t(`rules.refused.${reason}`), rule.name)
   const summary = t('rules.onMails.matched', {
     applied: formatCount(applied),
     total: formatCount(mailPids.length),
   })
   const problems = [
+    failed && counted('rules.folderRun.failed', failed),
     undecided && counted('rules.undecided', undecided),
     skipped && counted('rules.onMails.skipped', skipped),
     ...bulkSkipSentences(skippedAccounts, t),

@@ -94,12 +94,15 @@ function keep(pid: number, items: DeferredAutomationItem[]): void {
   )
 }
 
-/** Runs what can run now, and queues what needs a server that a sync is using, or comes with or behind a copy or hand-over. */
+/**
+ * Runs what can run now, and queues what needs a server that a sync is using, or comes with or behind a copy or hand-over.
+ * Returns whether none has failed so far.
+ */
 export async function runOrDeferActions(
   actions: readonly ExecutableAction[],
   run: RuleRun,
   accountId: number,
-): Promise<void> {
+): Promise<boolean> {
   const pid = run.mailPid
   const mustWait = waitsForSync(actions, accountId) || queue.has(pid)
   const slow = actions.findIndex(action => !canRepeat(action))
@@ -116,6 +119,7 @@ export async function runOrDeferActions(
     notBefore: 0,
   }))
   const left = () => [...(queue.get(pid) ?? []), ...items]
+  let isFine = true
   for (const action of immediate) {
     // Should the app end in it, the next start does the rest. In the queue itself, a pass could act meanwhile.
     keep(pid, left())
@@ -124,13 +128,15 @@ export async function runOrDeferActions(
       scheduleRetry(items[0]!, outcome === 'server away')
       break
     }
+    isFine &&= outcome
     items.shift()
   }
   setWaiting(pid, left())
-  if (items.length === 0) return
+  if (items.length === 0) return isFine
   console.log('[automation] deferred', items.length, 'action(s) for mailPid', pid)
   // The sync may have ended while the other actions ran.
   if (isRunnable(queue.get(pid)![0]!)) void processDeferredAutomationQueue()
+  return isFine
 }
 
 const handsOver = ({ type }: RuleAction) => effectOf(type) === 'integration'

@@ -59,11 +59,14 @@ export function judgeMail(
 }
 
 /**
- * Undecided rules count as not matched. Resolves when every action has run or is queued. An arriving mail that another
- * device has snoozed stays so: moved away, it would not come back when the user wants it. One that the user has filed
- * there is moved on only by rules that name the folder.
+ * Undecided rules count as not matched. Resolves when every action has run or is queued, with whether none has failed. An
+ * arriving mail that another device has snoozed stays so: moved away, it would not come back when the user wants it. One
+ * that the user has filed there is moved on only by rules that name the folder.
  */
-export async function actOn({ context, results }: Judgement, arrival?: { wasFiled: boolean }): Promise<void> {
+export async function actOn(
+  { context, results }: Judgement,
+  arrival?: { wasFiled: boolean },
+): Promise<boolean> {
   const { mailPid, mailAccountId, mailboxId, headers } = context
   for (const { rule, matched } of results)
     console.log(
@@ -74,8 +77,8 @@ export async function actOn({ context, results }: Judgement, arrival?: { wasFile
     const mayMove = !arrival?.wasFiled || namesFolder(result.rule, mailboxId)
     return collectExecutableActions([result]).filter(({ type }) => mayMove || effectOf(type) !== 'move')
   })
-  if (actions.length === 0) return
+  if (actions.length === 0) return true
   const mustStay = arrival && context.isSnoozed
   const run = { mailPid, mailboxId, headers, mustStay, isAskedFor: !arrival }
-  await runOrDeferActions(actions, run, mailAccountId)
+  return runOrDeferActions(actions, run, mailAccountId)
 }

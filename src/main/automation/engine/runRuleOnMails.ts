@@ -16,7 +16,8 @@ export async function runRuleOnMails(
   const pids = new Set(given)
   const refs = readScopeRefsByPids(db, pids)
   const onServer = [...pids].flatMap(pid => refs.get(pid) ?? []).filter(ref => ref.uid > 0)
-  const result = { applied: 0, notMatched: 0, undecided: 0, skipped: pids.size - onServer.length }
+  const skipped = pids.size - onServer.length
+  const result = { applied: 0, failed: 0, notMatched: 0, undecided: 0, skipped }
 
   const { touchesServer, targetAccountIds } = planFolderRun(rule)
   const signIn =
@@ -44,8 +45,8 @@ export async function runRuleOnMails(
     else if (!verdict) result.notMatched++
     else if (verdict.undecided) result.undecided++
     else {
-      await actOn(judgement)
       result.applied++
+      if (!(await actOn(judgement))) result.failed++
     }
   }
   return leftAlone.size > 0 ? { ...result, skippedAccounts: [...leftAlone.values()] } : result
