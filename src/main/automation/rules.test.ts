@@ -18,6 +18,7 @@ import { saveConfig } from '#main/integrations/configs.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
+import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { mergeTags } from '#main/tags/catalogue/tagDeletion.ts'
 import { FILE, filePart, mailFrom, mixed, textPart } from '#test/mail/cryptoMail.ts'
 import { goOffline } from '#test/mailWorldActions.ts'
@@ -653,6 +654,7 @@ test('a webhook that does not answer holds up no other mail, and what follows on
   const toBills = ['move_to_mailbox', account.mailboxId('Bills')] as [string, string]
   replaceAutomationRules([
     testRule([['subject', 'equals', 'Slow']], [['send_webhook', 'slow'], toBills, ['send_webhook', 'slow']]),
+    testRule([['subject', 'equals', 'Slow']], [['mark_as_read']], { id: 'mark' }),
     testRule([['subject', 'equals', 'Quick']], [toBills]),
   ])
   for (const subject of ['Slow', 'Quick']) {
@@ -661,6 +663,14 @@ test('a webhook that does not answer holds up no other mail, and what follows on
   }
   await until(async () => (await subjectsIn(account, 'Bills')).includes('Quick'))
   assert.deepEqual(await subjectsIn(account, 'INBOX'), ['Slow'])
+  const mailPids = account.rows('INBOX').map(row => row.pid)
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'mark', mailPids })
+  const waiting = readDeferredActions<{ action: RuleAction }>().find(({ pid }) => pid === mailPids[0])
+  assert.deepEqual(
+    waiting?.items.map(({ action }) => action.type),
+    ['move_to_mailbox', 'send_webhook', 'mark_as_read', 'mark_as_read'],
+    'after a crash it is not called again',
+  )
   const quit = workBeforeExitEnded().then(() => 'left it')
   assert.equal(await Promise.race([quit, setImmediate('waits')]), 'waits')
   answers[0]!()

@@ -40,6 +40,8 @@ interface DeferredAutomationItem {
   notBefore: number
   /** How long it has waited for its server after the last try. */
   awayMs?: number
+  /** A copy or a webhook that is under way; after a crash it must not be there twice. */
+  hasBegun?: boolean
 }
 
 /** By the pid that the mail had when its rules ran. An item stays until it has run, and holds up those behind it. */
@@ -87,11 +89,18 @@ function setWaiting(pid: number, items: DeferredAutomationItem[]): void {
 }
 
 /** While they can't be written they wait in memory alone. */
-function keep(pid: number, items: DeferredAutomationItem[]): void {
-  const { accountId } = items[0] ?? { accountId: 0 }
+function keep(pid: number, all: DeferredAutomationItem[]): void {
+  const { accountId } = all[0] ?? { accountId: 0 }
+  const items = all[0]?.hasBegun ? leftAfterCrash(all[0], all.slice(1)) : all
   guarded('[automation] deferred actions could not be noted:', () =>
     keepDeferredActions({ pid, accountId, items }),
   )
+}
+
+function leftAfterCrash({ action, run }: DeferredAutomationItem, later: DeferredAutomationItem[]) {
+  // Nobody will know whether a copy has landed.
+  const mustStay = run.mustStay || effectOf(action.type) === 'copy'
+  return later.map(item => ({ ...item, run: { ...item.run, mustStay } }))
 }
 
 /**
@@ -255,25 +264,21 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
         scheduleRetry(item, true)
         break
       }
-      const rest = queue.get(pid)!.slice(1)
-      // A copy or a webhook must not be there twice after a crash.
-      if (!canRepeat(item.action)) {
-        // After a crash nobody knows whether the copy has landed.
-        const mustStay = item.run.mustStay || effectOf(item.action.type) === 'copy'
-        keep(
-          pid,
-          rest.map(next => ({ ...next, run: { ...next.run, mustStay } })),
-        )
-      }
+      item.hasBegun = !canRepeat(item.action)
+      if (item.hasBegun) keep(pid, queue.get(pid)!)
       const outcome = await finishBeforeExit(
         executeAutomationAction(item.action, item.run, {
           aggregatesBroadcast: true,
-          later: rest.map(({ action }) => action),
+          later: queue
+            .get(pid)!
+            .slice(1)
+            .map(({ action }) => action),
         }),
       )
       tagsChanged ||= item.run.tagsChanged === true
       if (typeof outcome === 'string' && scheduleRetry(item, outcome === 'server away')) {
         // It has not acted, and is still to do after a crash.
+        item.hasBegun = false
         keep(pid, queue.get(pid)!)
         break
       }
