@@ -22,6 +22,23 @@ export async function contentImportId(raw: Buffer): Promise<string> {
   return `imported-${hash.digest('hex').slice(0, 32)}@local`
 }
 
+/** Headers differ by less. */
+const MAX_HEADER_DIFFERENCE = 20_000
+/** Line ends and text encodings make this difference at most, and servers that only estimate a size. */
+const MAX_RATIO = { exact: 1.1, estimated: 1.5 }
+
+/**
+ * Mail programs take the files out of old mails, or fetch only the start of large ones, and change nothing else that tells
+ * whose copy it is: the whole one must still come in.
+ */
+export function isCutShort(
+  held: number | null | undefined,
+  size: number,
+  kind: keyof typeof MAX_RATIO,
+): boolean {
+  return held ? size > held * MAX_RATIO[kind] + MAX_HEADER_DIFFERENCE : false
+}
+
 /** The mails that a server folder holds. */
 export class HeldMails {
   readonly #byKey = new Map<string, { fingerprint: EnvelopeFingerprint; size?: number }[]>()
@@ -40,8 +57,10 @@ export class HeldMails {
   holds(fingerprint: EnvelopeFingerprint, sizes: readonly number[]): boolean {
     const held = this.#byKey.get(HeldMails.keyOf(fingerprint)) ?? []
     const isUnique = fingerprint.messageId !== null && fingerprint.date !== null
+    const isWhole = (size?: number) => !isCutShort(size, Math.min(...sizes), 'estimated')
     return held.some(
-      mail => sameEnvelope(mail.fingerprint, fingerprint) && (isUnique || sizes.includes(mail.size ?? -1)),
+      ({ fingerprint: other, size }) =>
+        sameEnvelope(other, fingerprint) && (isUnique ? isWhole(size) : sizes.includes(size ?? -1)),
     )
   }
 }

@@ -35,13 +35,13 @@ import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
 import { threadNewRows } from '#main/threads/ThreadAccountChange.ts'
-import { contentImportId } from './ImportDuplicates.ts'
+import { contentImportId, isCutShort } from './ImportDuplicates.ts'
 import { importedMailDate } from './ImportedMailDate.ts'
 
 /** Those that only share the Message-ID too. */
 const HELD_COPIES = `
-  SELECT pid, message_id, subject, date, size
-  FROM mails INDEXED BY idx_mails_acct_identity
+  SELECT pid, message_id, subject, date, ifnull(source.size, mails.size) AS size
+  FROM mails INDEXED BY idx_mails_acct_identity LEFT JOIN local_mail_sources AS source USING (pid)
   WHERE mail_account_id = @accountId AND mailbox_id = @mailboxId
     AND mail_identity >= @identity AND mail_identity < @identity || '__namesake:'
     AND (mail_identity = @identity OR mail_identity > @identity || '__namesake')`
@@ -177,7 +177,9 @@ async function findAmong(
   date: Date | undefined,
 ): Promise<HeldCopy | undefined> {
   const secondOf = (time: Date | number) => Math.floor(Number(time) / 1000)
-  const ofSecond = date && held.find(copy => secondOf(copy.date) === secondOf(date))
+  const ofSecond =
+    date &&
+    held.find(copy => secondOf(copy.date) === secondOf(date) && !isCutShort(copy.size, raw.length, 'exact'))
   if (ofSecond) return ofSecond
   const sizes = [raw.length, canonicalizeCrlf(raw).length]
   const distanceOf = ({ size }: HeldCopy) =>

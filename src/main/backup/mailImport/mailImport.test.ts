@@ -112,6 +112,24 @@ test('mails of one Message-ID and one subject come in once each without a date t
   }
 })
 
+test('a mail whose files were taken out does not keep the whole one from coming in, and each comes once', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  const headers = { 'Message-ID': '<plan@example.org>', Date: 'Fri, 14 Mar 1997 10:15:00 +0100' }
+  const [emptied, whole] = ['The file was taken out.', 'One more line of the file\r\n'.repeat(2_000)].map(
+    body => testMail({ subject: 'Plan', body, headers }),
+  )
+  for (const place of [
+    localFolder('Backups').place,
+    { mail_account_id: account.id, mailbox_path: 'Archive' },
+  ]) {
+    const counts: number[] = []
+    for (const mail of [emptied!, whole!, emptied!, whole!])
+      counts.push((await importMailsFromFile({ ...mboxOf(mail), ...place })).importedCount!)
+    assert.deepEqual(counts, [1, 1, 0, 0])
+  }
+})
+
 test('an old mail keeps its time when its zone has a name, or only its server noted one', async () => {
   const { place, rows } = localFolder('Nineties')
   const written: Record<string, string | null>[] = [
