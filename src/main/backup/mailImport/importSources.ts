@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readBoundedFile, readStart } from '#main/foundation/boundedFile.ts'
+import { withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import type { ImportPosition, MailFile } from '../channels.ts'
 import { scanAppleMailDirectory, withStoredAttachments } from '../mailFiles/appleMailFolder.ts'
 import { parseEmlxFile } from '../mailFiles/EmlxFormat.ts'
@@ -112,5 +113,7 @@ function emlMail(file: Buffer): FileMail {
 
 async function emlxMail(file: Buffer, path = ''): Promise<FileMail> {
   const { rawBuffer, flags } = parseEmlxFile(file)
-  return { raw: await withStoredAttachments(rawBuffer, path), state: { flags, deleted: false } }
+  // With its mark, it would go from the server at the next clean-up.
+  const state = { flags: withoutDeletedFlag(flags), deleted: false }
+  return { raw: await withStoredAttachments(rawBuffer, path), state }
 }

@@ -233,6 +233,19 @@ test('an Apple Mail folder brings attachments and header verdicts; a broken file
   assert.deepEqual(await filesOf(row!.pid), { 'data.bin': FILE })
 })
 
+test('a mail that Apple Mail had marked as deleted is not deleted by the server that it is imported into', async () => {
+  const account = await world.addAccount()
+  const mail = testMail()
+  const filePath = fileOf('marked.emlx', `${mail.length}\n${mail}<key>flags</key><integer>3</integer>`)
+  await importMailsFromFile({
+    format: 'emlx',
+    filePath,
+    mail_account_id: account.id,
+    mailbox_path: 'Archive',
+  })
+  assert.deepEqual(await onServer(account), [[mail, ['\\Seen']]])
+})
+
 test('a mailbox of a newer Apple Mail comes in whole, with the attachments that lie beside its mails', async () => {
   const { place, rows } = localFolder('Newer Apple')
   const emlx = (mail: string) => `${mail.length}\n${mail}`
