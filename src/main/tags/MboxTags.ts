@@ -1,5 +1,9 @@
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
+import { realIdSql } from '#main/identity/knownMails.ts'
 import { resolveMailIdentity } from '#main/identity/storedId.ts'
 import { installedThunderbirdTags } from '#main/migration/thunderbird/ThunderbirdTagList.ts'
 import { keywordsIn } from './keywords/KeywordTagReconcile.ts'
@@ -67,6 +71,31 @@ export async function importedTagsOf(
     return [...tags.values()]
   }
   return guarded('[mbox] reading the tags of an imported mail failed:', adopt, [])
+}
+
+const PIDS_IN_FOLDER = `
+  SELECT m.pid FROM mails m
+  WHERE m.mail_account_id = @accountId AND m.mail_identity BETWEEN @id AND @id || '__namesake~'
+    AND ${realIdSql('m')} = @id AND +m.mailbox_id = @mailboxId`
+
+/**
+ * For mails on a server that keeps no tags, by their Message-ID. Where several in the folder share one, nobody can tell
+ * whose tags they are.
+ */
+export async function assignImportedTagsIn(
+  mailboxId: string,
+  tagsOf: ReadonlyMap<string, readonly ImportedTag[]>,
+): Promise<void> {
+  const { accountId } = parseMailboxId(mailboxId) ?? {}
+  const assign = (portion: [string, readonly ImportedTag[]][]) => {
+    for (const [id, tags] of portion) {
+      const [mail, other] = prepared<{ pid: number }>(db, PIDS_IN_FOLDER).all({ accountId, mailboxId, id })
+      if (mail && !other) assignImportedTagsToPid(mail.pid, tags)
+    }
+  }
+  await guarded('[mbox] assigning the tags of imported mails failed:', () =>
+    writeInPortions([...tagsOf], assign),
+  )
 }
 
 /** For a mail in Local Folders; one imported into a server folder gets its tags from the sync. */

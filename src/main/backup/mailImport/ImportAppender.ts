@@ -81,6 +81,11 @@ class ImportAppender {
     this.#run = run
   }
 
+  /** Without, the server takes the mails and not their tags. */
+  get keepsTags(): boolean {
+    return this.#run.keywordsAllowed
+  }
+
   async importMessage(
     written: Buffer,
     flags: string[],

@@ -1,10 +1,11 @@
-import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
+import { requestAccountSync, syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { syncMessageIdInMailbox } from '#main/folders/MailSingleSyncDAO.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { messageIdOf } from '#main/identity/storedId.ts'
 import { parseEmailWithPostalMime } from '#main/mime/parser/parseMessage.ts'
 import { forgetFolderSynced } from '#main/sync/FolderSyncStamps.ts'
-import { assignImportedTagsToPid, type ImportedTag } from '#main/tags/MboxTags.ts'
+import { assignImportedTagsIn, assignImportedTagsToPid, type ImportedTag } from '#main/tags/MboxTags.ts'
 import { type AppendOutcome, openImportAppender } from './ImportAppender.ts'
 import { importedMailDate } from './ImportedMailDate.ts'
 import type { FileMail } from './importSources.ts'
@@ -35,6 +36,8 @@ export async function serverTarget(accountId: number, path: string): Promise<Imp
   if (!appender || typeof appender === 'string') return appender ?? 'Could not connect to mail account'
   let importedCount = 0
   let lastMessageId: string | undefined
+  const mailbox = formatMailboxId(path, accountId)
+  const tagged = new Map<string, ImportedTag[]>()
   return {
     async store({ raw, state, fallbackDate }, tags) {
       const parsed = await parseEmailWithPostalMime(raw)
@@ -44,20 +47,23 @@ export async function serverTarget(accountId: number, path: string): Promise<Imp
       if (outcome === 'imported') {
         importedCount++
         lastMessageId = parsed.messageId
+        if (tags.length > 0 && !appender.keepsTags) tagged.set(messageIdOf(parsed), tags)
       }
       return outcome
     },
     async finish() {
       await appender.close()
       if (importedCount === 0) return
+      const assignTags = () => assignImportedTagsIn(mailbox, tagged)
       if (
         importedCount === 1 &&
         lastMessageId &&
         (await syncMessageIdInMailbox(accountId, path, lastMessageId))
       )
-        return
-      forgetFolderSynced(formatMailboxId(path, accountId))
-      requestAccountSync(accountId, { folders: [path] })
+        return assignTags()
+      forgetFolderSynced(mailbox)
+      if (tagged.size > 0) void syncWhenFree([accountId], { folders: [path] }).then(assignTags)
+      else requestAccountSync(accountId, { folders: [path] })
     },
   }
 }

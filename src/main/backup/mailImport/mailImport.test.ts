@@ -12,6 +12,7 @@ import { ENTITY, FILE, filesOf, mailFrom } from '#test/mail/cryptoMail.ts'
 import { moveTo, selection } from '#test/mailWorldActions.ts'
 import { createPki } from '#test/smimePki.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { tagsOf } from '#test/tagging.ts'
 import { importMailsFromFile } from './mailFileImport.ts'
 
 const world = await startMailWorld({ encrypted: true })
@@ -311,6 +312,20 @@ for (const cut of ['before', 'after'] as const) {
     await until(() => account.rows('Archive').length === 3)
   })
 }
+
+test('mails that are imported into an account whose server keeps no tags have theirs here', async () => {
+  const account = await world.addAccount()
+  account.proxy.onAnswer(/PERMANENTFLAGS/, { edit: line => line.replace(/\(.*\)/, '(\\Seen)') })
+  await account.sync()
+  const tagged = ['Paid', 'Open', 'Late'].map(subject =>
+    testMail({ subject, headers: { 'X-Mozilla-Keys': subject } }),
+  )
+  const place = { mail_account_id: account.id, mailbox_path: 'Archive' }
+  for (const mails of [tagged.slice(0, 2), tagged.slice(2)])
+    await importMailsFromFile({ ...mboxOf(...mails), ...place })
+  const shown = () => account.rows('Archive').map(({ pid, subject }) => [subject, ...tagsOf(pid)].join(':'))
+  await until(() => shown().join() === 'Paid:Paid,Open:Open,Late:Late')
+})
 
 test('many files come into a server folder over one connection, and one that is gone costs only itself', async () => {
   const account = await world.addAccount()
