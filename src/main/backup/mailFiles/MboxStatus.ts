@@ -21,6 +21,8 @@ const MAX_HEADER_BYTES = 512 * 1024
 const MOZILLA_BITS = { [SEEN]: 0x1, '\\Answered': 0x2, [FLAGGED]: 0x4, $Forwarded: 0x1000 }
 const MOZILLA_DELETED = 0x8
 const MOZILLA_KEYS_WIDTH = 80
+/** Some programs put commas between the tokens of X-Keywords. Tag names are read from this form, too. */
+const ESCAPED_COMMA = '=2c'
 const STATUS_LETTERS = { '\\Answered': 'A', [FLAGGED]: 'F', '\\Draft': 'T' }
 
 /** Google's exports name the state in the account's language. */
@@ -100,11 +102,12 @@ export function readMboxStatus(message: Buffer): MboxStatus | undefined {
   const named: string[] = valuesOf('x-keywords')[0]?.match(/[^\s,]+/g) ?? []
   const mozillaKeys = valuesOf('x-mozilla-keys')
   // These are in lower case; the other field knows their spelling.
+  const spellings = [...named, ...named.map(token => token.replaceAll(ESCAPED_COMMA, ','))]
   const keys =
     mozillaKeys
       .join(' ')
       .match(/\S+/g)
-      ?.map(key => sameIn(named, key) ?? key) ?? []
+      ?.map(key => sameIn(spellings, key) ?? key) ?? []
   if (!state && named.length + keys.length === 0) return undefined
 
   const { flags, ...rest } = state ?? { flags: [SEEN], deleted: false }
@@ -164,7 +167,7 @@ export function withMboxStatus(
   const letters = Object.entries(STATUS_LETTERS)
     .map(([flag, letter]) => (has(flag) ? letter : ''))
     .join('')
-  const keywords = [...KEYWORDS.filter(has), ...tags.filter(tag => !tag.includes(','))].join(' ')
+  const keywords = [...KEYWORDS.filter(has), ...tags.map(tag => tag.replaceAll(',', ESCAPED_COMMA))].join(' ')
   const lines = [
     `X-Mozilla-Status: ${bits.toString(16).padStart(4, '0')}`,
     `X-Mozilla-Keys: ${tags.join(' ').toLowerCase().padEnd(MOZILLA_KEYS_WIDTH)}`,

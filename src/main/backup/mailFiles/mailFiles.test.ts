@@ -48,14 +48,17 @@ test('a message comes out of an entry as it went in', async () => {
 })
 
 test('the state of a message survives an export, whatever its own header claimed', () => {
-  const flags = ['\\Answered', '\\Flagged']
+  const [flags, tags] = [
+    ['\\Answered', '\\Flagged'],
+    ['work', 'Miller,=20Anna'],
+  ]
   const exported = withMboxStatus(
     bytes('Status: RO\r\nX-Status: D\r\nSubject: A\r\n\r\nStatus: R\r\n'),
     flags,
-    ['work'],
+    tags,
   )
   const status = readMboxStatus(exported)
-  assert.deepEqual([status?.flags.sort(), status?.deleted, status?.keywords], [flags, false, ['work']])
+  assert.deepEqual([status?.flags.sort(), status?.deleted, status?.keywords], [flags, false, tags])
   assert.ok(exported.toString().endsWith('\r\n\r\nStatus: R\r\n'))
 })
 
