@@ -1,11 +1,14 @@
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
+import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
 import { NAMED_MAIL_COLUMNS, namesakeIdOf, storedIdsFor } from '#main/identity/namesakes.ts'
-import { isFallbackMessageId } from '#main/identity/storedId.ts'
+import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
+import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
 import { RENAME_SNOOZED_MAILS_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { copyMetadataToIdentity, releaseIdentityMetadata } from './IdentityMetadataCarry.ts'
+import { freeLocalName } from './MovedRowPlacement.ts'
 
 interface NamedRow extends TraitRow {
   pid: number
@@ -52,8 +55,35 @@ export function renameMail(db: Connection, accountId: number, identity: string, 
     .all(accountId, identity)
     .filter(copy => namesakeIdOf(traitsOf(copy)) === name)
     .map(copy => copy.pid)
-  copyMetadataToIdentity(db, accountId, identity, name)
-  for (const sql of [RENAME_MAILS, RENAME_FOLLOWED_UP_MAILS, RENAME_SNOOZED_MAILS_SQL])
-    prepared(db, sql).run({ name, pids: JSON.stringify(pids) })
+  renameRows(db, accountId, identity, name, pids)
+}
+
+/** `pids` are rows of that identity. With the mark of a second copy, the name is for one row alone. */
+export function renameRows(
+  db: Connection,
+  accountId: number,
+  identity: string,
+  name: string,
+  pids: readonly number[],
+): void {
+  const rows = { pids: JSON.stringify(pids) }
+  const newIdentity = stripDupUidSuffix(name)
+  copyMetadataToIdentity(db, accountId, identity, newIdentity)
+  prepared(db, RENAME_MAILS).run({ ...rows, name })
+  for (const sql of [RENAME_FOLLOWED_UP_MAILS, RENAME_SNOOZED_MAILS_SQL])
+    prepared(db, sql).run({ ...rows, name: newIdentity })
   releaseIdentityMetadata(db, accountId, [identity])
+}
+
+/** The `message_id` of a further copy in a folder of Local Folders; `copy` is what the row of the mail does not tell. */
+export function nameOfLocalCopy(
+  db: Connection,
+  pid: number,
+  { accountId, path }: Folder,
+  copy: Pick<TraitRow, 'message_id' | 'sha256'>,
+): string {
+  const mailboxId = formatMailboxId(path, accountId)
+  const row = prepared<NamedRow>(db, `${NAMED_ROWS} WHERE m.pid = ?`).get(pid)
+  const [identity] = storedIdsFor(accountId, mailboxId, [{ ...row, server_id: null, ...copy }]) as [string]
+  return freeLocalName(db, accountId, mailboxId, identity, 0)
 }

@@ -16,7 +16,7 @@ interface CopyColumns {
   id: string
   uid: number | null
   uid_validity: number | null
-  message_id: string
+  message_id: string | null
   thread_id: string | null
   mailbox_id: string
   mail_account_id: number

@@ -19,8 +19,10 @@ import {
 import { copyLongBody } from '#main/localCopy/mails/longBodies.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, mailboxIdOf, partition, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { newestPid } from '#main/queue/copiedSources.ts'
-import { copyMetadataToIdentity } from '#main/queue/IdentityMetadataCarry.ts'
+import { copyMetadataToIdentity, identityOfPid } from '#main/queue/IdentityMetadataCarry.ts'
+import { nameOfLocalCopy } from '#main/queue/namesApart.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { openOwnThread } from '#main/threads/QuickThreading.ts'
 import type { LocalTransferResult } from '../channels.ts'
@@ -122,7 +124,7 @@ function firstFolderOf({ id, internal_name, name }: MailAccount): Mailbox {
   )
 }
 
-/** A copy is a mail of its own, with a made-up Message-ID and its own conversation; a message file may be shared. */
+/** A message file may be shared. The copy opens its own conversation, until the next build puts it where it belongs. */
 function insertLocalCopy(original: MailPlace, stored: StoredMessage | null, folder: Folder): number {
   assertTargetExists(folder)
   const unique = (bytes: number) => `${Date.now()}-${randomBytes(bytes).toString('hex')}`
@@ -130,7 +132,7 @@ function insertLocalCopy(original: MailPlace, stored: StoredMessage | null, fold
     id: `local-${unique(4)}`,
     uid: null,
     uid_validity: null,
-    message_id: `local-copy-${unique(6)}@local`,
+    message_id: nameOfCopy(original, stored, folder),
     thread_id: null,
     mailbox_id: mailboxIdOf(folder),
     mail_account_id: folder.accountId,
@@ -138,9 +140,21 @@ function insertLocalCopy(original: MailPlace, stored: StoredMessage | null, fold
     server_id_kind: null,
   }
   const pid = insertCopyOfRow(original, columns, stored !== null)
-  const { accountId, messageId } = original
-  copyMetadataToIdentity(db, accountId, messageId, columns.message_id, folder.accountId)
+  dropDeletedMarkFromRows(db, [pid])
+  const identity = identityOfPid(db, pid)
+  if (identity) copyMetadataToIdentity(db, original.accountId, original.messageId, identity, folder.accountId)
   openOwnThread(db, folder.accountId, pid, `local-thread-${unique(6)}`)
   if (stored) linkRawToPid(pid, stored)
   return pid
+}
+
+/** By its own Message-ID, answers, later moves and imports know the mail. */
+function nameOfCopy(
+  { pid, messageId }: MailPlace,
+  stored: StoredMessage | null,
+  folder: Folder,
+): string | null {
+  return messageId
+    ? nameOfLocalCopy(db, pid, folder, { message_id: messageId, sha256: stored?.sha256 })
+    : null
 }

@@ -3,13 +3,16 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { readLocalCalendarText } from '#main/attachments/reading/LocalMailContent.ts'
+import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteLocalMailbox } from '#main/folders/local/deleteLocalMailbox.ts'
+import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { localMailStoreDir, rawSourceForPid, readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { moveItemsOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { setTagOnMail } from '#main/tags/changes/userTagChanges.ts'
 import { getNoteForPid, setNoteForMail } from '#main/triage/NoteDAO.ts'
@@ -366,6 +369,30 @@ test('Local Folders merge the same message, and keep different ones that share a
     3,
   )
   assert.equal(subjectsOf(local.rows()), 'first second')
+})
+
+test('a mail that was copied into Local Folders stays one mail when it is imported or moved there', async () => {
+  const account = await accountWithMails(world, 'a b')
+  const [pids, uids] = selection(account, 'INBOX')
+  const [source] = await sourcesOnServer(account, 'INBOX')
+  await (await account.other('INBOX')).messageFlagsAdd('2', ['\\Deleted'])
+  await account.sync()
+  const local = localFolder('Copied')
+  await ask('copy-mails-to-local-folder', pids, local.id)
+  // Answers name the mail by it.
+  const idsOf = (rows: StoredMail[]) => rows.map(row => row.message_id)
+  assert.deepEqual(idsOf(local.rows()), idsOf(account.rows('INBOX')))
+  const oldName = "UPDATE mails SET message_id = 'local-copy-' || pid || '@local' WHERE mailbox_id = ?"
+  db.prepare(oldName).run(local.id)
+  await runOneTimeRepairs()
+  assert.deepEqual(idsOf(local.rows()), idsOf(account.rows('INBOX')))
+  assert.equal(await importRawMessageToLocalFolder(source!, local.accountId, 'Copied'), 'duplicate')
+  await ask('set-mails-as-seen-or-unseen', 'seen', uids, account.id, 'INBOX', pids)
+  assert.equal(await moveTo(selection(account, 'INBOX'), local.accountId, 'Copied'), true)
+  await assertFolder(account, 'INBOX', '')
+  assert.equal(subjectsOf(local.rows()), 'a b')
+  assert.equal(findById(local.id)!.amount_unseen, 0)
+  assert.equal(pidsWithDeletedMark(db, pidsOf(local.rows())).size, 0)
 })
 
 test('a copy into Local Folders that a dropped line cut short brings only the rest when it is made again', async () => {

@@ -1,5 +1,6 @@
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
@@ -17,6 +18,7 @@ import {
 import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, mailboxIdOf, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { newestPid } from '#main/queue/copiedSources.ts'
 import { carryIdentityMetadata, releaseCarriedIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { freeLocalName } from '#main/queue/MovedRowPlacement.ts'
@@ -48,6 +50,13 @@ interface Arrival extends MailPlace {
 }
 
 const LABEL = 'moveMailsToLocalFolder'
+
+/** The mail may have been read or flagged since the folder got its copy. */
+const ADD_FLAGS = `
+  UPDATE mails SET flag_color = (SELECT flag_color FROM mails WHERE pid = @pid), flags = (
+    SELECT json_group_array(DISTINCT value) FROM mails m, json_each(iif(json_valid(m.flags), m.flags, '[]'))
+    WHERE m.pid IN (@pid, @holder))
+  WHERE pid = @holder AND flag_color IS NULL`
 
 export async function moveMailsToLocalFolder(
   pids: readonly number[],
@@ -181,9 +190,12 @@ async function commitAndDelete(
 function commitRow(place: MailPlace, stored: StoredMessage | null, target: Folder): Arrival {
   assertTargetExists(target)
   const mail = namedFor(place, target)
+  // It belongs to the copy that another program has deleted.
+  dropDeletedMarkFromRows(db, [mail.pid])
   const holder = stored && holderOf(stored, mail.messageId, target)
   if (holder) {
     relinkLostRaw(holder, stored)
+    prepared(db, ADD_FLAGS).run({ pid: mail.pid, holder })
     deleteMailsByPids([mail.pid])
     return { ...mail, carrierPid: holder }
   }

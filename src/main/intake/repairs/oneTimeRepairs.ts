@@ -4,6 +4,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { decideRowsSql, recountFilesSql } from '#main/mime/InlineAttachmentRule.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
+import { nameLocalCopies } from './localCopyNames.ts'
 import { separateMailsOfOneId } from './sharedIdRepair.ts'
 import { BODY_REPAIRS, repairBodies } from './wrongBodies.ts'
 
@@ -20,14 +21,19 @@ const INLINE_BACKFILL = {
 }
 
 const SHARED_ID_REPAIR = { tag: 'SharedIdRepair', key: 'sharedIdRepairVersion', version: 1 }
+const LOCAL_COPY_NAMES = { tag: 'LocalCopyNames', key: 'localCopyNamesVersion', version: 1 }
 
 /** The top-level keys of the settings store that say which repairs a database has had. */
-export const ONE_TIME_REPAIR_KEYS = [...BODY_REPAIRS, INLINE_BACKFILL, SHARED_ID_REPAIR].map(
-  repair => repair.key,
-)
+export const ONE_TIME_REPAIR_KEYS = [
+  ...BODY_REPAIRS,
+  INLINE_BACKFILL,
+  SHARED_ID_REPAIR,
+  LOCAL_COPY_NAMES,
+].map(repair => repair.key)
 
 export async function runOneTimeRepairs(): Promise<void> {
   await once(SHARED_ID_REPAIR, separateMailsOfOneId)
+  await once(LOCAL_COPY_NAMES, nameLocalCopies)
   for (const repair of BODY_REPAIRS) await once(repair, () => repairBodies(repair))
   await once(INLINE_BACKFILL, decideInlineParts)
 }
