@@ -6,7 +6,7 @@ import {
   rulesRunInFolder,
 } from '#main/automation/engine/arrivalRules.ts'
 import { actOn, judgeMail } from '#main/automation/engine/ruleRun.ts'
-import { isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncState.ts'
+import { hydratingAccounts, isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncState.ts'
 import { isEmailBlocked, NEVER_EMPTIED_BY_BLOCKS } from '#main/contacts/blockedCache.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -50,6 +50,8 @@ import {
  */
 
 const LONGEST_HOLD_MS = 7 * 24 * 60 * 60_000
+/** While the app runs, for a body that is overdue. */
+const LAST_CHANCE_MS = 60 * 60_000
 /** Gathers the many body arrivals of a sync into one pass. */
 const SETTLE_DELAY_MS = 1_000
 
@@ -245,6 +247,17 @@ async function settleOnce(accountId: number): Promise<void> {
   for (const mails of Map.groupBy(blocked, mail => mail.mailboxId).values()) await moveBlocked(mails)
 }
 
+/** By pid, since when this run of the app knows that the body is overdue. */
+const overdueSince = new Map<number, number>()
+
+/** The days may have passed with the computer off, or in the moment in which the clock was set. */
+function hasWaitedInVain({ pid, heldAt }: WaitingArrival): boolean {
+  if (wallAgeMs(heldAt) < LONGEST_HOLD_MS) return false
+  const since = overdueSince.get(pid) ?? performance.now()
+  overdueSince.set(pid, since)
+  return performance.now() - since >= LAST_CHANCE_MS
+}
+
 async function settleOne(pid: number, held: WaitingArrival, blocked: ArrivedMail[]): Promise<void> {
   const readHeaders = () => held.headers ?? undefined
   const mail = held.isInPlace ? readArrivedMail(pid, readHeaders, held.wasRead === 1) : undefined
@@ -255,7 +268,8 @@ async function settleOne(pid: number, held: WaitingArrival, blocked: ArrivedMail
   else if (isFromBlockedSender(mail)) blocked.push(mail)
   else if (!rulesRunInFolder(mail.mailboxId)) releaseArrival(pid)
   else {
-    const mayWaitForBody = held.isBodyPending === 1 && wallAgeMs(held.heldAt) < LONGEST_HOLD_MS
+    const mayWaitForBody =
+      held.isBodyPending === 1 && (hydratingAccounts.has(mail.accountId) || !hasWaitedInVain(held))
     await dealWith(mail, readHeaders, { mayWaitForBody })
   }
 }

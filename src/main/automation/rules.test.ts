@@ -216,7 +216,7 @@ test('a rule on files waits until an S/MIME mail that came by the batch sync is 
   assert.equal(account.rows('Bills').length, 1)
 })
 
-test('a mail held in an earlier run waits while its body is pending, and an undecided rule never acts', async () => {
+test('a mail held in an earlier run waits while its body is pending, and an undecided rule never acts', async t => {
   const account = await syncedAccount('Comes', 'Never comes')
   const [comes, never] = account.rows('INBOX').map(row => row.pid) as [number, number]
   replaceAutomationRules([testRule([['body', 'not_contains', 'wanted']], [['move_to_trash']])])
@@ -228,9 +228,17 @@ test('a mail held in an earlier run waits while its body is pending, and an unde
   await settleArrivals()
   assert.equal(account.rows('INBOX').length, 2)
 
+  // The computer has slept all the while.
+  db.prepare('UPDATE automation_pending_rules SET held_at = 1').run()
+  await settleArrivals()
+  const waiting = db.prepare<[], number>('SELECT pid FROM automation_pending_rules').pluck()
+  assert.equal(waiting.all().length, 2)
   setBody.run({ pid: comes, body: `${'\n'.repeat(200)}Something else` })
-  db.prepare('UPDATE automation_pending_rules SET held_at = 1 WHERE pid = ?').run(never)
-  await until(() => settleArrivals().then(() => !db.prepare('SELECT 1 FROM automation_pending_rules').get()))
+  await until(() => settleArrivals().then(() => account.rows('INBOX').length === 1))
+  assert.deepEqual(waiting.all(), [never])
+  const clock = performance.now.bind(performance)
+  t.mock.method(performance, 'now', () => clock() + 3_600_000)
+  await until(() => settleArrivals().then(() => waiting.all().length === 0))
   assert.deepEqual(await subjectsIn(account, 'Trash'), ['Comes'])
 })
 
