@@ -330,6 +330,11 @@ async function openPage(
     resize,
     look,
 
+    /** As when the computer is opened there. */
+    async travelTo(timezoneId: string): Promise<void> {
+      await call('Emulation.setTimezoneOverride', { timezoneId })
+    },
+
     /** What an expression comes to in each frame that has a process of its own. */
     async inFrames<T>(expression: string): Promise<T[]> {
       const params = { expression, returnByValue: true, awaitPromise: true }

@@ -1,5 +1,6 @@
 import { type EventTimes, ruleParts, untilDate, WEEKDAYS } from '#main/calendar/shared/eventTimes.ts'
 import { CLOCK } from '#main/foundation/format/localeFormats.ts'
+import { followedNow } from '#pages/composables/useToday.ts'
 import { counted, formatDay, formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 
@@ -14,6 +15,8 @@ const DAY_MS = 86_400_000
 
 /** In the user's own zone; `withZone` names it, for a text that others will read. */
 export function whenText({ start, end, allDay, unknownZone }: EventTimes, withZone = false): string {
+  // In another time zone it is to be worked out again.
+  followedNow()
   const format = new Intl.DateTimeFormat(formatLocale(), {
     weekday: 'short',
     year: 'numeric',

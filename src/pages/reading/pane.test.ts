@@ -17,6 +17,7 @@ import { findByMailboxPaged } from '#main/search/lists/listPages.ts'
 import { readConversation, readOpenMails } from '#main/threads/conversationMails.ts'
 import { listOpenFollowUps, scheduleFollowUp } from '#main/triage/followUps/FollowUpDAO.ts'
 import { openTestDatabase } from '#test/database.ts'
+import { invitationText } from '#test/invitations.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages, type TestPage } from '#test/pages/openPages.ts'
@@ -146,6 +147,32 @@ test('the header line names the address that replies go to, whatever name the se
   db.exec(`UPDATE mails SET mail_replyto = '[{"name":"Bob","address":"bob@other.example"}]'`)
   await openRow(page)
   await page.until(`document.querySelector('article .summary')?.innerText.includes('bob@other.example')`)
+})
+
+test('an invitation that stays open follows the computer into another time zone', async () => {
+  const page = await openFolder(['Please come'], {
+    'get-attachments-for-mailpid': () => [{ id: 1, filename: 'invite.ics', mime_type: 'text/calendar' }] as never,
+    'calendar:get-first-ics-text': () =>
+      ({ text: invitationText({ uid: 'plan', attendee: 'mara@studio.example' }) }) as never,
+    'calendar:resolve-reply-identity': () => ({ ok: false, error: '' }),
+    'calendar:later-word': () => null,
+    'get-thread-events': () => [],
+    'integrations:caldav:invitation-target': () => ({ available: false, calendars: [] }),
+    'integrations:caldav:pending-for-event': () => ({ pending: 0, held: 0, signInRefused: false }),
+  })
+  await page.travelTo('Europe/Berlin')
+  // The page looks once in a minute.
+  await page.evaluate(`{
+    const repeat = setInterval
+    window.setInterval = (work, ms) => repeat(work, ms === 60_000 ? 50 : ms)
+  }`)
+  await openRow(page)
+  const shows = (hours: RegExp) =>
+    page.until(`${hours}.test(document.querySelector('.invitation')?.innerText)`)
+  await shows(/4:00.*5:00.PM/)
+  await page.travelTo('America/New_York')
+  await shows(/10:00.*11:00.AM/)
+  assert.deepEqual(page.errors, [])
 })
 
 test('a very long mail shows its beginning until the user wants it whole', async () => {
@@ -744,6 +771,7 @@ END:VCALENDAR`
     },
     'calendar:resolve-reply-identity': never,
     'calendar:later-word': () => null,
+    'get-thread-events': () => [],
     'integrations:caldav:invitation-target': never,
     'integrations:caldav:pending-for-event': never,
   })
