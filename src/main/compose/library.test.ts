@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import dns from 'node:dns/promises'
 import { after, test } from 'node:test'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { findOriginalAccountId, referenceIsAmbiguous } from '#main/identity/MailIdentityDAO.ts'
 import * as aliases from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
@@ -113,6 +114,10 @@ test('insights tell of domains that take no mail, publish SPF or often fail thei
   const id = addAccount('d')
   for (const number of [1, 2, 3])
     addMail(id, `${number}@x`, { sender_email: 'x@bad.test', auth_checked: 1, auth_spf_result: 'softfail' })
+  // As before the sign-in to the network of a hotel, whose name server answers all the same.
+  const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+  assert.deepEqual(await recipientInsights(['a@good.test', 'd@other.test']), [])
+  offline.mock.restore()
   const insights = await recipientInsights(['A@good.test', 'b@good.test', 'c@bad.test', 'nodomain'])
   assert.deepEqual(insights.map(({ id, email }) => `${id} ${email}`).sort(), [
     'domain_auth:bad.test c@bad.test',

@@ -1,3 +1,4 @@
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { lookupPgpRecipientKeys } from '#main/openpgp/keys/PgpRecipientKeyLookup.ts'
 import type { RecipientInsight } from '../channels.ts'
@@ -43,7 +44,8 @@ export async function recipientInsights(
       detailParams: { spf: summary.spfPass, dkim: summary.dkimPass, dmarc: summary.dmarcPass, total },
     })
   }
-  if (skipDns) return insights
+  // Before the sign-in to a public network, its name server knows no domain that takes mail.
+  if (skipDns || !networkMonitor.isOnline) return insights
 
   const addDnsInsights = async (domain: string) => {
     const { has_mx, has_spf } = await checkDomainDns(domain)
