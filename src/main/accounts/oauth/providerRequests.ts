@@ -12,6 +12,8 @@ const MAX_ANSWER_BYTES = 1_048_576
 
 /** An access token counts as expired this long before it is. */
 const EXPIRY_MARGIN_MS = 30_000
+/** One that seems to live longer has its end from a clock that was ahead, or the clock is behind now. */
+export const LONGEST_TOKEN_LIFE_MS = 2 * 60 * 60_000
 
 export interface ProviderAnswer {
   status: number

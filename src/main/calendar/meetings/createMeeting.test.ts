@@ -30,7 +30,8 @@ test('two Teams meetings at once share one refresh; only a refusal asks for a ne
     [1, 'kept'],
   )
 
-  update(id, { oauth_expiry: null })
+  // As it was noted while the clock was hours ahead.
+  update(id, { oauth_expiry: Date.now() + 5 * 3_600_000 })
   service.routes['POST /common/oauth2/v2.0/token'] = () => 503
   assert.partialDeepStrictEqual(await createMeeting(id, request), { ok: false, needsReconnect: false })
 

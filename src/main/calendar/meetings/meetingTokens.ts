@@ -1,9 +1,11 @@
 import { update } from '#main/accounts/conferencing/IntegrationDAO.ts'
 import { refreshTeamsToken } from '#main/accounts/conferencing/OAuthTeams.ts'
 import { refreshZoomToken } from '#main/accounts/conferencing/OAuthZoom.ts'
+import { LONGEST_TOKEN_LIFE_MS } from '#main/accounts/oauth/providerRequests.ts'
 import { textOf } from '#main/connections/errorFields.ts'
 import type { Integration } from '#main/foundation/records/Integration.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { deadlinePassed } from '#main/foundation/wallClock.ts'
 
 const TOKEN_EXPIRY_BUFFER_MS = 60_000
 
@@ -13,7 +15,7 @@ const refreshes = new Map<number, Promise<string | null>>()
 /** Null when the user has to sign in again. */
 export async function ensureFreshAccessToken(account: Integration): Promise<string | null> {
   const { oauth_access_token: token, oauth_expiry: expiry } = account
-  if (token && expiry && Date.now() <= expiry - TOKEN_EXPIRY_BUFFER_MS) return token
+  if (token && expiry && !deadlinePassed(expiry - TOKEN_EXPIRY_BUFFER_MS, LONGEST_TOKEN_LIFE_MS)) return token
   const id = account.id!
   const running = refreshes.get(id) ?? refresh(account).finally(() => refreshes.delete(id))
   refreshes.set(id, running)

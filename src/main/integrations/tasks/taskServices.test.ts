@@ -183,17 +183,19 @@ test('an answer that is too large or never comes is a failure', async () => {
 })
 
 test('a grant that runs out is refreshed once, and not brought back after a disconnect', async () => {
-  const expire = () => patchSettings('asana', { token: 'SECRET-old', tokenExpiresAt: Date.now() + 60_000 })
+  const endIn = (ms: number) =>
+    patchSettings('asana', { token: 'SECRET-old', tokenExpiresAt: Date.now() + ms })
   service.routes['POST /api/1.0/tasks'] = signedIn({})
   service.received.length = 0
-  expire()
+  endIn(60_000)
   assert.deepEqual(await Promise.all([byRule('asana'), byRule('asana')]), [
     { success: true },
     { success: true },
   ])
   assert.equal(service.to('POST /-/oauth_token').length, 1)
 
-  expire()
+  // As it was noted while the clock was hours ahead.
+  endIn(5 * 3_600_000)
   let disconnected: unknown
   service.routes['POST /-/oauth_token'] = async request => {
     disconnected = await requests['integrations:disconnect'](event, 'asana')

@@ -1,4 +1,6 @@
+import { LONGEST_TOKEN_LIFE_MS } from '#main/accounts/oauth/providerRequests.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { deadlinePassed } from '#main/foundation/wallClock.ts'
 import { getConfig, patchSettings } from '../../configs.ts'
 import { oauthClient, requestTokens, type Tokens } from './oauthClients.ts'
 
@@ -12,8 +14,8 @@ const refreshes = new Map<RefreshedService, Promise<void>>()
 /** After a refresh that failed, the old token is left for the service to judge. */
 export async function getValidToken(id: RefreshedService): Promise<string | undefined> {
   const { token, refreshToken, tokenExpiresAt } = getConfig(id).settings
-  if (!token || !refreshToken || !tokenExpiresAt || Date.now() <= tokenExpiresAt - REFRESH_MARGIN_MS)
-    return token
+  if (!token || !refreshToken || !tokenExpiresAt) return token
+  if (!deadlinePassed(tokenExpiresAt - REFRESH_MARGIN_MS, LONGEST_TOKEN_LIFE_MS)) return token
   if (!refreshes.has(id)) {
     const refresh = guarded(`[${id}] Token refresh failed:`, () => refreshStoredGrant(id, refreshToken))
     refreshes.set(
