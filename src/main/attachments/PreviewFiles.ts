@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { attachmentDiskName } from '#main/foundation/fileNames.ts'
+import { awakeMsSince } from '#main/runtime/SystemWake.ts'
 import { currentAppTempDir, getAppTempDir, type TempArea } from './AppTempDir.ts'
 import { removeEntriesSync, writeFileInFreshDir } from './PrivateTempDir.ts'
 import { entriesOf, removeQuietly } from './stores/storeFiles.ts'
@@ -62,7 +63,9 @@ export function discardOldPreviews(): void {
     for (const { name } of folder ? entriesOf(folder) : []) {
       const copy = path.join(folder!, name)
       const changes = [copy, ...entriesOf(copy).map(file => path.join(copy, file.name))].map(changedAt)
-      if (Math.max(...changes) < Date.now() - KEPT_UNTOUCHED_MS) removeQuietly(copy)
+      const changed = Math.max(...changes)
+      // In time awake: behind a closed lid, the other program goes on showing it.
+      if (changed <= Date.now() && awakeMsSince(changed) > KEPT_UNTOUCHED_MS) removeQuietly(copy)
     }
   }
 }

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, mock, test } from 'node:test'
 import { storeReadKey, storeWriteKey } from '#main/database/encryption/storeKeys.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { noteAccountSynced } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { installSystemWake } from '#main/runtime/SystemWake.ts'
 import { app } from '#platform/app.ts'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
 import { storeManyMails } from '#test/mail/manyMails.ts'
@@ -312,4 +313,14 @@ test('temporary copies are private, never share a name, and go when their secret
   assert.deepEqual(files.map(fs.existsSync), [false, true, false])
   discardPlainCopies('quit')
   assert.deepEqual(storedFiles(), [])
+})
+
+test('an opened attachment is still there after the computer has slept for days', async t => {
+  t.mock.method(app, 'getPath', () => database.folder)
+  t.mock.timers.enable({ apis: ['Date', 'setInterval'], now: Date.now() })
+  installSystemWake({ on: () => () => {} })
+  const copy = await writePreviewFile({ sealed: false, attachmentId: 1, filename: 'a.pdf', bytes: SECRET })
+  t.mock.timers.setTime(Date.now() + 8 * 86_400_000)
+  discardOldPreviews()
+  assert.ok(fs.existsSync(copy))
 })
