@@ -151,7 +151,8 @@ test('the header line names the address that replies go to, whatever name the se
 
 test('an invitation that stays open follows the computer into another time zone', async () => {
   const page = await openFolder(['Please come'], {
-    'get-attachments-for-mailpid': () => [{ id: 1, filename: 'invite.ics', mime_type: 'text/calendar' }] as never,
+    'get-attachments-for-mailpid': () =>
+      [{ id: 1, filename: 'invite.ics', mime_type: 'text/calendar' }] as never,
     'calendar:get-first-ics-text': () =>
       ({ text: invitationText({ uid: 'plan', attendee: 'mara@studio.example' }) }) as never,
     'calendar:resolve-reply-identity': () => ({ ok: false, error: '' }),

@@ -110,8 +110,8 @@ export async function searchCopy(
 
 /** No later than the newest mail of the folder: the clock here may be days ahead. */
 async function byServersClock(client: ImapFlow, moment: number): Promise<number> {
-  const newest = await client.fetchOne('*', { internalDate: true })
-  return Math.min(moment, Number(new Date((newest && newest.internalDate) || moment)))
+  const { internalDate = moment } = (await client.fetchOne('*', { internalDate: true })) || {}
+  return Math.min(moment, Number(new Date(internalDate)))
 }
 
 /** Some servers do not look at the header that is asked for, and name other mails. */
