@@ -7,10 +7,10 @@ import { realIdSql } from '#main/identity/knownMails.ts'
 import { resolveMailIdentity } from '#main/identity/storedId.ts'
 import { installedThunderbirdTags } from '#main/migration/thunderbird/ThunderbirdTagList.ts'
 import { keywordsIn } from './keywords/KeywordTagReconcile.ts'
-import { primaryKeyword, tagIdForKeyword } from './keywords/TagKeywordStore.ts'
+import { primaryKeyword, tagIdForKeyword, tagNameOf } from './keywords/TagKeywordStore.ts'
 import { resolveOrAdoptKeyword } from './keywords/tagAdoption.ts'
 import { mainTagNamer } from './MainTagNamer.ts'
-import { classifyServerKeyword } from './TagKeywordCodec.ts'
+import { classifyServerKeyword, readSpelledOutKeyword, spelledOutKeyword } from './TagKeywordCodec.ts'
 import { announceTagsUpdated } from './TagsUpdatedBroadcast.ts'
 import { assignTag, copiesOfPids } from './tagAssignments.ts'
 import { normalizeLabel } from './tagNameRules.ts'
@@ -45,7 +45,10 @@ export function exportTagKeywordsOf(
       ...keywordsIn(source.serverFlags).map(keyword => tagIdForKeyword(db, keyword)),
       ...assigned,
     ]
-    const keywords = tagIds.map(tagId => (tagId === null ? '' : (primaryKeyword(db, tagId) ?? '')))
+    const keywords = tagIds.flatMap(tagId => {
+      const keyword = tagId === null ? null : primaryKeyword(db, tagId)
+      return keyword ? [keyword, spelledOutKeyword(keyword, tagNameOf(db, tagId!)) ?? ''] : []
+    })
     return keywordsIn(keywords.filter(keyword => HEADER_SAFE_KEYWORD.test(keyword))).sort()
   }
   return guarded('[mbox] reading the tags of an exported mail failed:', read, [])
@@ -58,10 +61,16 @@ export async function importedTagsOf(
 ): Promise<ImportedTag[]> {
   const adopt = () => {
     const tags = new Map<number, ImportedTag>()
+    const spelledOut = (keywords ?? []).flatMap(keyword => {
+      const named = readSpelledOutKeyword(keyword)
+      return named && keywords!.includes(named.key) ? { ...named, keyword } : []
+    })
     for (const keyword of keywords ?? []) {
+      if (spelledOut.some(other => other.keyword === keyword)) continue
       const isNew = classifyServerKeyword(keyword) === 'candidate' && tagIdForKeyword(db, keyword) === null
       const defined = isNew
-        ? (definedBy ?? installedThunderbirdTags()).get(normalizeLabel(keyword))
+        ? (spelledOut.find(({ key }) => key === keyword) ??
+          (definedBy ?? installedThunderbirdTags()).get(normalizeLabel(keyword)))
         : undefined
       const tag = resolveOrAdoptKeyword(db, defined?.key ?? keyword, mainTagNamer, defined)
       if (!tag) continue

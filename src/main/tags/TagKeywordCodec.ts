@@ -72,6 +72,21 @@ function hashedKey(name: string): string {
   return `${HASHED_KEY_PREFIX}${createHash('sha256').update(name, 'utf8').digest('hex').slice(0, 32)}`
 }
 
+/** What a file says beside a hashed keyword, since only servers limit the length. Null when the tag was renamed since. */
+export function spelledOutKeyword(hashed: string, name: string | null): string | null {
+  const canonical = canonicalTagName(name)
+  const readable = readableKey(canonical)
+  return readable.length > MAX_KEYWORD_LENGTH && hashed === hashedKey(canonical) ? readable : null
+}
+
+/** The name in such a one, with the hashed keyword as its key. */
+export function readSpelledOutKeyword(keyword: string): { key: string; name: string } | null {
+  const decoded = decodeTagKeyword(keyword)
+  return keyword.length > MAX_KEYWORD_LENGTH && decoded.kind === 'name'
+    ? { key: hashedKey(decoded.name), name: decoded.name }
+    : null
+}
+
 /** The keyword a new tag is stored under: the first free one of the readable and then of the hashed form. */
 export function encodeTagKeyword(name: string, isTaken: (keyword: string) => boolean = () => false): string {
   const canonical = canonicalTagName(name)

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
+import { readMboxStatus, withMboxStatus } from '#main/backup/mailFiles/MboxStatus.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/localCopy/columns/MailTagSql.ts'
 import { openTestDatabase } from '#test/database.ts'
@@ -223,6 +224,29 @@ test('a hidden tag is not adopted again, and comes back with its mails', async (
   assert.deepEqual(keywordsOf(db, shown), ['ToDo_1', 'todo'])
   assert.deepEqual(carriers(shown).sort(), [onServer, local].sort())
   assert.equal(await showHiddenTag('nothing'), false)
+})
+
+test('the name of a tag that is too long for a server comes out of a mail file', async () => {
+  const pid = storeMail('m@x')
+  const tagId = newTag('Бухгалтерия')
+  const tag = { tagId, keyword: keywordsOf(db, tagId)[0]! }
+  assignImportedTagsToPid(pid, [tag])
+  const exported = readMboxStatus(
+    withMboxStatus(Buffer.from('\r\n'), [], exportTagKeywordsOf(1, { messageId: 'm@x' })),
+  )
+  assert.deepEqual(await importedTagsOf(exported?.keywords), [tag])
+
+  // On another computer.
+  db.exec('DELETE FROM tags')
+  invalidateTagKeywords()
+  assert.deepEqual(
+    (await importedTagsOf(exported?.keywords)).map(({ keyword }) => keyword),
+    [tag.keyword],
+  )
+  assert.deepEqual(
+    getAllTags().map(({ name }) => name),
+    ['Бухгалтерия'],
+  )
 })
 
 test('tags go into a mail file as keywords, and come out of one as the profile defines them', async () => {
