@@ -23,6 +23,7 @@ import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { moveItemsOf, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
+import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { extractHeaderString } from '#main/search/conditions/headerText.ts'
 import { areBouncesCleanedUp, cleanUpBounce } from './BounceCleanupDAO.ts'
 import {
@@ -135,6 +136,7 @@ async function act(
     tempMessage: item.tempMessage,
     envelope: item.message.envelope,
     flags: item.message.flags,
+    isEncrypted: isEncryptedContainerMessage(item.message),
     isStructuralBounce: item.structuralBounce,
     wouldRuleMove: meetsRules
       ? async () => checkAutomationWouldMoveMail({ mailPid: pid, readHeaders })

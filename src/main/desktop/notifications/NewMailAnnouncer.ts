@@ -26,6 +26,8 @@ interface AnnounceRequest {
   tempMessage: MailRow
   envelope: MessageEnvelopeObject
   flags?: Iterable<string>
+  /** By its structure. The row of a large mail tells only once its text has come. */
+  isEncrypted: boolean
   isStructuralBounce: boolean
   /** Left out when no rules run on this arrival. It must not lease a connection: a sync holds its folder's lock. */
   wouldRuleMove?: () => Promise<boolean>
@@ -100,10 +102,10 @@ function notificationsAllowed(accountId: number, path: string): boolean {
   )
 }
 
-function noticeOf({ accountId, pid, tempMessage: row, envelope }: AnnounceRequest): Notice {
+function noticeOf({ accountId, pid, tempMessage: row, envelope, isEncrypted }: AnnounceRequest): Notice {
   const addresses = (list: MessageEnvelopeObject['to']) =>
     (list ?? []).flatMap(({ address }) => address?.trim() || [])
-  const encrypted = encryptedSourceOf(row) !== null
+  const encrypted = isEncrypted || encryptedSourceOf(row) !== null
   return {
     accountId,
     pid,

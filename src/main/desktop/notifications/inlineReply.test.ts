@@ -127,6 +127,24 @@ test('a reply to an encrypted mail never leaves in the clear, and its text is no
   settings().delete('unsentAtQuit')
 })
 
+test('a large mail is announced as encrypted before its text has come', async t => {
+  const account = await addSendingAccount(world, t)
+  const texts: string[] = []
+  t.mock.method(notifications, 'create', ({ body = '' }: { body?: string }) => {
+    texts.push(body)
+    return { show() {}, on() {} }
+  })
+  const type = 'multipart/encrypted; protocol="application/pgp-encrypted"; boundary=b'
+  const parts = [
+    'Content-Type: application/pgp-encrypted\r\n\r\nVersion: 1',
+    `Content-Type: application/octet-stream\r\n\r\n${`${'A'.repeat(70)}\r\n`.repeat(150_000)}`,
+  ]
+  const body = `${parts.map(part => `--b\r\n${part}\r\n`).join('')}--b--`
+  await account.append('INBOX', testMail({ subject: 'Scans', headers: { 'Content-Type': type }, body }))
+  await account.sync()
+  assert.equal(await until(() => texts.find(text => text.startsWith('Scans'))), 'Scans\nEncrypted email')
+})
+
 test('a typed reply that has nobody to go to lies in Drafts, and its text stays in sight', async t => {
   const { account, notice } = await announced(t)
   await sendInlineReply({ ...notice, fromAddress: '', replyToAddresses: [] }, 'Who are you?')
