@@ -1,5 +1,5 @@
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { sendTo, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
 import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
 import { loadOrClose } from '#main/runtime/modalChildWindow.ts'
@@ -13,9 +13,11 @@ import { displays, roomIn } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { ThreadWindowPayload } from './channels.ts'
-import { presentPidOf } from './notifications/presentPid.ts'
+import { findPresentMail } from './notifications/presentPid.ts'
 
 const THREAD_WINDOW_SIZE = { width: 1_100, height: 768, minWidth: 720, minHeight: 540 }
+/** How long a click may go without an answer while a sync looks for its mail. */
+const PATIENCE_MS = 5_000
 
 const threadWindows = new Set<AppWindow>()
 
@@ -50,11 +52,12 @@ export function createThreadWindow({
   return window
 }
 
-export function openMailOfNotification(mail: ClickedMail): void {
+export async function openMailOfNotification(clicked: ClickedMail): Promise<void> {
   if (refuseWhileLocked()) return
   try {
-    const mailPid = presentPidOf(mail)
-    if (getMailForMailPid(mailPid)) createThreadWindow({ mailPid, subject: mail.subject })
+    const mail = await withTimeout(findPresentMail(clicked), PATIENCE_MS, () => undefined)
+    if (refuseWhileLocked()) return
+    if (mail) createThreadWindow({ mailPid: mail.pid, subject: clicked.subject })
     else revealMainWindow()
   } catch (error) {
     console.error('[notification] opening the mail failed:', error)

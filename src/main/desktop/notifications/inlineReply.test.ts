@@ -178,15 +178,13 @@ test('Delete takes the mail from where it is now, and never out of the trash', a
   )
 })
 
-test('a mail that another device has filed meanwhile is moved from there, and not its copy in Sent', async t => {
+test('a mail that another device has just filed is moved from there, and not its copy in Sent', async t => {
   const { account, notice } = await announced(t)
   await account.append('Sent', (await sourcesOnServer(account, 'INBOX'))[0]!)
   await account.sync()
   await (await account.other('INBOX')).messageMove('1:*', 'Archive')
   // The inbox tells at once that it has gone, and the other folder is read later.
   db.prepare('DELETE FROM mails WHERE pid = ?').run(notice.pid)
-  await moveFromNotification('delete', notice)
-  await account.sync()
   await moveFromNotification('delete', notice)
   assert.deepEqual(
     [(await account.onServer('Trash')).length, (await account.onServer('Sent')).length],

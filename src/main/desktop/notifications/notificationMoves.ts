@@ -9,11 +9,10 @@ import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { findById, folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
-import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import type { Notice } from './noticeBursts.ts'
-import { presentPidOf } from './presentPid.ts'
+import { findPresentMail } from './presentPid.ts'
 import { reportToUser } from './reportToUser.ts'
 
 type Move = 'archive' | 'delete' | 'junk'
@@ -33,9 +32,9 @@ export async function moveFromNotification(action: Move, notice: Notice): Promis
 
 async function move(action: Move, notice: Notice): Promise<boolean> {
   const { accountId } = notice
-  const pid = presentPidOf(notice)
-  const mail = getMailForMailPid(pid)
+  const mail = await findPresentMail(notice)
   if (mail?.mail_account_id !== accountId) return true
+  const { pid } = mail
   const path = parseMailboxId(mail.mailbox_id)?.path
   if (!path) throw new Error(`Mail ${pid} names no folder: ${mail.mailbox_id}`)
   if (action === 'delete' && folderRoleOf(findById(mail.mailbox_id)?.special_use) === 'trash') return true

@@ -109,20 +109,20 @@ test('a snoozed mail waits in Snoozed and comes back unread, once', async () => 
   )
 })
 
-test('a click on the notification opens the mail, also once another device has filed it', async t => {
+test('a click on the notification opens the mail, also when another device has just filed it', async t => {
   const { account, mail } = await accountWithMail('Filed')
   await snooze(mail.pid)
   await wakeWhatIsSnoozed(account)
   await until(() => activeMovePids.size === 0)
   await (await account.other('Archive')).messageMove('1', 'INBOX')
-  await account.sync()
-  assert.deepEqual(rowCounts(account), [0, 0])
+  // A watched folder tells at once that it has gone, and the other one is read later.
+  db.prepare('DELETE FROM mails WHERE mail_account_id = ?').run(account.id)
   const opened = t.mock.method(windows, 'create', () => {
     throw new Error('No window opens')
   })
   provideClickedMailOpener(openMailOfNotification)
   click()
-  assert.match(String(opened.mock.calls[0]?.arguments[0]?.title), /Filed/)
+  assert.match(await until(() => opened.mock.calls[0]?.arguments[0]?.title), /Filed/)
 })
 
 test('a snoozed mail that only gets another time keeps its note and stays without notification', async () => {
