@@ -169,8 +169,13 @@ export function installAppLockGuards(): void {
   app.on('window-created', window => {
     const hideWhileLocked = () => {
       if (!isLockable(window) || !theLock().hideWhileLocked(window)) return
-      // Its user is here, and the focus would be nowhere.
-      window.once('minimize', () => isAppLocked() && getMainWindow()?.focus())
+      // Its user is here, and the focus would be nowhere. The main window may have been closed before this one.
+      window.once('minimize', () => {
+        if (!isAppLocked()) return
+        const main = getMainWindow()
+        if (main) main.focus()
+        else revealMainWindow()
+      })
     }
     window.on('show', hideWhileLocked)
     window.on('restore', hideWhileLocked)

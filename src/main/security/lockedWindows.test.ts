@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
 import type { AppWindow } from '#test/app.ts'
 import { plainMail, startDesktopApp } from '#test/desktopApp.ts'
@@ -142,4 +143,24 @@ test('a mail that was being written when the browser ended behind the lock opens
   await unlock()
   await app.window('compose-mail')
   await (await app.window()).until("document.body.innerText.includes('Your draft is open again')")
+})
+
+test('a window that outlives the main one brings the lock screen back', async () => {
+  const { app, xdotool } = desk
+  const draft = await app.window('compose-mail')
+  await draft.evaluate(`channelAPI.invoke('store-set', 'appSettings.compose', { autoSaveDrafts: false })`)
+  await draft.evaluate('securityAPI.setAutoLockSettings({ enabled: true, timeout: 60 })')
+  await draft.fill('Subject', 'Not saved')
+  await (await app.window()).close()
+  await draft.sees('button', 'Don’t save')
+  await eventually(() => app.windows().length === 1, 'the end of the main window')
+  const screen = ['/org/gnome/ScreenSaver', 'org.gnome.ScreenSaver.ActiveChanged', 'boolean:true']
+  execFileSync('dbus-send', ['--session', '--type=signal', ...screen], { env: app.env })
+  await draft.until('!document.body.checkVisibility()')
+  await eventually(() => {
+    for (const id of taskbar().keys()) xdotool('windowactivate', id, 'sleep', '0.5')
+    return app.windows().length === 2
+  }, 'the lock screen')
+  await unlock()
+  await draft.until('document.body.checkVisibility()')
 })
