@@ -14,12 +14,14 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { createOrUpdate as saveAlias } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { notifications } from '#platform/notifications.ts'
 import type { RequestEvent } from '#platform/types.ts'
+import { windows } from '#platform/windows.ts'
 import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { startSmtpServer } from '#test/servers/smtp.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import type { SendExtras } from './channels.ts'
-import { getOutboxItems, removeFromOutbox } from './outbox/OutboxDAO.ts'
+import { addToOutbox, getOutboxItems, removeFromOutbox } from './outbox/OutboxDAO.ts'
 import { processOutbox } from './outbox/processOutbox.ts'
 import { sendMailOrQueue, trySendMailOnce } from './sendMailOrQueue.ts'
 import { sendRequests } from './sendRequests.ts'
@@ -207,6 +209,34 @@ test('refused recipients are named, and only they keep the mail in the outbox', 
   await account.settled()
 })
 
+test('that a recipient was refused for good is also told outside the app, once no window of it is in front', async t => {
+  const account = await addSendingAccount(world, t)
+  const told: string[] = []
+  t.mock.method(windows, 'all', () => [])
+  t.mock.method(notifications, 'create', ({ body = '' }) => {
+    told.push(body)
+    return { show() {}, on() {} }
+  })
+  const to = ['ann@example.org', 'bob@example.org']
+  account.smtp.refuse('recipient', 450, 'Over the limit', 'bob@example.org')
+  addToOutbox(account.mail({ to }))
+  await processOutbox()
+  assert.deepEqual(told, [])
+
+  account.smtp.refuse('recipient', 550, 'No such user', 'bob@example.org')
+  addToOutbox(account.mail({ to }))
+  await processOutbox()
+  assert.equal(told.length, 1)
+  const closed = Promise.withResolvers<() => void>()
+  const window = { once: (_name: string, listener: () => void) => closed.resolve(listener) }
+  await pressSend(account, null, {}, { to, event: { page: { window, isDestroyed: () => false } } })
+  const close = await closed.promise
+  assert.equal(told.length, 1)
+  close()
+  assert.match(await until(() => told[1]), /bob@example.org \(550 No such user\)/)
+  await account.settled()
+})
+
 test('a mail whose window has crashed waits in the outbox when it is refused, and says why', async t => {
   const account = await addSendingAccount(world, t)
   account.smtp.refuse('data', 554, 'No spam')
@@ -265,15 +295,19 @@ test('a mail that would leave without one of its recipients, or without its send
   assert.deepEqual([getOutboxItems(), account.smtp.received], [[], []])
 })
 
-function pressSend(account: { id: number; user: string }, crypto: string | null, extras: SendExtras = {}) {
-  const to = '["bob@example.org"]'
+function pressSend(
+  account: { id: number; user: string },
+  crypto: string | null,
+  extras: SendExtras = {},
+  { to = ['bob@example.org'], event = {} } = {},
+) {
   const send = sendRequests['send-smtp-mail']
   return send(
-    {} as RequestEvent,
+    event as RequestEvent,
     account.id,
     '<p>x</p>',
     'x',
-    to,
+    JSON.stringify(to),
     account.user,
     null,
     null,

@@ -7,17 +7,27 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import type { CryptoPreflight, Done, SendArguments, SubmittedMail } from './channels.ts'
 import { addressRefusal, assembledAddresses } from './messageAssembly.ts'
 import { scheduleDelayedSend } from './outbox/delayedSends.ts'
+import { notifyOfRefused } from './outbox/outboxNotices.ts'
 import { plaintextRefusal } from './protection/confidential.ts'
 import { preflightCrypto } from './protection/protect.ts'
 import { sendMailOrQueue } from './sendMailOrQueue.ts'
 import { addressList, parseCryptoOptions, readSubmittedMail } from './sendRequest.ts'
+
+/** Until then the next window has got the focus of one that was closed. */
+const FOCUS_MS = 1_000
 
 export const sendRequests = {
   'smtp:preflight-crypto': (_event, mail) => checkCrypto(mail),
 
   'send-smtp-mail': async ({ page }, ...values) => {
     const mail = await takeFromUser(submittedMail(values))
-    return 'error' in mail ? { ok: false, error: mail.error } : sendMailOrQueue(mail.request, page)
+    if ('error' in mail) return { ok: false, error: mail.error }
+    const outcome = await sendMailOrQueue(mail.request, page)
+    const refused = outcome.ok && !outcome.queued && outcome.rejectedRecipients
+    // While its window is open, the user seems to look at the app.
+    if (refused)
+      page.window?.once('closed', () => setTimeout(notifyOfRefused, FOCUS_MS, mail.request.subject, refused))
+    return outcome
   },
 
   'schedule-delayed-send': async (_event, submitted) => {

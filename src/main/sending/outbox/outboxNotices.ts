@@ -8,7 +8,7 @@ import { windows } from '#platform/windows.ts'
 import type { RejectedRecipient } from '../channels.ts'
 import { suggestFollowUp } from '../followUpSuggestion.ts'
 import { sendingPausedToastKey, unsentToastKey } from '../shared/noticeKeys.ts'
-import { describeRejectedRecipients } from '../shared/rejectedRecipients.ts'
+import { areRefusedForGood, describeRejectedRecipients } from '../shared/rejectedRecipients.ts'
 import type { OutboxRow } from './OutboxDAO.ts'
 
 export function announceDelivery(
@@ -29,6 +29,7 @@ export function announceDelivery(
       key: unsentToastKey(row.id),
       timeoutMs: 0,
     })
+    notifyOfRefused(row.subject, rejected)
   } else {
     broadcast('show-toast', {
       type: 'success',
@@ -51,6 +52,16 @@ export function announceDelivery(
 /** The outbox will try again, but the user may have to change something. The main window tells it by itself. */
 export function announceRefusal(row: OutboxRow, error: string): void {
   notifyDesktop(t('outboxPanel.toast.sendFailedTitle'), refusalText(row, error))
+}
+
+/** The others have the mail, and who was only put off may get it yet. The main window tells it by itself. */
+export function notifyOfRefused(subject: string | null, refused: readonly RejectedRecipient[]): void {
+  if (!areRefusedForGood(refused)) return
+  const list = describeRejectedRecipients(refused, t)
+  notifyDesktop(
+    t('compose.send_.partialTitle'),
+    t('outboxPanel.toast.partialMessage', { subject: subjectOf({ subject }), list }),
+  )
 }
 
 export function announceFailure(row: OutboxRow, error: string): void {
@@ -87,6 +98,6 @@ function notifyDesktop(title: string, message: string): void {
 const refusalText = (row: OutboxRow, error: string): string =>
   t('outboxPanel.toast.sendFailedMessage', { subject: subjectOf(row), error })
 
-function subjectOf(row: OutboxRow): string {
+function subjectOf(row: Pick<OutboxRow, 'subject'>): string {
   return row.subject || t('outboxPanel.noSubject')
 }

@@ -4,7 +4,7 @@ import { comparableAddress } from '#main/foundation/addresses/comparableAddress.
 import { extractEmailAddress } from '#main/foundation/addresses/outgoingAddresses.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { RejectedRecipient } from '../channels.ts'
-import { refusedMarker } from '../shared/rejectedRecipients.ts'
+import { areRefusedForGood, refusedMarker } from '../shared/rejectedRecipients.ts'
 import { broadcastOutboxStatus, getOutboxItemForEdit } from './OutboxDAO.ts'
 import { putOff } from './putOff.ts'
 
@@ -38,7 +38,7 @@ export function narrowToRest(id: number, unreached: readonly string[]): void {
 
 /** Those refused for good wait for the user, who may correct them; the others for the server. */
 export function keepForRefused(id: number, refused: readonly RejectedRecipient[]): void {
-  const isFinal = refused.every(({ response }) => response.startsWith('5'))
+  const isFinal = areRefusedForGood(refused)
   commitDurably(() => {
     narrowToRest(
       id,

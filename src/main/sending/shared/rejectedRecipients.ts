@@ -34,6 +34,11 @@ function cleanResponse(response: unknown): string {
   return text.length > MAX_RESPONSE_LENGTH ? `${text.slice(0, MAX_RESPONSE_LENGTH - 1)}…` : text
 }
 
+/** Not only put off. */
+export function areRefusedForGood(rejected: readonly RejectedRecipient[]): boolean {
+  return rejected.every(({ response }) => response.startsWith('5'))
+}
+
 export function describeRejectedRecipients(rejected: readonly RejectedRecipient[], t: Translator): string {
   // "and 1 more" would take as much room as the entry itself.
   const shown = rejected.length > MAX_LISTED + 1 ? rejected.slice(0, MAX_LISTED) : rejected
