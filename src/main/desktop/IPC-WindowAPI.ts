@@ -12,6 +12,7 @@ import { windows } from '#platform/windows.ts'
 import { createMailAccountSetupWindow } from './createMailAccountSetupWindow.ts'
 import { createSettingsWindow } from './createSettingsWindow.ts'
 import { createThreadWindow } from './createThreadWindow.ts'
+import { presentPidOf } from './notifications/presentPid.ts'
 
 /** What pages ask about windows, the clipboard and the system's browser. */
 export const windowRequests = {
@@ -23,6 +24,8 @@ export const windowRequests = {
     const contactEmail = (typeof payload.contactEmail === 'string' && payload.contactEmail.trim()) || null
     guarded('open-thread-window handler failed', () => createThreadWindow({ mailPid, subject, contactEmail }))
   },
+
+  'get-present-mail-pid': (_event, mail) => presentPidOf(mail),
 
   'open-save-folder': (_event, folder) =>
     guarded('[open-save-folder] Error:', () => openSaveFolder(folder), false),

@@ -186,6 +186,8 @@ export interface DesktopRequests {
   'offer-undo-in-main': (done: FinishedMove | FinishedSnooze) => void
   /** Nothing while the app is locked. */
   'open-thread-window': (payload: ThreadWindowPayload) => void
+  /** Its own pid, unless another device has moved the mail since, which gave it a new row. */
+  'get-present-mail-pid': (mail: { pid: number; accountId: number; messageId: string }) => number
   /** Only a folder that a file was saved to in this run. */
   'open-save-folder': (folder: string) => boolean
   'choose-files': () => FileEntry[]

@@ -3,6 +3,7 @@ import { after, test } from 'node:test'
 import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailTextClick } from '#main/desktop/channels.ts'
+import { presentPidOf } from '#main/desktop/notifications/presentPid.ts'
 import {
   bodyStateOf,
   METADATA_BODY_PLACEHOLDER,
@@ -19,6 +20,7 @@ import { listOpenFollowUps, scheduleFollowUp } from '#main/triage/followUps/Foll
 import { openTestDatabase } from '#test/database.ts'
 import { invitationText } from '#test/invitations.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
+import { storeMail } from '#test/mail/storedMails.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages, type TestPage } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
@@ -264,6 +266,37 @@ test('a window of its own that is closed while its mail moves stays until the ma
   moved.resolve(true)
   await page.until('window.isClosed')
   assert.ok(wasCalled('offer-undo-in-main'))
+  await page.close()
+})
+
+test('a mail that another device files stays in sight in its own window, whose keys then mean it in its new folder', async () => {
+  await openFolder(['The offer'])
+  const moved = Promise.withResolvers<number[]>()
+  const page = await pages.open({
+    route: 'thread-window',
+    answers: {
+      ...FROM_DATABASE,
+      'get-present-mail-pid': presentPidOf,
+      'move-messages-to-trash-mailbox'(pids) {
+        moved.resolve(pids)
+        return never()
+      },
+    },
+  })
+  await page.push('init-thread-window-data', { mailPid: 1, subject: '', contactEmail: '' })
+  await frameShows(page, 'The offer')
+  const row = { message_id: '0@example.org', subject: 'Plan', mail_body: 'The offer' }
+  db.exec('DELETE FROM mails')
+  await page.push('mail:folders-synced', { mailboxIds: ['1-Work'] })
+  await eventually(() => page.calls.some(([channel]) => channel === 'get-present-mail-pid'), 'the question')
+  await frameShows(page, 'The offer')
+
+  storeMail(7, { ...row, mailbox_id: '1-Work' })
+  await page.push('mail:folders-synced', { mailboxIds: ['1-Work'] })
+  await page.until(`document.querySelector('article[data-pid="7"]')`)
+  await frameShows(page, 'The offer')
+  await page.press('Delete')
+  assert.deepEqual(await moved.promise, [7])
   await page.close()
 })
 

@@ -75,6 +75,7 @@ export function desktopBridge({ request, directSubscription, allow }: Calls) {
     badgeAPI: { getCount: request('badge:count'), refreshUnreadCount: request('badge:refresh') },
     windowAPI: {
       openThreadWindow: request('open-thread-window'),
+      getPresentMailPid: request('get-present-mail-pid'),
       onThreadWindowInit: keepingEarlyPayload(directSubscription('init-thread-window-data')),
       printMail: request('print-mail'),
       chooseFiles: request('choose-files'),
