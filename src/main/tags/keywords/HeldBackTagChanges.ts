@@ -1,3 +1,4 @@
+import { awakeMsSince } from '#main/runtime/SystemWake.ts'
 import { normalizeLabel } from '../tagNameRules.ts'
 
 /**
@@ -121,14 +122,18 @@ function keep(note: HeldBackNote): void {
 
 function liveNote(pid: number, now: number): HeldBackNote | undefined {
   const note = notes.get(pid)
-  if (note && now - note.firstAt > MAX_AGE_MS) notes.delete(pid)
+  if (note && isTooOld(note, now)) notes.delete(pid)
   return notes.get(pid)
 }
 
 function isSpent(note: HeldBackNote, now: number): boolean {
   const hasWork = note.refetch || note.lost.length > 0
-  return !hasWork || now - note.firstAt > MAX_AGE_MS || note.attempts >= MAX_LOOKS
+  return !hasWork || isTooOld(note, now) || note.attempts >= MAX_LOOKS
 }
+
+/** In time awake: behind a closed lid nobody looks. */
+const isTooOld = ({ firstAt }: HeldBackNote, now: number) =>
+  firstAt <= now && awakeMsSince(firstAt, now) > MAX_AGE_MS
 
 function copyOf({ pid, accountId, mailboxId }: HeldBackNote): HeldBackCopy {
   return { pid, accountId, mailboxId }

@@ -3,6 +3,7 @@ import { after, beforeEach, test } from 'node:test'
 import { readMboxStatus, withMboxStatus } from '#main/backup/mailFiles/MboxStatus.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/localCopy/columns/MailTagSql.ts'
+import { installSystemWake } from '#main/runtime/SystemWake.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { newTag } from '#test/tagging.ts'
 import { mergeTags } from '../catalogue/tagDeletion.ts'
@@ -173,6 +174,22 @@ test("a report that crosses the app's own write is held back, also over a restar
   assert.deepEqual([hasDueForMailbox('1-INBOX'), hasDueForMailbox('1-INBOX', later)], [false, true])
   assert.deepEqual(report([], later).removed, [tagId])
   assert.deepEqual(heldBackLost(pid), [])
+})
+
+test('a tag that was taken away as the lid was closed is gone days later, too', t => {
+  t.mock.timers.enable({ apis: ['Date', 'setInterval'], now: Date.now() })
+  installSystemWake({ on: () => () => {} })
+  const tagId = newTag('K')
+  const pid = storeMail('asleep@x')
+  const report = (oldFlags: string[]) => {
+    const removal = { oldFlags, allowsKeyword: () => true }
+    return syncServerKeywords(db, pid, { rawFlags: [], removal }, mainTagNamer).removed
+  }
+  syncServerKeywords(db, pid, { rawFlags: ['K'] }, mainTagNamer)
+  beginTagWrites([{ accountId: 1, identity: 'asleep@x', tagId }])()
+  assert.deepEqual(report(['k']), [])
+  t.mock.timers.setTime(Date.now() + 3 * 86_400_000)
+  assert.deepEqual(report([]), [tagId])
 })
 
 test('while the queue cannot be read, no keyword that is gone takes its tag along', t => {
