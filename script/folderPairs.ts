@@ -8,6 +8,8 @@ export const FOLDER_PAIRS: Readonly<Record<string, string>> = {
     'The table of what acts on arriving mail names bounces; the intake hands every new row to it.',
   'attachments decryption': 'The files of an encrypted mail come from its decryption.',
   'automation folders': 'Rules name folders, and a renamed folder renames them there.',
+  'automation integrations':
+    'Rules hand mails to services, and what waits for one is tried again when its settings change.',
   'automation tags': 'Rules set tags, and a tag that replaces a Gmail folder replaces it in the rules.',
   'bodies intake':
     'A body that is fetched late is stored like an arriving one; newsletters are counted on arrival.',

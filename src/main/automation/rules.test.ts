@@ -15,6 +15,7 @@ import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { t as translate } from '#main/i18n/mainI18n.ts'
 import { saveConfig } from '#main/integrations/configs.ts'
+import { integrationsSubsystem } from '#main/integrations/subsystem.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
@@ -687,7 +688,7 @@ test('a webhook that does not answer holds up no other mail, and what follows on
   answers[1]!()
 })
 
-for (const away of ['the network', 'the service']) {
+for (const away of ['the network', 'the service', 'the right address']) {
   test(`a mail is handed over, and only then filed, once ${away} is back`, async t => {
     const account = await syncedAccount('Order 1', 'Order 2')
     const server = createServer((_request, response) => response.end())
@@ -695,7 +696,11 @@ for (const away of ['the network', 'the service']) {
     t.after(() => server.close())
     const { port } = server.address() as AddressInfo
     const url = `http://127.0.0.1:${port}/`
-    saveConfig('webhooks', true, { endpoints: [{ id: 'desk', name: 'Desk', url, enabled: true }] })
+    const saveAddress = (address: string) =>
+      integrationsSubsystem.requests['integrations:save'](event, 'webhooks', true, {
+        endpoints: [{ id: 'desk', name: 'Desk', url: address, enabled: true }],
+      })
+    await saveAddress(away === 'the right address' ? 'http://127.0.0.1:1/' : url)
     replaceAutomationRules([
       testRule(
         [],
@@ -706,8 +711,12 @@ for (const away of ['the network', 'the service']) {
         { id: 'order' },
       ),
     ])
-    const comeBack = away === 'the network' ? goOffline(t) : () => server.listen(port, '127.0.0.1')
-    if (away === 'the service') await promisify(server.close.bind(server))()
+    let comeBack: () => unknown = () => saveAddress(url)
+    if (away === 'the network') comeBack = goOffline(t)
+    if (away === 'the service') {
+      await promisify(server.close.bind(server))()
+      comeBack = () => server.listen(port, '127.0.0.1')
+    }
     const mailPids = account.rows('INBOX').map(row => row.pid)
     await requests['automation-rules:run-on-mails'](event, { ruleId: 'order', mailPids })
     await setTimeout(500)
@@ -715,7 +724,7 @@ for (const away of ['the network', 'the service']) {
 
     let calls = 0
     server.on('request', () => calls++)
-    comeBack()
+    await comeBack()
     const clock = performance.now.bind(performance)
     if (away === 'the service') t.mock.method(performance, 'now', () => clock() + 300_000)
     await account.sync()
@@ -754,11 +763,10 @@ test('what waits for a service goes by what its rule says by then, unless the us
   const waiting = () => readDeferredActions().filter(({ accountId }) => accountId === account.id).length
   await until(() => settleArrivals().then(() => waiting() === 4))
 
-  replaceAutomationRules([ruleOf('Switched off', 'wrong', false), ruleOf('Corrected', 'right')])
   await once(server.listen(port, '127.0.0.1'), 'listening')
-  const clock = performance.now.bind(performance)
-  t.mock.method(performance, 'now', () => clock() + 600_000)
-  await until(() => processDeferredAutomationQueue().then(() => waiting() === 0))
+  const changed = [ruleOf('Switched off', 'wrong', false), ruleOf('Corrected', 'right')]
+  await requests['automation-rules:replace'](event, changed)
+  await until(() => waiting() === 0)
   assert.deepEqual(called.sort(), ['/right', '/wrong'])
   assert.deepEqual(await subjectsIn(account, 'Bills'), ['By hand', 'Corrected'])
 })

@@ -9,6 +9,7 @@ import { readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import { installRegexTimeoutNotice } from '#main/search/conditions/regexTimeoutNotice.ts'
 import { type AutomationRule, RUN_RULE_ON_MAILS_MAX } from '#main/search/shared/ruleTypes.ts'
 import type { AutomationRequests, FolderRunRefusal, FolderRunRequest, RuleRefusal } from './channels.ts'
+import { retryDeferredActions } from './engine/deferredQueue.ts'
 import { runRuleOnMails } from './engine/runRuleOnMails.ts'
 import { previewRuleOnFolder } from './folderRun/folderPreview.ts'
 import { runRuleOnFolder } from './folderRun/runRuleOnFolder.ts'
@@ -35,10 +36,8 @@ export const automationSubsystem: Subsystem<AutomationRequests> = {
     'automation-rules:attention': () => rulesNeedingAttentionNow(),
     'automation-rules:replace': (_event, rules) => announced(replaceAutomationRules(rules)),
     'automation-rules:create': (_event, rule) => announced(insertAutomationRule(rule)),
-    'automation-rules:delete': (_event, id) => ({
-      success: deleteAutomationRule(id),
-      rules: announceRulesChanged(),
-    }),
+    'automation-rules:delete': (_event, id) =>
+      announced({ success: deleteAutomationRule(id), rules: listAutomationRules() }),
     'automation-rules:delete-all': () => announced({ deleted: deleteAllAutomationRules() }),
 
     'automation-rules:run-on-mails': (_event, { ruleId, mailPids }) => {
@@ -70,6 +69,7 @@ export const automationSubsystem: Subsystem<AutomationRequests> = {
 
 function announced<Answer>(answer: Answer): Answer {
   announceRulesChanged()
+  retryDeferredActions()
   return answer
 }
 

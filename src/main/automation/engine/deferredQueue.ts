@@ -219,6 +219,12 @@ export async function processDeferredAutomationQueue(accountId?: number): Promis
   await others(accountId)
 }
 
+/** For what a server or service has kept waiting, when the user has changed what that may lie in. */
+export function retryDeferredActions(): void {
+  for (const [first] of queue.values()) first!.notBefore = 0
+  void processDeferredAutomationQueue()
+}
+
 const passes = (areHandOvers: boolean) =>
   onePassPerAccount(
     () => queue.values().map(([first]) => first!.accountId),

@@ -1,3 +1,4 @@
+import { retryDeferredActions } from '#main/automation/engine/deferredQueue.ts'
 import {
   CALDAV_ACCOUNT_RULE,
   mergeCalDAVAccounts,
@@ -27,9 +28,12 @@ export const settingsRequests = {
   'integrations:list': () => Object.keys(providers()).filter(isIntegrationId).map(viewOf),
   'integrations:get': (_event, id) => (isIntegrationId(id) ? viewOf(id) : null),
   'integrations:save': (_event, id, enabled, settings) =>
-    answerOrFailure('[integrations:save]', () =>
-      save(id, enabled === true, isRecord(settings) ? settings : {}),
-    ),
+    answerOrFailure('[integrations:save]', () => {
+      const answer = save(id, enabled === true, isRecord(settings) ? settings : {})
+      // A rule may have met a wrong address.
+      retryDeferredActions()
+      return answer
+    }),
   'integrations:test': (_event, id, settings) => {
     if (isTaskServiceId(id)) return taskServices()[id].testConnection()
     if (id === 'webhooks') return testWebhook(Object(settings).endpoint)
