@@ -41,13 +41,28 @@ function restoring<State>(
   }
 }
 
+const restorePins = restoring(
+  mail => mail.isPinned,
+  (mails, isPinned) => window.emailAPI.bulkSetPin(columnsOf(mails).pids, isPinned),
+)
+
 const RESTORE: Record<MailMark, ReturnType<typeof restoring>> = {
   seen: restoring(mail => mail.isSeen, writeSeen),
   flag: restoring(colorOf, writeFlag),
-  pin: restoring(
-    mail => mail.isPinned,
-    (mails, isPinned) => window.emailAPI.bulkSetPin(columnsOf(mails).pids, isPinned),
-  ),
+  /** Of a pin that was refused, the user has heard. */
+  async pin(changes) {
+    const changed = changes.filter(([before, now]) => before.isPinned !== now.isPinned)
+    return changed.length > 0 && restorePins(changed)
+  },
+}
+
+/** For a note that was written in place of this one. */
+export function rememberNote({ pid: mailPid, note }: Pick<MailSummary, 'pid' | 'note'>): void {
+  const takeBack = async () => {
+    const { success } = await window.emailAPI.setMailNote({ mailPid, note })
+    if (!success) throw new Error('The note could not be written back')
+  }
+  addQuietUndoStep(takeBack, t('messageContextMenu.note'))
 }
 
 /** `before` are all mails of the conversations, since their tags go to those in other folders too. */

@@ -7,7 +7,7 @@ import { roleOf } from '#pages/mailCommands/target.ts'
 import { forgetUndoSteps } from '#pages/mailCommands/undoSteps.ts'
 import type { NoticeSource } from '#pages/reading/notices/notice.ts'
 import { shortTime } from '#pages/times.ts'
-import { rescheduleFollowUp } from './triageActions.ts'
+import { cancelFollowUp, dismissFollowUp, rescheduleFollowUp } from './triageActions.ts'
 
 export const snoozeNotice: NoticeSource = ({ mail }) => {
   const { emailAPI } = window
@@ -77,10 +77,10 @@ export const followUpNotice: NoticeSource = ({ mail }) => {
         : t('triage.followUp.waiting', { from, time: shortTime(followUp.remind_at) }),
       details: followUp.note ? [followUp.note] : [],
       actions: isDue
-        ? [{ label: t('reading.history.dismiss'), run: () => emailAPI.dismissFollowUp(followUp.id) }]
+        ? [{ label: t('reading.history.dismiss'), run: () => dismissFollowUp(followUp) }]
         : [
             { label: t('triage.followUp.reschedule'), run: () => rescheduleFollowUp(followUp) },
-            { label: t('triage.followUp.cancel'), run: () => emailAPI.cancelFollowUp(followUp.id) },
+            { label: t('triage.followUp.cancel'), run: () => cancelFollowUp(followUp) },
           ],
     }
   }

@@ -111,3 +111,45 @@ test('a snooze in a window of its own is taken back in the main window, and not 
   await onServer('back', 'mailbox', 'INBOX', 'subject', 'Survey')
   await onServer('still archived', 'mailbox', 'Archive', 'subject', 'Lease')
 })
+
+test('Ctrl+Z takes back what was done last, also in the same moment, and nothing else', async () => {
+  await imap.deliver(ALICE, testMail({ subject: 'Flyer', headers: { 'Message-ID': null } }))
+  await imap.deliver(ALICE, testMail({ subject: 'Roof' }))
+  const writeNote = async () => {
+    await openMail('Roof')
+    await chooseFromMore('Note')
+    await main.fill('Your note on this email', 'Call the roofer')
+    await main.click('button', 'Save')
+    await shows('Call the roofer')
+  }
+  await writeNote()
+  await main.evaluate(`new MutationObserver(() => {
+    window.isPinUndone ||= document.body.innerText.includes('Undone: Pin')
+  }).observe(document.body, { childList: true, subtree: true })`)
+  await openMail('Flyer')
+  await chooseFromMore('Pin to top')
+  await shows('cannot be pinned')
+  await main.press('Control+z')
+  await main.press('Control+z')
+  await shows('Undone: Note')
+  assert.equal(await main.evaluate('window.isPinUndone'), false)
+
+  await writeNote()
+  await chooseFromMore('Follow up…')
+  await main.sees('button', 'Remind me')
+  const pressed = `{ key: 'z', code: 'KeyZ', keyCode: 90, ctrlKey: true, bubbles: true, cancelable: true }`
+  await main.evaluate(`(async () => {
+    [...document.querySelectorAll('dialog button')].find(button => button.innerText === 'Remind me').click()
+    while (document.querySelector('dialog')) await new Promise(resolve => setTimeout(resolve))
+    document.activeElement.dispatchEvent(new KeyboardEvent('keydown', ${pressed}))
+  })()`)
+  await shows('Undone: Follow-up')
+  await shows('Call the roofer')
+
+  await chooseFromMore('Follow up…')
+  await main.click('button', 'Remind me')
+  await main.click('button', 'Cancel follow-up')
+  await shows('Waiting for a reply', false)
+  await main.press('Control+z')
+  await shows('Waiting for a reply')
+})

@@ -21,9 +21,9 @@ import {
   roleOf,
   withoutOwnAnswer,
 } from '#pages/mailCommands/target.ts'
-import { rememberTags } from '#pages/mailCommands/undoMarks.ts'
+import { rememberNote, rememberTags } from '#pages/mailCommands/undoMarks.ts'
 import { noteReturn, whenBack } from '#pages/mailCommands/undoMove.ts'
-import { addUndoStep, awaitStep } from '#pages/mailCommands/undoSteps.ts'
+import { addQuietUndoStep, addUndoStep, awaitStep, forgetUndoSteps } from '#pages/mailCommands/undoSteps.ts'
 import { isWrittenByUser, personOf } from '#pages/people.ts'
 import TagPicker from '#pages/tags/TagPicker.vue'
 import { shortTime } from '#pages/times.ts'
@@ -39,15 +39,17 @@ export async function pickTags(selected: CommandTarget): Promise<void> {
   if (target.mails.length === 0) return
   const all = allMailsOf(target)
   const reading = all.then(mails => window.mailtagAPI.getTagsOfConversations(mails.map(mail => mail.pid)))
-  const [changedIds, before] = await Promise.all([
-    showDialog<number[]>(TagPicker, {
+  const changedIds = new Set<number>()
+  const [before] = await Promise.all([
+    awaitStep(reading),
+    showDialog(TagPicker, {
       loaded: target.mails,
       all: reading.then(() => all),
       conversationPids: target.conversationPids ?? [],
+      onChange: (tagId: number) => changedIds.add(tagId),
     }),
-    awaitStep(reading),
   ])
-  if (changedIds?.length) rememberTags(changedIds, before)
+  if (changedIds.size > 0) rememberTags([...changedIds], before)
 }
 
 export async function askAndSnooze(target: CommandTarget): Promise<void> {
@@ -212,21 +214,32 @@ export async function setFollowUp(
   })
   if (!reminder) return
   const { at, awaited, note, notify } = reminder
-  const isSet = await window.emailAPI.scheduleFollowUp({
-    ...mail,
-    remind_at: at,
-    tracked_recipients: awaited,
-    note,
-    notify,
-  })
-  if (!isSet) return void useToast().error(t('triage.followUp.failed'))
-  const ids = (await window.emailAPI.listPendingFollowUps()).map(({ id }) => id)
+  const schedule = async () => {
+    const request = { ...mail, remind_at: at, tracked_recipients: awaited, note, notify }
+    const isSet = await window.emailAPI.scheduleFollowUp(request)
+    return isSet ? (await window.emailAPI.listPendingFollowUps()).map(({ id }) => id) : []
+  }
+  const ids = await awaitStep(schedule())
+  if (ids.length === 0) return void useToast().error(t('triage.followUp.failed'))
   addUndoStep(t('reading.history.followUpSet', { time: shortTime(at) }), async () => {
     const isBack =
-      (replaced && (await window.emailAPI.scheduleFollowUp({ ...replaced, mailPid: replaced.mail_pid }))) ||
-      (await window.emailAPI.cancelFollowUp(Math.max(...ids)))
-    if (!isBack) throw new Error('The reminder has come or was cancelled')
+      (replaced && (await setAgain(replaced))) || (await window.emailAPI.cancelFollowUp(Math.max(...ids)))
+    if (!isBack) throw reminderGone()
   })
+}
+
+const reminderGone = () => new Error('The reminder has come or was cancelled')
+
+const setAgain = (followUp: FollowUp): Promise<boolean> =>
+  window.emailAPI.scheduleFollowUp({ ...followUp, mailPid: followUp.mail_pid })
+
+export async function cancelFollowUp(followUp: FollowUp): Promise<void> {
+  if (await awaitStep(window.emailAPI.cancelFollowUp(followUp.id)))
+    addQuietUndoStep(() => setAgain(followUp), t('triage.followUp.cancel'))
+}
+
+export async function dismissFollowUp({ id }: FollowUp): Promise<void> {
+  if (await awaitStep(window.emailAPI.dismissFollowUp(id))) forgetUndoSteps()
 }
 
 export async function rescheduleFollowUp({ id, remind_at }: FollowUp): Promise<void> {
@@ -237,20 +250,25 @@ export async function rescheduleFollowUp({ id, remind_at }: FollowUp): Promise<v
     proposed: remind_at > Date.now() ? remind_at : undefined,
     asksOnlyTime: true,
   })
-  if (reminder && !(await window.emailAPI.rescheduleFollowUp(id, reminder.at)))
-    useToast().error(t('triage.followUp.failed'))
+  if (!reminder) return
+  if (!(await awaitStep(window.emailAPI.rescheduleFollowUp(id, reminder.at))))
+    return void useToast().error(t('triage.followUp.failed'))
+  addQuietUndoStep(async () => {
+    if (!(await window.emailAPI.rescheduleFollowUp(id, remind_at))) throw reminderGone()
+  }, t('triage.followUp.reschedule'))
 }
 
 export const editNote = (mail: Pick<MailSummary, 'pid' | 'note'>): Promise<void> =>
   showDialog(NoteDialog, { mail })
 
-export async function deleteNote(mailPid: number): Promise<void> {
+export async function deleteNote(mail: Pick<MailSummary, 'pid' | 'note'>): Promise<void> {
   const question = {
     title: t('triage.note.deleteQuestion'),
     confirmLabel: t('common.delete'),
     variant: 'danger',
   } as const
   if (useSetting(triageSettings.confirmDeleteNote).value && !(await useConfirm().confirm(question))) return
-  if (!(await window.emailAPI.setMailNote({ mailPid, note: null })).success)
-    useToast().error(t('triage.note.failed'))
+  const { success } = await awaitStep(window.emailAPI.setMailNote({ mailPid: mail.pid, note: null }))
+  if (success) rememberNote(mail)
+  else useToast().error(t('triage.note.failed'))
 }

@@ -79,6 +79,7 @@ export async function deleteNoteForMail(pid: number, page: Page): Promise<void> 
   })
   if (!isWanted) return
   const { success: isGone } = await handleSetNote({ mailPid: pid, note: null })
+  if (isGone) sendTo(page, 'message-context-no-way-back')
   sendToast(
     page,
     isGone ? 'success' : 'error',
