@@ -147,7 +147,13 @@ test('a prepared window is nowhere to be seen before it is shown, and then has t
     execFileSync('xdotool', ['search', '--onlyvisible', '--name', '.']).toString().split('\n').length
   const before = titles()
 
+  // While this process is busy, all that the browser says of a page gathers, and is then read at once.
+  const { connection } = await windowBrowser.start()
+  const stopHolding = connection.on('Target.targetInfoChanged', ({ targetInfo }) => {
+    for (const start = performance.now(); targetInfo.url === url(1) && performance.now() < start + 500; );
+  })
   const { window } = await prepare(1)
+  stopHolding()
   await window.page.evaluate(`void (document.body.textContent = typeof channelAPI + ' and changed')`)
   assert.deepEqual([windows.all(), windows.prepared(), titles()], [[main], [window], before])
   window.setBounds({ x: 90, y: 70, width: 510, height: 420 })

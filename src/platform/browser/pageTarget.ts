@@ -116,13 +116,13 @@ export class PageTarget extends Emitter<TargetEvents> {
     this.opener = opener
     this.#scripts = scripts
     this.#frames.set(info.targetId, { url: info.url, parentId: null })
+    const followLoading = () => this.tell('Page.setLifecycleEventsEnabled', { enabled: true })
     if (this.#beginsLate) {
-      // Nobody has heard how it got its document.
+      // Nobody has heard how it got its document, and before its address is known nobody could tell what has loaded.
       const tree = this.call<{ frameTree: { frame: FrameInfo } }>('Page.getFrameTree')
-      tree.then(({ frameTree }) => this.#noteNavigation(frameTree.frame)).catch(() => {})
-    }
+      tree.then(({ frameTree }) => this.#noteNavigation(frameTree.frame)).then(followLoading, () => {})
+    } else followLoading()
     this.#watchSession(sessionId)
-    this.tell('Page.setLifecycleEventsEnabled', { enabled: true })
     this.takeTimeZone()
   }
 
