@@ -24,16 +24,17 @@ export interface AppWithMailOptions extends Omit<AppWithServersOptions, 'users' 
 }
 
 /**
- * Chooses a mail in the list, as soon as it is there. Its row is found and clicked in one step,
- * since arriving mail moves the rows.
+ * Opens a mail of the list, as soon as it is there, and returns once it has taken the place of the one before. Its row
+ * is found and clicked in one step, since arriving mail moves the rows.
  */
-export function openMail(window: AppWindow, subject: string): Promise<void> {
-  return window.until(`(row => {
+export async function openMail(window: AppWindow, subject: string): Promise<void> {
+  const wanted = JSON.stringify(subject)
+  await window.until(`(row => {
     row?.closest('.mail-list').focus()
     row?.click()
     return row
-  })([...document.querySelectorAll('.mail-list .row')].find(row =>
-    row.innerText.includes(${JSON.stringify(subject)})))`)
+  })([...document.querySelectorAll('.mail-list .row')].find(row => row.innerText.includes(${wanted})))`)
+  await window.until(`document.querySelector('.conversation-view .subject')?.innerText.includes(${wanted})`)
 }
 
 /** The built app without an account, and an IMAP and an SMTP server that it takes for those of any provider. */

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, type TestContext, test } from 'node:test'
@@ -68,7 +68,8 @@ test('clicks, buttons and closing are told', async () => {
 
   const mail = show({ title: 'New mail', body: 'Anna <anna@example.test> & "Bob"' })
   await mail.told(1)
-  await delay(300)
+  const isDrawn = () => spawnSync('xdotool', ['search', '--onlyvisible', '--class', 'dunst']).status === 0
+  await eventually(isDrawn, 'the notification on the screen')
   execFileSync('xdotool', ['click', '1'])
   await mail.told(3)
   assert.deepEqual(mail.events, [['show'], ['click'], ['close']])

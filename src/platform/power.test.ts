@@ -29,6 +29,7 @@ test('sleep, shutdown and the lock screen are told as they come', async t => {
     return true
   })
 
+  const subscribing = [systemBus, sessionBus].map(bus => t.mock.method(bus, 'onSignal').mock)
   const events: string[] = []
   for (const name of [
     'suspend',
@@ -39,7 +40,8 @@ test('sleep, shutdown and the lock screen are told as they come', async t => {
   ] as (keyof PowerEvents)[]) {
     power.on(name, () => events.push(name))
   }
-  await delay(500)
+  await eventually(() => subscribing.every((mock, i) => mock.callCount() === [4, 5][i]), 'all subscriptions')
+  await Promise.all(subscribing.flatMap(mock => mock.calls.map(({ result }) => result)))
   const sleep = { path: '/org/freedesktop/login1', interface: 'org.freedesktop.login1.Manager' }
   const lock = { interface: 'org.freedesktop.login1.Session', member: 'Lock' }
   await systemBus.emit({ ...sleep, member: 'PrepareForSleep', signature: 'b', body: [true] })

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
-import { setTimeout as delay } from 'node:timers/promises'
 import { noteRunningMove } from '#main/actions/move/activeMoves.ts'
 import { removeMailAccountInSteps } from '#main/app/AccountRemoval.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -20,7 +19,7 @@ import { isPinned, setPinForMail } from '#main/triage/PinDAO.ts'
 import { listSnoozes } from '#main/triage/snooze/SnoozeDAO.ts'
 import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
 import { goOffline, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
-import { startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { unfinishedWorkOf } from './removals.ts'
 
 const world = await startMailWorld()
@@ -154,14 +153,17 @@ test('a folder is neither deleted nor renamed while mails are on their way out o
     'the same account': ({ id }: { id: number }) => ({ accountId: id, path: 'New' }),
     'another account': () => ({ accountId: other.id, path: 'Target' }),
   }
+  const TRANSFER = / UID (MOVE|FETCH) /
   for (const [name, targetOf] of Object.entries(targets)) {
     await t.test(name, async () => {
       const account = await accountWithFolders(['Old', 'New'], 'a b c')
       const target = targetOf(account)
-      account.proxy.onCommand(/ UID (MOVE|FETCH) /, { delay: 1_000 }, 1)
+      const { commands, onCommand } = account.proxy
+      const before = commands.length
+      onCommand(TRANSFER, { delay: 1_000 }, 1)
       const moving = moveTo(selection(account, 'Old'), target.accountId, target.path)
       const attempts = [deleteMailboxFolder(account.mailboxId('Old'))]
-      await delay(500)
+      await until(() => commands.slice(before).some(line => TRANSFER.test(line)))
       attempts.push(deleteMailboxFolder(account.mailboxId('Old')))
       if (target.accountId === account.id)
         attempts.push(renameMailboxFolder(account.mailboxId('New'), 'Newer'))

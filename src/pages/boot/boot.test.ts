@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
+import { eventually } from '#test/pages/hands.ts'
 import { openPages, type PageOptions } from '#test/pages/openPages.ts'
 
 let pages: Awaited<ReturnType<typeof openPages>>
@@ -77,9 +78,12 @@ test('the outline stands in for the inbox only', async () => {
   for (const [cache, route, isShown] of cases) {
     const page = await firstFrame(cache, { route })
     assert.equal(await page.evaluate(isSkeletonShown), isShown, `${cache} ${route}`)
-    await page.evaluate('new Promise(done => setTimeout(done, 100))')
-    const isPaintTold = page.calls.some(([channel]) => channel === 'main-window:first-paint')
-    assert.equal(isPaintTold, route === undefined)
+    const isPaintTold = () => page.calls.some(([channel]) => channel === 'main-window:first-paint')
+    if (route === undefined) await eventually(isPaintTold, 'the first paint is told')
+    else {
+      await page.evaluate('new Promise(done => setTimeout(done, 100))')
+      assert.ok(!isPaintTold())
+    }
     await page.close()
   }
 })
