@@ -275,6 +275,18 @@ test('a folder that a short list leaves out stays until the server says that it 
   assert.deepEqual(subjects(account, 'Old'), ['Kept'])
 })
 
+test('a deleted folder goes, also when the server lists it until somebody tries to open it', async () => {
+  const account = await world.addAccount()
+  await (await account.other()).mailboxCreate('Old')
+  await fill(account, 'Old', ['Gone'])
+  await account.sync()
+  await (await account.other('INBOX')).mailboxDelete('Old')
+  const edit = (line: string) => `${line}\r\n* LIST (\\HasNoChildren) "/" Old`
+  account.proxy.onAnswer(/^\* LIST .*\bArchive\b/, { edit }, 1)
+  await account.sync()
+  assert.ok(!folderPaths(account).includes('Old'))
+})
+
 test('a folder that another device renames keeps its mails here until it was read under its new name', async () => {
   const account = await world.addAccount()
   const other = await account.other()

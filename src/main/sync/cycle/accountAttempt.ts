@@ -37,7 +37,7 @@ import {
   noteRestoredFoldersCompared,
 } from '../reconcile/restoredMails.ts'
 import type { Attempt } from './Attempt.ts'
-import { listAccountFolders, pruneVanishedFolders } from './folderListing.ts'
+import { isUnlistedByNow, listAccountFolders, pruneVanishedFolders } from './folderListing.ts'
 import { SwallowedSyncFailureError } from './syncFailures.ts'
 
 export interface AttemptOrder
@@ -125,7 +125,7 @@ function endForNewSettings(accountId: number): void {
 }
 
 /** True when every folder synced. */
-async function syncFolders(attempt: Attempt): Promise<boolean> {
+async function syncFolders(attempt: Attempt, isSecondTry = false): Promise<boolean> {
   const { mailAccount, client, ask, shouldStop } = attempt
   const listing = await listAccountFolders(attempt)
   // The mails of a mailbox that the user has left are to go.
@@ -159,8 +159,9 @@ async function syncFolders(attempt: Attempt): Promise<boolean> {
   if (!isWhole && synced.length + again.synced.length === 0 && !ask.folders?.length)
     throw new SwallowedSyncFailureError(mailAccount.id, 'failed-mailboxes')
   // A remembered list may name a folder that was deleted or renamed since.
-  if (refused.length + again.refused.length > 0 && !listing.isFresh) {
-    return syncFolders({ ...attempt, ask: { ...ask, forceFreshList: true }, deferredDeletions: [] })
+  const unopened = isSecondTry ? [] : [...refused, ...again.refused]
+  if (unopened.length > 0 && (!listing.isFresh || (await isUnlistedByNow(client, unopened)))) {
+    return syncFolders({ ...attempt, ask: { ...ask, forceFreshList: true }, deferredDeletions: [] }, true)
   }
   await pruneVanishedFolders(attempt, listing, again.failed)
   return isWhole

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { ListResponse } from 'imapflow'
+import type { ImapFlow, ListResponse } from 'imapflow'
 import { noteNewFolders } from '#main/arrivals/appearance.ts'
 import { imapConnectionGoneError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
@@ -146,6 +146,12 @@ async function followGmailLabels(
       removeMailboxes: removeLocalMailboxes,
     }),
   )
+}
+
+/** Some servers go on listing a deleted folder until somebody tries to open it. True when one of these was such a folder. */
+export async function isUnlistedByNow(client: ImapFlow, folders: readonly ListResponse[]): Promise<boolean> {
+  const listed = new Set((await listMailboxes(client)).map(({ path }) => path))
+  return folders.some(({ path }) => !listed.has(path))
 }
 
 type VanishedReport = (accountId: number, mailboxIds: string[]) => void
