@@ -212,6 +212,18 @@ test('a lock hides what the window shows, and gives it back', async () => {
   await page.close()
 })
 
+test('a notice that comes while the window still waits for its settings shows with it', async () => {
+  const settings = Promise.withResolvers<undefined>()
+  const page = await pages.open({
+    firstFrame: true,
+    answers: { ...NO_ACCOUNTS, 'store-get': () => settings.promise },
+  })
+  await page.push('show-toast', { type: 'info', message: 'New mail from Ann', timeoutMs: 0 } as never)
+  settings.resolve(undefined)
+  await page.until(`document.querySelector('.toast')?.innerText.includes('New mail from Ann')`)
+  await page.close()
+})
+
 test('a lock keeps what is being typed in a dialog, and lets no other dialog above it', async () => {
   const page = await pages.open({ answers: NO_ACCOUNTS })
   await page.evaluate(`document.querySelector('[data-application-menu]').focus()`)

@@ -6,6 +6,7 @@
 import { applyAccent, applyFontSize, applyTheme } from '#pages/theme/appearance.ts'
 import { collectKeys } from '#pages/typedAhead.ts'
 import { type BootCache, readBootCache } from './bootCache.ts'
+import { collectNotices } from './earlyNotices.ts'
 import { showSkeleton } from './skeleton.ts'
 
 /** A minimized window draws no frames, and needs its page all the same. */
@@ -13,6 +14,7 @@ const FIRST_FRAME_WITHIN_MS = 250
 
 const cache: Partial<BootCache> = readBootCache() ?? {}
 
+attempt(collectNotices)
 attempt(() => applyTheme(cache.theme))
 attempt(() => applyAccent(cache.accentPalette ?? {}))
 attempt(() => applyFontSize(cache.fontSizePx))

@@ -1,4 +1,5 @@
 import { reactive } from 'vue'
+import { takeEarlyNotices } from '#pages/boot/earlyNotices.ts'
 
 interface ToastAction {
   label: string
@@ -122,5 +123,6 @@ function stopTimer(id: number): void {
 
 /** Shows what the main process has to say; call it once. */
 export function showPushedToasts(): void {
+  takeEarlyNotices().forEach(add)
   window.channelAPI.on('show-toast', toast => void add(toast))
 }
