@@ -169,6 +169,7 @@ export interface Placeholders {
   'notifications.newsletterDoneOsBody': 'count'
   'notifications.syncCompleteBodyAccount': 'account'
   'notifications.importCompleteBodyMany': 'count'
+  'mainProcess.lostDatabase.message': 'file'
   'mainProcess.toast.copySuccessMany': 'count'
   'mainProcess.toast.copyServerOnlyMany': 'count'
   'mainProcess.toast.copyUncertainMany': 'count'

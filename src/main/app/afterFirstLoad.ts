@@ -1,4 +1,5 @@
 import { takeInNewerMails, tellOfDroppedWork } from '#main/backup/copiedProfile.ts'
+import { tellOfLostDatabase } from '#main/backup/lostDatabase.ts'
 import { hydrateWaitingLocalBodies } from '#main/bodies/fetch/storedBody.ts'
 import { resumeNewsletterRegeneration } from '#main/bodies/newsletters/regeneration.ts'
 import { keepComposeWindowPrepared } from '#main/compose/composeWindows/preparedWindow.ts'
@@ -55,6 +56,11 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     afterMs: 1_000,
     run: tellOfDroppedWork,
     ifItFails: '[startup] telling of work that a copied profile has dropped failed:',
+  },
+  {
+    afterMs: 1_000,
+    run: tellOfLostDatabase,
+    ifItFails: '[startup] telling that the database file was gone failed:',
   },
   {
     afterMs: 1_000,

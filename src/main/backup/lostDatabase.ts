@@ -11,12 +11,15 @@ import {
   OUTBOX_ATTACHMENTS_DIR_NAME,
 } from '#main/database/storeFolders.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { readStoredEntries } from '#main/localCopy/accounts/sealedCredentials.ts'
 import { expectNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
+import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { app } from '#platform/app.ts'
 
 /** In the settings until the new database has noted what it lacks: the start that makes it may end before. */
 const LOST_DATABASE = 'isDatabaseLost'
+let isNoticeDue = false
 
 /**
  * Before anything opens the database file, and so makes one that a virus scanner or the user has taken away. The new one
@@ -34,8 +37,21 @@ export function noticeLostDatabase(): void {
 /** Prepares the new database for what the lost one has left. */
 export function makeUpForLostDatabase(): void {
   if (settings().get(LOST_DATABASE) !== true) return
+  isNoticeDue = true
   passOverLostNumbers()
   expectNewerFiles(0)
+}
+
+/** The old file would bring back accounts, drafts and tags, too. */
+export function tellOfLostDatabase(): void {
+  if (!isNoticeDue) return
+  isNoticeDue = false
+  broadcast('show-toast', {
+    type: 'warning',
+    title: t('mainProcess.lostDatabase.title'),
+    message: t('mainProcess.lostDatabase.message', { file: getDatabasePath() }),
+    timeoutMs: 0,
+  })
 }
 
 /** Where the settings have gone, too, the answers of the first run may replace the new database by another one. */
