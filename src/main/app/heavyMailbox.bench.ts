@@ -12,6 +12,7 @@ import { type MailboxSize, storeWholeMailbox } from '#test/mail/wholeMailbox.ts'
 /** Whatever a heavy user's mailbox has to do, the window goes on answering. Meant for a quiet machine. */
 const MOST_CLICK_MS = 200
 const MOST_KEY_MS = 50
+const KEY_REPEAT_MS = 20
 /** What each work may take, in times of the same work in a small mailbox. What nobody notices is quick in both. */
 const MOST_TIMES = 2
 const UNNOTICED_MS = 50
@@ -248,11 +249,14 @@ const HELPERS = `
     while (top() === before) await pause(5)
   }`
 
-/** One after the other, until the returned function is called. */
+/** Faster than a held key repeats, until the returned function is called. With no pause at all, the browser does little else. */
 function pressKeys(main: AppWindow) {
   let isOn = true
   const press = async () => {
-    while (isOn) await main.press('Shift')
+    while (isOn) {
+      await main.press('Shift')
+      await delay(KEY_REPEAT_MS)
+    }
   }
   const pressed = press()
   return () => {
