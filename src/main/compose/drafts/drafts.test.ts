@@ -523,10 +523,9 @@ test('a draft that is written before its account has listed its folders waits, a
   const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'First' }, null)
   await idle(pid!)
   assert.equal(appends(account), 0)
-  for (let round = 0; round < 2; round++) {
-    await account.sync()
-    await retryAllDrafts()
-  }
+  await account.sync()
+  await until(() => account.rows('Concepts')[0]?.uid)
+  await account.sync()
   assert.ok(!account.proxy.commands.some(line => / "?Drafts/.test(line)))
   assert.deepEqual([account.rows('Concepts').length, findById(account.mailboxId('Drafts'))], [1, undefined])
 })

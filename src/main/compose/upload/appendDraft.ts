@@ -1,5 +1,4 @@
 import type { ImapFlow } from 'imapflow'
-import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { classifyAppendRefusal, describeImapError } from '#main/connections/imapErrors.ts'
 import { selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
 import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
@@ -9,7 +8,6 @@ import { guarded } from '#main/foundation/failures.ts'
 import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { makeFingerprint } from '#main/identity/envelopeFingerprint.ts'
-import { wereFoldersListed } from '#main/localCopy/folders/MailboxDAO.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { appendFloorOf, appendMayHaveLanded } from '#main/queue/AppendLanding.ts'
@@ -87,11 +85,6 @@ export async function appendDraftToImap(draft: DraftUpload): Promise<boolean> {
     const upload = { draft, previous, target }
     if (draft.protection === 'device') return await keepOnDevice(upload)
     if (holdDraftWithMissingFiles(draft) || holdTooLargeDraft(draft)) return false
-    if (!wereFoldersListed(target.accountId)) {
-      // The server may call its Drafts otherwise, and would get a second one.
-      requestAccountSync(target.accountId)
-      return false
-    }
 
     const isUp = await withDraftClient(draft.accountId, client => uploadOver(client, upload))
     if (isUp) finishUpload(upload)

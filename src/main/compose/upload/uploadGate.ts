@@ -1,6 +1,8 @@
+import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
+import { wereFoldersListed } from '#main/localCopy/folders/MailboxDAO.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { isProtectionSettled } from '../drafts/draftProtection.ts'
 import { draftRowExists, isBehindQueuedMove, revisionOfDraft } from '../drafts/draftRows.ts'
@@ -51,6 +53,11 @@ async function passGate(pid: number, force: boolean): Promise<boolean> {
     return false
   }
   if (!isProtectionSettled(draft)) return false
+  if (networkMonitor.isOnline && draft.protection !== 'device' && !wereFoldersListed(draft.accountId)) {
+    // The server may call its Drafts otherwise, and would get a second one. The listing takes up what waits for it.
+    requestAccountSync(draft.accountId)
+    return false
+  }
   const fingerprint = computeDraftAppendFingerprint(draft)
   if (fingerprint === state.lastAppendedFingerprint && revisionOfDraft(pid)?.uid) {
     dropParkedUpload(state)

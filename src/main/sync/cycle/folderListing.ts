@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImapFlow, ListResponse } from 'imapflow'
 import { noteNewFolders } from '#main/arrivals/appearance.ts'
+import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { imapConnectionGoneError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
@@ -24,6 +25,7 @@ import {
   findBySpecialUse,
   folderRoleOf,
   saveListedFolder,
+  wereFoldersListed,
 } from '#main/localCopy/folders/MailboxDAO.ts'
 import {
   getCachedMailboxList,
@@ -69,7 +71,10 @@ export async function listAccountFolders(attempt: Attempt): Promise<FolderListin
 
   const hasLabels = labelsAreTags(mailAccount.credentials)
   const synced = sortListedMailboxes(all.filter(folder => !shouldSkipMailbox(folder, hasLabels)))
+  const isFirst = !wereFoldersListed(mailAccount.id)
   const added = storeFolderRows(mailAccount.id, synced)
+  if (isFirst)
+    void guarded('[sync] uploading the drafts that waited for the folders failed:', runDraftRetryPass)
   noteFoldersOfOthers(mailAccount.id, client, synced)
   await nextTurn()
   if (!remembered) {
