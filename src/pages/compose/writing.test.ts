@@ -32,7 +32,7 @@ Content-Type: multipart/related; boundary=r
 Content-Type: text/html; charset=utf-8
 
 <style>td.price { color: rgb(200, 0, 0) }</style>
-<table width="400"><tr><td width="300"><img src="cid:logo"></td><td class="price">912 mm</td></tr></table><img src="cid:screen">${HOSTILE}
+<table width="400"><tr><td width="300"><img src="cid:logo"></td><td class="price">912 mm</td></tr></table><img src="cid:screen"><img src="cid:photo">${HOSTILE}
 --r
 Content-Type: image/png
 Content-ID: <logo>
@@ -45,6 +45,12 @@ Content-ID: <screen>
 Content-Transfer-Encoding: base64
 
 SUkqAA==
+--r
+Content-Type: image/heic; name="Photo.heic"
+Content-ID: <photo>
+Content-Transfer-Encoding: base64
+
+AAAAGGZ0eXBoZWljAAAAAG1pZjFoZWljAAAAFGlzcGUAAAAAAAAAQAAAAEAAAAAA
 --r--
 --m
 Content-Type: text/plain
@@ -220,7 +226,7 @@ test('a forward carries the files, and a refused recipient is named', async () =
   assert.deepEqual([headers.subject, headers.bcc, envelope], ['Fwd: Stairs', undefined, ['zoe@example.org']])
   assert.deepEqual(
     parts.filter(({ disposition }) => disposition === 'attachment').map(({ filename }) => filename),
-    ['Maße.txt', 'Screen.tiff'],
+    ['Maße.txt', 'Photo.heic', 'Screen.tiff'],
   )
   await shows('Refused: nobody@example.org')
   await inMain(`channelAPI.invoke('outbox:list').then(([{ id }]) => channelAPI.invoke('outbox:delete', id))`)

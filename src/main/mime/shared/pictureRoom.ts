@@ -9,11 +9,12 @@ const HEAD_LENGTH = 2 ** 20
 /** Where the size mostly stands; reading more of every picture takes long. */
 const SHORT_HEAD_LENGTH = 2 ** 17
 const ISPE = 0x69737065
+const AVIF_BRANDS = [0x61766966, 0x61766973]
 
 /**
  * Tells for one picture of a mail after the other, by its bytes or its `data:` address, whether there is room for it.
  * A few kilobytes can unpack to gigabytes. Drawings have none: they are programs of their own, and can take longer
- * than anybody waits.
+ * than anybody waits. Nor has what no browser draws, such as a phone's HEIC.
  */
 export function pictureRoom(): (picture: string | Uint8Array) => boolean {
   let empty = 0
@@ -49,12 +50,19 @@ function headOf(address: string, length: number): Uint8Array {
 /** By its first bytes, as the browser goes by them too. Throws where the head is too short. */
 function sizeOf(bytes: DataView): number {
   const start = bytes.getUint32(0)
-  if (bytes.getUint32(4) === 0x66747970) return filmSize(bytes)
+  if (bytes.getUint32(4) === 0x66747970) return isAvif(bytes) ? filmSize(bytes) : Infinity
   if (start === 0x89504e47) return bytes.getUint32(16) * bytes.getUint32(20)
   if (start === 0x47494638) return bytes.getUint16(6, true) * bytes.getUint16(8, true)
   if (start >>> 16 === 0x424d) return Math.abs(bytes.getInt32(18, true) * bytes.getInt32(22, true))
   if (start === 0x52494646) return webpSize(bytes)
   return start >>> 8 === 0xffd8ff ? photoSize(bytes) * PHOTO_SHARE : Infinity
+}
+
+/** HEIC begins alike. */
+function isAvif(bytes: DataView): boolean {
+  const end = Math.min(bytes.getUint32(0), bytes.byteLength) - 3
+  for (let at = 8; at < end; at += 4) if (AVIF_BRANDS.includes(bytes.getUint32(at))) return true
+  return false
 }
 
 /** AVIF tells the size of each of its pictures. */
