@@ -1,4 +1,3 @@
-import { awakeMsSince } from '#main/runtime/SystemWake.ts'
 import { normalizeLabel } from '../tagNameRules.ts'
 
 /**
@@ -131,9 +130,9 @@ function isSpent(note: HeldBackNote, now: number): boolean {
   return !hasWork || isTooOld(note, now) || note.attempts >= MAX_LOOKS
 }
 
-/** In time awake: behind a closed lid nobody looks. */
-const isTooOld = ({ firstAt }: HeldBackNote, now: number) =>
-  firstAt <= now && awakeMsSince(firstAt, now) > MAX_AGE_MS
+/** Nobody looks behind a closed lid, or while the app is closed. */
+const isTooOld = ({ attempts, firstAt }: HeldBackNote, now: number) =>
+  attempts > 0 && now - firstAt > MAX_AGE_MS
 
 function copyOf({ pid, accountId, mailboxId }: HeldBackNote): HeldBackCopy {
   return { pid, accountId, mailboxId }

@@ -3,7 +3,6 @@ import { after, beforeEach, test } from 'node:test'
 import { readMboxStatus, withMboxStatus } from '#main/backup/mailFiles/MboxStatus.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { hasAnyOfTagIdsSql, notMatchingTagIdsSql } from '#main/localCopy/columns/MailTagSql.ts'
-import { installSystemWake } from '#main/runtime/SystemWake.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { newTag } from '#test/tagging.ts'
 import { mergeTags } from '../catalogue/tagDeletion.ts'
@@ -176,9 +175,8 @@ test("a report that crosses the app's own write is held back, also over a restar
   assert.deepEqual(heldBackLost(pid), [])
 })
 
-test('a tag that was taken away as the lid was closed is gone days later, too', t => {
-  t.mock.timers.enable({ apis: ['Date', 'setInterval'], now: Date.now() })
-  installSystemWake({ on: () => () => {} })
+test('a tag that was taken away just before the app was closed is gone days later, too', t => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
   const tagId = newTag('K')
   const pid = storeMail('asleep@x')
   const report = (oldFlags: string[]) => {
@@ -188,7 +186,10 @@ test('a tag that was taken away as the lid was closed is gone days later, too', 
   syncServerKeywords(db, pid, { rawFlags: ['K'] }, mainTagNamer)
   beginTagWrites([{ accountId: 1, identity: 'asleep@x', tagId }])()
   assert.deepEqual(report(['k']), [])
+  saveHeldBackTagChanges(db)
+  forgetAllHeldBack()
   t.mock.timers.setTime(Date.now() + 3 * 86_400_000)
+  assert.equal(loadHeldBackTagChanges(db), 1)
   assert.deepEqual(report([]), [tagId])
 })
 
