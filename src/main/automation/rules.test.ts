@@ -277,6 +277,23 @@ test('what a rule still has to do when the app ends is done after the next start
   assert.equal(db.prepare('SELECT count(*) FROM automation_deferred_actions').pluck().get(), 0)
 })
 
+test('a copy that comes after a move is noted before that begins', async () => {
+  const account = await syncedAccount('March')
+  const [mail] = account.rows('INBOX') as [StoredMail]
+  const actions = [
+    ['move_to_mailbox', account.mailboxId('Archive')],
+    ['copy_to_mailbox', account.mailboxId('Bills')],
+  ] as [string, string][]
+  replaceAutomationRules([testRule([], actions, { id: 'both' })])
+  account.proxy.onAnswer(/ OK .*Move completed/, { delay: 500 }, 1)
+  const run = requests['automation-rules:run-on-mails'](event, { ruleId: 'both', mailPids: [mail.pid] })
+  await until(() => account.proxy.commands.some(line => line.includes(' UID MOVE ')))
+  const noted = readDeferredActions().find(({ pid }) => pid === mail.pid)
+  assert.equal(noted?.items.length, 2)
+  await run
+  await until(async () => (await subjectsIn(account, 'Bills')).length === 1)
+})
+
 test('a move of a mail that the user has moved while an older rule waits outlasts the end of the app', async () => {
   const account = await syncedAccount('March')
   const { pid } = account.rows('INBOX')[0]!
