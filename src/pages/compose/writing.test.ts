@@ -381,6 +381,26 @@ test('a dropped file is attached, and a pasted picture stands in the text', asyn
   assert.ok(parts.some(({ type, cid }) => type === 'image/png' && cid))
 })
 
+test('more photos than a mail can carry in its text are attached, where they can be made smaller', async () => {
+  const window = await open({ type: 'new', subject: 'Photos' })
+  await window.evaluate(`{
+    const { DataTransfer, File, ClipboardEvent } = frames[0]
+    const clipboardData = new DataTransfer()
+    for (const name of ['a.jpg', 'b.jpg', 'c.jpg'])
+      clipboardData.items.add(new File([new Uint8Array(9 * 2 ** 20)], name, { type: 'image/jpeg' }))
+    ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }`)
+  await window.sees('button', 'Remove c.jpg')
+  await window.sees('button', 'Resize images')
+  assert.equal(await window.evaluate(`${TEXT}.querySelectorAll('img').length`), 0)
+  await window.click('button', 'Discard')
+  await window.until(`document.querySelector('dialog')?.innerText.includes('Discard')`)
+  await window.evaluate(
+    `[...document.querySelectorAll('dialog button')].find(({ innerText }) => innerText === 'Discard').click()`,
+  )
+  await closed()
+})
+
 test('what is pasted can be read and written on: a copied picture, indented lines, a table, text of a dark window', async () => {
   const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Pasted' })
   for (const [html, text, shown] of [

@@ -8,6 +8,8 @@ import { t } from '#pages/i18n.ts'
 export const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp']
 /** The picture is part of the text, which is copied with every save. */
 const MAX_PICTURE_MB = 10
+/** As much as most servers take. */
+const MAX_PICTURES_MB = 25
 
 export function linkAtCaret(squire: Squire): HTMLAnchorElement | null {
   const node = squire.getSelection().commonAncestorContainer
@@ -69,8 +71,12 @@ function linkAddress(text: string): string | null {
   return URL.parse(`https://${text}`)?.href ?? null
 }
 
-export const fitsIntoText = ({ type, size }: File): boolean =>
+const fitsIntoText = ({ type, size }: File): boolean =>
   PICTURE_TYPES.includes(type) && size <= MAX_PICTURE_MB * 2 ** 20
+
+/** More pictures are better attached, where they can be made smaller: a text can grow too long for the browser. */
+export const fitIntoText = (files: readonly File[]): boolean =>
+  files.every(fitsIntoText) && files.reduce((sum, { size }) => sum + size, 0) <= MAX_PICTURES_MB * 2 ** 20
 
 let coming: Promise<unknown> | null = null
 
