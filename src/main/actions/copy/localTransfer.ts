@@ -24,6 +24,7 @@ import { newestPid } from '#main/queue/copiedSources.ts'
 import { copyMetadataToIdentity, identityOfPid } from '#main/queue/IdentityMetadataCarry.ts'
 import { nameOfLocalCopy } from '#main/queue/namesApart.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
 import { openOwnThread } from '#main/threads/QuickThreading.ts'
 import type { LocalTransferResult } from '../channels.ts'
 import { repeatedGmailRows } from '../move/gmailRows.ts'
@@ -111,6 +112,7 @@ export async function copyMailsToLocalFolder(
     for (const { original, copyPid } of copies) await copyLongBody(original.pid, copyPid)
     hydrateLocalBodiesInBackground(copies.map(({ copyPid }) => copyPid))
     recordCopyHistory(history, copies, folder)
+    requestLocalThreadBuild(folder.accountId)
     await refreshMailboxCounters([mailboxIdOf(folder)])
     broadcast('refresh-all-mail-data-from-db')
   }

@@ -6,10 +6,16 @@ import { readLocalCalendarText } from '#main/attachments/reading/LocalMailConten
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteLocalMailbox } from '#main/folders/local/deleteLocalMailbox.ts'
+import { settings } from '#main/foundation/settings.ts'
 import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
-import { localMailStoreDir, rawSourceForPid, readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
+import {
+  linkRawToPid,
+  localMailStoreDir,
+  rawSourceForPid,
+  readRawForPid,
+} from '#main/localCopy/mails/LocalMailStore.ts'
 import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { moveItemsOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
@@ -375,7 +381,7 @@ test('a mail that was copied into Local Folders stays one mail when it is import
   const account = await accountWithMails(world, 'a b')
   const [pids, uids] = selection(account, 'INBOX')
   const [source] = await sourcesOnServer(account, 'INBOX')
-  await (await account.other('INBOX')).messageFlagsAdd('2', ['\\Deleted'])
+  await (await account.other('INBOX')).messageFlagsAdd('2', ['\\Deleted', '\\Flagged'])
   await account.sync()
   const local = localFolder('Copied')
   await ask('copy-mails-to-local-folder', pids, local.id)
@@ -393,6 +399,38 @@ test('a mail that was copied into Local Folders stays one mail when it is import
   assert.equal(subjectsOf(local.rows()), 'a b')
   assert.equal(findById(local.id)!.amount_unseen, 0)
   assert.equal(pidsWithDeletedMark(db, pidsOf(local.rows())).size, 0)
+})
+
+test('old copies in Local Folders get their Message-IDs back where no note is lost by it and no server knows the other one', async () => {
+  const account = await accountWithMails(world, 'a')
+  const [pids, , ids] = selection(account, 'INBOX')
+  const [first, second] = [localFolder('First'), localFolder('Second')]
+  for (const { id } of [first, second]) await ask('copy-mails-to-local-folder', pids, id)
+  const copies = [...first.rows(), ...second.rows()]
+  // A draft that was written on after it had been copied.
+  linkRawToPid(pids[0]!, rawSourceForPid(copies[0]!.pid)!)
+  const oldName = db.prepare("UPDATE mails SET message_id = 'local-copy-' || pid || '@local' WHERE pid = ?")
+  for (const pid of [...pids, ...pidsOf(copies)]) oldName.run(pid)
+  for (const { pid } of copies) setNoteForMail(pid, `<p>Note ${pid}</p>`)
+  settings().delete('localCopyNamesVersion')
+  await runOneTimeRepairs()
+  assert.equal(first.rows()[0]!.message_id, ids[0])
+  assert.match(account.rows('INBOX')[0]!.message_id, /^local-copy-/)
+  for (const { pid } of copies) assert.equal(getNoteForPid(pid)?.note, `<p>Note ${pid}</p>`)
+})
+
+test('the copies of a conversation are one in Local Folders, too', async () => {
+  const account = await world.addAccount()
+  const [question, answer] = ['<question@example.org>', '<answer@example.org>']
+  await account.append('INBOX', testMail({ subject: 'Plan', headers: { 'Message-ID': question } }))
+  await account.append(
+    'INBOX',
+    testMail({ subject: 'Re: Plan', headers: { 'Message-ID': answer, 'In-Reply-To': question } }),
+  )
+  await account.sync()
+  const local = localFolder('Conversation')
+  await ask('copy-mails-to-local-folder', selection(account, 'INBOX')[0], local.id)
+  await until(() => new Set(local.rows().map(mail => mail.thread_id)).size === 1)
 })
 
 test('a copy into Local Folders that a dropped line cut short brings only the rest when it is made again', async () => {

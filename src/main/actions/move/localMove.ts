@@ -51,12 +51,12 @@ interface Arrival extends MailPlace {
 
 const LABEL = 'moveMailsToLocalFolder'
 
-/** The mail may have been read or flagged since the folder got its copy. */
+/** The mail may have been read or flagged since the folder got its copy, which keeps a colour that it has. */
 const ADD_FLAGS = `
-  UPDATE mails SET flag_color = (SELECT flag_color FROM mails WHERE pid = @pid), flags = (
+  UPDATE mails SET flag_color = ifnull(flag_color, (SELECT flag_color FROM mails WHERE pid = @pid)), flags = (
     SELECT json_group_array(DISTINCT value) FROM mails m, json_each(iif(json_valid(m.flags), m.flags, '[]'))
-    WHERE m.pid IN (@pid, @holder))
-  WHERE pid = @holder AND flag_color IS NULL`
+    WHERE m.pid = @holder OR (m.pid = @pid AND (mails.flag_color IS NULL OR value NOT LIKE '%flag%')))
+  WHERE pid = @holder`
 
 export async function moveMailsToLocalFolder(
   pids: readonly number[],
