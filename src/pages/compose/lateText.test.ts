@@ -39,6 +39,7 @@ const draft = new Mail({
 /** Too large to stand in a text. */
 const withPhoto = new Mail({ ...source, pid: 6, mail_body: 'The note: <img src="cid:note@x">' })
 const photo = { cid: '<note@x>', filename: 'note.jpg' } as MailAttachment
+const fromPhone = new Mail({ ...source, pid: 7, mail_body: 'Lovely! <img src="cid:left-out@x">' })
 
 /** On this device, the number means another mail. */
 const draftFromElsewhere = new Mail({
@@ -77,7 +78,9 @@ async function answerTo(
     answers: {
       ...calmAnswers([accountRecord(1, 'Studio', {})]),
       'get-mail-for-mailpid': pid =>
-        [stored, draft, draftFromElsewhere, nameless, forwardWithoutFiles, withPhoto][Number(pid) - 1],
+        [stored, draft, draftFromElsewhere, nameless, forwardWithoutFiles, withPhoto, fromPhone][
+          Number(pid) - 1
+        ],
       'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
       'get-attachments-for-mailpid': () => [photo],
       'get-draft-attachments-for-prefill': () =>
@@ -154,6 +157,14 @@ test('only an answer lacks a photo that is too large for the text: a forward tak
   files.resolve(allFiles)
   await page.sees('button', 'Remove plan.pdf')
   assert.equal(await page.evaluate(lacksSome), false)
+})
+
+test('nothing is said to be missing where the mail itself lacks a picture that it names', async () => {
+  for (const type of ['reply', 'forward'] as const) {
+    const { page } = await answerTo({ type, mailPid: 7 })
+    await page.until(`${TEXT}.includes('Lovely!')`)
+    assert.equal(await page.evaluate(`document.body.innerText.includes('are missing here')`), false)
+  }
 })
 
 test('a forward whose files could not be had asks for them again when its draft is opened', async () => {

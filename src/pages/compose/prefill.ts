@@ -324,14 +324,15 @@ async function withText(stored: Mail, goesWithFiles = false) {
   }
   const { html, unresolved } = replaceCidImages(body, drawn, 'remove')
   const missing = unresolved.filter(cid => !byKey.has(cid))
+  // Answers from phones often name pictures that they have left out.
   const files =
-    goesWithFiles && missing.length > 0
+    !goesWithFiles && missing.length > 0
       ? await window.attachmentAPI.getAttachmentsForMailPid(pid).catch(() => [])
       : []
   return {
     source,
     html,
     embeddedCids: cids.filter(cid => !unresolved.includes(cid)),
-    isComplete: hasText(source) && missing.every(key => files.some(({ cid }) => cidKey(cid) === key)),
+    isComplete: hasText(source) && !files.some(({ cid }) => missing.includes(cidKey(cid))),
   }
 }
