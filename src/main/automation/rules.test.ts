@@ -285,13 +285,15 @@ test('a copy that comes after a move is noted before that begins', async () => {
     ['copy_to_mailbox', account.mailboxId('Bills')],
   ] as [string, string][]
   replaceAutomationRules([testRule([], actions, { id: 'both' })])
-  account.proxy.onAnswer(/ OK .*Move completed/, { delay: 500 }, 1)
-  const run = requests['automation-rules:run-on-mails'](event, { ruleId: 'both', mailPids: [mail.pid] })
-  await until(() => account.proxy.commands.some(line => line.includes(' UID MOVE ')))
-  const noted = readDeferredActions().find(({ pid }) => pid === mail.pid)
-  assert.equal(noted?.items.length, 2)
-  await run
+  let noted: number | undefined
+  const edit = (answer: string) => {
+    noted = readDeferredActions().find(({ pid }) => pid === mail.pid)?.items.length
+    return answer
+  }
+  account.proxy.onAnswer(/ OK .*Move completed/, { edit }, 1)
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'both', mailPids: [mail.pid] })
   await until(async () => (await subjectsIn(account, 'Bills')).length === 1)
+  assert.equal(noted, 2)
 })
 
 test('a move of a mail that the user has moved while an older rule waits outlasts the end of the app', async () => {
@@ -737,6 +739,7 @@ for (const away of ['the network', 'the service', 'the right address']) {
     const mailPids = account.rows('INBOX').map(row => row.pid)
     await requests['automation-rules:run-on-mails'](event, { ruleId: 'order', mailPids })
     await setTimeout(500)
+    await workBeforeExitEnded()
     assert.equal(account.rows('INBOX').length, 2)
 
     let calls = 0
@@ -780,10 +783,15 @@ test('what waits for a service goes by what its rule says by then, unless the us
   const waiting = () => readDeferredActions().filter(({ accountId }) => accountId === account.id).length
   await until(() => settleArrivals().then(() => waiting() === 4))
 
-  await once(server.listen(port, '127.0.0.1'), 'listening')
   const changed = [ruleOf('Switched off', 'wrong', false), ruleOf('Corrected', 'right')]
-  await requests['automation-rules:replace'](event, changed)
-  await until(() => waiting() === 0)
+  replaceAutomationRules(changed)
+  // What is under way still goes by the old ones.
+  await workBeforeExitEnded()
+  await once(server.listen(port, '127.0.0.1'), 'listening')
+  await until(async () => {
+    await requests['automation-rules:replace'](event, changed)
+    return waiting() === 0
+  })
   assert.deepEqual(called.sort(), ['/right', '/wrong'])
   assert.deepEqual(await subjectsIn(account, 'Bills'), ['By hand', 'Corrected'])
 })
