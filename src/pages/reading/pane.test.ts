@@ -291,7 +291,8 @@ test('a mail that another device files stays in sight in its own window, whose k
   await eventually(() => page.calls.some(([channel]) => channel === 'get-present-mail-pid'), 'the question')
   await frameShows(page, 'The offer')
 
-  storeMail(7, { ...row, mailbox_id: '1-Work' })
+  // As on Gmail, where it was archived here before: that folder has no row.
+  storeMail(7, { ...row, mailbox_id: '1-[Gmail]/All Mail' })
   await page.push('mail:folders-synced', { mailboxIds: ['1-Work'] })
   await page.until(`document.querySelector('article[data-pid="7"]')`)
   await frameShows(page, 'The offer')

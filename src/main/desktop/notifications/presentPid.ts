@@ -8,7 +8,7 @@ import type { ClickedMail } from '#main/runtime/SystemNotifications.ts'
 
 /** Of a mail that the user has sent to themselves, another copy lies in Sent, and stays there. */
 const RECEIVED_COPY = `
-  SELECT m.pid FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id
+  SELECT m.pid FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id
   WHERE m.mail_account_id = ? AND m.mail_identity = ? AND mb.special_use IS NOT 'sent' ORDER BY m.pid DESC`
 
 type AnnouncedMail = Omit<ClickedMail, 'subject'>
