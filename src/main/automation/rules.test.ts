@@ -330,17 +330,19 @@ test('a tag that is merged while a rule waits to add it is added as the other on
   assert.deepEqual(tagsOf(pid), ['Bills'])
 })
 
-test('a mail whose copy was cut off by the end of the app is not moved away after the next start', async () => {
+test('a mail whose copy was cut off by the end of the app is moved away after the next start only by another rule', async () => {
   const account = await syncedAccount('March')
-  const [mail] = account.rows('INBOX')
+  const mailPids = account.rows('INBOX').map(row => row.pid)
   replaceAutomationRules([
     testRule([], [['copy_to_mailbox', account.mailboxId('Bills')], ['move_to_trash']], { id: 'copy' }),
+    testRule([], [['move_to_archive']], { id: 'archive' }),
   ])
   account.proxy.onCommand(/ APPEND /, { delay: 500 }, 1)
-  await requests['automation-rules:run-on-mails'](event, { ruleId: 'copy', mailPids: [mail!.pid] })
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'copy', mailPids })
   await until(() => account.proxy.commands.some(line => line.includes(' APPEND ')))
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'archive', mailPids })
   const leftByKill = readDeferredActions()
-  assert.equal(leftByKill.at(-1)?.pid, mail!.pid, 'nobody has waited for the copy')
+  assert.equal(leftByKill.at(-1)?.pid, mailPids[0], 'nobody has waited for the copy')
   await processDeferredAutomationQueue()
 
   const [{ pid }] = account.rows('Trash') as [StoredMail]
@@ -348,7 +350,7 @@ test('a mail whose copy was cut off by the end of the app is not moved away afte
   for (const actions of leftByKill) keepDeferredActions(actions)
   loadDeferredActions()
   await processDeferredAutomationQueue()
-  assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
+  assert.deepEqual(await subjectsIn(account, 'Archive'), ['March'])
 })
 
 for (const way of [
@@ -715,9 +717,9 @@ for (const away of ['the network', 'the service', 'the right address']) {
     t.after(() => server.close())
     const { port } = server.address() as AddressInfo
     const url = `http://127.0.0.1:${port}/`
-    const saveAddress = (address: string) =>
+    const saveAddress = (address: string, enabled = true) =>
       integrationsSubsystem.requests['integrations:save'](event, 'webhooks', true, {
-        endpoints: [{ id: 'desk', name: 'Desk', url: address, enabled: true }],
+        endpoints: [{ id: 'desk', name: 'Desk', url: address, enabled }],
       })
     await saveAddress(away === 'the right address' ? 'http://127.0.0.1:1/' : url)
     replaceAutomationRules([
@@ -730,7 +732,11 @@ for (const away of ['the network', 'the service', 'the right address']) {
         { id: 'order' },
       ),
     ])
-    let comeBack: () => unknown = () => saveAddress(url)
+    let comeBack: () => unknown = async () => {
+      await saveAddress(url, false)
+      await setTimeout(100)
+      await saveAddress(url)
+    }
     if (away === 'the network') comeBack = goOffline(t)
     if (away === 'the service') {
       await promisify(server.close.bind(server))()
@@ -772,7 +778,7 @@ test('what waits for a service goes by what its rule says by then, unless the us
   saveConfig('webhooks', true, { endpoints })
   const account = await syncedAccount('By hand')
   const toBills = ['move_to_mailbox', account.mailboxId('Bills')] as [string, string]
-  const names = ['Deleted', 'Switched off', 'Corrected']
+  const names = ['Deleted', 'Switched off', 'Off and on', 'Corrected', 'Used for others']
   const ruleOf = (name: string, webhook = 'wrong', enabled = true) =>
     testRule([['subject', 'equals', name]], [['send_webhook', webhook], toBills], { id: name, enabled })
   replaceAutomationRules(['By hand', ...names].map(name => ruleOf(name)))
@@ -781,19 +787,30 @@ test('what waits for a service goes by what its rule says by then, unless the us
   for (const subject of names) await account.append('INBOX', testMail({ subject }))
   await account.sync()
   const waiting = () => readDeferredActions().filter(({ accountId }) => accountId === account.id).length
-  await until(() => settleArrivals().then(() => waiting() === 4))
-
-  const changed = [ruleOf('Switched off', 'wrong', false), ruleOf('Corrected', 'right')]
-  replaceAutomationRules(changed)
-  // What is under way still goes by the old ones.
+  await until(() => settleArrivals().then(() => waiting() === 6))
   await workBeforeExitEnded()
+
   await once(server.listen(port, '127.0.0.1'), 'listening')
-  await until(async () => {
-    await requests['automation-rules:replace'](event, changed)
-    return waiting() === 0
-  })
-  assert.deepEqual(called.sort(), ['/right', '/wrong'])
-  assert.deepEqual(await subjectsIn(account, 'Bills'), ['By hand', 'Corrected'])
+  const changed = [
+    ruleOf('Switched off', 'wrong', false),
+    ruleOf('Corrected', 'right'),
+    testRule([['subject', 'equals', 'Advertisement']], [['move_to_trash']], { id: 'Used for others' }),
+  ]
+  for (const [isOn, calls] of [
+    [false, 2],
+    [true, 3],
+  ] as const) {
+    await until(async () => {
+      await requests['automation-rules:replace'](event, [...changed, ruleOf('Off and on', 'wrong', isOn)])
+      return called.length === calls
+    })
+  }
+  const clock = performance.now.bind(performance)
+  t.mock.method(performance, 'now', () => clock() + 600_000)
+  await until(() => processDeferredAutomationQueue().then(() => waiting() === 0))
+  assert.deepEqual(called.sort(), ['/right', '/wrong', '/wrong'])
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['By hand', 'Corrected', 'Off and on'])
+  assert.deepEqual(await subjectsIn(account, 'INBOX'), ['Deleted', 'Switched off', 'Used for others'])
 })
 
 test('a webhook is called for an arriving mail, and no more than five times in a row in vain over a folder', async t => {

@@ -98,9 +98,9 @@ function keep(pid: number, all: DeferredAutomationItem[]): void {
 }
 
 function leftAfterCrash({ action, run }: DeferredAutomationItem, later: DeferredAutomationItem[]) {
-  // Nobody will know whether a copy has landed.
-  const mustStay = run.mustStay || effectOf(action.type) === 'copy'
-  return later.map(item => ({ ...item, run: { ...item.run, mustStay } }))
+  if (effectOf(action.type) !== 'copy') return later
+  // Nobody will know whether it has landed.
+  return later.map(item => (item.run === run ? { ...item, run: { ...run, mustStay: true } } : item))
 }
 
 /**
@@ -219,9 +219,12 @@ export async function processDeferredAutomationQueue(accountId?: number): Promis
   await others(accountId)
 }
 
-/** For what a server or service has kept waiting, when the user has changed what that may lie in. */
+/**
+ * For what a server or service has kept waiting, when the user has changed what that may lie in. What its rule no longer
+ * has is dropped in its own time: the rule may be switched off for a moment.
+ */
 export function retryDeferredActions(): void {
-  for (const [first] of queue.values()) first!.notBefore = 0
+  for (const [first] of queue.values()) if (actionNow(first!)) first!.notBefore = 0
   void processDeferredAutomationQueue()
 }
 
@@ -235,6 +238,8 @@ const handOvers = passes(true)
 const others = passes(false)
 
 const firstOf = (pid: number) => queue.get(pid)?.[0]
+const actionNow = ({ action, run }: DeferredAutomationItem) =>
+  run.isAskedFor ? action : currentAction(action, run)
 const roadOf = ({ action, accountId }: DeferredAutomationItem) =>
   handsOver(action)
     ? JSON.stringify([action.type, action.value])
@@ -256,7 +261,7 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
       item?.accountId === accountId && isOfThisPass(item) && isRunnable(item);
       item = firstOf(pid)
     ) {
-      const action = item.run.isAskedFor ? item.action : currentAction(item.action)
+      const action = actionNow(item)
       if (!action) {
         console.log(`[automation] ${item.action.type} dropped for pid ${pid}: its rule no longer has it`)
         await goOn(pid)

@@ -10,7 +10,7 @@ export interface RuleResult {
 
 /** It names its rule for the mail's history, and for the case that the rule changes while it waits. */
 export interface ExecutableAction extends RuleAction {
-  rule?: { id: string; name: string }
+  rule?: Pick<AutomationRule, 'id' | 'name' | 'matchMode' | 'conditions'>
 }
 
 /** An undecided verdict leaves the result open only where its answer could still change it. */
@@ -76,9 +76,10 @@ export function executableRuleActions(rule: AutomationRule): ExecutableAction[] 
 }
 
 /** Rules are shared between runs, so what an action needs of its rule goes onto a copy. */
-function withRuleContext(action: RuleAction, { id, name }: AutomationRule): ExecutableAction {
+function withRuleContext(action: RuleAction, rule: AutomationRule): ExecutableAction {
   const { type, value } = action
-  const named = { ...action, rule: { id, name } }
+  const { id, name, matchMode, conditions } = rule
+  const named = { ...action, rule: { id, name, matchMode, conditions } }
   if (type !== 'send_webhook' || !value) return named
   if (typeof value === 'string') return { ...named, value: { endpointId: value, ruleName: name } }
   return typeof value === 'object' ? { ...named, value: { ...value, ruleName: name } } : named
