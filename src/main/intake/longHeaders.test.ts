@@ -15,7 +15,7 @@ test('no header that a stranger made up holds the main thread', () => {
     `X: ${'\n x'.repeat(1_000_000)}`,
     'a: b\r\n'.repeat(1_000_000),
   ]
-  const startedAt = performance.now()
+  const before = process.cpuUsage()
   for (const field of fields) {
     const source = Buffer.from(`${field}\r\n\r\ntext`)
     parseAuthenticationResults(parseHeadersBuffer(source), () => 'full')
@@ -23,5 +23,5 @@ test('no header that a stranger made up holds the main thread', () => {
     readDkimMessage(source)
   }
   answeredIdIn(`<${'@'.repeat(100_000)}`)
-  assert.ok(performance.now() - startedAt < 3000)
+  assert.ok(process.cpuUsage(before).user < 3_000_000)
 })

@@ -247,10 +247,10 @@ test('a proven sender is believed about his own site, and not about that of his 
 })
 
 test('a link that shows a heap of accents, or with a host that never ends, is judged at once', () => {
-  const startedAt = performance.now()
+  const before = process.cpuUsage()
   checkSingleLink('https://example.org', `a${'\u0301\u0316'.repeat(100_000)}`)
   checkSingleLink(`https://${'a.'.repeat(2_000_000)}org`, 'example.org')
-  assert.ok(performance.now() - startedAt < 1000)
+  assert.ok(process.cpuUsage(before).user < 1_000_000)
 })
 
 test('ordinary senders of ordinary newsletters give no warning, false ones do', () => {
@@ -305,7 +305,7 @@ test('a false link is found however the mail around it is written', () => {
     `${'<div>'.repeat(100_000)}${link}</a>`,
   ]
   const database = openTestDatabase()
-  const startedAt = performance.now()
+  const before = process.cpuUsage()
   const signals = bodies.map(body => {
     const { lastInsertRowid } = db.prepare('INSERT INTO mails (date, mail_body) VALUES (1, ?)').run(body)
     const task = { mailPid: Number(lastInsertRowid), settingsHash: '', userAccountEmails: [] }
@@ -315,6 +315,6 @@ test('a false link is found however the mail around it is written', () => {
     signals,
     bodies.map(() => 1),
   )
-  assert.ok(performance.now() - startedAt < 5000)
+  assert.ok(process.cpuUsage(before).user < 5_000_000)
   return database.close()
 })
