@@ -230,12 +230,15 @@ export async function setFollowUp(
 
 const reminderGone = () => new Error('The reminder has come or was cancelled')
 
+/** False when its time has passed. */
 const setAgain = (followUp: FollowUp): Promise<boolean> =>
   window.emailAPI.scheduleFollowUp({ ...followUp, mailPid: followUp.mail_pid })
 
 export async function cancelFollowUp(followUp: FollowUp): Promise<void> {
-  if (await awaitStep(window.emailAPI.cancelFollowUp(followUp.id)))
-    addQuietUndoStep(() => setAgain(followUp), t('triage.followUp.cancel'))
+  if (!(await awaitStep(window.emailAPI.cancelFollowUp(followUp.id)))) return
+  addQuietUndoStep(async () => {
+    if (!(await setAgain(followUp))) throw reminderGone()
+  }, t('triage.followUp.cancel'))
 }
 
 export async function dismissFollowUp({ id }: FollowUp): Promise<void> {
