@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { json } from 'node:stream/consumers'
 import { after, test } from 'node:test'
 import { setImmediate, setTimeout } from 'node:timers/promises'
 import { promisify } from 'node:util'
@@ -839,17 +840,20 @@ test('a webhook is called for an arriving mail, and no more than five times in a
 
 test('mails that are deleted during a run over a folder do not end the calls of its webhook', async t => {
   const account = await syncedAccount(...'1234567')
-  const deleted = account.rows('INBOX').slice(1, -1)
   let calls = 0
-  const server = createServer((_request, response) => {
-    calls++
-    for (const { pid } of deleted) db.prepare('DELETE FROM mails WHERE pid = ?').run(pid)
+  const server = createServer(async (request, response) => {
+    const called = await json(request)
+    // The run takes the mails in no particular order.
+    const others = account.rows('INBOX').filter(({ subject }) => subject !== called)
+    if (++calls === 1)
+      for (const { pid } of others.slice(0, 5)) db.prepare('DELETE FROM mails WHERE pid = ?').run(pid)
     response.end()
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   t.after(() => server.close())
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-  saveConfig('webhooks', true, { endpoints: [{ id: 'all', name: 'All', url, enabled: true }] })
+  const endpoint = { id: 'all', name: 'All', url, enabled: true, payloadTemplate: '{{subject}}' }
+  saveConfig('webhooks', true, { endpoints: [endpoint] })
   replaceAutomationRules([testRule([['from', 'contains', 'bob']], [['send_webhook', 'all']], { id: 'all' })])
   const result = await requests['automation-rules:run-on-folder'](event, {
     jobId: 'job',
