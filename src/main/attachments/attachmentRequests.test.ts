@@ -220,6 +220,16 @@ test('a mail whose move still waits gives its files, and not those of the mail w
   assert.match(String(stored.ok && stored.fetched?.source), /filename="a.txt"/)
 })
 
+test('all files of a mail are saved though the user archives it meanwhile', async () => {
+  const photos = ['a.jpg', 'b.jpg', 'c.jpg'].map(name => filePart(name, randomBytes(300_000)))
+  const { account, ids } = await receive(photos)
+  account.proxy.onCommand(/BODY\.PEEK\[3\]/, { delay: 1_000 }, 1)
+  const saving = requests['save-attachments-to-path-bulk'](event, ids, 'downloads')
+  await until(() => account.proxy.commands.some(line => /BODY\.PEEK\[3\]/.test(line)))
+  await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'))
+  assert.partialDeepStrictEqual(await saving, { savedCount: 3, failedIds: [] })
+})
+
 test('a mail that is nothing but a file gives that file', async () => {
   const account = await world.addAccount()
   const headers = { 'Content-Type': 'application/pdf; name="a.pdf"', 'Content-Transfer-Encoding': 'base64' }

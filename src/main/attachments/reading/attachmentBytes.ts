@@ -13,6 +13,7 @@ import { cacheDownload, getCachedCharset } from '../stores/AttachmentCache.ts'
 import { readStoredFile } from '../stores/OutgoingStores.ts'
 import { downloadAttachmentPart, type PartDownload } from './AttachmentPartDownload.ts'
 import { partOfLocalMail, readLocalAttachment } from './LocalMailContent.ts'
+import { movedMeanwhile } from './movedMeanwhile.ts'
 import { type AttachmentReadRow, attachmentReadRow } from './readRows.ts'
 import { type OpenMail, visitOnServer } from './serverVisit.ts'
 import { cachedOrDerivedBuffer } from './TnefChildContent.ts'
@@ -81,9 +82,15 @@ export async function readEach(
       else onServer.push(row)
     })
   }
-  await visitOnServer(onServer, caller, async (row, mail) => {
-    await take(await downloadAttachmentFromServer(mail, row, { maxBytes: maxDownloadBytes, caller }))
+  const missed = new Map<number, AttachmentReadRow>()
+  const gone = await visitOnServer(onServer, caller, async (row, mail) => {
+    missed.set(row.id, row)
+    const read = await downloadAttachmentFromServer(mail, row, { maxBytes: maxDownloadBytes, caller })
+    if (read.kind !== 'unavailable') missed.delete(row.id)
+    await take(read)
   })
+  const moved = await movedMeanwhile([...gone, ...missed.values()])
+  if (moved.length > 0) await readEach(moved, { maxBytes, maxDownloadBytes, caller }, take)
 }
 
 /** Null when only the server has the file. */

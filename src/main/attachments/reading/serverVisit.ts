@@ -25,13 +25,15 @@ type VisitedRow = ServerPlace & { part_id?: string | null }
 
 /**
  * Runs `work` for each row whose mail the server still has, over one connection of its own for each account,
- * so that a large download holds up nothing else. Never rejects: what fails is logged and passed over.
+ * so that a large download holds up nothing else. Returns those whose mail is not there any more. Never rejects: what
+ * fails is logged and passed over.
  */
 export async function visitOnServer<Row extends VisitedRow>(
   rows: readonly Row[],
   caller: string,
   work: (row: Row, mail: OpenMail) => Promise<void>,
-): Promise<void> {
+): Promise<Row[]> {
+  const gone: Row[] = []
   for (const [accountId, ofAccount] of Map.groupBy(asOnServer(rows).filter(isOnServer), resolveAccountId)) {
     await guarded(`${caller}: connection failed for account ${accountId}:`, async () => {
       const connected = await useImapflow().createDedicatedClientResult(accountId)
@@ -42,7 +44,7 @@ export async function visitOnServer<Row extends VisitedRow>(
       try {
         for (const [folder, ofFolder] of Map.groupBy(ofAccount, row => row.mailbox_path!)) {
           await guarded(`${caller}: folder failed:`, () =>
-            visitFolder(client, folder, ofFolder, caller, work),
+            visitFolder(client, folder, ofFolder, caller, work, gone),
           )
         }
       } finally {
@@ -50,6 +52,7 @@ export async function visitOnServer<Row extends VisitedRow>(
       }
     })
   }
+  return gone
 }
 
 async function visitFolder<Row extends VisitedRow>(
@@ -58,6 +61,7 @@ async function visitFolder<Row extends VisitedRow>(
   rows: Row[],
   caller: string,
   work: (row: Row, mail: OpenMail) => Promise<void>,
+  gone: Row[],
 ): Promise<void> {
   await withMailboxLock(client, folder, async () => {
     // Not by uid: two rows may share one for a while, and only one of them is that mail.
@@ -65,8 +69,10 @@ async function visitFolder<Row extends VisitedRow>(
       const { uid } = ofMail[0]!
       try {
         const mail = await openMail(client, ofMail)
-        if (!mail) console.warn(`${caller}: uid=${uid} is no longer the stored mail`)
-        else for (const row of ofMail) await guarded(`${caller} error:`, () => work(row, mail))
+        if (!mail) {
+          console.warn(`${caller}: uid=${uid} is no longer the stored mail`)
+          gone.push(...ofMail)
+        } else for (const row of ofMail) await guarded(`${caller} error:`, () => work(row, mail))
       } catch (error) {
         if (isTransientFetchFailure(client, error)) throw error
         console.error(`${caller}: the server refuses uid=${uid}:`, error)
