@@ -30,8 +30,11 @@ process.chdir(root)
 process.env.PATH = `${dirname(process.execPath)}:${join(root, 'node_modules/.bin')}:${process.env.PATH}`
 
 const lanes = intoLanes(await findFiles('.test.ts', paths))
-const [failed] = await Promise.all([paths.length ? ([] as string[]) : runChecks(), buildForAll()])
-if (!(await runTests())) failed.push('tests')
+const checks = paths.length ? Promise.resolve<string[]>([]) : runChecks()
+await buildForAll()
+const havePassed = await runTests()
+const failed = await checks
+if (!havePassed) failed.push('tests')
 if (failed.length) console.log(`\nFailed: ${failed.join(', ')}`)
 process.exitCode = failed.length ? 1 : 0
 
