@@ -45,8 +45,8 @@ export function currentAction(
   if (!noted) return action
   const rule = getAutomationRulesSnapshot().find(({ id }) => id === noted.id)
   if (!rule?.enabled) return undefined
-  // What the rule has done already may have changed what unchanged ones ask for.
-  if (conditionsOf(rule) !== conditionsOf(noted)) {
+  // What the rule has done already may have changed what unchanged ones ask for. Earlier versions did not note them.
+  if (noted.conditions && conditionsOf(rule) !== conditionsOf(noted)) {
     const context = buildRuleContext(mailPid, { headers })
     if (!context || !evaluateRule(rule, context).matched) return undefined
   }
