@@ -503,10 +503,18 @@ test('a mail that was archived on Gmail stays readable when another device delet
   await (await account.other('INBOX')).messageDelete(String(uid), { uid: true })
 
   await account.goLive()
+  account.proxy.onCommand(/ SELECT .*Trash/, { refuse: 'NO [INUSE] Busy' })
+  const before = account.proxy.commands.length
   await (await account.other(ALL_MAIL)).messageMove('1', '[Gmail]/Trash', { uid: true })
-  await until(() => account.rows(ALL_MAIL).length === 0)
+  await until(() => account.proxy.commands.slice(before).some(line => / SELECT .*Trash/.test(line)))
+  await account.sync()
+  account.proxy.clear()
+  await account.sync()
   const [deleted] = account.rows('[Gmail]/Trash')
   assert.ok((await opened(deleted!.pid)).mail_body.includes(TEXT))
+  // The next connection finds what is left.
+  account.proxy.cut()
+  await until(() => account.rows(ALL_MAIL).length === 0)
 })
 
 test('an encrypted draft that another device has sent goes with the next look into its folder', async () => {

@@ -94,12 +94,12 @@ export async function attemptWrite(row: PendingWrite, isAwaited: boolean): Promi
       log(`${row.action} refused (${answer}), not retried`)
       return finish({ status: 'failed', error: failure.message })
     }
-    const before = Date.now() - row.dueAt > PAUSE_MS ? 0 : row.attempts
-    if (isOld && before + 1 >= RETRY_MINUTES.length) return giveUp()
+    const attempts = Date.now() - row.dueAt > PAUSE_MS ? 1 : row.attempts + 1
+    if (isOld && attempts >= RETRY_MINUTES.length) return giveUp()
     log(`${row.action} failed (${answer}), will retry`)
     const last = status === null ? 2 : RETRY_MINUTES.length - 1
-    const waitMs = RETRY_MINUTES[Math.min(before, last)]! * MINUTE
-    postpone({ ...row, attempts: before + 1 }, waitMs, failure)
+    const waitMs = RETRY_MINUTES[Math.min(attempts - 1, last)]! * MINUTE
+    postpone({ ...row, attempts }, waitMs, failure)
     return { status: 'queued', unanswered: status === null }
   }
 }

@@ -113,9 +113,12 @@ async function deleteRows(watch: Watch, targets: FolderRow[], awaitsWholeSync: b
   const order = { ...place, targets, mayHaveMoved: true, awaitsWholeSync }
   const { deleted, keptDecrypted, keptUntilCompared } = await deleteMissingMessagesAsync(order)
   if (deleted.length + keptDecrypted.length + keptUntilCompared.length > 0) lookElsewhere(mailAccountId)
-  // No sync comes to All Mail, and so none deletes there what has turned up elsewhere.
+  // No sync comes to All Mail, and so none deletes there what has turned up elsewhere. After one that failed, the next
+  // connection finds it.
   if (keptDecrypted.length > 0 && !findById(mailboxId))
-    void syncWhenFree([mailAccountId]).then(() => deleteInTurn(watch, () => targets, false))
+    void syncWhenFree([mailAccountId]).then(isWhole =>
+      isWhole ? deleteInTurn(watch, () => targets, false) : undefined,
+    )
   if (deleted.length === 0) return
   void emitMailboxCounterUpdatesForMailbox(mailboxId)
   broadcast('refresh-all-mail-data-from-db')
