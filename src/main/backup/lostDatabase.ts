@@ -42,7 +42,7 @@ export function makeUpForLostDatabase(): void {
   expectNewerFiles(0)
 }
 
-/** The old file would bring back accounts, drafts and tags, too. */
+/** Only the old file can bring back accounts, drafts and tags. */
 export function tellOfLostDatabase(): void {
   if (!isNoticeDue) return
   isNoticeDue = false

@@ -13,7 +13,7 @@ import { preflightCrypto } from './protection/protect.ts'
 import { sendMailOrQueue } from './sendMailOrQueue.ts'
 import { addressList, parseCryptoOptions, readSubmittedMail } from './sendRequest.ts'
 
-/** Until then the next window has got the focus of one that was closed. */
+/** When a window closes, another one of the app may get the focus within this time. */
 const FOCUS_MS = 1_000
 
 export const sendRequests = {
@@ -24,7 +24,7 @@ export const sendRequests = {
     if ('error' in mail) return { ok: false, error: mail.error }
     const outcome = await sendMailOrQueue(mail.request, page)
     const refused = outcome.ok && !outcome.queued && outcome.rejectedRecipients
-    // While its window is open, the user seems to look at the app.
+    // The window now closes. Until it has, the user seems to be looking at the app.
     if (refused)
       page.window?.once('closed', () => setTimeout(notifyOfRefused, FOCUS_MS, mail.request.subject, refused))
     return outcome

@@ -75,7 +75,7 @@ const fitsIntoText = ({ type, size }: File): boolean =>
   PICTURE_TYPES.includes(type) && size <= MAX_PICTURE_MB * 2 ** 20
 
 /** More pictures are better attached, where they can be made smaller: a text can grow too long for the browser. */
-export const fitIntoText = (files: readonly File[]): boolean =>
+export const belongInText = (files: readonly File[]): boolean =>
   files.every(fitsIntoText) && files.reduce((sum, { size }) => sum + size, 0) <= MAX_PICTURES_MB * 2 ** 20
 
 let coming: Promise<unknown> | null = null

@@ -48,10 +48,8 @@ test('a message comes out of an entry as it went in', async () => {
 })
 
 test('the state of a message survives an export, whatever its own header claimed', () => {
-  const [flags, tags] = [
-    ['\\Answered', '\\Flagged'],
-    ['work', 'Miller,=20Anna'],
-  ]
+  const flags = ['\\Answered', '\\Flagged']
+  const tags = ['work', 'Miller,=20Anna']
   const exported = withMboxStatus(
     bytes('Status: RO\r\nX-Status: D\r\nSubject: A\r\n\r\nStatus: R\r\n'),
     flags,

@@ -81,7 +81,7 @@ class ImportAppender {
     this.#run = run
   }
 
-  /** Without, the server takes the mails and not their tags. */
+  /** False where the server stores mails without their tags. */
   get keepsTags(): boolean {
     return this.#run.keywordsAllowed
   }

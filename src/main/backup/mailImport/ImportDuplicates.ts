@@ -24,12 +24,12 @@ export async function contentImportId(raw: Buffer): Promise<string> {
 
 /** Headers differ by less. */
 const MAX_HEADER_DIFFERENCE = 20_000
-/** Line ends and text encodings make this difference at most, and servers that only estimate a size. */
+/** For line ends and text encodings; some servers only estimate a size. */
 const MAX_RATIO = { exact: 1.1, estimated: 1.5 }
 
 /**
- * Mail programs take the files out of old mails, or fetch only the start of large ones, and change nothing else that tells
- * whose copy it is: the whole one must still come in.
+ * Whether the copy that is held lacks much of the mail: some programs take the files out of old mails, or fetch only the
+ * start of large ones. The whole mail must then still come in.
  */
 export function isCutShort(
   held: number | null | undefined,

@@ -54,7 +54,7 @@ export function announceRefusal(row: OutboxRow, error: string): void {
   notifyDesktop(t('outboxPanel.toast.sendFailedTitle'), refusalText(row, error))
 }
 
-/** The others have the mail, and who was only put off may get it yet. The main window tells it by itself. */
+/** Says nothing of recipients who may still get the mail. */
 export function notifyOfRefused(subject: string | null, refused: readonly RejectedRecipient[]): void {
   if (!areRefusedForGood(refused)) return
   const list = describeRejectedRecipients(refused, t)

@@ -34,7 +34,7 @@ function cleanResponse(response: unknown): string {
   return text.length > MAX_RESPONSE_LENGTH ? `${text.slice(0, MAX_RESPONSE_LENGTH - 1)}…` : text
 }
 
-/** Not only put off. */
+/** False when the server may still take the mail for one of them later. */
 export function areRefusedForGood(rejected: readonly RejectedRecipient[]): boolean {
   return rejected.every(({ response }) => response.startsWith('5'))
 }
