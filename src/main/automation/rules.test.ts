@@ -20,6 +20,7 @@ import { integrationsSubsystem } from '#main/integrations/subsystem.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
+import { executableRuleActions } from '#main/search/conditions/RuleEvaluator.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { mergeTags } from '#main/tags/catalogue/tagDeletion.ts'
 import { FILE, filePart, mailFrom, mixed, textPart } from '#test/mail/cryptoMail.ts'
@@ -28,8 +29,13 @@ import { testRule } from '#test/rules.ts'
 import { createPki } from '#test/smimePki.ts'
 import { type StoredMail, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { newTag, tagsOf } from '#test/tagging.ts'
-import { loadDeferredActions, processDeferredAutomationQueue } from './engine/deferredQueue.ts'
-import { replaceAutomationRules } from './store/AutomationRuleDAO.ts'
+import { executeAutomationAction } from './engine/actionExecutor.ts'
+import {
+  loadDeferredActions,
+  processDeferredAutomationQueue,
+  runOrDeferActions,
+} from './engine/deferredQueue.ts'
+import { listAutomationRules, replaceAutomationRules } from './store/AutomationRuleDAO.ts'
 import { keepDeferredActions, readDeferredActions } from './store/deferredActionRows.ts'
 import { automationSubsystem } from './subsystem.ts'
 
@@ -347,6 +353,38 @@ test('a tag that is merged while a rule waits to add it is added as the other on
   endAccountBatchSync(account.id, sync)
   await processDeferredAutomationQueue()
   assert.deepEqual(tagsOf(pid), ['Bills'])
+})
+
+test('a rule that has begun with a mail goes on after a tag or folder in its conditions got another name', async () => {
+  const account = await syncedAccount('March')
+  const { pid } = account.rows('INBOX')[0]!
+  const [source, target] = [newTag('Untidy'), newTag('Tidy')]
+  const project = createLocalMailbox('Project')
+  assert.ok(project.ok)
+  const conditions = [
+    ['tag', 'not_equals', source],
+    ['mailbox', 'not_equals', project.mailbox.id],
+  ] as [string, string, unknown][]
+  replaceAutomationRules([
+    testRule(
+      conditions,
+      [
+        ['add_tag', source],
+        ['move_to_mailbox', account.mailboxId('Bills')],
+      ],
+      { id: 'tidy' },
+    ),
+  ])
+  const [tagging, move] = executableRuleActions(listAutomationRules()[0]!)
+  const run = { mailPid: pid, mailboxId: account.mailboxId('INBOX') }
+  const sync = beginAccountBatchSync(account.id)
+  assert.ok(await executeAutomationAction(tagging!, run))
+  await runOrDeferActions([move!], run, account.id)
+  assert.ok((await mergeTags([source], target)).success)
+  assert.ok((await renameMailboxFolder(project.mailbox.id, 'Projects')).ok)
+  endAccountBatchSync(account.id, sync)
+  await processDeferredAutomationQueue()
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['March'])
 })
 
 test('a mail whose copy was cut off by the end of the app is moved away after the next start only by another rule', async () => {

@@ -10,7 +10,7 @@ import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { ExecutableAction } from '#main/search/conditions/RuleEvaluator.ts'
 import { canRepeat, effectOf, targetsFolder } from '#main/search/shared/catalogue.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
-import { namesTag, withHeirOfTag } from '#main/search/shared/tagClauses.ts'
+import { type Clause, withHeirOfTag } from '#main/search/shared/tagClauses.ts'
 import { keepDeferredActions, readDeferredActions } from '../store/deferredActionRows.ts'
 import { currentAction } from '../store/ruleCache.ts'
 import { executeAutomationAction, type RuleRun } from './actionExecutor.ts'
@@ -61,24 +61,28 @@ export function loadDeferredActions(): void {
 
 /** A target may be renamed while its server is waited for, and so may the folder that a mail lies in. */
 export function followRenamedFolders(idMap: ReadonlyMap<unknown, string>): void {
-  for (const [pid, items] of queue) {
-    const named = items.flatMap(({ action, run }) => [action.value, run.mailboxId])
-    if (!named.some(id => idMap.has(id))) continue
-    for (const item of items) {
-      const { action, run } = item
-      item.action = { ...action, value: idMap.get(action.value) ?? action.value }
-      run.mailboxId = idMap.get(run.mailboxId) ?? run.mailboxId
-    }
-    keep(pid, items)
-  }
+  const renamed = (_: string, value: unknown) => idMap.get(value) ?? value
+  changeWaiting(item => {
+    item.run.mailboxId = idMap.get(item.run.mailboxId) ?? item.run.mailboxId
+    return JSON.parse(JSON.stringify(item.action), renamed)
+  })
 }
 
 /** A tag that they add or take off may be merged into another one meanwhile. */
 export function followMergedTag(tagId: number, heirId: number): void {
+  const follow = <Entry extends Clause>(clause: Entry) => withHeirOfTag(clause, tagId, heirId)
+  changeWaiting(({ action }) => {
+    const { rule } = action
+    return { ...follow(action), rule: rule && { ...rule, conditions: rule.conditions?.map(follow) } }
+  })
+}
+
+/** With the conditions that are noted, or their rule would seem to have been rewritten for other mails. */
+function changeWaiting(change: (item: DeferredAutomationItem) => ExecutableAction): void {
   for (const [pid, items] of queue) {
-    if (!items.some(({ action }) => namesTag(action, tagId))) continue
-    for (const item of items) item.action = withHeirOfTag(item.action, tagId, heirId)
-    keep(pid, items)
+    const before = JSON.stringify(items)
+    for (const item of items) item.action = change(item)
+    if (JSON.stringify(items) !== before) keep(pid, items)
   }
 }
 
