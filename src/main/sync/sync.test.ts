@@ -1,14 +1,19 @@
 import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
+import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
+import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { resetMailboxForResync } from '#main/folders/MailboxResyncReset.ts'
 import { foldersSubsystem } from '#main/folders/subsystem.ts'
+import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { findAllForMailAccount } from '#main/localCopy/folders/MailboxDAO.ts'
+import { processQueue } from '#main/queue/run/processQueue.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { getThreadEvents } from '#main/threads/timeline.ts'
+import { accountWithMails, goOffline, moveTo, selection } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { syncNewAccount } from './NewAccountSync.ts'
@@ -416,6 +421,22 @@ test('a refused password is reported as such and not tried again', async () => {
     failures.map(({ stage, isAuthFailure, nextRetryMs }) => [stage, isAuthFailure, nextRetryMs]),
     [['account-failed', true, 0]],
   )
+})
+
+test('the user hears of a refused certificate also while a change waits for the server', async t => {
+  const account = await accountWithMails(world, 'One')
+  const comeBack = goOffline(t)
+  await moveTo(selection(account, 'INBOX'), account.id, 'Archive')
+  comeBack()
+  createOrUpdate({
+    ...getStoredCredentialsForMailAccount(account.id),
+    incoming_port: account.proxy.tlsPort,
+    incoming_secure: true,
+  })
+  await processQueue()
+  assert.equal(await syncWhenFree([account.id], {}, { immediate: true }), false)
+  const progress = world.sent('imap-sync-progress').filter(({ accountId }) => accountId === account.id)
+  assert.equal(progress.at(-1)?.certificateProblem, 'untrusted')
 })
 
 test('flags that change elsewhere arrive although the server keeps its MODSEQ', async () => {

@@ -4,6 +4,7 @@ import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { ImapConnectUnavailableError } from '#main/connections/leaseErrors.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import { betweenWorkerWrites } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -241,7 +242,9 @@ async function connectsTo({ accountIds }: Lane): Promise<boolean> {
       await withReplayClient(accountId, async () => {})
     } catch (error) {
       if (!(error instanceof ImapConnectUnavailableError)) continue
-      if (!isLeaving()) BackoffManager.recordFailure(accountId, errorMessage(error))
+      // The account's sync tells the user of a refused certificate, and in a back-off there is none.
+      if (!isLeaving() && !certificateProblemOf(error))
+        BackoffManager.recordFailure(accountId, errorMessage(error))
       return false
     }
   }
