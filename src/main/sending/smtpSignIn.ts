@@ -181,13 +181,11 @@ async function withSmtpSignIn<T>(
     }
     const stale = staleTokenError(credentials, error)
     if (stale) throw stale
+    const refused = smtpSignInGate.fingerprint(credentials)
+    if (smtpSignInGate.fingerprint(getStoredCredentialsForMailAccount(accountId)) !== refused)
+      throw Object.assign(new Error('signed in anew meanwhile', { cause: error }), { code: 'ECONNABORTED' })
     const detail = textOf(response).trim() || errorMessage(error, 'Unknown SMTP error')
-    const isNew = smtpSignInGate.noteRejected(
-      accountId,
-      smtpSignInGate.fingerprint(credentials),
-      'auth-rejected',
-      detail,
-    )
+    const isNew = smtpSignInGate.noteRejected(accountId, refused, 'auth-rejected', detail)
     throw new SmtpRefusalError(accountId, 'auth-rejected', isNew)
   }
 }

@@ -491,6 +491,21 @@ test('a refused sign-in marks the waiting mails and costs them nothing', async t
   await until(() => getOutboxItems().every(({ last_error }) => last_error?.includes('bob@example.org')))
 })
 
+test('a mail leaves with the new password though the old one is refused only after that was saved', async t => {
+  const account = await addSendingAccount(world, t)
+  const signIn = (outgoing_password: string) =>
+    createOrUpdate({ ...getStoredCredentialsForMailAccount(account.id), outgoing_password })
+  signIn('the old one')
+  account.line.onAnswer(/^535/, { delay: 1_000 }, 1)
+  addToOutbox(account.mail())
+  const running = processOutbox()
+  await until(() => account.line.commands.some(line => line.startsWith('AUTH')))
+  signIn('secret')
+  await running
+  BackoffManager.clearSendBackoff(account.id)
+  assert.equal(await processOutbox(), 1)
+})
+
 test('a mail that cannot be signed fails at once, and its passphrase is never stored', async t => {
   const account = await addSendingAccount(world, t)
   addToOutbox(account.mail({ pgpOptions: cryptoOptions({ sign: true, passphrase: 'open sesame' }) }))
