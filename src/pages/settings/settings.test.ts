@@ -392,6 +392,22 @@ test("the mailbox's password goes to no other company unasked", async () => {
   await page.close()
 })
 
+test('the password of a new provider does not go to the outgoing server of the old one', async () => {
+  const page = await pages.open({ route: 'settings/accounts', answers: SERVERS_LET_IN })
+  await page.click('button', `Studio ${studio.email_address}`)
+  await page.click('button', 'Change')
+  await page.fill('Password', 'the new one')
+  await page.evaluate(`(server => {
+    server.value = 'imap.elsewhere.example'
+    server.dispatchEvent(new Event('input'))
+  })(document.querySelector('fieldset input'))`)
+  await page.click('button', 'Check and save')
+  await page.sees('dialog', 'Change to another mailbox?')
+  const [, tried] = page.calls.find(([channel]) => channel === 'test-smtp-connection')!
+  assert.equal((tried as SubmittedCredentials).outgoing_password, '')
+  await page.close()
+})
+
 test('the certificate that the user trusts is the one that was shown', async () => {
   const bridge = accountRecord(3, 'Bridge', {}, { provider: 'protonmail' })
   let pinned = 'AA:AA'
