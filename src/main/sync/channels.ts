@@ -47,7 +47,7 @@ export interface SyncProgress {
   /** Only opened folders are synced: lists refresh, but no indicator shows. */
   quiet?: boolean
   error?: string
-  /** 0 for a failure that is not tried again by itself. */
+  /** 0 for a failure that the user has to do something about. */
   nextRetryMs?: number
   remainingMs?: number
   consecutiveFailures?: number

@@ -423,6 +423,28 @@ test('a refused password is reported as such and not tried again', async () => {
   )
 })
 
+test('the user hears of a server that has been gone for days, though others answer', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  for (let count = 0; count < 3; count++) BackoffManager.recordFailure(account.id)
+  account.proxy.onAnswer(/^\* OK/, { cut: 'before' })
+  const isTold = async (days: number) => {
+    db.prepare('UPDATE mail_accounts SET synced_at = unixepoch() - ? WHERE id = ?').run(
+      days * 86_400,
+      account.id,
+    )
+    await syncWhenFree([account.id], {}, { immediate: true })
+    return world
+      .sent('imap-sync-progress')
+      .some(
+        ({ accountId, stage, nextRetryMs }) =>
+          accountId === account.id && stage === 'account-failed' && nextRetryMs === 0,
+      )
+  }
+  // It is not even tried while it is in its back-off, and then in vain.
+  assert.deepEqual([await isTold(1), await isTold(3)], [false, true])
+})
+
 test('the user hears of a refused certificate also while a change waits for the server', async t => {
   const account = await accountWithMails(world, 'One')
   const comeBack = goOffline(t)

@@ -9,9 +9,11 @@ import {
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import {
   bridgeTrustProblemOf,
+  ImapConnectUnavailableError,
   isMissingCredentialsFailure,
   isReauthRequiredFailure,
 } from '#main/connections/leaseErrors.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import {
   abandonAccountBatchSync,
   beginAccountBatchSync,
@@ -23,6 +25,7 @@ import { certificateProblemOf } from '#main/connections/trust/TlsVerificationErr
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
+import { mayBeClosed } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { awakeMsSince } from '#main/runtime/SystemWake.ts'
 import type { SyncProgress } from '../channels.ts'
@@ -38,6 +41,8 @@ import { quietSyncPayload } from './syncOptions.ts'
 const SYNC_MAX_RETRIES = 3
 /** Doubles with each attempt. */
 const SYNC_BASE_RETRY_DELAY_MS = 2_000
+/** Right after a start, the network may not be up yet. */
+const FAILURES_BY_CHANCE = 3
 
 type AccountRun = Omit<AttemptOrder, 'token'>
 
@@ -109,7 +114,14 @@ function waitsOutBackoff({ mailAccount: { id }, ask, emitProgress }: AccountRun)
     `[syncSingleAccount] Account ${id} in backoff (${consecutiveFailures} failures), skipped in this cycle, next attempt possible in ${seconds(remainingMs)}s`,
   )
   emitProgress({ stage: 'account-backoff', remainingMs, consecutiveFailures })
+  if (needsUser(id)) emitProgress({ stage: 'account-failed', nextRetryMs: 0 })
   return true
+}
+
+/** While others answer, a server that has not for days may have another name now. */
+function needsUser(accountId: number): boolean {
+  const failures = BackoffManager.getState(accountId)?.consecutiveFailures ?? 0
+  return failures >= FAILURES_BY_CHANCE && networkMonitor.isOnline && mayBeClosed(accountId)
 }
 
 /** The wait before the next attempt, or null when there is none. Throws a permanent failure on. */
@@ -138,7 +150,8 @@ function reportFailure(
     console.error(
       `[syncSingleAccount] Gave up account ${id} for this cycle after ${attempt} attempt(s). Next sync will wait ${seconds(nextRetryMs)}s before attempting. Error: ${error}`,
     )
-    emitProgress({ stage: 'account-failed', error, nextRetryMs })
+    const isGone = failure instanceof ImapConnectUnavailableError && needsUser(id)
+    emitProgress({ stage: 'account-failed', error, nextRetryMs: isGone ? 0 : nextRetryMs })
     return null
   }
   const retryDelayMs = SYNC_BASE_RETRY_DELAY_MS * 2 ** (attempt - 1)
