@@ -8,12 +8,16 @@ import { writeFileInFreshDir } from '#main/attachments/PrivateTempDir.ts'
 import { cleanupComposeTempFiles } from '#main/compose/composeWindows/composeFiles.ts'
 import { findSenderForRecipient } from '#main/compose/composeWindows/NewMailSender.ts'
 import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
+import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { accountServices, type TokenRefreshResult } from '#main/connections/accountServices.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { createOrUpdate as saveAlias } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
-import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import {
+  getStoredCredentialsForMailAccount,
+  storeRefreshedOAuthTokens,
+} from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { notifications } from '#platform/notifications.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
@@ -377,6 +381,30 @@ test('a refused password is not tried again until the user presses Send', async 
   account.smtp.accept()
   assert.equal((await pressSend(account, null)).ok, true)
   await account.settled()
+})
+
+test('sending that a provider has switched off is never taken for a lost line again', async t => {
+  const account = await addSendingAccount(world, t)
+  const token = (access_token: string) => ({ access_token, expires_at: Date.now() + 3_600_000 })
+  createOrUpdate({
+    ...getStoredCredentialsForMailAccount(account.id),
+    provider: 'gmail',
+    oauth_access_token: 'first',
+    oauth_refresh_token: 'long',
+    oauth_client_id: 'app',
+    oauth_expiry: token('').expires_at,
+  })
+  t.mock.method(accountServices(), 'refreshGoogleAccessTokenResult', () => ({ ok: true, ...token('second') }))
+  account.smtp.refuse('auth', 535, 'SmtpClientAuthentication is disabled')
+  const isLostLine = async () => {
+    const outcome = await trySendMailOnce(account.mail())
+    return !outcome.ok && outcome.transient
+  }
+  assert.deepEqual([await isLostLine(), await isLostLine()], [true, false])
+  // An hour later.
+  storeRefreshedOAuthTokens(account.id, 'long', token('third'))
+  smtpSignInGate.allowRetry([account.id])
+  assert.equal(await isLostLine(), false)
 })
 
 test('nothing leaves in the clear when crypto was asked for, or when its content came encrypted', async t => {

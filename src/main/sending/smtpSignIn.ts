@@ -180,7 +180,8 @@ async function withSmtpSignIn<T>(
       throw error
     }
     const stale = staleTokenError(credentials, error)
-    if (stale) throw stale
+    // In a pause, its server has refused a fresh one, too.
+    if (stale && !smtpSignInGate.isPaused(accountId)) throw stale
     const refused = smtpSignInGate.fingerprint(credentials)
     if (smtpSignInGate.fingerprint(getStoredCredentialsForMailAccount(accountId)) !== refused)
       throw Object.assign(new Error('signed in anew meanwhile', { cause: error }), { code: 'ECONNABORTED' })
