@@ -10,7 +10,9 @@ import { cancelBulkScopeAction } from '#main/actions/bulk/bulkJob.ts'
 import { moveOneToMailbox } from '#main/actions/move/singleMove.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { holdArrival } from '#main/arrivals/waitingArrivals.ts'
+import { forgetSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { beginAccountBatchSync, endAccountBatchSync } from '#main/connections/SyncState.ts'
+import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -465,6 +467,28 @@ test('a mail that always breaks the line holds up no other copy to the same serv
     await processDeferredAutomationQueue()
   }
   assert.deepEqual(await subjectsIn(account, 'Bills'), ['March'])
+})
+
+test('a copy into an account that is signed out is made once the user has signed in', async t => {
+  const [account, archive] = [await syncedAccount('March'), await syncedAccount()]
+  replaceAutomationRules([
+    testRule([], [['copy_to_mailbox', archive.mailboxId('Bills')], ['move_to_trash']], { id: 'signed out' }),
+  ])
+  const sync = beginAccountBatchSync(account.id)
+  const mailPids = account.rows('INBOX').map(row => row.pid)
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'signed out', mailPids })
+  endAccountBatchSync(account.id, sync)
+  archive.proxy.onCommand(/ (AUTHENTICATE|LOGIN) /, { refuse: 'NO [AUTHENTICATIONFAILED] Wrong password' })
+  await cleanupAllImapConnections()
+  await processDeferredAutomationQueue()
+  assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
+
+  archive.proxy.clear()
+  forgetSignInGate(archive.id)
+  const clock = performance.now.bind(performance)
+  t.mock.method(performance, 'now', () => clock() + 300_000)
+  await processDeferredAutomationQueue()
+  assert.deepEqual([await subjectsIn(archive, 'Bills'), await subjectsIn(account, 'INBOX')], [['March'], []])
 })
 
 test('a copy that waits for its server is made too when another device moves the mail meanwhile', async t => {

@@ -186,7 +186,8 @@ async function isOutOfReach({ action, accountId }: DeferredAutomationItem): Prom
   const target = parseMailboxId(action.value)
   if (effectOf(action.type) !== 'copy' || !target) return false
   const { blocked } = await checkBatchSignIn([target.accountId], [accountId], { label: 'automation' })
-  return isShuttingDown() || blocked.values().some(({ reason }) => reason === 'unreachable')
+  // Also while the user has to sign in again, which the account's own notice says.
+  return isShuttingDown() || blocked.values().some(({ reason }) => reason !== 'missing')
 }
 
 /** False when the action has had its last attempt. A server that is away is waited for as long as that takes. */
