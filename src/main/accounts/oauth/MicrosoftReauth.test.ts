@@ -76,4 +76,7 @@ test('an account whose grant was revoked is paused, and only its own user can si
   assert.equal(isSignInPaused(accountId), false)
   const { oauth_refresh_token: signedIn, ...renewed } = getStoredCredentialsForMailAccount(accountId)!
   assert.ok(signedIn && signedIn !== 'revoked' && renewed.oauth_expiry! > Date.now())
+
+  createOrUpdate({ ...old, incoming_port: 1 })
+  assert.deepEqual(await reauthMicrosoftAccount(accountId, ''), { ok: false, error: 'sign-in-failed' })
 })

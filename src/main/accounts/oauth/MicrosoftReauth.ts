@@ -43,6 +43,8 @@ export async function reauthMicrosoftAccount(accountId: number, flowId: string):
   const test = await testImapConnectionVerbose(credentials)
   if (!test.ok) {
     console.error(`[reauth] The new Microsoft sign-in does not open account ${accountId}:`, test.error)
+    // A server that is out of reach says nothing of the account that was chosen.
+    if (test.reason !== 'auth-failed') return failed('sign-in-failed')
     return failed(isForeignToken(access_token, row) ? 'wrong-account' : 'imap-failed')
   }
   try {
