@@ -4,6 +4,7 @@ import {
   createSignInGate,
   forgetSignInGate,
   imapGate,
+  noteSignedIn,
   onSignInPausesChanged,
   type SignInCredentials,
   signInFingerprint,
@@ -95,4 +96,12 @@ test('an account counts once, with its IMAP pause before its SMTP pause', () => 
   ])
   for (const id of [2, 3]) forgetSignInGate(id)
   assert.deepEqual(signInPauseCauses(), [])
+})
+
+test('an account that receives again may send at once, too', () => {
+  for (const side of [imapGate, smtpSignInGate]) side.noteRejected(1, side.fingerprint({}), 'auth-rejected')
+  assert.deepEqual(smtpSignInGate.blockedIds(), [1])
+  noteSignedIn(1)
+  assert.deepEqual(smtpSignInGate.blockedIds(), [])
+  forgetSignInGate(1)
 })

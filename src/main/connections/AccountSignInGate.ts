@@ -240,8 +240,11 @@ export function noteSignInRejected(
   return imapGate.noteRejected(accountId, fingerprint, cause, detail)
 }
 
+/** The end of an IMAP pause lets sending try again: a provider mostly opens both at once. */
 export function noteSignedIn(accountId: number): void {
+  if (!imapGate.isPaused(accountId)) return
   imapGate.noteSignedIn(accountId)
+  smtpSignInGate.allowRetry([accountId])
 }
 
 export function allowSignInRetry(accountIds?: Iterable<number>): void {
