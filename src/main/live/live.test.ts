@@ -11,6 +11,7 @@ import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { getThreadEvents } from '#main/threads/timeline.ts'
 import { moveTo, selection } from '#test/mailWorldActions.ts'
+import { useTestSecureStorage } from '#test/profile.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { getAccountConnectionStatuses } from './monitors/connectionStatus.ts'
@@ -192,6 +193,17 @@ test('a refused password pauses the account until it is corrected', async () => 
   assert.ok((await recoverLiveSyncConnections()).skipped.includes(account.id))
   createOrUpdate({ ...getStoredCredentialsForMailAccount(account.id), incoming_password: 'secret' })
   await until(() => statusOf(account)?.status === 'connected')
+})
+
+test('once the keyring opens, an account is synced at once', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  useTestSecureStorage(false)
+  startImapLiveSyncForAccounts([account.id])
+  useTestSecureStorage(true)
+  await account.append('Archive', testMail({ subject: 'Filed' }))
+  await account.goLive()
+  await until(() => account.rows('Archive').length === 1)
 })
 
 test('the poll fetches the new mail of a folder whose notifications are on', async () => {

@@ -17,6 +17,7 @@ import { forgetAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { runEvery } from '#main/runtime/runEvery.ts'
+import { requestCatchUp } from '#main/sync/recovery/AccountCatchUp.ts'
 import { startAllMailMonitor } from '../gmail/allMailMonitor.ts'
 import { forgetConnectionStatus, hasConnectionStatus, updateConnectionStatus } from './connectionStatus.ts'
 import { createFolderPoll, FOLDER_STATUS_POLL_MS } from './folderPoll.ts'
@@ -38,6 +39,8 @@ interface RecoveryResult {
 }
 
 const signInPaused = new Set<number>()
+/** Their secrets could not be read, as while the keyring is locked. */
+const withoutCredentials = new Set<number>()
 /** For accounts that wait for credentials, for the end of a pause, or for their settings to settle. */
 const plannedStarts = new Map<number, NodeJS.Timeout>()
 let isStarted = false
@@ -81,9 +84,11 @@ function restart(accountId: number): void {
   if (isShutDown || isAccountDeleted(accountId)) return
   const credentials = getStoredCredentialsForMailAccount(accountId)
   if (!credentials?.incoming_server || !credentials.incoming_username) {
+    withoutCredentials.add(accountId)
     planRestart(accountId, CREDENTIALS_CHECK_MS)
     return
   }
+  if (withoutCredentials.delete(accountId)) requestCatchUp(accountId)
   const onSignInRefused = (cause: SignInPauseCause, error?: unknown) =>
     pauseLiveSyncForSignIn(accountId, cause, error)
   const monitors: AccountMonitors = {
