@@ -389,6 +389,25 @@ test('a rule that has begun with a mail goes on after a tag or folder in its con
   assert.deepEqual(await subjectsIn(account, 'Bills'), ['March'])
 })
 
+test('a copy that waits is made though its rule gets other conditions and another device moves the mail', async () => {
+  const account = await syncedAccount('March')
+  const ruleOn = (text: string) =>
+    testRule([['subject', 'contains', text]], [['copy_to_mailbox', account.mailboxId('Bills')]], {
+      id: 'copy',
+    })
+  const sync = beginAccountBatchSync(account.id)
+  const run = { mailPid: account.rows('INBOX')[0]!.pid, mailboxId: account.mailboxId('INBOX') }
+  await runOrDeferActions(executableRuleActions(ruleOn('M')), run, account.id)
+  replaceAutomationRules([ruleOn('March')])
+  endAccountBatchSync(account.id, sync)
+  const phone = await account.other()
+  await phone.mailboxOpen('INBOX')
+  await phone.messageMove('1', 'Archive', { uid: true })
+  await account.sync()
+  await processDeferredAutomationQueue()
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['March'])
+})
+
 test('a mail whose copy was cut off by the end of the app is moved away after the next start only by another rule', async () => {
   const account = await syncedAccount('March')
   const mailPids = account.rows('INBOX').map(row => row.pid)

@@ -106,7 +106,7 @@ async function runAction(
 }
 
 /** While an action waits, another device may move the mail, which then has another row. */
-function followMail(run: RuleRun): ScopeMailRef | undefined {
+export function followMail(run: RuleRun): ScopeMailRef | undefined {
   const read = () => readScopeRefsByPids(db, [run.mailPid]).get(run.mailPid)
   const mail = read()
   const accountId = mail ? 0 : parseMailboxId(run.mailboxId)?.accountId

@@ -12,9 +12,9 @@ import { canRepeat, effectOf, targetsFolder } from '#main/search/shared/catalogu
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { type Clause, withHeirOfTag } from '#main/search/shared/tagClauses.ts'
 import { keepDeferredActions, readDeferredActions } from '../store/deferredActionRows.ts'
-import { currentAction } from '../store/ruleCache.ts'
 import { executeAutomationAction, type RuleRun } from './actionExecutor.ts'
 import { reportActionGivenUp } from './actionNotices.ts'
+import { currentAction } from './currentAction.ts'
 
 // A batch sync holds mailbox locks on the account's pooled client while it waits for the rules. An action that
 // wanted the same client would wait forever, so it waits here instead until the sync has ended.
@@ -229,7 +229,7 @@ export async function processDeferredAutomationQueue(accountId?: number): Promis
  * has is dropped in its own time: the rule may be switched off for a moment.
  */
 export function retryDeferredActions(): void {
-  for (const [first] of queue.values()) if (actionNow(first!)) first!.notBefore = 0
+  for (const [first] of queue.values()) if (currentAction(first!)) first!.notBefore = 0
   void processDeferredAutomationQueue()
 }
 
@@ -243,8 +243,6 @@ const handOvers = passes(true)
 const others = passes(false)
 
 const firstOf = (pid: number) => queue.get(pid)?.[0]
-const actionNow = ({ action, run }: DeferredAutomationItem) =>
-  run.isAskedFor ? action : currentAction(action, run)
 const roadOf = ({ action, accountId }: DeferredAutomationItem) =>
   handsOver(action)
     ? JSON.stringify([action.type, action.value])
@@ -266,7 +264,7 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
       item?.accountId === accountId && isOfThisPass(item) && isRunnable(item);
       item = firstOf(pid)
     ) {
-      const action = actionNow(item)
+      const action = currentAction(item)
       if (!action) {
         console.log(`[automation] ${item.action.type} dropped for pid ${pid}: its rule no longer has it`)
         await goOn(pid)

@@ -2,12 +2,6 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
-import {
-  type ExecutableAction,
-  evaluateRule,
-  executableRuleActions,
-} from '#main/search/conditions/RuleEvaluator.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import { listAutomationRules } from './AutomationRuleDAO.ts'
 import { missingMailboxRefsByRule } from './folderReferences.ts'
@@ -31,30 +25,6 @@ export function getAutomationRulesSnapshot(): readonly AutomationRule[] {
   if (text !== cached.text) cached = { text, rules: listAutomationRules() }
   return cached.rules
 }
-
-/**
- * An action that has waited, as its rule has it now; undefined once the rule is gone, switched off or does without it, or
- * has got conditions that the mail does not meet.
- */
-export function currentAction(
-  action: ExecutableAction,
-  { mailPid, headers }: { mailPid: number; headers?: string },
-): ExecutableAction | undefined {
-  const { rule: noted } = action
-  // Earlier versions did not always note the rule.
-  if (!noted) return action
-  const rule = getAutomationRulesSnapshot().find(({ id }) => id === noted.id)
-  if (!rule?.enabled) return undefined
-  // What the rule has done already may have changed what unchanged ones ask for. Earlier versions did not note them.
-  if (noted.conditions && conditionsOf(rule) !== conditionsOf(noted)) {
-    const context = buildRuleContext(mailPid, { headers })
-    if (!context || !evaluateRule(rule, context).matched) return undefined
-  }
-  return executableRuleActions(rule).find(({ id }) => id === action.id)
-}
-
-const conditionsOf = ({ matchMode, conditions }: Pick<AutomationRule, 'matchMode' | 'conditions'>) =>
-  JSON.stringify([matchMode, conditions])
 
 /** Tells the windows of the stored list, and returns it. */
 export function announceRulesChanged(): AutomationRule[] {
