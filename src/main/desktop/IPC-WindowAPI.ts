@@ -12,7 +12,7 @@ import { windows } from '#platform/windows.ts'
 import { createMailAccountSetupWindow } from './createMailAccountSetupWindow.ts'
 import { createSettingsWindow } from './createSettingsWindow.ts'
 import { createThreadWindow } from './createThreadWindow.ts'
-import { presentPidOf } from './notifications/presentPid.ts'
+import { presentPidOf } from './presentPid.ts'
 
 /** What pages ask about windows, the clipboard and the system's browser. */
 export const windowRequests = {

@@ -13,7 +13,7 @@ import { displays, roomIn } from '#platform/displays.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import type { ThreadWindowPayload } from './channels.ts'
-import { findPresentMail } from './notifications/presentPid.ts'
+import { findPresentMail } from './presentPid.ts'
 
 const THREAD_WINDOW_SIZE = { width: 1_100, height: 768, minWidth: 720, minHeight: 540 }
 /** How long a click may go without an answer while a sync looks for its mail. */

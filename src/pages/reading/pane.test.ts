@@ -3,7 +3,7 @@ import { after, test } from 'node:test'
 import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { MailTextClick } from '#main/desktop/channels.ts'
-import { presentPidOf } from '#main/desktop/notifications/presentPid.ts'
+import { presentPidOf } from '#main/desktop/presentPid.ts'
 import {
   bodyStateOf,
   METADATA_BODY_PLACEHOLDER,

@@ -26,8 +26,8 @@ import { replySender } from '#main/sending/replySender.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
 import { parseCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
 import { partialDeliveryToast } from '#main/sending/shared/rejectedRecipients.ts'
+import { presentPidOf } from '../presentPid.ts'
 import type { Notice } from './noticeBursts.ts'
-import { presentPidOf } from './presentPid.ts'
 import { reportToUser } from './reportToUser.ts'
 
 type Prefill = Required<Pick<SourceMailPayload, 'prefillMessageText' | 'prefillReason' | 'draftPid'>>
