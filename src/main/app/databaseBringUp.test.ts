@@ -6,7 +6,6 @@ import { sweepOrphanedStoredCredentials } from '#main/accounts/credentialsUpkeep
 import { cleanupOrphanedCacheDirectories } from '#main/attachments/stores/AttachmentCache.ts'
 import { draftAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { noticeCopiedProfile, takeInNewerMails } from '#main/backup/copiedProfile.ts'
-import { tellOfLostDatabase } from '#main/backup/lostDatabase.ts'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { backupSubsystem } from '#main/backup/subsystem.ts'
 import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttachmentStore.ts'
@@ -144,7 +143,9 @@ test('a database file that was taken away may be put back, and until then the ma
   assert.deepEqual(await cleanUp(), [])
   const events: string[] = []
   onBroadcast(channel => events.push(channel))
-  for (const _ of ['once', 'twice']) tellOfLostDatabase()
+  // The start that has made the new file may end before it has a window.
+  const nextStart = await import(`${import.meta.resolve('#main/backup/lostDatabase.ts')}?next`)
+  for (const _ of ['once', 'twice']) nextStart.tellOfLostDatabase()
   assert.deepEqual(events, ['show-toast'])
   await takeInNewerMails()
   assert.equal(events.at(-1), 'refresh-all-mail-data-from-db')

@@ -19,7 +19,8 @@ import { app } from '#platform/app.ts'
 
 /** In the settings until the new database has noted what it lacks: the start that makes it may end before. */
 const LOST_DATABASE = 'isDatabaseLost'
-let isNoticeDue = false
+/** In the new database until the user has heard of it. */
+const NOTICE_DUE = 'lost_database_notice'
 
 /**
  * Before anything opens the database file, and so makes one that a virus scanner or the user has taken away. The new one
@@ -37,15 +38,14 @@ export function noticeLostDatabase(): void {
 /** Prepares the new database for what the lost one has left. */
 export function makeUpForLostDatabase(): void {
   if (settings().get(LOST_DATABASE) !== true) return
-  isNoticeDue = true
+  db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTICE_DUE, '1')
   passOverLostNumbers()
   expectNewerFiles(0)
 }
 
 /** Only the old file can bring back accounts, drafts and tags. */
 export function tellOfLostDatabase(): void {
-  if (!isNoticeDue) return
-  isNoticeDue = false
+  if (db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(NOTICE_DUE).changes === 0) return
   broadcast('show-toast', {
     type: 'warning',
     title: t('mainProcess.lostDatabase.title'),
