@@ -880,6 +880,11 @@ test("offline, a rule keeps the organizer's invitation, whatever a stranger send
   await processCalDAVWriteQueue()
   assert.match(await entry(uid), /SUMMARY:Planning/)
   assert.deepEqual(getCalDAVQueueStatus(), [])
+
+  // Nor do changes that can't be read say that none waits.
+  db.exec('ALTER TABLE caldav_pending_writes RENAME TO out_of_reach')
+  assert.throws(getCalDAVQueueStatus)
+  db.exec('ALTER TABLE out_of_reach RENAME TO caldav_pending_writes')
 })
 
 test('a refused sign-in keeps the change until the password is right', async () => {

@@ -471,35 +471,44 @@ test('of two webhooks that are switched on in quick succession, both are on', as
   await page.close()
 })
 
-test('calendars are not switched off without a word about the changes that wait for them', async () => {
-  const view = { id: 'caldav' as const, name: '', description: '', updatedAt: 0, enabled: true }
-  const waiting = {
-    ...{ accountId: 'office', pending: 2, held: 0 },
-    ...{ oldestCreatedAt: 0, nextAttemptAt: 0, lastError: null, lastStatus: null },
-  }
-  const page = await pages.open({
-    route: 'settings/integrations',
-    answers: {
-      ...answers,
-      'integrations:get': id => (id === 'caldav' ? { ...view, settings: { accounts: [] } } : null),
-      'integrations:caldav:queue-status': () => [waiting],
-      'integrations:save': (_id, enabled) => {
-        view.enabled = enabled
-        return { success: true }
+const waitingChanges = {
+  ...{ accountId: 'office', pending: 2, held: 0 },
+  ...{ oldestCreatedAt: 0, nextAttemptAt: 0, lastError: null, lastStatus: null },
+}
+const unreadChanges = () => {
+  throw new Error('The database is locked')
+}
+
+for (const [verb, status] of [
+  ['wait', () => [waitingChanges]],
+  ['may wait', unreadChanges],
+] as const) {
+  test(`calendars are not switched off without a word about the changes that ${verb} for them`, async () => {
+    const view = { id: 'caldav' as const, name: '', description: '', updatedAt: 0, enabled: true }
+    const page = await pages.open({
+      route: 'settings/integrations',
+      answers: {
+        ...answers,
+        'integrations:get': id => (id === 'caldav' ? { ...view, settings: { accounts: [] } } : null),
+        'integrations:caldav:queue-status': status,
+        'integrations:save': (_id, enabled) => {
+          view.enabled = enabled
+          return { success: true }
+        },
       },
-    },
+    })
+    const isOn = `document.querySelector('[role=switch]:checked')`
+    await page.until(isOn)
+    await page.click('switch', 'Use calendars')
+    await page.click('button', 'Cancel')
+    await page.until(isOn)
+    assert.equal(view.enabled, true)
+    await page.click('switch', 'Use calendars')
+    await page.click('button', 'Discard')
+    await eventually(() => !view.enabled, 'they are off')
+    await page.close()
   })
-  const isOn = `document.querySelector('[role=switch]:checked')`
-  await page.until(isOn)
-  await page.click('switch', 'Use calendars')
-  await page.click('button', 'Cancel')
-  await page.until(isOn)
-  assert.equal(view.enabled, true)
-  await page.click('switch', 'Use calendars')
-  await page.click('button', 'Discard')
-  await eventually(() => !view.enabled, 'they are off')
-  await page.close()
-})
+}
 
 test('a meeting account is connected, named, given to a mailbox and taken away', async () => {
   const meetings: ConferencingSummary[] = []

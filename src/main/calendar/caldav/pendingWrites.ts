@@ -160,11 +160,7 @@ export function followCalendars({ id, calendars }: CalDAVAccount): void {
 }
 
 export function getCalDAVQueueStatus(): CalDAVQueueStatus[] {
-  return guarded(
-    '[caldav] reading pending calendar changes failed:',
-    () => db.prepare<[], CalDAVQueueStatus>(STATUS).all(),
-    [],
-  )
+  return db.prepare<[], CalDAVQueueStatus>(STATUS).all()
 }
 
 export function getCalDAVPendingForEvent(uid: string): CalDAVPending {
