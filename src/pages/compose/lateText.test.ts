@@ -39,6 +39,7 @@ const draft = new Mail({
 /** Too large to stand in a text. */
 const withPhoto = new Mail({ ...source, pid: 6, mail_body: 'The note: <img src="cid:note@x">' })
 const photo = { cid: '<note@x>', filename: 'note.jpg' } as MailAttachment
+const withUnreadFiles = new Mail({ ...withPhoto, pid: 8 })
 const fromPhone = new Mail({ ...source, pid: 7, mail_body: 'Lovely! <img src="cid:left-out@x">' })
 
 /** On this device, the number means another mail. */
@@ -65,6 +66,16 @@ const forwardWithoutFiles = new Mail({
   mail_body: '<div data-text="4">Yes</div>',
 })
 
+const furtherMails = [
+  draft,
+  draftFromElsewhere,
+  nameless,
+  forwardWithoutFiles,
+  withPhoto,
+  fromPhone,
+  withUnreadFiles,
+]
+
 /** Opens an answer to a mail whose text the server has yet to give. */
 async function answerTo(
   payload: ComposePayload = { type: 'reply', mailPid: 1 },
@@ -77,12 +88,12 @@ async function answerTo(
     route: 'compose-mail',
     answers: {
       ...calmAnswers([accountRecord(1, 'Studio', {})]),
-      'get-mail-for-mailpid': pid =>
-        [stored, draft, draftFromElsewhere, nameless, forwardWithoutFiles, withPhoto, fromPhone][
-          Number(pid) - 1
-        ],
+      'get-mail-for-mailpid': pid => [stored, ...furtherMails].find(mail => mail.pid === Number(pid)),
       'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
-      'get-attachments-for-mailpid': () => [photo],
+      'get-attachments-for-mailpid': pid => {
+        if (pid === withUnreadFiles.pid) throw new Error('The database is locked')
+        return [photo]
+      },
       'get-draft-attachments-for-prefill': () =>
         draftFiles.map((file, id) => ({ ...file, id, filepath: file.filePath, mime_type: null })),
       'fetch-mail-body-on-demand': () => text.promise,
@@ -151,8 +162,11 @@ test('a forward that is closed while its files are still fetched keeps them', as
 
 test('only an answer lacks a photo that is too large for the text: a forward takes it along', async () => {
   const lacksSome = `document.body.innerText.includes('are missing here')`
-  const answer = await answerTo({ type: 'reply', mailPid: 6 })
-  await answer.page.until(lacksSome)
+  // Where the files can't be read, nobody can tell.
+  for (const { pid: mailPid } of [withPhoto, withUnreadFiles]) {
+    const answer = await answerTo({ type: 'reply', mailPid })
+    await answer.page.until(lacksSome)
+  }
   const { page, files } = await answerTo({ type: 'forward', mailPid: 6 })
   files.resolve(allFiles)
   await page.sees('button', 'Remove plan.pdf')

@@ -327,12 +327,12 @@ async function withText(stored: Mail, goesWithFiles = false) {
   // Answers from phones often name pictures that they have left out.
   const files =
     !goesWithFiles && missing.length > 0
-      ? await window.attachmentAPI.getAttachmentsForMailPid(pid).catch(() => [])
+      ? await window.attachmentAPI.getAttachmentsForMailPid(pid).catch(() => null)
       : []
   return {
     source,
     html,
     embeddedCids: cids.filter(cid => !unresolved.includes(cid)),
-    isComplete: hasText(source) && !files.some(({ cid }) => missing.includes(cidKey(cid))),
+    isComplete: hasText(source) && files?.some(({ cid }) => missing.includes(cidKey(cid))) === false,
   }
 }
