@@ -23,7 +23,6 @@ import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
 import { moveItemsOf, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
-import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { extractHeaderString } from '#main/search/conditions/headerText.ts'
 import { areBouncesCleanedUp, cleanUpBounce } from './BounceCleanupDAO.ts'
 import {
@@ -127,17 +126,9 @@ async function act(
 
   const meetsRules = rulesRunInFolder(mail.mailboxId, folder.mailbox.specialUse)
   await announceIfNewArrival({
-    accountId: mail.accountId,
-    mailboxPath: folder.mailbox.path,
-    mailboxSpecialUse: folder.mailbox.specialUse,
-    uidValidity: item.tempMessage.uid_validity,
-    uid: item.uid,
     pid,
-    tempMessage: item.tempMessage,
-    envelope: item.message.envelope,
-    flags: item.message.flags,
-    isEncrypted: isEncryptedContainerMessage(item.message),
-    isStructuralBounce: item.structuralBounce,
+    item,
+    folder,
     wouldRuleMove: meetsRules
       ? async () => checkAutomationWouldMoveMail({ mailPid: pid, readHeaders })
       : undefined,

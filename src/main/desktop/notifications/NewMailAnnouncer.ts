@@ -3,32 +3,24 @@ import { cameInThisRun } from '#main/arrivals/appearance.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { maybeNotifyBounce } from '#main/intake/kinds/BounceNotifier.ts'
 import { getBounceSettings } from '#main/intake/kinds/BounceSettings.ts'
+import type { FolderContext, PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { folderAnnouncesNewMail } from '#main/live/FolderStatusPoll.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { isMailboxNotificationsEnabled } from '#main/localCopy/folders/MailboxDAO.ts'
-import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
+import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
 import { isDoNotDisturbOn } from '../shared/doNotDisturb.ts'
 import { type Notice, queueNotice } from './noticeBursts.ts'
 
-interface AnnounceRequest {
-  accountId: number
-  mailboxPath: string
-  mailboxSpecialUse?: string | null
-  uidValidity: unknown
-  uid: number
+interface Arrival {
   pid: number
-  /** The row as it was written. */
-  tempMessage: MailRow
-  envelope: MessageEnvelopeObject
-  flags?: Iterable<string>
-  /** By its structure. The row of a large mail tells only once its text has come. */
-  isEncrypted: boolean
-  isStructuralBounce: boolean
+  /** As it was written. */
+  item: PreparedMailItem
+  folder: FolderContext
   /** Left out when no rules run on this arrival. It must not lease a connection: a sync holds its folder's lock. */
   wouldRuleMove?: () => Promise<boolean>
 }
@@ -48,18 +40,21 @@ const MAX_ANNOUNCED = 5_000
 const announced = new Set<string>()
 
 /** Told of every mail that arrived, and decides whether the user hears of it. Never rejects. */
-export function announceIfNewArrival(request: AnnounceRequest): Promise<Outcome> {
-  return guarded('[new-mail] announce failed:', () => announce(request), 'no-row' as const)
+export function announceIfNewArrival(arrival: Arrival): Promise<Outcome> {
+  return guarded('[new-mail] announce failed:', () => announce(arrival), 'no-row' as const)
 }
 
-async function announce(request: AnnounceRequest): Promise<Outcome> {
-  const { accountId, mailboxPath: path, uid, pid, tempMessage: row, flags = [], wouldRuleMove } = request
+async function announce(arrival: Arrival): Promise<Outcome> {
+  const { pid, item, folder, wouldRuleMove } = arrival
+  const { tempMessage: row, message, uid } = item
+  const { path, specialUse } = folder.mailbox
+  const accountId = folder.mailAccount.id
   if (!(pid > 0)) return 'no-row'
-  if (!cameInThisRun(formatMailboxId(path, accountId), request.uidValidity, uid)) return 'not-arrival'
-  if (!folderAnnouncesNewMail(path, request.mailboxSpecialUse, isGmailAccount(accountId))) return 'folder'
-  if ([...flags].some(flag => flag.toLowerCase() === '\\seen')) return 'seen'
+  if (!cameInThisRun(folder.mailboxId, row.uid_validity, uid)) return 'not-arrival'
+  if (!folderAnnouncesNewMail(path, specialUse, isGmailAccount(accountId))) return 'folder'
+  if (hasMailFlag(message.flags, 'seen')) return 'seen'
 
-  const claim = () => claimNotice(request)
+  const claim = () => claimNotice(item, folder)
   const isBounce = row.is_bounce === 1
   if (isBounce) {
     if (!claim()) return 'already-announced'
@@ -67,13 +62,12 @@ async function announce(request: AnnounceRequest): Promise<Outcome> {
       maybeNotifyBounce(row, accountId, pid),
     )
     const { enabled, autoCleanup } = getBounceSettings()
-    if (isShown || (enabled && autoCleanup === 'mark-read-archive' && request.isStructuralBounce))
-      return 'bounce'
+    if (isShown || (enabled && autoCleanup === 'mark-read-archive' && item.structuralBounce)) return 'bounce'
   }
   if (wouldRuleMove && (await guarded('[new-mail] rule check failed:', wouldRuleMove))) return 'rule-moves'
   if (!notificationsAllowed(accountId, path)) return 'disabled'
   if (!isBounce && !claim()) return 'already-announced'
-  queueNotice(noticeOf(request))
+  queueNotice(noticeOf(arrival))
   return 'queued'
 }
 
@@ -81,11 +75,11 @@ async function announce(request: AnnounceRequest): Promise<Outcome> {
  * True for the first copy of a mail in the account, as lists send a second one; without a Message-ID its place names it.
  * Scanners give all their mails the same one, but not the same date.
  */
-function claimNotice({ accountId, mailboxPath, uid, tempMessage, envelope }: AnnounceRequest): boolean {
+function claimNotice({ uid, tempMessage, message }: PreparedMailItem, folder: FolderContext): boolean {
   const id = plainMessageId(String(tempMessage.message_id ?? '')).toLowerCase()
   const key = id
-    ? `${accountId}:${id} ${Number(envelope.date)}`
-    : `${formatMailboxId(mailboxPath, accountId)}#${uid}`
+    ? `${folder.mailAccount.id}:${id} ${Number(message.envelope.date)}`
+    : `${folder.mailboxId}#${uid}`
   if (announced.has(key)) return false
   announced.add(key)
   if (announced.size > MAX_ANNOUNCED) announced.delete(announced.values().next().value!)
@@ -102,12 +96,15 @@ function notificationsAllowed(accountId: number, path: string): boolean {
   )
 }
 
-function noticeOf({ accountId, pid, tempMessage: row, envelope, isEncrypted }: AnnounceRequest): Notice {
+function noticeOf({ pid, item, folder }: Arrival): Notice {
+  const { tempMessage: row, message } = item
+  const { envelope } = message
   const addresses = (list: MessageEnvelopeObject['to']) =>
     (list ?? []).flatMap(({ address }) => address?.trim() || [])
-  const encrypted = isEncrypted || encryptedSourceOf(row) !== null
+  // The row of a large mail tells only once its text has come.
+  const encrypted = isEncryptedContainerMessage(message) || encryptedSourceOf(row) !== null
   return {
-    accountId,
+    accountId: folder.mailAccount.id,
     pid,
     messageId: String(row.message_id ?? ''),
     subject: String(row.subject ?? ''),
