@@ -294,6 +294,14 @@ test('a deletion goes from the deepest folder up, and what a refusal leaves stay
   assert.deepEqual([account.here(), await account.there()], [[], []])
 })
 
+test('a folder that another device has deleted goes here too, though the folders below it stay', async () => {
+  const account = await accountWith('Old', 'Old/A')
+  await (await account.other()).mailboxDelete('Old')
+  assert.deepEqual(await account.there(), ['Old', 'Old/A'])
+  await account.sync()
+  assert.deepEqual([account.here(), account.rows('Old')], [['Old/A'], []])
+})
+
 test('a folder that another device has put in the place of the deleted one is not deleted unseen', async () => {
   const account = await accountWith('Plans')
   const other = await account.other()

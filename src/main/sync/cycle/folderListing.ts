@@ -87,9 +87,12 @@ export async function listAccountFolders(attempt: Attempt): Promise<FolderListin
   return { all, synced, added, isFresh: !remembered }
 }
 
+const holdsMails = ({ flags }: ListResponse) => !flags.has('\\Noselect') && !flags.has('\\NoSelect')
+
 /** All Mail only repeats other folders, and Gmail's labels reach the app as tags. */
-function shouldSkipMailbox({ path, name, flags, specialUse }: ListResponse, hasLabels: boolean): boolean {
-  if (isAllSpecialUse(specialUse) || flags.has('\\Noselect') || flags.has('\\NoSelect')) return true
+function shouldSkipMailbox(folder: ListResponse, hasLabels: boolean): boolean {
+  const { path, name, specialUse } = folder
+  if (isAllSpecialUse(specialUse) || !holdsMails(folder)) return true
   return hasLabels && !specialUse?.trim() && !['INBOX', 'SNOOZED'].includes((name || path).toUpperCase())
 }
 
@@ -191,7 +194,8 @@ export async function pruneVanishedFolders(
   const isLeftOut = Boolean(asked?.length) && synced.some(isUnread)
   const plan = computeMailboxPrunePlan({
     localRows: findAllForMailAccount(accountId),
-    serverMailboxIds: new Set(all.map(({ path }) => mailboxIdOf(path))),
+    // The name of a deleted folder stays listed while others lie below it.
+    serverMailboxIds: new Set(all.filter(holdsMails).map(({ path }) => mailboxIdOf(path))),
     blockedByQueue: inUse,
     listWasFresh: isFresh,
     // A new one may be a vanished one under its new name, and takes over what hangs off its mails once it is read.
@@ -209,8 +213,8 @@ export async function pruneVanishedFolders(
   for (const folder of plan.toRemove) {
     // Some servers go on answering for a deleted folder to the connection that has it selected.
     if (isMailboxSelected(client, folder.path)) await withMailboxLock(client, 'INBOX', () => {})
-    // A list that was cut short looks like a deleted folder; only the folder itself tells them apart.
-    const isGone = plan.namespaceTwins.includes(folder) || (await targetMailboxIsMissing(client, folder.path))
+    const isNameOnly = all.some(({ path }) => path === folder.path)
+    const isGone = plan.namespaceTwins.includes(folder) || (await cannotBeRead(client, folder.path, isNameOnly))
     if (isImapConnectionClosed(client) || attempt.shouldStop()) return
     if (isGone) gone.push(folder)
     else console.warn(`[sync] ${maskName(folder.path)} is not listed but may still be there, so it stays`)
@@ -226,6 +230,12 @@ export async function pruneVanishedFolders(
       gone.map(({ id }) => id),
     ),
   )
+}
+
+/** A list that was cut short looks like a deleted folder; only the folder itself tells them apart. */
+async function cannotBeRead(client: ImapFlow, path: string, isNameOnly: boolean): Promise<boolean> {
+  if (!isNameOnly) return targetMailboxIsMissing(client, path)
+  return !(await client.status(path, { messages: true }).catch(() => true))
 }
 
 /** It was made here before anybody knew that the server has a folder for this. */
