@@ -3,6 +3,7 @@ import { after, test } from 'node:test'
 import { holdRestoredQueues } from '#main/backup/full/heldQueues.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
 import { assertSameAsServer, startGmailWorld, type TestAccount, testMail } from '#test/syncedAccount.ts'
 import { isRestoreUnderWay } from './reconcile/restoredMails.ts'
@@ -81,6 +82,19 @@ test('what a backup was restored for is kept in Local Folders, and nothing that 
   await change(account, 'INBOX', 'Later')
   await account.sync()
   assert.deepEqual(kept()['Restored emails'], ['Gone', 'Unnamed gone'], 'deleted in daily use')
+})
+
+test('a folder that is renamed before its first comparison keeps what the backup was restored for', async () => {
+  const account = await world.addAccount()
+  await (await account.other()).mailboxCreate('Plans')
+  await account.append('Plans', testMail({ subject: 'House' }))
+  await account.sync()
+  await change(account, 'Plans', 'House')
+  holdRestoredQueues(db)
+  assert.ok((await renameMailboxFolder(account.mailboxId('Plans'), 'Dreams')).ok)
+  await account.sync()
+  assert.deepEqual(kept()['Restored emails/Dreams'], ['House'])
+  assert.equal(isRestoreUnderWay(account.id), false)
 })
 
 test('on Gmail, what was archived since a backup is still there', async () => {

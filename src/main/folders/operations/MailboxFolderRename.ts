@@ -39,6 +39,7 @@ const REKEY_FOLDER = [
   // A cursor that a folder of that name once left behind gives way.
   'UPDATE OR REPLACE mailbox_state SET id = @toId, mailbox_path = @toPath WHERE id = @fromId',
   'UPDATE automation_pending_rules SET mailbox_id = @toId WHERE mailbox_id = @fromId',
+  'UPDATE OR REPLACE restored_folders SET mailbox_id = @toId WHERE mailbox_id = @fromId',
   ...TABLES_BY_PATH.map(
     table =>
       `UPDATE OR REPLACE ${table} SET mailbox_path = @toPath WHERE mail_account_id = @accountId AND mailbox_path = @fromPath`,
