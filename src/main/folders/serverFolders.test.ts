@@ -210,6 +210,16 @@ test('a new folder takes its place among the others at once', async () => {
   assert.ok(findById(account.mailboxId('Äpfel'))?.uid_validity, 'it does not count as not downloaded')
 })
 
+test('where capitals make no other name, a folder that exists is not shown a second time', async () => {
+  const account = await accountWith('Work')
+  account.proxy.onCommand(/ CREATE "?work/, { refuse: 'NO [ALREADYEXISTS] Duplicate folder name work' })
+  assert.deepEqual(await createFolder({ mail_account_id: account.id, name: 'work' }), {
+    ok: false,
+    code: 'already-exists',
+  })
+  assert.deepEqual(account.here(), ['Work'])
+})
+
 test('folders are made, renamed and deleted on a server that keeps them below the inbox, between dots', async t => {
   const [user, password] = ['dots@example.test', 'secret']
   const server = await startDovecot({ users: { [user]: password }, dottedPaths: true })

@@ -58,8 +58,9 @@ async function createOnServer(
     const { path, created } = await client.mailboxCreate(
       parentPath ? parentPath + delimiter + checked.name : checked.name,
     )
-    const id = await saveCreatedFolder(client, accountId, { path, name: checked.name, delimiter, parentPath })
-    if (created) await noteThatAllIsHere(client, id, path)
+    const asked = { path, name: checked.name, delimiter, parentPath }
+    const id = await saveCreatedFolder(client, accountId, asked, created)
+    if (id && created) await noteThatAllIsHere(client, id, path)
     return created ? { ok: true, path } : { ok: false, code: 'already-exists' }
   }
   try {
@@ -72,15 +73,18 @@ async function createOnServer(
   }
 }
 
-/** As the server lists it, since it may know a role for the name. */
+/** As the server lists it, since it may know a role for the name. Returns the folder's id. */
 async function saveCreatedFolder(
   client: ImapFlow,
   accountId: number,
   asked: { path: string; name: string; delimiter: string; parentPath: string },
-): Promise<string> {
+  isNew: boolean,
+): Promise<string | undefined> {
   invalidateMailboxListCache(accountId)
   const listing = await listMailboxes(client)
   const listed = listing.find(entry => entry.path === asked.path)
+  // Where capitals make no other name, the one that exists has its row.
+  if (!listed && !isNew) return undefined
   const { path, name, delimiter, parentPath } = listed ?? asked
   const { flags, specialUse, parent: parents } = listed ?? {}
   const folder = {
