@@ -70,6 +70,8 @@ test('a rename takes along the folders below, their mails and all that names the
   const account = await accountWith('Büro', 'Büro/2026', 'Büro/2026/Mai', 'Bürostuhl')
   const id = account.mailboxId
   const [{ pid }] = account.rows('Büro/2026/Mai') as [StoredMail]
+  const other = await account.other()
+  await other.mailboxUnsubscribe('Büro/2026')
   addRule(
     'file',
     [{ field: 'mailbox', value: [id('Bürostuhl'), id('Büro')] }],
@@ -95,6 +97,8 @@ test('a rename takes along the folders below, their mails and all that names the
 
   const expected = ['Bürostuhl', '仕事', '仕事/2026', '仕事/2026/Mai']
   assert.deepEqual([account.here(), await account.there()], [expected, expected])
+  const hidden = (await other.list()).flatMap(({ path, subscribed }) => (subscribed ? [] : path))
+  assert.deepEqual(hidden, ['仕事/2026'], 'other programs show the same folders as before')
   assert.deepEqual(pidsOf(account.rows('仕事/2026/Mai')), [pid])
   assert.deepEqual(
     readRules().flatMap(rule => foldersNamedBy(rule.conditions, rule.actions)),

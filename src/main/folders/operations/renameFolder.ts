@@ -1,7 +1,9 @@
 import type { ImapFlow } from 'imapflow'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { checkFolderName } from '#main/localCopy/folders/folderNames.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
+import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
 import type { FolderOpRefusal, FolderOpResult, MailboxRow } from '../channels.ts'
 import type { FolderContext } from './folderContext.ts'
 import { folderContext, isInUse, momentRefusal, refused, standingRefusal } from './folderContext.ts'
@@ -58,6 +60,7 @@ async function renameOnServer(
   path: string,
   name: string,
 ): Promise<FolderOpResult> {
+  const subscribed = await subscribedPaths(client)
   const answer = await answerOf(() => client.mailboxRename(context.row.path, path))
   // Also without an answer: the server may have renamed it.
   invalidateMailboxListCache(context.accountId)
@@ -67,7 +70,21 @@ async function renameOnServer(
   // The folders below go along. Some servers leave them where they were, and say so in their listing.
   const wentAlong = (rekey: FolderRekey, index: number) =>
     index === 0 || !listed || listed.has(rekey.toPath) || !listed.has(rekey.fromPath)
-  return follow(context, planFolderRekeys(context, path).filter(wentAlong), name, 'local-failed')
+  const rekeys = planFolderRekeys(context, path).filter(wentAlong)
+  const result = await follow(context, rekeys, name, 'local-failed')
+  await guarded('[folder-ops] subscribing to the renamed folders failed:', async () => {
+    for (const { fromPath, toPath } of rekeys.filter(rekey => subscribed.has(rekey.fromPath))) {
+      await client.mailboxSubscribe(toPath)
+      await client.mailboxUnsubscribe(fromPath)
+    }
+  })
+  return result
+}
+
+/** Subscriptions don't go along with a rename, and many programs show no other folders. */
+async function subscribedPaths(client: ImapFlow): Promise<Set<string>> {
+  const listing = await guarded('[folder-ops] listing the folders failed:', () => listMailboxes(client), [])
+  return new Set(listing.filter(({ subscribed }) => subscribed).map(({ path }) => path))
 }
 
 async function follow(
