@@ -49,6 +49,12 @@ test('the Archive, Trash or Snoozed of everybody never becomes the own one', asy
   assert.deepEqual(snoozedFolderPaths(account.id), ['Snoozed'])
 })
 
+test('an Archive that another program has deleted into the trash takes no more mail', async () => {
+  await (await account.other()).mailboxRename('Old/Archive', 'Trash/Archive')
+  await account.sync()
+  assert.deepEqual(roles(), ['Mine/Old/Archive', 'Trash', undefined])
+})
+
 test('where the own folders lie below the inbox, those of everybody are there, too', async () => {
   const user = login.user
   const own = await world.addAccount({ own: { ...login, port: dotted.port } })

@@ -24,8 +24,8 @@ export async function listMailboxes(client: ImapFlow, options?: ListOptions): Pr
   await learnNamespaces(client)
   const entries = await client.list(options)
   if (client.capabilities.has('X-GM-EXT-1')) return withoutGuessedArchive(entries)
-  const own = takeRolesFromOthers(client, entries)
-  for (const { role, from, to } of preferShallowestNamedRoles(own)) {
+  const eligible = withoutMisplacedRoles(client, entries)
+  for (const { role, from, to } of preferShallowestNamedRoles(eligible)) {
     const key = JSON.stringify([role, from, to])
     if (!loggedMoves.has(key))
       console.info(`[sync] folder role ${role} goes to ${maskName(to)} instead of ${maskName(from)}`)
@@ -48,21 +48,34 @@ function withoutGuessedArchive(entries: ListResponse[]): ListResponse[] {
 }
 
 /**
- * The client gives each role to one folder, whoever owns it: the user's mail would go to the Archive or Trash of another.
- * Changes the entries in place; returns the user's own.
+ * The client gives each role to one folder, wherever it lies: the user's mail would go to the Archive or Trash of another
+ * user, or into an Archive that other programs have put into the trash, as they do with deleted folders. Changes the
+ * entries in place; returns those that may have a role.
  */
-function takeRolesFromOthers(client: ImapFlow, entries: ListResponse[]): ListResponse[] {
+function withoutMisplacedRoles(client: ImapFlow, entries: ListResponse[]): ListResponse[] {
   const [others, own] = partition(entries, ({ path }) => ownerOfFolder(client, path) !== 'user')
-  for (const entry of others) {
+  passRolesOn(others, own)
+  const trash = own.find(({ specialUse }) => specialUse === '\\Trash')
+  const [deleted, kept] = partition(own, ({ path }) =>
+    Boolean(trash?.delimiter && path.startsWith(trash.path + trash.delimiter)),
+  )
+  passRolesOn(
+    deleted.filter(({ specialUseSource }) => specialUseSource === 'name'),
+    kept,
+  )
+  return kept
+}
+
+function passRolesOn(from: ListResponse[], heirs: ListResponse[]): void {
+  for (const entry of from) {
     const { specialUse: role } = entry
     if (!role || !MAPPABLE_FOLDER_ROLES.some(mappable => mappable === folderRoleOf(role))) continue
     delete entry.specialUse
     delete entry.specialUseSource
-    const marked = own.find(({ specialUse, flags }) => !specialUse && flags.has(role))
-    const heir = marked ?? own.find(entry => nameCandidate(entry)?.role === role)
+    const marked = heirs.find(({ specialUse, flags }) => !specialUse && flags.has(role))
+    const heir = marked ?? heirs.find(entry => nameCandidate(entry)?.role === role)
     if (heir) Object.assign(heir, { specialUse: role, specialUseSource: marked ? 'extension' : 'name' })
   }
-  return own
 }
 
 /** A listing over the account's pooled connection; null when there is none or the server did not answer. */
