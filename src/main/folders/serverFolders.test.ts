@@ -16,7 +16,12 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
-import { findAllForMailAccount, findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import {
+  findAllForMailAccount,
+  findById,
+  findBySpecialUse,
+  updateSpecialUseMapping,
+} from '#main/localCopy/folders/MailboxDAO.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { fetchRawHeadersForPid, fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { addMailInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
@@ -314,6 +319,14 @@ test('a folder that another device has deleted goes here too, though the folders
   assert.deepEqual(await account.there(), ['Old', 'Old/A'])
   await account.sync()
   assert.deepEqual([account.here(), account.rows('Old')], [['Old/A'], []])
+})
+
+test('a role given by hand goes back to the folder of that name when another device renames the chosen one', async () => {
+  const account = await accountWith('Papers')
+  assert.ok(updateSpecialUseMapping(account.id, 'archive', account.mailboxId('Papers')))
+  await (await account.other()).mailboxRename('Papers', 'Old papers')
+  await account.sync()
+  assert.equal(findBySpecialUse(account.id, 'archive')?.path, 'Archive')
 })
 
 test('a folder that another device has put in the place of the deleted one is not deleted unseen', async () => {

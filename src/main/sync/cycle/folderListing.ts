@@ -158,7 +158,7 @@ async function followGmailLabels(
 
 /** Some servers go on listing a deleted folder until somebody tries to open it. True when one of these was such a folder. */
 export async function isUnlistedByNow(client: ImapFlow, folders: readonly ListResponse[]): Promise<boolean> {
-  const listed = new Set((await listMailboxes(client)).map(({ path }) => path))
+  const listed = new Set((await listMailboxes(client)).filter(holdsMails).map(({ path }) => path))
   return folders.some(({ path }) => !listed.has(path))
 }
 
@@ -220,6 +220,8 @@ export async function pruneVanishedFolders(
     else console.warn(`[sync] ${maskName(folder.path)} is not listed but may still be there, so it stays`)
   }
   const removed = await removeLocalMailboxes(accountId, gone, 'that the server no longer lists')
+  // A role that the user had given to one of them goes back to the folder that has it on the server.
+  if (gone.some(folder => folder.special_use_override === 1)) storeFolderRows(accountId, synced)
   const standIns = plan.keptUnconfirmed.filter(isStandIn).filter(({ id }) => deleteEmptyFolder(id))
   if (standIns.length > 0) broadcast('refresh-all-mail-data-from-db')
   // Something still needs the others. The next sync comes back to them, which takes a fresh list.
