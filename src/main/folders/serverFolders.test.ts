@@ -311,6 +311,8 @@ test('a deletion goes from the deepest folder up, and what a refusal leaves stay
   })
   assert.deepEqual(await deleteMailboxFolder(root), { ok: true, path: 'Old' })
   assert.deepEqual([account.here(), await account.there()], [[], []])
+  const subscribed = await (await world.server()).doveadm('mailbox', 'list', '-s', '-u', account.user)
+  assert.doesNotMatch(subscribed, /^Old/m, 'other programs would go on showing them')
 })
 
 test('a folder that another device has deleted goes here too, though the folders below it stay', async () => {

@@ -107,6 +107,7 @@ async function deleteSubtree(
       break
     }
     gone.add(path)
+    await client.mailboxUnsubscribe(path)
   }
   // A server with an index of its folders may go on listing a deleted one until somebody asks for it.
   if (gone.size > 0) await client.status([...gone].at(-1)!, { messages: true }).catch(() => {})

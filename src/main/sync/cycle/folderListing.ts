@@ -190,12 +190,13 @@ export async function pruneVanishedFolders(
   )
   if (!isFresh || !inUse) return
   const mailboxIdOf = (path: string) => formatMailboxId(path, accountId)
+  // The name of a deleted folder stays listed while others lie below it. Nobody can delete the inbox.
+  const stillThere = all.filter(folder => holdsMails(folder) || folder.path === 'INBOX')
   const isUnread = ({ path }: ListResponse) => !readMailboxState(mailboxIdOf(path))
   const isLeftOut = Boolean(asked?.length) && synced.some(isUnread)
   const plan = computeMailboxPrunePlan({
     localRows: findAllForMailAccount(accountId),
-    // The name of a deleted folder stays listed while others lie below it.
-    serverMailboxIds: new Set(all.filter(holdsMails).map(({ path }) => mailboxIdOf(path))),
+    serverMailboxIds: new Set(stillThere.map(({ path }) => mailboxIdOf(path))),
     blockedByQueue: inUse,
     listWasFresh: isFresh,
     // A new one may be a vanished one under its new name, and takes over what hangs off its mails once it is read.
@@ -214,7 +215,8 @@ export async function pruneVanishedFolders(
     // Some servers go on answering for a deleted folder to the connection that has it selected.
     if (isMailboxSelected(client, folder.path)) await withMailboxLock(client, 'INBOX', () => {})
     const isNameOnly = all.some(({ path }) => path === folder.path)
-    const isGone = plan.namespaceTwins.includes(folder) || (await cannotBeRead(client, folder.path, isNameOnly))
+    const isGone =
+      plan.namespaceTwins.includes(folder) || (await cannotBeRead(client, folder.path, isNameOnly))
     if (isImapConnectionClosed(client) || attempt.shouldStop()) return
     if (isGone) gone.push(folder)
     else console.warn(`[sync] ${maskName(folder.path)} is not listed but may still be there, so it stays`)
