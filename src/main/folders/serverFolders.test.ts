@@ -323,6 +323,14 @@ test('a folder that another device has deleted goes here too, though the folders
   assert.deepEqual([account.here(), account.rows('Old')], [['Old/A'], []])
 })
 
+test('a folder that another device gave other capitals stays one where these make no other name', async () => {
+  const account = await accountWith('Work')
+  await (await account.other()).mailboxRename('Work', 'work')
+  account.proxy.onCommand(/ "?Work\b/, { edit: line => line.replace('Work', 'work') })
+  await account.sync()
+  assert.deepEqual([account.here(), account.rows('work').length], [['work'], 1])
+})
+
 test('a role given by hand goes back to the folder of that name when another device renames the chosen one', async () => {
   const account = await accountWith('Papers')
   assert.ok(updateSpecialUseMapping(account.id, 'archive', account.mailboxId('Papers')))

@@ -74,8 +74,9 @@ async function renameOnServer(
   const result = await follow(context, rekeys, name, 'local-failed')
   await guarded('[folder-ops] subscribing to the renamed folders failed:', async () => {
     for (const { fromPath, toPath } of rekeys.filter(rekey => subscribed.has(rekey.fromPath))) {
-      await client.mailboxSubscribe(toPath)
+      // In this order, since the two may differ in capitals only, which some servers don't tell apart.
       await client.mailboxUnsubscribe(fromPath)
+      await client.mailboxSubscribe(toPath)
     }
   })
   return result

@@ -9,6 +9,7 @@ import { ownPrefixOf } from '#main/connections/namespaces.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { foldCase } from '#main/foundation/foldCase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
@@ -214,9 +215,7 @@ export async function pruneVanishedFolders(
   for (const folder of plan.toRemove) {
     // Some servers go on answering for a deleted folder to the connection that has it selected.
     if (isMailboxSelected(client, folder.path)) await withMailboxLock(client, 'INBOX', () => {})
-    const isNameOnly = all.some(({ path }) => path === folder.path)
-    const isGone =
-      plan.namespaceTwins.includes(folder) || (await cannotBeRead(client, folder.path, isNameOnly))
+    const isGone = plan.namespaceTwins.includes(folder) || (await isNoMore(client, folder.path, all))
     if (isImapConnectionClosed(client) || attempt.shouldStop()) return
     if (isGone) gone.push(folder)
     else console.warn(`[sync] ${maskName(folder.path)} is not listed but may still be there, so it stays`)
@@ -237,9 +236,19 @@ export async function pruneVanishedFolders(
 }
 
 /** A list that was cut short looks like a deleted folder; only the folder itself tells them apart. */
-async function cannotBeRead(client: ImapFlow, path: string, isNameOnly: boolean): Promise<boolean> {
-  if (!isNameOnly) return targetMailboxIsMissing(client, path)
-  return !(await client.status(path, { messages: true }).catch(() => true))
+async function isNoMore(client: ImapFlow, path: string, all: readonly ListResponse[]): Promise<boolean> {
+  if (await targetMailboxIsMissing(client, path)) return true
+  const listed = all.find(folder => foldCase(folder.path) === foldCase(path))
+  if (!listed) return false
+  const ask = { uidNext: true, uidValidity: true }
+  const status = await client.status(path, ask).catch(() => undefined)
+  // Refused: only the name is left.
+  if (listed.path === path) return status === false
+  // Another device gave it other capitals, and the server takes them for the same name.
+  const other = await client.status(listed.path, ask).catch(() => undefined)
+  return Boolean(
+    status && other && status.uidValidity === other.uidValidity && status.uidNext === other.uidNext,
+  )
 }
 
 /** It was made here before anybody knew that the server has a folder for this. */
