@@ -7,6 +7,8 @@ import { createOrUpdate as saveAccount } from '#main/localCopy/accounts/MailAcco
 import { deleteMailsByPids, updateMailByPidInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { buildMailUpdateByPidSql } from '#main/localCopy/mails/MailWriteSql.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
+import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWalk.ts'
+import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { entity, filePart, multipart, textPart } from '#test/mail/rawMail.ts'
 import { handleSetNote } from '../mailNotes.ts'
@@ -222,6 +224,45 @@ test('both roads mark signed and encrypted mail as still to be checked or opened
     )
     assert.equal(row.mail_body === ' ', /multipart\/encrypted|pkcs7-mime/.test(source))
   }
+})
+
+test('a large mail whose text never came is answered as an encrypted one, unless its structure tells otherwise', async () => {
+  const signed = (protocol: string) =>
+    multipart(`signed; protocol="${protocol}"`, [
+      multipart('mixed', [textPart('text'), filePart('scan.pdf', 'application/pdf', 'x')]),
+      filePart('s', protocol, 's'),
+    ])
+  const cases: [string, string | null][] = [
+    [
+      multipart('encrypted; protocol="application/pgp-encrypted"', [
+        filePart('version', 'application/pgp-encrypted', 'Version: 1'),
+        filePart('encrypted.asc', 'application/octet-stream', 'x'),
+      ]),
+      'device',
+    ],
+    [filePart('smime.p7m', 'application/pkcs7-mime; smime-type=enveloped-data', 'x'), 'device'],
+    [filePart('smime.p7m', 'application/pkcs7-mime; smime-type=signed-data', 'x'), null],
+    [signed('application/pkcs7-signature'), null],
+    [signed('application/pgp-signature'), null],
+    [filePart('scan.pdf', 'application/pdf', 'x'), null],
+  ]
+  const folder = newFolder()
+  const described = cases.map(([source], index) => {
+    const bodyStructure = toImapflowBodyStructure(readMimeParts(Buffer.from(source)))!
+    return folder.prepare(index + 1, `<large${index}@x>`, { bodyStructure, size: 60 * 2 ** 20 })
+  })
+  await folder.store(...described)
+  const pids = folder.rows('pid').flat() as number[]
+  const expected = cases.map(([, protection]) => protection)
+  assert.deepEqual(
+    pids.map(sourcePid => contentProtection({ sourcePid })),
+    expected,
+  )
+  // As for a draft, which only names the mail that it answers.
+  assert.deepEqual(
+    cases.map((_, index) => contentProtection({ inReplyTo: `<large${index}@x>` })),
+    expected,
+  )
 })
 
 test('Gmail labels become tags, but its own do not', async () => {
