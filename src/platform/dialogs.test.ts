@@ -4,8 +4,9 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
-import { eventually } from '#test/pages/hands.ts'
+import { createHands, eventually } from '#test/pages/hands.ts'
 import { type Shell, startShell } from '#test/shell.ts'
+import { windowBrowser } from './browser/browsers.ts'
 import { dialogs } from './dialogs.ts'
 
 let shell: Shell
@@ -35,6 +36,21 @@ async function answerSystemDialog(title: string, ...keys: string[]): Promise<voi
   }
   await eventually(isClosed, `the end of the dialog "${title}"`)
 }
+
+test('a question that comes before any window is asked again when its page ends', async () => {
+  const answer = dialogs.showMessage(null, {
+    message: 'No keyring',
+    buttons: ['Try again', 'Quit'],
+    cancelId: 1,
+  })
+  await windowBrowser.start()
+  const first = windowBrowser.untakenWindow!
+  const { click, sees } = createHands((method, params) => first.call(method, params), [])
+  await sees('button', 'Try again')
+  await first.call('Page.crash').catch(() => {})
+  await click('button', 'Try again')
+  assert.deepEqual(await answer, { response: 0 })
+})
 
 test('a question stands over its window until it is answered', async () => {
   const window = await shell.open('main')

@@ -1,4 +1,5 @@
 import { windowBrowser } from './browser/browsers.ts'
+import type { PageTarget } from './browser/pageTarget.ts'
 import type { ShellPage } from './browser/shellPage.ts'
 import { showErrorBox } from './errorBox.ts'
 import { NoFileDialog, showOpenDialog, showSaveDialog } from './fileDialogs.ts'
@@ -59,7 +60,7 @@ async function ask(parent: AppWindow | null, box: MessageBox, title = 'Pendravel
   }
   await windowBrowser.start()
   const first = windowBrowser.untakenWindow
-  if (first) return first.callShell('showMessageBox', box)
+  if (first) return askFirstWindow(first, box)
 
   const own = windows.create({ width: 480, height: 320, title, resizable: false })
   const closed = new Promise<never>((_, reject) => own.once('closed', () => reject(new Error('Closed'))))
@@ -70,5 +71,16 @@ async function ask(parent: AppWindow | null, box: MessageBox, title = 'Pendravel
     return await Promise.race([answered, closed])
   } finally {
     own.destroy()
+  }
+}
+
+/** Again when its page ends, which is then loaded anew: the app can't go on without the answer. */
+async function askFirstWindow(first: PageTarget, box: MessageBox): Promise<number> {
+  try {
+    return await first.callShell('showMessageBox', box)
+  } catch (error) {
+    if (!/crashed/.test(String(error))) throw error
+    console.warn('A question is asked again, as its page has ended')
+    return askFirstWindow(first, box)
   }
 }

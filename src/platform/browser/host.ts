@@ -215,9 +215,17 @@ export class BrowserHost extends Emitter<HostEvents> {
     if (options.startPage) {
       this.#untakenWindow = await firstWindow.promise
       this.#starter = this.#untakenWindow
+      this.#keepAlive(this.#starter)
       connection.tell('Target.setAutoAttach', AUTO_ATTACH)
     }
     return running
+  }
+
+  /** Its process may end as it starts. Whoever takes the window minds that by itself. */
+  #keepAlive(first: PageTarget): void {
+    first.on('crashed', () => {
+      if (this.#untakenWindow === first) first.tell('Page.reload')
+    })
   }
 
   /**

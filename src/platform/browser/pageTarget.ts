@@ -308,7 +308,10 @@ export class PageTarget extends Emitter<TargetEvents> {
     [M in keyof BrowserEvents]?: (params: BrowserEvents[M][0], sessionId: string) => void
   } = {
     'Inspector.targetCrashed': (_, sessionId) => {
-      if (sessionId === this.sessionId) return void this.emit('crashed')
+      if (sessionId === this.sessionId) {
+        if (this.#shellContext) this.#forget(this.#shellContext)
+        return void this.emit('crashed')
+      }
       // A frame that has a process of its own leaves the page standing, and the browser does not tell it.
       this.evaluate(`dispatchEvent(new Event('frame-ended'))`).catch(() => {})
     },
