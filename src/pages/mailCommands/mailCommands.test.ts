@@ -37,6 +37,12 @@ const message = (sender: string) =>
   `[...document.querySelectorAll('article')].find(one => one.innerText.includes('${sender}@'))`
 
 /** As the pointer does it: the focus goes along, and the click is counted. A key's is not. */
+const openShortcuts = async () => {
+  await main.press('F10')
+  await main.click('menuitem', 'Help')
+  await main.click('menuitem', 'Keyboard shortcuts')
+}
+
 const click = (element: string) =>
   main.evaluate(`(element => {
     element.closest('button, [tabindex]').focus()
@@ -121,9 +127,7 @@ test('a tag goes to the clicked message or to its whole conversation, and undoin
   await tagWithRent()
   await tagged('anna,bob,dmitri')
   // Another dialog takes the place of this one.
-  await main.press('F10')
-  await main.click('menuitem', 'Help')
-  await main.click('menuitem', 'Keyboard shortcuts')
+  await openShortcuts()
   await main.sees('dialog', 'Keyboard shortcuts')
   await main.press('Escape')
   await main.misses('dialog', 'Keyboard shortcuts')
@@ -136,9 +140,7 @@ test('neither another dialog nor the key that quits drops a half-written note', 
   await main.click('button', 'More')
   await main.click('menuitem', 'Note')
   await main.fill('Your note on this email', 'Call back')
-  await main.press('F10')
-  await main.click('menuitem', 'Help')
-  await main.click('menuitem', 'Keyboard shortcuts')
+  await openShortcuts()
   await main.sees('dialog', 'Save your changes?')
   await main.press('Escape')
   await main.misses('dialog', 'Save your changes?')

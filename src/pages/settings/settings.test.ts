@@ -63,6 +63,16 @@ const answers: Answers = {
   }),
 }
 
+async function enterOtherServer(page: Awaited<ReturnType<typeof pages.open>>, server: string): Promise<void> {
+  await page.click('button', `Studio ${studio.email_address}`)
+  await page.click('button', 'Change')
+  await page.fill('Password', 'the new one')
+  await page.evaluate(`(field => {
+    field.value = '${server}'
+    field.dispatchEvent(new Event('input'))
+  })(document.querySelector('fieldset input'))`)
+}
+
 function summaryOf(id: number): CredentialsSummary {
   const { email_address, provider = '' } = id === 1 ? studio : personal
   return {
@@ -314,13 +324,7 @@ test("an account leaves Gmail's servers when the user agrees to lose what the ne
       'get-mail-account-credentials-summary': id => ({ ...summaryOf(id), provider: 'gmail' }),
     },
   })
-  await page.click('button', `Studio ${studio.email_address}`)
-  await page.click('button', 'Change')
-  await page.fill('Password', 'the new one')
-  await page.evaluate(`(server => {
-    server.value = 'new.example.com'
-    server.dispatchEvent(new Event('input'))
-  })(document.querySelector('fieldset input'))`)
+  await enterOtherServer(page, 'new.example.com')
   const saves = () =>
     page.calls.flatMap(([channel, saved]) =>
       channel === 'create-or-update-mailaccountcredentials' ? [saved as SubmittedCredentials] : [],
@@ -394,13 +398,7 @@ test("the mailbox's password goes to no other company unasked", async () => {
 
 test('the password of a new provider does not go to the outgoing server of the old one', async () => {
   const page = await pages.open({ route: 'settings/accounts', answers: SERVERS_LET_IN })
-  await page.click('button', `Studio ${studio.email_address}`)
-  await page.click('button', 'Change')
-  await page.fill('Password', 'the new one')
-  await page.evaluate(`(server => {
-    server.value = 'imap.elsewhere.example'
-    server.dispatchEvent(new Event('input'))
-  })(document.querySelector('fieldset input'))`)
+  await enterOtherServer(page, 'imap.elsewhere.example')
   await page.click('button', 'Check and save')
   await page.sees('dialog', 'Change to another mailbox?')
   const [, tried] = page.calls.find(([channel]) => channel === 'test-smtp-connection')!

@@ -5,7 +5,7 @@ import type { CaptureSession } from '#main/folders/local/LocalMailCapture.ts'
 import { withSourceSession } from '#main/folders/local/LocalMailCapture.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
-import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { bodyStateSql, MAX_EMAIL_SIZE_INITIAL_SYNC } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { accountNameOf } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -129,9 +129,6 @@ export async function captureServerMails(
   }
 }
 
-/** Larger messages get their body when they are opened. */
-const MAX_HYDRATED_BYTES = 10 * 1024 * 1024
-
 /** For rows that went into Local Folders before their body was loaded. Returns at once. */
 export function hydrateLocalBodiesInBackground(pids: readonly number[]): void {
   void guarded('Local Folders: loading bodies from stored messages failed:', async () => {
@@ -141,7 +138,7 @@ export function hydrateLocalBodiesInBackground(pids: readonly number[]): void {
         WHERE pid IN (SELECT value FROM json_each(?)) AND source.size <= ? AND ${bodyStateSql('mail_body')} <> 'present'
       `)
       .pluck()
-      .all(JSON.stringify(pids), MAX_HYDRATED_BYTES)
+      .all(JSON.stringify(pids), MAX_EMAIL_SIZE_INITIAL_SYNC)
     for (const pid of bodiless) await hydrateLocalBody(pid)
     if (bodiless.length > 0) broadcast('refresh-all-mail-data-from-db')
   })

@@ -8,6 +8,7 @@ import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import {
   type BodyState,
   bodyStateSql,
+  MAX_EMAIL_SIZE_INITIAL_SYNC,
   TOO_LARGE_PLACEHOLDER,
   UNAVAILABLE_MAIL_BODY,
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
@@ -18,7 +19,6 @@ import { readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 
 const TAG = '[fetchMailBodyOnDemand]'
-const MAX_HYDRATED_BYTES = 10 * 1024 * 1024
 
 /** A body that arrived meanwhile stays: it may be a decrypted one, or a draft that the user has changed. */
 const MARK_MISSING_BODY = `UPDATE mails SET mail_body = @marker, body_search_text = ''
@@ -89,7 +89,7 @@ export function hydrateLocalBody(
  * search finds it. The largest ones wait for that.
  */
 export async function hydrateWaitingLocalBodies(): Promise<void> {
-  for (const { pid } of await getWaitingLocalMails(MAX_HYDRATED_BYTES)) {
+  for (const { pid } of await getWaitingLocalMails(MAX_EMAIL_SIZE_INITIAL_SYNC)) {
     if (isLeaving()) return
     await hydrateLocalBody(pid)
   }

@@ -17,6 +17,8 @@ export const BODY_PLACEHOLDERS_SQL = [...PLACEHOLDERS]
 /** The text is unavailable for good. No marker: readers get the blank as the body. */
 export const UNAVAILABLE_MAIL_BODY = ' '
 
+/** The sync leaves the text of a larger message to the background hydration, or until it is opened. */
+export const MAX_EMAIL_SIZE_INITIAL_SYNC = 10 * 1024 * 1024
 /** The source size above which a message counts as too large. */
 export const TOO_LARGE_BODY_BYTES = 50 * 1024 * 1024
 

@@ -1,17 +1,16 @@
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { imapConnectionGoneError, isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { TOO_LARGE_BODY_BYTES } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import {
+  MAX_EMAIL_SIZE_INITIAL_SYNC,
+  TOO_LARGE_BODY_BYTES,
+} from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import { classifyLiveMessage, shouldFallBackToSource } from '#main/mime/content/bodyAssembly.ts'
 import { assembleBody } from '#main/mime/parser/parseMessage.ts'
 import { type FetchHandler, fetchMessagesInBatches } from '../fetchInBatches.ts'
-import {
-  isSourceWorthALook,
-  MAX_EMAIL_SIZE_INITIAL_SYNC,
-  type PrepareOptions,
-} from '../pipeline/prepareMailWrite.ts'
+import { isSourceWorthALook, type PrepareOptions } from '../pipeline/prepareMailWrite.ts'
 import type { ProfilerScope } from '../SyncProfiler.ts'
 import { queueContent } from '../storeContent.ts'
 import { groupUidsByBodyParts, STRUCTURE_FETCH_OPTIONS } from '../TextPartsFetch.ts'

@@ -3,6 +3,7 @@ import { owedCryptoColumns } from '#main/decryption/owedCryptoWork.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import {
   isPlaceholderBody,
+  MAX_EMAIL_SIZE_INITIAL_SYNC,
   METADATA_BODY_PLACEHOLDER,
   PARSE_FAILED_PLACEHOLDER,
   TOO_LARGE_BODY_BYTES,
@@ -39,8 +40,6 @@ import { noteReactionCandidate } from './reactions.ts'
 // The first of three steps from a fetched message to its rows. It parses, detects and decides all that does not
 // depend on what is stored, and writes nothing, so that many can run beside the one batch writer.
 
-/** The sync leaves a larger source to the background hydration. */
-export const MAX_EMAIL_SIZE_INITIAL_SYNC = 10 * 1024 * 1024
 const MAX_TEXTLESS_SOURCE_BYTES = 256 * 1024
 const ALIAS_CACHE_MS = 30_000
 

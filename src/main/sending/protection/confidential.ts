@@ -1,5 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { bodyStateSql, MAX_EMAIL_SIZE_INITIAL_SYNC } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { type CryptoStatusColumns, encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
@@ -16,14 +16,11 @@ interface ContentRow extends CryptoStatusColumns {
   draft_protection: unknown
 }
 
-/** A larger mail has files, and is fetched late or never when it is encrypted. */
-const MAX_TEXT_BYTES = 10 * 1024 * 1024
-
 /**
  * An encrypted mail gets its mark with its text. Until then it is known by its size: any other mail as large lists its
  * files. One that S/MIME has only signed may be as closed, and is marked as signed. An empty text is that of a draft.
  */
-const IS_UNFETCHED_CONTAINER = `size > ${MAX_TEXT_BYTES} AND coalesce(smime_status, crypto_content_status) IS NULL
+const IS_UNFETCHED_CONTAINER = `size > ${MAX_EMAIL_SIZE_INITIAL_SYNC} AND coalesce(smime_status, crypto_content_status) IS NULL
   AND ${bodyStateSql('mail_body')} <> 'present' AND mail_body <> ''
   AND NOT EXISTS (SELECT 1 FROM attachments WHERE mail_pid = mails.pid)`
 

@@ -1,6 +1,7 @@
 import type { FetchMessageObject, FetchQueryObject } from 'imapflow'
+import { MAX_EMAIL_SIZE_INITIAL_SYNC } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { FetchHandler } from '#main/intake/fetchInBatches.ts'
-import { MAX_EMAIL_SIZE_INITIAL_SYNC, type PrepareOptions } from '#main/intake/pipeline/prepareMailWrite.ts'
+import type { PrepareOptions } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { groupUidsByBodyParts } from '#main/intake/TextPartsFetch.ts'
 import { classifyLiveMessage, shouldFallBackToSource } from '#main/mime/content/bodyAssembly.ts'
 import { assembleBody } from '#main/mime/parser/parseMessage.ts'

@@ -3,14 +3,11 @@ import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { markAccountHasNewMails } from '#main/connections/SyncState.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
+import { MAX_EMAIL_SIZE_INITIAL_SYNC } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { type FetchHandler, fetchMessagesInBatches } from '#main/intake/fetchInBatches.ts'
 import { buildMetadataFetchOptions } from '#main/intake/fetchItems.ts'
-import {
-  MAX_EMAIL_SIZE_INITIAL_SYNC,
-  type PrepareOptions,
-  prepareMailWrite,
-} from '#main/intake/pipeline/prepareMailWrite.ts'
+import { type PrepareOptions, prepareMailWrite } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { refetchMissingUids, wasRefused } from '../reconcile/refetchMissing.ts'
 import type { FolderPass } from './folderPass.ts'
