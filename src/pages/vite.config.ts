@@ -8,7 +8,7 @@ const folder = import.meta.dirname
 /** Every file is a round trip to the main process, so what several views use comes in one. */
 const COMMON = {
   name: 'common',
-  test: /[\\/](node_modules[\\/]lucide|src[\\/](main|pages[\\/](components|composables)))[\\/]/,
+  test: /[\\/](node_modules[\\/]lucide|src[\\/](main|pages))[\\/]/,
   minShareCount: 2,
 }
 /** All that the first frame waits for. Not beside the gallery, whose start would come into it too. */

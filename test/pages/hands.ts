@@ -56,7 +56,7 @@ export function createHands(call: PageCall, errors: readonly string[]) {
     within = PATIENCE_MS,
   ): Promise<T> {
     const end = Date.now() + within
-    for (;;) {
+    for (let pause = 20; ; pause = Math.min(pause * 1.25, 150)) {
       let failure: unknown
       // A page that is being replaced by the next has nothing to ask.
       const found = await find().catch(error => {
@@ -64,7 +64,7 @@ export function createHands(call: PageCall, errors: readonly string[]) {
       })
       if (found !== undefined) return found as T
       if (Date.now() > end) throw new Error([missing, ...errors].join('\n'), { cause: failure })
-      await delay(20)
+      await delay(pause)
     }
   }
 

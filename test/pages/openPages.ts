@@ -38,6 +38,10 @@ export interface PageOptions {
   firstFrame?: boolean
 }
 
+/** At the address of the others, so that a window begins in the process that they share. */
+const EMPTY_PAGE = `${APP_ORIGIN}/empty`
+const EMPTY_FILE = { body: '<link rel="icon" href="data:,">', type: 'text/html', headers: {} }
+
 const EVERY_REQUEST = { patterns: [{ urlPattern: '*' }] }
 
 /** Somebody who has used the app before, in English, and it is not locked. */
@@ -80,8 +84,9 @@ export async function openPages() {
       // A stand-in for a graphics card costs a process and time for each page.
       '--disable-gpu',
       '--disable-software-rasterizer',
-      // The next page finds its scripts compiled.
+      // The next page finds its scripts compiled, and needs no process that was started ahead.
       '--process-per-site',
+      '--disable-features=SpareRendererForSitePerProcess',
     ],
     startPage: 'data:text/html,',
   })
@@ -144,7 +149,7 @@ async function windowOpener(browser: BrowserConnection): Promise<() => Promise<P
   return () => {
     const opened = last.then(async () => {
       next = Promise.withResolvers()
-      const expression = `void open('about:blank', '', 'popup,noopener')`
+      const expression = `void open('${EMPTY_PAGE}', '', 'popup,noopener')`
       await browser.call('Runtime.evaluate', { expression, userGesture: true }, sessionId)
       return next.promise
     })
@@ -160,6 +165,7 @@ async function keepProcess(browser: BrowserConnection, { sessionId }: PageWindow
 }
 
 async function findFile(files: string, address: string): Promise<ServedFile | null> {
+  if (address === EMPTY_PAGE) return EMPTY_FILE
   const url = new URL(address)
   return url.origin === APP_ORIGIN ? readPageFile(files, url) : null
 }
