@@ -47,6 +47,8 @@ const NOTHING_OF_ITS_OWN = [
   '--disable-breakpad',
   '--hide-crash-restore-bubble',
   '--disable-pinch',
+  // The app itself prepares the windows that must come at once.
+  '--disable-features=SpareRendererForSitePerProcess',
   '--overscroll-history-navigation=0',
   // Or else every window begins with a bar that warns of the switches above.
   '--test-type',
