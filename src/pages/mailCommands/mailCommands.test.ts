@@ -36,13 +36,13 @@ const holds = (folder: string, senders: string, ...search: string[]) =>
 const message = (sender: string) =>
   `[...document.querySelectorAll('article')].find(one => one.innerText.includes('${sender}@'))`
 
-/** As the pointer does it: the focus goes along, and the click is counted. A key's is not. */
 const openShortcuts = async () => {
   await main.press('F10')
   await main.click('menuitem', 'Help')
   await main.click('menuitem', 'Keyboard shortcuts')
 }
 
+/** As the pointer does it: the focus goes along, and the click is counted. A key's is not. */
 const click = (element: string) =>
   main.evaluate(`(element => {
     element.closest('button, [tabindex]').focus()

@@ -77,11 +77,11 @@ test('a rule that is limited to a removed account says so', () => {
 })
 
 test('a tag can be deleted although a rule is stored incompletely', () => {
-  replaceAutomationRules([{ conditions: [null, { field: 'tag' }] }, testRule([['tag', 'not_equals', 9]], [])])
+  replaceAutomationRules([testRule([['tag', 'not_equals', 9]], []), { conditions: [null, { field: 'tag' }] }])
   switchOffRulesNeedingTag({ id: 9, name: 'Work' })
   assert.deepEqual(
     listAutomationRules().map(({ enabled }) => enabled),
-    [true, false],
+    [false, true],
   )
 })
 
