@@ -73,8 +73,11 @@ test('a hidden window is shown again by `show` and by its user', async () => {
 
   window.hide()
   await eventually(() => window.isMinimized(), 'hidden')
-  restoreFromTaskbar('Hidden now and then')
-  await eventually(() => window.isVisible() && !window.isMinimized(), 'restored')
+  await eventually(() => {
+    // The window manager may still be hiding it.
+    restoreFromTaskbar('Hidden now and then')
+    return window.isVisible() && !window.isMinimized()
+  }, 'restored')
 
   window.minimize()
   await eventually(() => window.isMinimized(), 'minimized')
