@@ -229,7 +229,7 @@ function writeEncryptedAttachmentRows(pid: number, files: readonly InnerFile[], 
 export async function ensureMailCryptoContent(pid: number): Promise<EnsuredContent> {
   const row = loadCryptoMailRow(pid)
   const stored = row?.crypto_content_status
-  if (stored && stored !== 'pending') return { status: stored, changed: false }
+  if (stored && stored !== 'unfetched' && stored !== 'pending') return { status: stored, changed: false }
   if (!stored) {
     if (!row?.lacks_body) return { status: 'not-encrypted', changed: false }
     const head = await fetchRawHeadersForPid(pid, { deadlineMs: HEADER_DEADLINE_MS })
@@ -239,7 +239,7 @@ export async function ensureMailCryptoContent(pid: number): Promise<EnsuredConte
   const { status } = await decryptStoredMail(pid, { mode: 'follow-up' })
   if (status === 'not-encrypted' || status === 'unavailable') return { status, changed: false }
   const written = loadCryptoMailRow(pid)?.crypto_content_status
-  return written && written !== 'pending'
+  return written && written !== 'unfetched' && written !== 'pending'
     ? { status: written, changed: true }
     : { status: 'unavailable', changed: false }
 }

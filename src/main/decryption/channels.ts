@@ -1,7 +1,8 @@
 import type { SignatureState } from '#main/openpgp/shared/verdicts.ts'
 
-/** `mails.crypto_content_status`; null where nothing is owed. */
-export type CryptoContentStatus = 'pending' | 'done' | 'locked' | 'key-missing' | 'failed' | 'no-source'
+/** `mails.crypto_content_status`; null where nothing is owed. An "unfetched" mail is known to be encrypted by its structure. */
+export type CryptoContentStatus =
+  'unfetched' | 'pending' | 'done' | 'locked' | 'key-missing' | 'failed' | 'no-source'
 export type DecryptionFailure =
   | 'not-found'
   | 'not-encrypted'
@@ -18,7 +19,7 @@ export interface MailAndPassphrase {
 }
 
 export interface EnsuredContent {
-  status: Exclude<CryptoContentStatus, 'pending'> | 'not-encrypted' | 'unavailable'
+  status: Exclude<CryptoContentStatus, 'unfetched' | 'pending'> | 'not-encrypted' | 'unavailable'
   changed: boolean
 }
 

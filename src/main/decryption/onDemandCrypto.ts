@@ -54,7 +54,8 @@ export async function noteCryptoOfTextParts(
     const row = loadCryptoMailRow(pid)
     if (!row?.mail_account_id) return
     await learnKeysOfMail(pid, row.mail_account_id, message, parsed)
-    const isUnclaimed = !row.pgp_status && !row.smime_status && !row.crypto_content_status
+    const isUnopened = [null, 'unfetched'].includes(row.crypto_content_status)
+    const isUnclaimed = !row.pgp_status && !row.smime_status && isUnopened
     if (!isUnclaimed || Object.keys(owed).length === 0) return
     await withTransactionLock(() => updateMailOnWorker(pid, owed))
     announceContent(pid)

@@ -10,7 +10,8 @@ import {
 
 /**
  * The marks of a row whose signature is still to be checked or whose content is still to be opened; no columns
- * for an ordinary mail. Content is owed only once the body was looked at (`hasBody`).
+ * for an ordinary mail. Content is owed only once the body was looked at (`hasBody`): until then the row says that it is
+ * encrypted, so that no answer leaves in plain.
  */
 export function owedCryptoColumns(
   message: Pick<FetchMessageObject, 'bodyStructure' | 'source'>,
@@ -23,8 +24,9 @@ export function owedCryptoColumns(
   } else if (smimeSignedKindOfMessage(message)) {
     Object.assign(columns, { smime_status: 'signed', smime_signature_valid: null })
   }
-  if (hasBody && (isEncryptedContainerMessage(message) || beginsArmored(parsed?.text))) {
-    columns.crypto_content_status = 'pending'
-  }
+  const isClosed = isEncryptedContainerMessage(message)
+  if (hasBody && (isClosed || beginsArmored(parsed?.text))) columns.crypto_content_status = 'pending'
+  else if (isClosed && smimeSignedKindOfMessage(message) !== 'opaque')
+    columns.crypto_content_status = 'unfetched'
   return columns
 }

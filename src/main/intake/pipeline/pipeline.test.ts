@@ -226,12 +226,14 @@ test('both roads mark signed and encrypted mail as still to be checked or opened
   }
 })
 
-test('a large mail whose text never came is answered as an encrypted one, unless its structure tells otherwise', async () => {
+test('a mail whose text has not come yet is answered as an encrypted one if its structure says so', async () => {
   const signed = (protocol: string) =>
     multipart(`signed; protocol="${protocol}"`, [
       multipart('mixed', [textPart('text'), filePart('scan.pdf', 'application/pdf', 'x')]),
       filePart('s', protocol, 's'),
     ])
+  const enveloped = filePart('smime.p7m', 'application/pkcs7-mime; smime-type=enveloped-data', 'x')
+  const signature = filePart('s', 'application/pkcs7-signature', 's')
   const cases: [string, string | null][] = [
     [
       multipart('encrypted; protocol="application/pgp-encrypted"', [
@@ -240,7 +242,8 @@ test('a large mail whose text never came is answered as an encrypted one, unless
       ]),
       'device',
     ],
-    [filePart('smime.p7m', 'application/pkcs7-mime; smime-type=enveloped-data', 'x'), 'device'],
+    [enveloped, 'device'],
+    [multipart('signed; protocol="application/pkcs7-signature"', [enveloped, signature]), 'device'],
     [filePart('smime.p7m', 'application/pkcs7-mime; smime-type=signed-data', 'x'), null],
     [signed('application/pkcs7-signature'), null],
     [signed('application/pgp-signature'), null],
@@ -249,7 +252,7 @@ test('a large mail whose text never came is answered as an encrypted one, unless
   const folder = newFolder()
   const described = cases.map(([source], index) => {
     const bodyStructure = toImapflowBodyStructure(readMimeParts(Buffer.from(source)))!
-    return folder.prepare(index + 1, `<large${index}@x>`, { bodyStructure, size: 60 * 2 ** 20 })
+    return folder.prepare(index + 1, `<unread${index}@x>`, { bodyStructure })
   })
   await folder.store(...described)
   const pids = folder.rows('pid').flat() as number[]
@@ -260,7 +263,7 @@ test('a large mail whose text never came is answered as an encrypted one, unless
   )
   // As for a draft, which only names the mail that it answers.
   assert.deepEqual(
-    cases.map((_, index) => contentProtection({ inReplyTo: `<large${index}@x>` })),
+    cases.map((_, index) => contentProtection({ inReplyTo: `<unread${index}@x>` })),
     expected,
   )
 })

@@ -12,7 +12,7 @@ interface EncryptedSource {
   method: 'pgp' | 'smime' | null
 }
 
-const UNOPENED_CONTENT = ['pending', 'locked', 'key-missing', 'failed', 'no-source']
+export const UNOPENED_CONTENT = ['unfetched', 'pending', 'locked', 'key-missing', 'failed', 'no-source']
 
 function encryptedMethodOfStatus(pgpStatus: unknown, smimeStatus: unknown): 'pgp' | 'smime' | null {
   if (typeof smimeStatus === 'string' && smimeStatus.includes('encrypted')) return 'smime'

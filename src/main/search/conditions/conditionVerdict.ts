@@ -2,13 +2,13 @@ import { normalizeFlagColorCondition } from '#main/foundation/flags/flagColors.t
 import { foldCase } from '#main/foundation/foldCase.ts'
 import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
 import type { MailAddress } from '#main/foundation/records/Mail.ts'
+import { UNOPENED_CONTENT } from '#main/openpgp/shared/encryptedSource.ts'
 import { notePlainText } from '#main/triage/noteText.ts'
 import { type ConditionField, DURATION_UNIT_MS, SIZE_UNIT_BYTES } from '../shared/catalogue.ts'
 import { type RuleCondition, valueAsText } from '../shared/ruleTypes.ts'
 import { hasUnsegmentedScript, unicodeForms } from '../shared/searchTerms.ts'
 import type { ConditionFacts, Verdict } from './contextTypes.ts'
 import { pgpStatesOf, smimeStatesOf } from './cryptoStates.ts'
-import { UNREAD_CRYPTO_STATES } from './ruleBody.ts'
 import { regexTimeoutCount, timedRegexTest } from './timedRegex.ts'
 
 type FieldTest = (condition: RuleCondition, facts: ConditionFacts) => Verdict
@@ -26,7 +26,7 @@ export function conditionVerdict(condition: RuleCondition, facts: ConditionFacts
   const test = entryOf(FIELD_TESTS, condition.field)
   if (!test) return false
   // The files inside an encrypted mail are not listed before it has been opened.
-  const isUnread = UNREAD_CRYPTO_STATES.includes(facts.cryptoContentStatus ?? '')
+  const isUnread = UNOPENED_CONTENT.includes(facts.cryptoContentStatus ?? '')
   if (isUnread && FILE_FIELDS.includes(condition.field) && facts.attachments.length === 0) return null
   const timeoutsBefore = regexTimeoutCount()
   const verdict = test(condition, facts)

@@ -2,6 +2,7 @@ import { type BodyState, mailBodyStateOf } from '#main/foundation/mails/MailBody
 import { isEncryptedNoticeBody } from '#main/mime/shared/encryptedNotices.ts'
 import { mailBodyLinkTargets } from '#main/mime/text/MailBodyLinks.ts'
 import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
+import { UNOPENED_CONTENT } from '#main/openpgp/shared/encryptedSource.ts'
 
 export interface BodySource {
   mailBody: string | null | undefined
@@ -11,13 +12,11 @@ export interface BodySource {
   cryptoContentStatus?: string | null
 }
 
-export const UNREAD_CRYPTO_STATES = ['pending', 'locked', 'key-missing', 'failed', 'no-source']
-
 /** Only a body that is present and readable may answer a condition. */
 export function ruleBodyKnown({ mailBody, bodyState, cryptoContentStatus }: BodySource): boolean {
   return (
     mailBodyStateOf({ mail_body: mailBody, bodyState }) === 'present' &&
-    !UNREAD_CRYPTO_STATES.includes(cryptoContentStatus ?? '') &&
+    !UNOPENED_CONTENT.includes(cryptoContentStatus ?? '') &&
     !isEncryptedNoticeBody(mailBody)
   )
 }

@@ -1,5 +1,4 @@
 import { db } from '#main/database/sqliteDatabase.ts'
-import { bodyStateSql, MAX_EMAIL_SIZE_INITIAL_SYNC } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
 import { type CryptoStatusColumns, encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
@@ -16,28 +15,18 @@ interface ContentRow extends CryptoStatusColumns {
   draft_protection: unknown
 }
 
-/**
- * An encrypted mail gets its mark with its text. Until then it is known by its size: any other mail as large lists its
- * files. One that S/MIME has only signed may be as closed, and is marked as signed. An empty text is that of a draft.
- */
-const IS_UNFETCHED_CONTAINER = `size > ${MAX_EMAIL_SIZE_INITIAL_SYNC} AND coalesce(smime_status, crypto_content_status) IS NULL
-  AND ${bodyStateSql('mail_body')} <> 'present' AND mail_body <> ''
-  AND NOT EXISTS (SELECT 1 FROM attachments WHERE mail_pid = mails.pid)`
-
-const STATUS = `pgp_status, smime_status,
-  iif(${IS_UNFETCHED_CONTAINER}, 'pending', crypto_content_status) AS crypto_content_status`
-
-const ROW = `SELECT message_id, in_reply_to, draft_protection, ${STATUS} FROM mails WHERE pid = ?`
+const ROW = `
+  SELECT message_id, in_reply_to, draft_protection, pgp_status, smime_status, crypto_content_status
+  FROM mails WHERE pid = ?`
 
 /**
  * In every account: the sender may have changed since, and any encrypted copy says what the content was. So does any
  * mail that shares the Message-ID, which is all that a draft's header names.
  */
 const COPIES = `
-  SELECT * FROM (
-    SELECT ${STATUS} FROM mails
-    WHERE message_id = @id OR (message_id > @id || '__' AND message_id < @id || '__~')
-  ) WHERE COALESCE(pgp_status, smime_status, crypto_content_status) IS NOT NULL
+  SELECT pgp_status, smime_status, crypto_content_status FROM mails
+  WHERE (message_id = @id OR (message_id > @id || '__' AND message_id < @id || '__~'))
+    AND COALESCE(pgp_status, smime_status, crypto_content_status) IS NOT NULL
   LIMIT 20`
 
 /** The method where it is known, 'device' where only the need is, and null for content that nothing has protected. */

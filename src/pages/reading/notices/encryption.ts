@@ -37,8 +37,9 @@ export const closedMailNotice: NoticeSource = ({ mail }) => {
   })
 
   async function decrypt(): Promise<void> {
-    const status = mail.value.crypto_content_status
-    if (status !== 'pending' && (status || mailBodyStateOf(mail.value) !== 'unavailable')) return
+    const status = mail.value.crypto_content_status ?? 'unfetched'
+    const isOwed = status === 'unfetched' && mailBodyStateOf(mail.value) === 'unavailable'
+    if (status !== 'pending' && !isOwed) return
     isOutOfReach.value = false
     isOutOfReach.value = (await window.emailAPI.ensureMailCryptoContent(pid)).status === 'unavailable'
   }
@@ -75,7 +76,7 @@ export const closedMailNotice: NoticeSource = ({ mail }) => {
     // A long text comes apart from its mail.
     const hasText = mail.value.listBodyState === 'present' || mailBodyStateOf(mail.value) === 'present'
     const isShown = isDecrypted(pgp_status, smime_status) && hasText
-    if (!source || isShown) return null
+    if (!source || isShown || status === 'unfetched') return null
     if (status === 'locked') return locked(t('reading.crypto.locked'), unlock)
 
     const closed = { icon: LockKeyhole, label: t('reading.crypto.closedLabel') }
