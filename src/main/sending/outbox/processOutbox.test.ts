@@ -423,6 +423,7 @@ test('a mail leaves while no incoming server answers, and rests while no outgoin
   t.mock.getter(networkMonitor, 'isOnline', () => false)
   await sendMailOrQueue(account.mail())
   await until(() => account.smtp.received.length === 1 && states().length === 0)
+  await processOutboxWhenFree()
   createOrUpdate({ ...getStoredCredentialsForMailAccount(account.id), outgoing_port: 1 })
   addToOutbox(account.mail())
   const told = world.sent('outbox:changed').length

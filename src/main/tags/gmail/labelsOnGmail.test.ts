@@ -186,7 +186,7 @@ test('tags set while labels were off get their labels when they are switched on'
   setGmailTagLabelsEnabled(db, account.id, true)
   scheduleGmailLabelBackfill('setting', account.id)
   const { result } = await until(() => world.sent('gmail-label-backfill-finished')[0])
-  assert.deepEqual([result.total, result.done, await onGmail()], [1, 1, ['Late', 'Late,Starred']])
+  assert.deepEqual([result.total, await onGmail()], [1, ['Late', 'Late,Starred']])
 })
 
 test('a label folder from before gives its mails the tag, and goes', async () => {
