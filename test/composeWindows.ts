@@ -2,6 +2,9 @@ import type { ComposePayload } from '#main/compose/channels.ts'
 import type { AppWindow, TestApp } from './app.ts'
 import { eventually } from './pages/hands.ts'
 
+/** In the page of a window for writing: what is typed goes into the mail. */
+export const TAKES_KEYS = `document.querySelector('main:not([inert])') && document.activeElement !== document.body`
+
 /** The windows for writing, and what their tests do with them from outside. */
 export function composeWindowsOf(app: TestApp) {
   const inMain = async (expression: string) => (await app.window()).evaluate(expression)
@@ -9,9 +12,7 @@ export function composeWindowsOf(app: TestApp) {
   /** One that is open, or about to be, as soon as it takes what is typed. */
   async function composeWindow(): Promise<AppWindow> {
     const window = await app.window('compose-mail')
-    await window.until(
-      `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
-    )
+    await window.until(TAKES_KEYS)
     return window
   }
 

@@ -4,6 +4,7 @@ import { after, test } from 'node:test'
 import { mailProviderEnv } from '#test/app/mailProvider.ts'
 import { type AppWindow, startApp } from '#test/app.ts'
 import { openMail } from '#test/appWithMail.ts'
+import { TAKES_KEYS } from '#test/composeWindows.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { readWithPython } from '#test/sending.ts'
 import { startCable } from '#test/servers/cable.ts'
@@ -67,9 +68,7 @@ async function read(main: AppWindow, subject: string, text: string): Promise<voi
 async function reply(main: AppWindow, text: string, file?: string): Promise<void> {
   await main.press('Control+r')
   const compose = await windowOf('compose-mail')
-  await compose.until(
-    `document.querySelector('main:not([inert])') && document.activeElement !== document.body`,
-  )
+  await compose.until(TAKES_KEYS)
   await compose.type(text)
   if (file) {
     await compose.evaluate(`{

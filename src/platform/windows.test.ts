@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
 import { APP_BASE_ARGUMENT } from '#main/foundation/startArguments.ts'
 import { eventually } from '#test/pages/hands.ts'
@@ -27,8 +27,9 @@ function record(window: AppWindow): (keyof WindowEvents)[] {
 
 /** Clicks the window's button in a taskbar, as far as the window manager can tell. */
 function restoreFromTaskbar(title: string): void {
-  const [id = ''] = execFileSync('xdotool', ['search', '--name', title]).toString().split('\n')
-  execFileSync('xdotool', ['windowmap', id], { stdio: 'ignore' })
+  // The search fails when another window closes meanwhile.
+  const [id] = spawnSync('xdotool', ['search', '--name', title]).stdout.toString().split('\n')
+  if (id) execFileSync('xdotool', ['windowmap', id], { stdio: 'ignore' })
 }
 
 test('a window stands where it was put and follows each change of its state', async () => {

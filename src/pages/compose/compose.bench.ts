@@ -3,6 +3,7 @@ import { suggestRecipients } from '#main/contacts/list/recipientSuggestions.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
 import { median, reportRatio } from '#test/bench.ts'
+import { TAKES_KEYS } from '#test/composeWindows.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { eventually } from '#test/pages/hands.ts'
 
@@ -16,7 +17,6 @@ const FILED_MS = 5_000
 const MOST_CLICK_MS = 200
 /** The frame that cleans a long quote may stand before it. */
 const EDITOR = `document.querySelector('main iframe').contentWindow`
-const IS_READY = `document.querySelector('main:not([inert])') && document.activeElement !== document.body`
 
 /** Notes, for each key in a window, the time from its coming to the end of the frame that shows it. */
 const timeKeysIn = (target: string) => `{
@@ -65,7 +65,7 @@ async function benchWindow(): Promise<void> {
   for (let round = 0; round < ROUNDS; round++) {
     await app.preparedWindow()
     times.compose.push(
-      await timeToOpen(`windowAPI.openComposeMailWindow({ type: 'new' })`, 'compose-mail', IS_READY),
+      await timeToOpen(`windowAPI.openComposeMailWindow({ type: 'new' })`, 'compose-mail', TAKES_KEYS),
     )
     // The app has no empty window. This one stands for it, up to its first frame and before any of its content.
     times.plain.push(
@@ -87,7 +87,7 @@ async function benchWindow(): Promise<void> {
   await main.sees('button', 'React with an emoji')
   await main.click('button', 'Reply')
   const reply = await app.window('compose-mail')
-  await reply.until(IS_READY)
+  await reply.until(TAKES_KEYS)
   await reply.click('button', 'Quoted text')
   await reply.until(`${EDITOR}.document.querySelectorAll('tr').length > 900`)
   await reply.evaluate(timeKeysIn(EDITOR))
@@ -106,7 +106,7 @@ async function benchLongFile(): Promise<void> {
     `windowAPI.openComposeMailWindow({ type: 'new', to: ['bob@example.org'], subject: 'Long' })`,
   )
   const window = await app.window('compose-mail')
-  await window.until(IS_READY)
+  await window.until(TAKES_KEYS)
   await main.evaluate(`{
     window.longestClick = 0
     const click = async () => {

@@ -8,6 +8,7 @@ import {
 } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { PGP_LOCKED_NOTICE_BODY } from '#main/mime/shared/encryptedNotices.ts'
+import { TAKES_KEYS } from '#test/composeWindows.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
@@ -110,7 +111,7 @@ async function answerTo(
     },
   })
   await page.push('init-compose-mail-data', { mailAccountId: 1, ...payload })
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   await page.type('Yes')
   const sent = () =>
     page.calls.filter(([channel]) => /^(schedule-delayed-send|send-smtp-mail)$/.test(channel))
@@ -252,7 +253,7 @@ test('an answer is held back when the text that it quotes turns out to be missin
   const { page, come, sent } = await answerTo()
   await page.click('button', 'Send')
   come(null)
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   await page.until(`document.body.innerText.includes('Email not sent')`)
   await eventually(() => page.calls.some(([channel]) => channel === 'save-draft-mail'), 'the draft is saved')
   assert.deepEqual(sent(), [])

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import sharp from 'sharp'
 import { Mail } from '#main/foundation/records/Mail.ts'
+import { TAKES_KEYS } from '#test/composeWindows.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
@@ -25,7 +26,7 @@ async function openDraft(text: string, { before = '', answers = {} as Answers } 
   })
   await page.evaluate(`void ${before || 0}`)
   await page.push('init-compose-mail-data', { type: 'editdraft', mailPid: 1, mailAccountId: 1 })
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   return page
 }
 

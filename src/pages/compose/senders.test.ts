@@ -5,6 +5,7 @@ import type { ComposePayload, DraftSavePayload, EditOutboxPayload } from '#main/
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { Template } from '#main/foundation/records/Template.ts'
 import type { SubmittedMail } from '#main/sending/channels.ts'
+import { TAKES_KEYS } from '#test/composeWindows.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages, type TestPage } from '#test/pages/openPages.ts'
 import { accountRecord, calmAnswers } from '#test/pages/standIns.ts'
@@ -19,7 +20,7 @@ test('whoever writes while the account of the sender is removed is asked for ano
     answers: { ...calmAnswers([]), 'load-mailaccounts-from-db': () => accounts },
   })
   await page.push('init-compose-mail-data', { type: 'new', to: ['bob@example.org'], mailAccountId: 1 })
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   accounts = accounts.slice(1)
   await page.evaluate(`window.dispatchEvent(new Event('focus'))`)
   await page.misses('button', 'From Mara Lindqvist mara@studio.example')
@@ -44,7 +45,7 @@ test('a mail that is sent right behind its last recipient leaves from the addres
     },
   })
   await page.push('init-compose-mail-data', { type: 'new', subject: 'Hello', mailAccountId: 1 })
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   await page.type('bob@example.org')
   await page.press('Control+Enter')
   const asks = () => page.calls.some(([channel]) => channel === 'compose:sender-for-recipient')
@@ -144,7 +145,7 @@ test('a mail that is taken up again keeps its sender, all who get the answers, a
     },
   })
   await page.push('init-compose-mail-data', { type: 'editdraft', mailPid: 2, mailAccountId: 1 })
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   await page.press('Control+Enter')
   const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
   await eventually(sent, 'the mail leaves')
@@ -193,7 +194,7 @@ test('a text that names its sender, and a meeting in his name, hold on to him', 
     },
   })
   await page.push('init-compose-mail-data', { type: 'new', to: ['bob@example.org'], subject: 'Offer' })
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   const told = `[...document.querySelectorAll('[role=status]')].map(one => one.innerText).join()`
   await page.until(`${told}.includes('From Mara Lindqvist <${alias.email_address}>')`)
   await page.click('button', 'Templates and snippets')
@@ -257,7 +258,7 @@ test('a mail that is sent again asks for a read receipt as before', async () => 
   }
   page.answers['get-mail-for-mailpid'] = () => new Mail({ ...mail, mdn_requested: 'mara@studio.example' })
   await page.push('init-compose-mail-data', { type: 'resend', mailPid: 1, mailAccountId: 1 })
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   await page.press('Control+Enter')
   const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
   await eventually(sent, 'the mail leaves')
@@ -268,7 +269,7 @@ test('a mail that is sent again asks for a read receipt as before', async () => 
 test('a faulty address is corrected where it was typed', async () => {
   const page = await openToSend()
   await page.push('init-compose-mail-data', { type: 'new', subject: 'Hello', mailAccountId: 1 })
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   await page.type('anna')
   await page.press('Control+Enter')
   await page.until(`document.body.innerText.includes('not a valid email address')`)
@@ -286,7 +287,7 @@ test('whoever is marked among the suggestions gets the mail, though the contacts
   const [paper, choir] = ['paper', 'choir'].map(of => ({ name: 'Anna', address: `anna@${of}.example` }))
   const page = await openToSend()
   await page.push('init-compose-mail-data', { type: 'new', subject: 'Hello', mailAccountId: 1 })
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   const spoken = `document.getElementById(document.activeElement.getAttribute('aria-activedescendant'))`
   const otherOrder = [choir!, paper!]
   const never = Promise.withResolvers<never>().promise
@@ -321,7 +322,7 @@ test('another signature replaces the one before, also on another computer and af
   }
   const page = await pages.open({ route: 'compose-mail', answers })
   await page.push('init-compose-mail-data', { type: 'new', to: ['bob@example.org'], subject: 'Hello' })
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   const text = `document.querySelector('iframe').contentDocument.getElementById('text')`
   await page.evaluate(`${text}.focus()`)
   for (const [key, line] of [
@@ -355,7 +356,7 @@ test('another signature replaces the one before, also on another computer and af
       },
     })
     await window.push('init-compose-mail-data', payload)
-    await window.until(`document.querySelector('main:not([inert])')`)
+    await window.until(TAKES_KEYS)
     return window
   }
   const ofDraft = { type: 'editdraft', mailPid: 2, mailAccountId: 1 } as const
@@ -401,7 +402,7 @@ test('another sender replaces the signature of the one before, whatever became o
     },
   })
   await page.push('init-compose-mail-data', { type: 'editdraft', mailPid: 2, mailAccountId: 3 })
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   const text = `document.querySelector('iframe').contentDocument.getElementById('text')`
   const changeSender = async (before: string, after: string) => {
     await page.click('button', `From Mara Lindqvist mara@${before}.example`)
@@ -436,7 +437,7 @@ test('an undo brings back no signature that the user has deleted', async () => {
     },
   })
   await page.push('init-compose-mail-data', { type: 'new', to: ['bob@example.org'], subject: 'Hello' })
-  await page.until(`document.querySelector('main:not([inert])')`)
+  await page.until(TAKES_KEYS)
   await page.click('button', 'From Mara Lindqvist mara@club.example')
   await page.click('menuitemradio', 'Mara Lindqvist <mara@home.example>')
   const text = `document.querySelector('iframe').contentDocument.getElementById('text')`
@@ -526,7 +527,7 @@ test('the signature follows the sender whatever is done beside it, and takes no 
   for (const [left, ...acts] of cases) {
     const page = await pages.open({ route: 'compose-mail', answers })
     await page.push('init-compose-mail-data', { type: 'editdraft', mailPid: 2, mailAccountId: 1 })
-    await page.until(`document.querySelector('main:not([inert])')`)
+    await page.until(TAKES_KEYS)
     await press('Control+Home')(page)
     for (const act of acts) await act(page)
     const written = await page.evaluate<string>(`${text}.innerText`)
