@@ -5,10 +5,13 @@ import { defineConfig, type Plugin } from 'vite'
 
 const folder = import.meta.dirname
 
-/** Every file is a round trip to the main process, so what several views use comes in one. */
+/**
+ * Every file is a round trip to the main process, so what several views use comes in one. What shows a mail is loaded
+ * once the list is there.
+ */
 const COMMON = {
   name: 'common',
-  test: /[\\/](node_modules[\\/]lucide|src[\\/](main|pages))[\\/]/,
+  test: /[\\/](node_modules[\\/]lucide|src[\\/](main|pages(?![\\/]reading)))[\\/]/,
   minShareCount: 2,
 }
 /** All that the first frame waits for. Not beside the gallery, whose start would come into it too. */
