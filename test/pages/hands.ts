@@ -56,6 +56,7 @@ export function createHands(call: PageCall, errors: readonly string[]) {
     within = PATIENCE_MS,
   ): Promise<T> {
     const end = Date.now() + within
+    // Each question takes processor time from what it waits for.
     for (let pause = 20; ; pause = Math.min(pause * 1.25, 150)) {
       let failure: unknown
       // A page that is being replaced by the next has nothing to ask.

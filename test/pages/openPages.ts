@@ -40,7 +40,7 @@ export interface PageOptions {
 
 /** At the address of the others, so that a window begins in the process that they share. */
 const EMPTY_PAGE = `${APP_ORIGIN}/empty`
-const EMPTY_FILE = { body: '<link rel="icon" href="data:,">', type: 'text/html', headers: {} }
+const EMPTY_FILE = { body: '<link rel="icon" href="data:,">', type: 'text/html' }
 
 const EVERY_REQUEST = { patterns: [{ urlPattern: '*' }] }
 

@@ -228,9 +228,9 @@ function writeEncryptedAttachmentRows(pid: number, files: readonly InnerFile[], 
 /** For a mail that the user opens: it is decrypted now and does not wait for the background pass. */
 export async function ensureMailCryptoContent(pid: number): Promise<EnsuredContent> {
   const row = loadCryptoMailRow(pid)
-  const stored = row?.crypto_content_status
-  if (stored && stored !== 'unfetched' && stored !== 'pending') return { status: stored, changed: false }
-  if (!stored) {
+  const stored = outcomeOf(row)
+  if (stored) return { status: stored, changed: false }
+  if (!row?.crypto_content_status) {
     if (!row?.lacks_body) return { status: 'not-encrypted', changed: false }
     const head = await fetchRawHeadersForPid(pid, { deadlineMs: HEADER_DEADLINE_MS })
     if (!head.success) return { status: 'unavailable', changed: false }
@@ -238,8 +238,12 @@ export async function ensureMailCryptoContent(pid: number): Promise<EnsuredConte
   }
   const { status } = await decryptStoredMail(pid, { mode: 'follow-up' })
   if (status === 'not-encrypted' || status === 'unavailable') return { status, changed: false }
-  const written = loadCryptoMailRow(pid)?.crypto_content_status
-  return written && written !== 'unfetched' && written !== 'pending'
-    ? { status: written, changed: true }
-    : { status: 'unavailable', changed: false }
+  const written = outcomeOf(loadCryptoMailRow(pid))
+  return written ? { status: written, changed: true } : { status: 'unavailable', changed: false }
+}
+
+/** Null until somebody has tried to open the content. */
+function outcomeOf(row: CryptoMailRow | undefined) {
+  const status = row?.crypto_content_status
+  return !status || status === 'unfetched' || status === 'pending' ? null : status
 }

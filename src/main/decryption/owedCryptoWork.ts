@@ -19,14 +19,15 @@ export function owedCryptoColumns(
   hasBody: boolean,
 ): MailRow {
   const columns: MailRow = {}
+  const smimeSignature = smimeSignedKindOfMessage(message)
   if (parsed?.pgpInlineSigned || isPgpMimeSignedMessage(message)) {
     Object.assign(columns, { pgp_status: 'signed', pgp_signature_state: 'pending' })
-  } else if (smimeSignedKindOfMessage(message)) {
+  } else if (smimeSignature) {
     Object.assign(columns, { smime_status: 'signed', smime_signature_valid: null })
   }
   const isClosed = isEncryptedContainerMessage(message)
   if (hasBody && (isClosed || beginsArmored(parsed?.text))) columns.crypto_content_status = 'pending'
-  else if (isClosed && smimeSignedKindOfMessage(message) !== 'opaque')
-    columns.crypto_content_status = 'unfetched'
+  // What is only signed may be as closed, and is no secret.
+  else if (isClosed && smimeSignature !== 'opaque') columns.crypto_content_status = 'unfetched'
   return columns
 }

@@ -63,14 +63,19 @@ const answers: Answers = {
   }),
 }
 
-async function enterOtherServer(page: Awaited<ReturnType<typeof pages.open>>, server: string): Promise<void> {
+/** The incoming server stands in the first group of fields, the outgoing one in the second. */
+async function enterOtherServer(
+  page: Awaited<ReturnType<typeof pages.open>>,
+  server: string,
+  group = 0,
+): Promise<void> {
   await page.click('button', `Studio ${studio.email_address}`)
   await page.click('button', 'Change')
   await page.fill('Password', 'the new one')
   await page.evaluate(`(field => {
     field.value = '${server}'
     field.dispatchEvent(new Event('input'))
-  })(document.querySelector('fieldset input'))`)
+  })(document.querySelectorAll('fieldset')[${group}].querySelector('input'))`)
 }
 
 function summaryOf(id: number): CredentialsSummary {
@@ -377,13 +382,7 @@ test("the mailbox's password goes to no other company unasked", async () => {
     route: 'settings/accounts',
     answers: SERVERS_LET_IN,
   })
-  await page.click('button', `Studio ${studio.email_address}`)
-  await page.click('button', 'Change')
-  await page.fill('Password', 'the new one')
-  await page.evaluate(`(server => {
-    server.value = 'smtp.relay.example'
-    server.dispatchEvent(new Event('input'))
-  })(document.querySelectorAll('fieldset')[1].querySelector('input'))`)
+  await enterOtherServer(page, 'smtp.relay.example', 1)
   await page.click('button', 'Check and save')
   await page.until("document.body.innerText.includes('Enter the password for this server.')")
   assert.ok(!page.calls.some(([channel]) => channel === 'test-smtp-connection'))

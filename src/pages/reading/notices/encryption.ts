@@ -37,9 +37,9 @@ export const closedMailNotice: NoticeSource = ({ mail }) => {
   })
 
   async function decrypt(): Promise<void> {
-    const status = mail.value.crypto_content_status ?? 'unfetched'
-    const isOwed = status === 'unfetched' && mailBodyStateOf(mail.value) === 'unavailable'
-    if (status !== 'pending' && !isOwed) return
+    const { crypto_content_status: status } = mail.value
+    const isUntried = !status || status === 'unfetched'
+    if (status !== 'pending' && !(isUntried && mailBodyStateOf(mail.value) === 'unavailable')) return
     isOutOfReach.value = false
     isOutOfReach.value = (await window.emailAPI.ensureMailCryptoContent(pid)).status === 'unavailable'
   }
