@@ -172,11 +172,13 @@ function common(
   const user = userInfo({ encoding: 'utf8' }).username
   const group = execFileSync('id', ['-gn'], { encoding: 'utf8' }).trim()
   const [owner, ownersGroup] = user === 'root' ? ['nobody', 'nogroup'] : [user, group]
-  // No mail here has to survive the machine, so none waits for the disk.
+  // No mail here has to survive the machine, so none waits for the disk. An index of folders may miss one of several
+  // changes at once, and would go on listing what is gone.
   return `base_dir = ${folder}/run
 state_dir = ${folder}/state
 log_path = ${folder}/output
 mail_fsync = never
+mailbox_list_index = no
 auth_verbose = yes
 default_internal_user = ${owner}
 default_internal_group = ${ownersGroup}

@@ -294,9 +294,6 @@ test('a deletion goes from the deepest folder up, and what a refusal leaves stay
   const account = await accountWith('Old', 'Old/A', 'Old/A/B')
   await (await account.other()).mailboxCreate('Old/Unknown')
   const root = account.mailboxId('Old')
-  // The server's list of folders may be a little behind.
-  const isOnServer = (...paths: string[]) =>
-    until(async () => (await account.there()).join() === paths.join(), 10_000)
   addRule('old', [], [{ type: 'copy_to_mailbox', value: account.mailboxId('Old/A') }])
   assert.partialDeepStrictEqual(describeFolderDeletion(root), {
     path: 'Old',
@@ -307,15 +304,13 @@ test('a deletion goes from the deepest folder up, and what a refusal leaves stay
 
   account.proxy.onCommand(/ DELETE "?Old"?$/, { refuse: 'NO In use' }, 1)
   assert.deepEqual(await deleteMailboxFolder(root), { ok: false, code: 'partial', detail: 'In use' })
-  await isOnServer('Old')
-  assert.deepEqual([account.here(), account.rows('Old/A')], [['Old'], []])
+  assert.deepEqual([await account.there(), account.here(), account.rows('Old/A')], [['Old'], ['Old'], []])
   assert.partialDeepStrictEqual(world.sent('mailbox-references-orphaned').at(-1), {
     folders: ['Old/A'],
     rules: ['old'],
   })
   assert.deepEqual(await deleteMailboxFolder(root), { ok: true, path: 'Old' })
-  await isOnServer()
-  assert.deepEqual(account.here(), [])
+  assert.deepEqual([await account.there(), account.here()], [[], []])
   const subscribed = await (await world.server()).doveadm('mailbox', 'list', '-s', '-u', account.user)
   assert.doesNotMatch(subscribed, /^Old/m, 'other programs would go on showing them')
 })
