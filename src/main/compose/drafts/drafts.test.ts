@@ -27,6 +27,7 @@ import { unfinishedWorkOf } from '#main/owed/removals.ts'
 import { discardAction } from '#main/queue/endings/retryAndDiscard.ts'
 import { processQueue } from '#main/queue/run/processQueue.ts'
 import { clearDecryptedContent } from '#main/security/DecryptedContentCache.ts'
+import { clearAwayDelivered } from '#main/sending/outbox/deliveredMail.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
 import type { AppWindow } from '#platform/types.ts'
@@ -35,6 +36,7 @@ import { mailFrom, NOBODY, opened, rowOf, textPart } from '#test/mail/cryptoMail
 import { filePart, mimeMail } from '#test/mail/mimeMail.ts'
 import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
 import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
+import { startDovecot } from '#test/servers/dovecot.ts'
 import { createPki } from '#test/smimePki.ts'
 import {
   type AccountOptions,
@@ -47,7 +49,7 @@ import {
 import type { DraftSavePayload } from '../channels.ts'
 import { draftOwesServer, forgetAllDraftDebt, SAVED_DEBT_KEY } from '../upload/DraftUploadDebt.ts'
 import { retryAllDrafts } from '../upload/draftRetry.ts'
-import { loadOwedDraftUploads } from '../upload/owedDrafts.ts'
+import { countDraftsOwedToServer, loadOwedDraftUploads } from '../upload/owedDrafts.ts'
 import { flushDraftUploadOnClose } from '../upload/uploadGate.ts'
 import { isUploadOnItsWay, isUploadRunning, uploadsEnded } from '../upload/uploadState.ts'
 import { claimDraftWindow, trackComposeWindow } from '../windows/DraftWindowRegistry.ts'
@@ -437,6 +439,23 @@ for (const [what, action] of [
     await drainQueue(account)
     assert.deepEqual(await subjectsOnServer(account), [])
   })
+
+test('where drafts can be written but not deleted, none piles up, and the user hears which one stays', async t => {
+  const server = await startDovecot({ withRights: true })
+  t.after(() => server.stop())
+  const own = { port: server.port, user: 'alice@example.test', password: 'secret' }
+  const { account, pid, save } = await startDraft({}, { own })
+  const rights = ['lookup', 'read', 'write', 'write-seen', 'write-deleted', 'insert']
+  await server.doveadm('acl', 'set', '-u', own.user, 'Drafts', 'owner', ...rights)
+  for (const subject of ['Second', 'Third']) {
+    save({ subject })
+    await idle(pid)
+  }
+  assert.equal(countDraftsOwedToServer(), 1)
+  clearAwayDelivered(0, pid)
+  await until(() => world.sent('show-toast').some(({ title }) => title === 'Draft still on the server'))
+  assert.deepEqual(await subjectsOnServer(account), ['First'])
+})
 
 test('a draft that is discarded while it uploads leaves no copy', async () => {
   const { account, pid, save } = await startDraft()

@@ -9,6 +9,7 @@ import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { makeFingerprint } from '#main/identity/envelopeFingerprint.ts'
 import { invalidateMailboxListCache } from '#main/localCopy/folders/MailboxListCache.ts'
+import { isSelectedReadOnly } from '#main/localCopy/folders/serverFolders.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { appendFloorOf, appendMayHaveLanded } from '#main/queue/AppendLanding.ts'
 import { appendFlagsForCarriedTags, tagsOfIdentity } from '#main/queue/IdentityMetadataCarry.ts'
@@ -153,6 +154,8 @@ async function uploadOver(client: ImapFlow, begun: Upload): Promise<boolean> {
   if (isDraftDeleted(draft.pid)) return false
   if (!raw) return keepOnDevice(begun, client)
   await openDraftsFolder(client, target)
+  // Each revision would stay there for good, and somebody who shares the folder could send the mail again.
+  if (await isSelectedReadOnly(client)) return false
   if (isDraftDeleted(draft.pid) || (await isUpAlready(client, begun))) return false
   // What earlier uploads may have left without an answer goes once the new copy is up.
   const earlier = pendingDraftAppends(db, target.accountId, target.mailboxPath, draft.messageId)

@@ -1,4 +1,4 @@
-import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
+import { discardDraft } from '#main/compose/drafts/deleteDraft.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { RejectedRecipient } from '../channels.ts'
 import { removeDeliveredRow } from './OutboxDAO.ts'
@@ -14,7 +14,7 @@ export function clearAwayDelivered(
   draftPid: number | null | undefined,
   refused: readonly RejectedRecipient[] = [],
 ): void {
-  if (draftPid) void deleteDraftEverywhere(draftPid)
+  if (draftPid) void discardDraft(draftPid)
   const keep = () => {
     keepForRefused(outboxId, refused)
     return true
