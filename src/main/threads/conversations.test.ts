@@ -340,6 +340,16 @@ test('a conversation that moves into another account takes its history along', (
 
 test('a mail that another device moves keeps its history, though a build comes in between', async () => {
   const pid = arrive('a@x')
+test('an invitation that goes into another account stays answered, though the answer stays behind', () => {
+  const invitation = arrive('a@x')
+  arrive('b@x', { in_reply_to: 'a@x', mailbox_id: '1-Sent', date: 2 })
+  createEvent({ thread_id: '1:a@x', mail_pid: invitation, event_type: 'calendar_rsvp' })
+  db.prepare(`UPDATE mails SET mail_account_id = 2, mailbox_id = '2-Kept' WHERE pid = ?`).run(invitation)
+  settleAccountChange([invitation])
+  assert.deepEqual(mailsOfConversations(), ['b@x', 'a@x'])
+  assert.equal(getThreadEvents('2:a@x').length, 1)
+})
+
   store('b@x')
   createEvent({ thread_id: '1:a@x', mail_pid: pid, event_type: 'calendar_rsvp' })
   const threadIds = threadsOfRows([pid])

@@ -5,25 +5,30 @@ import type { TimelineItem } from './channels.ts'
 import { groupHistoryEvents } from './MoveHistory.ts'
 import { backfillReactionEventsForThread } from './reactionEvents.ts'
 
+/** Answers to invitations also by where their mails are now: one that changes its account leaves its history behind. */
 export function getThreadEvents(threadId: string): ThreadEvent[] {
-  return readEvents('thread_id = ?', threadId)
+  return readEvents(
+    `thread_id = @value
+      OR (event_type = 'calendar_rsvp' AND mail_pid IN (SELECT pid FROM mails WHERE thread_id = @value))`,
+    threadId,
+  )
 }
 
 export function getUnsnoozedEventsByPid(pid: number): ThreadEvent[] {
-  return readEvents(`+event_type = 'unsnoozed' AND mail_pid = ?`, pid)
+  return readEvents(`+event_type = 'unsnoozed' AND mail_pid = @value`, pid)
 }
 
 /** By where the mails are now: an event may still name an older thread of its mail. */
 export function getUnsnoozedEventsForThread(threadId: string): ThreadEvent[] {
   return readEvents(
-    `+event_type = 'unsnoozed' AND mail_pid IN (SELECT pid FROM mails WHERE thread_id = ?)`,
+    `+event_type = 'unsnoozed' AND mail_pid IN (SELECT pid FROM mails WHERE thread_id = @value)`,
     threadId,
   )
 }
 
 function readEvents(condition: string, value: string | number): ThreadEvent[] {
   const sql = `SELECT * FROM thread_events WHERE ${condition} ORDER BY occurred_at, id`
-  return prepared<object>(db, sql).all(value).map(ThreadEvent.fromDB)
+  return prepared<object>(db, sql).all({ value }).map(ThreadEvent.fromDB)
 }
 
 /** Mails and events in time order; at the same moment the mail comes first. */
