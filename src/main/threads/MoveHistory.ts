@@ -16,6 +16,10 @@ const RULE_NAME_MAX = 200
 const LEGACY_BEFORE_MS = 5_000
 const LEGACY_AFTER_MS = 60_000
 
+/** What a command does to one mail of a conversation after the other; a server may take its time over each. */
+const REPEATED = new Set(['snoozed', 'unsnoozed', 'flag_color_set', 'flag_color_removed'])
+const REPEATED_WITHIN_MS = 60_000
+
 /** Who caused one move or copy call, and why. */
 interface MoveHistory {
   actor: (typeof ACTORS)[number]
@@ -180,7 +184,7 @@ export function dropQueuedMoveHistory(
 
 /** Folds the rows of one move or copy between the same folders into its first, which gains `count` and `mail_pids`. */
 export function groupHistoryEvents(events: readonly ThreadEvent[]): ThreadEvent[] {
-  const groups = Map.groupBy(events, event => groupKey(event) ?? event)
+  const groups = Map.groupBy(withoutRepeats(events), event => groupKey(event) ?? event)
   return [...groups].map(([key, rows]) => {
     const first = rows[0]!
     if (typeof key !== 'string') return first
@@ -189,6 +193,21 @@ export function groupHistoryEvents(events: readonly ThreadEvent[]): ThreadEvent[
       ...first,
       data: { ...parseRowJsonObject(first.data), count: rows.length, mail_pids },
     })
+  })
+}
+
+/** The first stands for all. */
+function withoutRepeats(events: readonly ThreadEvent[]): ThreadEvent[] {
+  const runs = new Map<string, { until: number; pids: Set<number> }>()
+  return events.filter(({ event_type, data, mail_pid, occurred_at }) => {
+    if (!REPEATED.has(event_type)) return true
+    const key = event_type + JSON.stringify(data)
+    const run = runs.get(key)
+    const isRepeat = run !== undefined && occurred_at <= run.until && !run.pids.has(mail_pid ?? 0)
+    const pids = isRepeat ? run.pids : new Set<number>()
+    if (mail_pid) pids.add(mail_pid)
+    runs.set(key, { until: occurred_at + REPEATED_WITHIN_MS, pids })
+    return !isRepeat
   })
 }
 

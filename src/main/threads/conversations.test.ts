@@ -3,6 +3,7 @@ import { after, before, beforeEach, mock, test } from 'node:test'
 import { markAccountHasNewMails } from '#main/connections/SyncState.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
 import { buildThreadsForAccount } from './build/accountBuild.ts'
 import { shutdownThreadBuilder } from './build/threadBuilderPool.ts'
@@ -10,6 +11,7 @@ import { readConversation } from './conversationMails.ts'
 import { threadArrivingRow } from './QuickThreading.ts'
 import { forecastThreadMailCount } from './replyLookups.ts'
 import { ConversationMail } from './shared/ConversationMail.ts'
+import { threadsSubsystem } from './subsystem.ts'
 import { settleAccountChange, settleThreadsOf, threadsOfRows } from './ThreadAccountChange.ts'
 import { getAllMailsForThreadId, getThread } from './ThreadDAO.ts'
 import {
@@ -338,8 +340,6 @@ test('a conversation that moves into another account takes its history along', (
   assert.equal(getThreadEvents('2:a@x').length, 1)
 })
 
-test('a mail that another device moves keeps its history, though a build comes in between', async () => {
-  const pid = arrive('a@x')
 test('an invitation that goes into another account stays answered, though the answer stays behind', () => {
   const invitation = arrive('a@x')
   arrive('b@x', { in_reply_to: 'a@x', mailbox_id: '1-Sent', date: 2 })
@@ -350,6 +350,8 @@ test('an invitation that goes into another account stays answered, though the an
   assert.equal(getThreadEvents('2:a@x').length, 1)
 })
 
+test('a mail that another device moves keeps its history, though a build comes in between', async () => {
+  const pid = arrive('a@x')
   store('b@x')
   createEvent({ thread_id: '1:a@x', mail_pid: pid, event_type: 'calendar_rsvp' })
   const threadIds = threadsOfRows([pid])
@@ -394,6 +396,38 @@ test('the timeline folds one move, waits for unthreaded mails and counts a react
   assert.deepEqual(
     getAllMailsForThreadId('1:a@x').map(mail => mail.message_id),
     ['r@x', 'r@x', 'b@x', 'a@x'],
+  )
+})
+
+test('what a command did to each mail of a conversation shows once, and is dismissed in one go', async () => {
+  const pids = [arrive('a@x'), arrive('b@x', { in_reply_to: 'a@x', date: 2 })]
+  const [first, second] = pids
+  const entries = [
+    ['unsnoozed', first],
+    ['unsnoozed', second],
+    ['flag_color_set', first],
+    ['flag_color_removed', first],
+    ['flag_color_set', first],
+  ] as const
+  createEventsBatch(
+    entries.map(([event_type, mail_pid], at) => ({
+      thread_id: '1:a@x',
+      event_type,
+      mail_pid,
+      occurred_at: at * 1_000,
+      data: { of: 'it' },
+    })),
+  )
+  const { events } = await readConversation(first!)
+  assert.deepEqual(
+    events.map(event => event.event_type),
+    ['unsnoozed', 'flag_color_set', 'flag_color_removed', 'flag_color_set'],
+  )
+  await threadsSubsystem.requests['dismiss-thread-event']({} as never, events[0]!.id)
+  const dismissed = getThreadEvents('1:a@x').filter(({ data }) => parseRowJsonObject(data).dismissed)
+  assert.deepEqual(
+    dismissed.map(event => event.mail_pid),
+    pids,
   )
 })
 

@@ -1,3 +1,5 @@
+import { prepared } from '#main/database/prepared.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
@@ -37,8 +39,15 @@ async function rebuild(accountId: number): Promise<boolean> {
   return true
 }
 
+/** The mails of a conversation that came back together have an entry each, and show as one. */
+const SHOWN_WITH_IT = `
+  SELECT other.id FROM thread_events AS one JOIN thread_events AS other USING (thread_id, event_type)
+  WHERE one.id = ? AND other.data IS one.data`
+
 function dismiss(eventId: number): boolean {
-  if (!updateEventData(eventId, { dismissed: true })) return false
+  const entries = prepared<{ id: number }>(db, SHOWN_WITH_IT).all(Number(eventId))
+  if (entries.length === 0) return false
+  for (const { id } of entries) updateEventData(id, { dismissed: true })
   broadcast('snooze-state-changed')
   return true
 }

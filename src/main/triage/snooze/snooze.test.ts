@@ -109,6 +109,26 @@ test('a snoozed mail waits in Snoozed and comes back unread, once', async () => 
   )
 })
 
+test('of a conversation that comes back, the newest mail alone is unread and announced', async () => {
+  const { account, mail } = await accountWithMail('Plan')
+  const headers = { 'In-Reply-To': `<${mail.message_id}>` }
+  const later = new Date(Date.now() + 60_000)
+  await account.append('Archive', testMail({ subject: 'Re: Plan', headers }), ['\\Seen'], later)
+  await account.sync()
+  const readMails = () => account.rows('Archive').flatMap(row => (row.flags.has('seen') ? row.subject : []))
+  const mailPids = account.rows('Archive').map(row => row.pid)
+  const wakeUps = [
+    () => wakeWhatIsSnoozed(account),
+    async () => (await unsnoozeMany(snoozesOf(account).map(({ id }) => id))).success,
+  ]
+  notified.length = 0
+  for (const wake of wakeUps) {
+    await scheduleSnoozes({ mailPids, wake_at: Date.now() + HOUR_MS })
+    assert.equal(await wake(), 2)
+    assert.deepEqual([readMails(), notified], [['Plan'], ['Re: Plan']])
+  }
+})
+
 test('a click on the notification opens the mail, also when another device has just filed it', async t => {
   const { account, mail } = await accountWithMail('Filed')
   await snooze(mail.pid)
