@@ -17,7 +17,7 @@ import {
   deleteUidsChunkedOrThrow,
   type FlaggedDeletionLedger,
   moveMessages,
-  moveOrThrowCreatingTarget,
+  moveOrThrowReplacingTarget,
   moveViaCopy,
   runImapCommandChecked,
   storeFlagsChunkedOrThrow,
@@ -94,15 +94,18 @@ async function uidsIn(client: ImapFlow, path: string): Promise<number[]> {
 
 function move(client: ImapFlow, uids: number[], target: string, onCreated?: () => void) {
   const detail = `${uids.length} uids`
-  return moveOrThrowCreatingTarget(
+  return moveOrThrowReplacingTarget(
     client,
     target,
     detail,
-    () =>
+    path =>
       serverSupportsMove(client)
-        ? moveMessages(client, uids, target)
-        : moveViaCopy(client, uids, target, detail, source),
-    onCreated,
+        ? moveMessages(client, uids, path)
+        : moveViaCopy(client, uids, path, detail, source),
+    async () => {
+      onCreated?.()
+      return (await client.mailboxCreate(target)).path
+    },
   )
 }
 

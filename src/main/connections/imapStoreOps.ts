@@ -9,7 +9,7 @@ import {
   refusalMark,
   refusalSince,
 } from './imapCommandRefusals.ts'
-import { isImapConnectionClosed, isMailboxAlreadyExistsError, isMissingMailboxError } from './imapErrors.ts'
+import { isImapConnectionClosed, isMissingMailboxError } from './imapErrors.ts'
 import {
   isMailboxSelected,
   mailboxAllowsFlag,
@@ -128,19 +128,19 @@ async function answerOf<T>(client: ImapFlow, run: () => Promise<Answer<T>>): Pro
 }
 
 /**
- * Moves, and creates the target folder when it turns out not to exist on the server. `runMove`
- * takes and gives back the lock that it needs, as the CREATE runs between two attempts.
+ * Moves. When the target turns out not to exist on the server, `replaceTarget` creates it or names another one.
+ * `runMove` takes and gives back the lock that it needs, as this happens between two attempts.
  */
-export async function moveOrThrowCreatingTarget(
+export async function moveOrThrowReplacingTarget(
   client: ImapFlow,
   targetPath: string,
   detail: string,
-  runMove: () => Promise<Answer<CopyResponseObject>>,
-  onCreated?: () => void,
+  runMove: (targetPath: string) => Promise<Answer<CopyResponseObject>>,
+  replaceTarget: () => Promise<string>,
 ): Promise<CopyResponseObject> {
   const attempt = async () => {
     const mark = refusalMark()
-    const answer = await runMove()
+    const answer = await runMove(targetPath)
     if (!answer) assertConnected(client, 'move')
     return { answer, refusal: refusalSince(client, mark) }
   }
@@ -161,20 +161,11 @@ export async function moveOrThrowCreatingTarget(
   }
 
   if (await targetMailboxIsMissing(client, targetPath)) {
-    await createMailbox(client, targetPath)
-    onCreated?.()
-    return runImapCommandChecked(client, 'move', detail, runMove)
+    const path = await replaceTarget()
+    return runImapCommandChecked(client, 'move', detail, () => runMove(path))
   }
   console.warn(`[imap] move refused: ${describeRefusal(refusal)}`)
   throw new ImapCommandRejectedError('move', detail, refusal)
-}
-
-async function createMailbox(client: ImapFlow, path: string): Promise<void> {
-  try {
-    await client.mailboxCreate(path)
-  } catch (error) {
-    if (!isMailboxAlreadyExistsError(error)) throw error
-  }
 }
 
 /**

@@ -9,7 +9,7 @@ import {
   existsIn,
   IMAP_UID_CHUNK_SIZE,
   moveMessages,
-  moveOrThrowCreatingTarget,
+  moveOrThrowReplacingTarget,
   moveViaCopy,
 } from '#main/connections/imapStoreOps.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
@@ -26,8 +26,8 @@ import {
   assertSameFolder,
   inFolder,
   isSelectedReadOnly,
-  onTargetMailboxCreated,
   remapIfRenumbered,
+  replaceMissingTarget,
   rowsStaleAfterServerChange,
 } from '#main/localCopy/folders/serverFolders.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
@@ -194,7 +194,7 @@ async function sendChunk(
   const keepInSource = () => {
     for (const mail of mails) batch.keptInSource.add(mail.pid)
   }
-  const attempt = () =>
+  const attempt = (path: string) =>
     inFolder(client, source.path, mails, async () => {
       if (!byLabel && !inTwoSteps) await assertSameFolder(client, source.path, mails)
       if (!byLabel && (await isSelectedReadOnly(client))) throw readOnlyFolderError()
@@ -213,7 +213,9 @@ async function sendChunk(
   try {
     return {
       answer: await asOnlyMover(client, mails, () =>
-        moveOrThrowCreatingTarget(client, path, detail, attempt, () => onTargetMailboxCreated(order.target)),
+        moveOrThrowReplacingTarget(client, path, detail, attempt, () =>
+          replaceMissingTarget(client, order.target),
+        ),
       ),
     }
   } catch (error) {

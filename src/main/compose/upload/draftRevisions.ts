@@ -13,6 +13,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { getFullMessageId } from '#main/foundation/mails/messageIds.ts'
 import { identityMatches } from '#main/identity/envelopeIdentity.ts'
 import { plainMessageId } from '#main/identity/storedId.ts'
+import { foldersNumberedLike } from '#main/localCopy/folders/renamedElsewhere.ts'
 import { assertUidGeneration } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { enqueueAction } from '#main/localCopy/queue/OfflineQueueDAO.ts'
@@ -83,15 +84,13 @@ async function findRenumbered(client: ImapFlow, revision: DraftRevision): Promis
   return undefined
 }
 
-/** Under its new name a folder keeps its numbers. */
 async function findInRenamedFolder(
   client: ImapFlow,
   revision: DraftRevision,
 ): Promise<DraftRevision | undefined> {
   const draftId = plainMessageId(revision.identity ?? '')
   const items = { size: true, envelope: true, headers: [DRAFT_MARK_FIELD] }
-  for (const { path, status } of await client.list({ statusQuery: { uidValidity: true } })) {
-    if (path === revision.mailboxPath || Number(status?.uidValidity) !== revision.uidValidity) continue
+  for (const path of await foldersNumberedLike(client, revision.mailboxPath, revision.uidValidity)) {
     await selectFolder(client, path)
     const mail = await client.fetchOne(String(revision.uid), items, { uid: true })
     if (mail && mail.size === revision.size && isCopyOf(draftId, mail))

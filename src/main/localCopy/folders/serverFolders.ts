@@ -2,6 +2,7 @@ import type { ImapFlow, MailboxLockOptions } from 'imapflow'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
 import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
 import { mayExpungeSelected } from '#main/connections/folderRights.ts'
+import { isMailboxAlreadyExistsError } from '#main/connections/imapErrors.ts'
 import { targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
 import { leaseOnDemandImapClient, releaseOnDemandImapClient } from '#main/connections/onDemandConnection.ts'
 import { CHANGE_PATIENCE_MS, leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
@@ -13,6 +14,7 @@ import type { Folder } from '../mails/mailPlaces.ts'
 import { mailboxIdOf, uidsOf } from '../mails/mailPlaces.ts'
 import { findById, markMailboxServerConfirmed } from './MailboxDAO.ts'
 import { invalidateMailboxListCache } from './MailboxListCache.ts'
+import { findUnderNewName } from './renamedElsewhere.ts'
 import { assertUidsNotReused } from './reusedUids.ts'
 import { assertUidGeneration, UidGenerationChangedError } from './UidGenerationGuard.ts'
 import { requestUidRemapSync } from './UidRemapSync.ts'
@@ -112,8 +114,23 @@ export function rowsStaleAfterServerChange(accountId: number): void {
   guarded('requesting a sync after a server change failed:', () => requestAccountSync(accountId))
 }
 
+/** For a target that the server lacks: the name that another device has given it, else its own, under which it is created. */
+export async function replaceMissingTarget(client: ImapFlow, target: Folder): Promise<string> {
+  const renamed = await findUnderNewName(client, target)
+  if (renamed) {
+    invalidateMailboxListCache(target.accountId)
+    requestAccountSync(target.accountId)
+    return renamed
+  }
+  await client.mailboxCreate(target.path).catch(error => {
+    if (!isMailboxAlreadyExistsError(error)) throw error
+  })
+  onTargetMailboxCreated(target)
+  return target.path
+}
+
 /** A move or a copy created its missing target on the server. */
-export function onTargetMailboxCreated(target: Folder): void {
+function onTargetMailboxCreated(target: Folder): void {
   invalidateMailboxListCache(target.accountId)
   if (findById(mailboxIdOf(target))) markMailboxServerConfirmed(target.accountId, target.path)
   // Another device had deleted it, and a sync its row. Without one nobody sees its mails.

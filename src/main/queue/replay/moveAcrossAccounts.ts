@@ -12,7 +12,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { type EnvelopeFingerprint, fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
-import { onTargetMailboxCreated } from '#main/localCopy/folders/serverFolders.ts'
+import { replaceMissingTarget } from '#main/localCopy/folders/serverFolders.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { dropDeletedMarkFromRows, withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { listIn } from '#main/localCopy/queue/payloads.ts'
@@ -141,20 +141,20 @@ async function fetchMessage({ sourceClient, target }: Transfer, mail: ReplayTarg
 
 /** Undefined for a copy that is stored under a uid that the server does not tell. */
 async function copyIntoTarget(transfer: Transfer, message: Message): Promise<Landed | undefined> {
-  const { targetClient, target } = transfer
-  const attempt = () =>
+  const { targetClient } = transfer
+  const attempt = (target: MoveTarget) =>
     withReplayLock(targetClient, target.path, 'cross-move:append', async () => {
-      const landed = (await findEarlierAppend(transfer, message)) ?? (await append(transfer, message))
+      const there = { ...transfer, target }
+      const landed = (await findEarlierAppend(there, message)) ?? (await append(there, message))
       if (landed) target.taken.add(landed.uid)
       return landed
     })
   try {
-    return await attempt()
+    return await attempt(transfer.target)
   } catch (error) {
     if (!isMissingMailboxError(error)) throw error
-    await targetClient.mailboxCreate(target.path)
-    onTargetMailboxCreated(target)
-    return attempt()
+    const path = await replaceMissingTarget(targetClient, transfer.target)
+    return attempt({ ...transfer.target, path })
   }
 }
 
@@ -228,8 +228,8 @@ async function finishArrived(
   )
 
   const copied = mails.flatMap(({ uid, mailPid }) => (inSource.has(uid) ? { uid, pid: mailPid } : []))
-  const outcome = await withReplayUids(sourceClient, mailboxPath, 'cross-move:delete', mails, () =>
-    deleteCopiedSources(sourceClient, { accountId, path: mailboxPath }, copied, newestBefore),
+  const outcome = await withReplayUids(sourceClient, mailboxPath, 'cross-move:delete', mails, (_, path) =>
+    deleteCopiedSources(sourceClient, { accountId, path }, copied, newestBefore),
   ).catch(error => {
     if (!(error instanceof ImapCommandRejectedError)) throw error
     step.leftInSource.push(...mails)

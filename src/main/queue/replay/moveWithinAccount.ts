@@ -4,9 +4,10 @@ import { CopyLandedError, ImapCommandRejectedError } from '#main/connections/ima
 import {
   clearForeignDeletedMarks,
   copyMessages,
+  type DeleteSource,
   deleteUidsChunkedOrThrow,
   moveMessages,
-  moveOrThrowCreatingTarget,
+  moveOrThrowReplacingTarget,
   moveViaCopy,
 } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -14,7 +15,7 @@ import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
 import { movesOutOfAllMailByCopy } from '#main/localCopy/folders/AllMailPath.ts'
-import { assertSameFolder, onTargetMailboxCreated } from '#main/localCopy/folders/serverFolders.ts'
+import { assertSameFolder, replaceMissingTarget } from '#main/localCopy/folders/serverFolders.ts'
 import { UidGenerationChangedError, uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
@@ -88,8 +89,8 @@ async function deleteSourceCopies(client: ImapFlow, mails: ReplayTarget[], step:
   if (mails.length === 0) return
   const { accountId, mailboxPath } = mails[0]!
   try {
-    await withReplayUids(client, mailboxPath, 'move:source-copies', mails, uids =>
-      deleteUidsChunkedOrThrow(client, uids, deleteSource(accountId, mailboxPath)),
+    await withReplayUids(client, mailboxPath, 'move:source-copies', mails, (uids, path) =>
+      deleteUidsChunkedOrThrow(client, uids, deleteSource(accountId, path)),
     )
   } catch (error) {
     if (isNetworkError(error) || error instanceof UidGenerationChangedError) throw error
@@ -104,21 +105,21 @@ async function sendMove(
   mails: ReplayTarget[],
   step: MoveStep,
 ): Promise<CopyResponseObject> {
-  const source = deleteSource(accountId, mails[0]!.mailboxPath)
   const range = buildSequenceString(mails.map(mail => mail.uid))
   const detail = `${mails.length} uids`
-  const attempt = () =>
-    withReplayUids(client, source.path, 'move:source', mails, async uids => {
-      if (command === 'move') await assertSameFolder(client, source.path, mails)
+  const attempt = (path: string) =>
+    withReplayUids(client, mails[0]!.mailboxPath, 'move:source', mails, async (uids, sourcePath) => {
+      if (command === 'move') await assertSameFolder(client, sourcePath, mails)
       if (command !== 'copy') await assertSelectedIsWritable(client)
       if (action.payload.markAsReadFirst) await markAsRead(client, uids)
-      await takeForeignDeletedMarksOff(client, mails)
+      const source = deleteSource(accountId, sourcePath)
+      await takeForeignDeletedMarksOff(client, mails, source)
       if (command === 'copy-and-delete') return moveViaCopy(client, range, path, detail, source)
       return (command === 'move' ? moveMessages : copyMessages)(client, range, path)
     })
   try {
-    return await moveOrThrowCreatingTarget(client, path, detail, attempt, () =>
-      onTargetMailboxCreated({ accountId, path }),
+    return await moveOrThrowReplacingTarget(client, path, detail, attempt, () =>
+      replaceMissingTarget(client, { accountId, path }),
     )
   } catch (error) {
     if (error instanceof ImapCommandRejectedError && error.operation === 'move')
@@ -135,8 +136,11 @@ export async function markAsRead(client: ImapFlow, uids: number[]): Promise<void
   await client.messageFlagsAdd(buildSequenceString(uids), ['\\Seen'], { uid: true })
 }
 
-async function takeForeignDeletedMarksOff(client: ImapFlow, mails: ReplayTarget[]): Promise<void> {
-  const { accountId, mailboxPath } = mails[0]!
+async function takeForeignDeletedMarksOff(
+  client: ImapFlow,
+  mails: ReplayTarget[],
+  source: DeleteSource,
+): Promise<void> {
   const markedPids = pidsWithDeletedMark(
     db,
     mails.map(mail => mail.mailPid),
@@ -144,11 +148,7 @@ async function takeForeignDeletedMarksOff(client: ImapFlow, mails: ReplayTarget[
   const pidOfUid = new Map(
     mails.filter(mail => markedPids.has(mail.mailPid)).map(mail => [mail.uid, mail.mailPid]),
   )
-  const cleared = await clearForeignDeletedMarks(
-    client,
-    [...pidOfUid.keys()],
-    deleteSource(accountId, mailboxPath),
-  )
+  const cleared = await clearForeignDeletedMarks(client, [...pidOfUid.keys()], source)
   dropDeletedMarkFromRows(
     db,
     cleared.map(uid => pidOfUid.get(uid)!),

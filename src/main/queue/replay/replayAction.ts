@@ -73,7 +73,7 @@ async function replayDeleteMessages(action: QueuedAction): Promise<ReplayResult>
   if (mails.length === 0) return emptyReplayResult()
   const { accountId, mailboxPath: path } = mails[0]!
   const outcome = await withReplayClient(accountId, client =>
-    withReplayUids(client, path, 'delete', mails, async uids => {
+    withReplayUids(client, path, 'delete', mails, async (uids, path) => {
       await assertSelectedIsWritable(client)
       return deleteUidsChunkedOrThrow(client, uids, deleteSource(accountId, path))
     }),

@@ -1,11 +1,14 @@
 import type { ImapFlow } from 'imapflow'
+import { accountOfClient } from '#main/connections/AccountConnectionRevision.ts'
 import { fieldsOf, isObject } from '#main/connections/errorFields.ts'
 import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
-import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import { isImapConnectionClosed, isMissingMailboxError } from '#main/connections/imapErrors.ts'
+import { targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
 import { leaseFailureToError } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { type FolderMail, findUnderNewName } from '#main/localCopy/folders/renamedElsewhere.ts'
 import { assertUidsNotReused } from '#main/localCopy/folders/reusedUids.ts'
 import { isSelectedReadOnly } from '#main/localCopy/folders/serverFolders.ts'
 import { assertUidGeneration, type UidRef } from '#main/localCopy/folders/UidGenerationGuard.ts'
@@ -76,19 +79,32 @@ export async function assertSelectedIsWritable(client: ImapFlow): Promise<void> 
   if (await isSelectedReadOnly(client)) throw readOnlyFolderError()
 }
 
-/** For commands by uid: throws before the body when the uids name other mails by now. */
-export function withReplayUids<T>(
+/**
+ * For commands by uid: throws before the body when the uids name other mails by now. A folder that another device has
+ * renamed is found under its new name, which the body is given.
+ */
+export async function withReplayUids<T>(
   client: ImapFlow,
   path: string,
   label: string,
-  mails: readonly (UidRef & { uid: number })[],
-  body: (uids: number[]) => Promise<T>,
+  mails: readonly (UidRef & FolderMail)[],
+  body: (uids: number[], path: string) => Promise<T>,
 ): Promise<T> {
-  return withReplayLock(client, path, label, async () => {
-    const uids = mails.map(mail => mail.uid)
-    await ensureUidsInView(client, uids)
-    assertUidGeneration(client, path, mails)
-    await assertUidsNotReused(client, path, mails)
-    return body(uids)
-  })
+  const run = (path: string) =>
+    withReplayLock(client, path, label, async () => {
+      const uids = mails.map(mail => mail.uid)
+      await ensureUidsInView(client, uids)
+      assertUidGeneration(client, path, mails)
+      await assertUidsNotReused(client, path, mails)
+      return body(uids, path)
+    })
+  try {
+    return await run(path)
+  } catch (error) {
+    const accountId = accountOfClient(client)
+    const isGone = isMissingMailboxError(error) && (await targetMailboxIsMissing(client, path))
+    const renamed = isGone && accountId && (await findUnderNewName(client, { accountId, path }, mails))
+    if (!renamed) throw error
+    return run(renamed)
+  }
 }

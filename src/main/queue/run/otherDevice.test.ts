@@ -293,10 +293,40 @@ for (const how of ['renamed', 'renamed and replaced', 'deleted'])
       return readActions(db, 'mail_account_id = ?', account.id).length === 0
     }, 20_000)
     await account.sync()
-    assert.deepEqual([account.rows('Work'), account.rows('Archive')], [[], []])
+    assert.deepEqual([account.rows('Work'), account.rows('Archive').length], [[], Number(how === 'renamed')])
     if (how === 'deleted') return
-    const flags = await flagsIn(account, 'Job')
-    assert.deepEqual(flags, { moved: '', read: '\\Seen', tagged: `Kept${how.replaceAll(' ', '')}` })
+    const { moved = '', ...flags } = await flagsIn(account, 'Job')
+    assert.deepEqual([moved, flags], ['', { read: '\\Seen', tagged: `Kept${how.replaceAll(' ', '')}` }])
+  })
+
+for (const withoutExtensions of [false, true])
+  test(`mails moved into a folder that another device has renamed, or out of it, do not bring it back${withoutExtensions ? ', without extensions' : ''}`, async () => {
+    const account = await accountWithMails(world, 'in', { withoutExtensions })
+    const second = await accountWithMails(world, 'across')
+    const client = await account.other()
+    for (const path of ['Work', 'Empty']) await client.mailboxCreate(path)
+    for (const subject of ['stays', 'out', 'gone']) await account.append('Work', testMail({ subject }))
+    await account.sync()
+    await whileOffline(async () => {
+      await moveTo(selection(account, 'INBOX'), account.id, 'Empty')
+      await moveTo(selection(second, 'INBOX'), account.id, 'Work')
+      await moveTo(selection(account, 'Work', 'out'), account.id, 'Archive')
+      const [pids, uids] = selection(account, 'Work', 'gone')
+      await ask('delete-messages-from-mailbox', pids, uids, account.id, 'Work')
+    })
+    await client.mailboxRename('Work', 'Job')
+    await client.mailboxRename('Empty', 'Filled')
+    await drainQueue()
+    await account.sync()
+    const folders = (await client.list()).map(({ path }) => path)
+    assert.deepEqual(
+      folders.filter(path => ['Work', 'Empty'].includes(path)),
+      [],
+    )
+    for (const [path, subjects] of Object.entries({ Job: 'across stays', Filled: 'in', Archive: 'out' })) {
+      assert.equal(subjectsOf(await account.onServer(path)), subjects)
+      assert.equal(account.rows(path).length, subjects.split(' ').length)
+    }
   })
 
 test('a mail that two accounts on one mailbox have both moved offline gets one copy', async () => {
