@@ -15,7 +15,7 @@ import { attachmentLimitRefusal, localPathOf, missingAttachmentRefusal } from '.
 import type { SendRequest } from '../sendRequest.ts'
 import { removeOrphanedFolders } from '../sentCopies/sourceHolds.ts'
 import { dropOutboxPassphrase, putOutboxPassphrase } from './OutboxPassphraseVault.ts'
-import { copyAttachmentsToOutbox, removeOutboxFiles } from './outboxFiles.ts'
+import { copyAttachmentsToOutbox, isNamedByDraft, removeOutboxFiles } from './outboxFiles.ts'
 import { removeUnusedTexts, textsAhead, withTextStored } from './outboxTexts.ts'
 
 /**
@@ -212,7 +212,8 @@ export function removeFromOutbox(id: number): void {
 
 /** The user gives the mail up. An answer to an invitation counts as never given. */
 export function discardOutboxItem({ id, rsvp_event_id }: Pick<OutboxRow, 'id' | 'rsvp_event_id'>): void {
-  removeFromOutbox(id)
+  deleteOutboxRowKeepAttachments(id)
+  if (!isNamedByDraft(id)) removeOutboxFiles(id)
   if (!rsvp_event_id) return
   guarded('[Outbox] could not take the answer out of the history:', () => deleteEvent(rsvp_event_id))
   broadcast('refresh-all-mail-data-from-db')
@@ -283,8 +284,9 @@ export function holdReopenedOutboxItem(id: number): void {
 /** A window that never got the mail leaves it in the outbox, where it waits for the user. */
 export function releaseReopenedOutboxItem(id: number, handedOver: boolean): void {
   reopenedItems.delete(id)
-  if (handedOver) removeOutboxFiles(id)
-  else moveStatus("UPDATE outbox SET status = 'failed' WHERE id = ? AND status = 'editing'", id)
+  if (handedOver) {
+    if (!isNamedByDraft(id)) removeOutboxFiles(id)
+  } else moveStatus("UPDATE outbox SET status = 'failed' WHERE id = ? AND status = 'editing'", id)
 }
 
 function moveStatus(sql: string, id: number): boolean {
@@ -296,7 +298,8 @@ function moveStatus(sql: string, id: number): boolean {
 /** Returns how many folders went. */
 export function cleanupOrphanedOutboxAttachments(): number {
   removeUnusedTexts()
-  const isInUse = (id: number) => reopenedItems.has(id) || getOutboxItemForEdit(id) !== undefined
+  const isInUse = (id: number) =>
+    reopenedItems.has(id) || getOutboxItemForEdit(id) !== undefined || isNamedByDraft(id)
   const removed = guarded(
     '[Outbox] Orphan cleanup failed:',
     () => removeOrphanedFolders(outboxAttachmentsRoot(), isInUse),

@@ -5,6 +5,7 @@ import {
   outboxAttachmentsRoot,
   storeFileInSlot,
 } from '#main/attachments/stores/OutgoingStores.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
@@ -43,6 +44,12 @@ export function copyAttachmentsToOutbox(
       throw new Error(t('compose.send_.attachmentPersistFailed', { name }), { cause })
     }
   })
+}
+
+/** A draft that is saved while the disk is full keeps the files where they are. */
+export function isNamedByDraft(id: number): boolean {
+  const named = db.prepare('SELECT 1 FROM attachments WHERE draft_local = 1 AND instr(filepath, ?) = 1')
+  return named.get(itemFolder(id) + path.sep) !== undefined
 }
 
 export function removeOutboxFiles(id: number): void {

@@ -4,7 +4,8 @@ import { after, mock, type TestContext, test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMove.ts'
-import { outboxAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
+import { outboxAttachmentsRoot, readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
+import { migrateDraftAttachmentsToStore } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { DRAFT_MARK_FIELD, draftMark } from '#main/compose/upload/draftMessage.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
@@ -36,8 +37,10 @@ import { resetInterruptedSends } from './interruptedSends.ts'
 import {
   addToOutbox,
   cleanupOrphanedOutboxAttachments,
+  deleteOutboxRowKeepAttachments,
   getOutboxItemForEdit,
   getOutboxItems,
+  releaseReopenedOutboxItem,
 } from './OutboxDAO.ts'
 import { outboxRequests } from './outboxRequests.ts'
 import { writtenTextOf } from './outboxTexts.ts'
@@ -531,6 +534,30 @@ test('a mail with a file that is gone leaves neither row nor files', async t => 
   fs.utimesSync(copies, 0, 0)
   cleanupOrphanedOutboxAttachments()
   assert.ok(!fs.existsSync(copies))
+})
+
+test('a mail that is taken back while the disk is full keeps its files as a draft', async t => {
+  const account = await addSendingAccount(world, t)
+  const id = addToOutbox(
+    account.mail({ attachments: [{ filename: 'a.txt', path: userFile('a.txt', 'the file') }] }),
+  )
+  const [waiting] = getOutboxItems()[0]!.attachments_json!
+  const attachments = [{ filename: 'a.txt', filePath: waiting!.path! }]
+  const full = t.mock.method(fs, 'mkdtempSync', () => {
+    throw new Error('no space left on device')
+  })
+  const { pid } = writeNewDraft({ mail_account_id: account.id, attachments }, null)
+  full.mock.restore()
+  deleteOutboxRowKeepAttachments(id)
+  releaseReopenedOutboxItem(id, true)
+  cleanupOrphanedOutboxAttachments()
+
+  // The next start.
+  migrateDraftAttachmentsToStore()
+  cleanupOrphanedOutboxAttachments()
+  assert.ok(!fs.existsSync(waiting!.path!))
+  const file = db.prepare<[number | null], string>('SELECT filepath FROM attachments WHERE mail_pid = ?')
+  assert.equal(String(await readStoredFile(file.pluck().get(pid)!)), 'the file')
 })
 
 test('after a crash, a mail is tried again only when neither the server nor the user has taken it', async t => {
