@@ -1,9 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { fieldsOf } from '#main/connections/errorFields.ts'
 import { isAccountDeleted } from '#main/connections/SyncState.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { guarded } from '#main/foundation/failures.ts'
+import { codeOf, guarded } from '#main/foundation/failures.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
@@ -90,7 +89,7 @@ const LIST = `
 
 /** Mails on their way to their server, whose copies no job names yet. */
 let copiesAhead = 0
-/** The files of jobs for which the disk has no room yet. */
+/** The files of jobs that the database does not take yet, mostly since the disk is full. */
 const waitingForJob = new Set<string | null>()
 
 /**
@@ -153,8 +152,8 @@ function dropUnlessNamed(file: string): void {
 }
 
 /**
- * Returns the job's id, or null when there is nothing to do, or the disk is full: then the job follows. A throw
- * must not fail the send: the mail is out.
+ * Returns the job's id, or null when there is nothing to do, or the database cannot be written to: then the job follows.
+ * A throw must not fail the send: the mail is out.
  */
 export function enqueueSentCopy(copy: NewSentCopy): number | null {
   const redirectedPid = positiveInt(copy.redirected_pid)
@@ -176,7 +175,7 @@ export function enqueueSentCopy(copy: NewSentCopy): number | null {
   try {
     return insertJob(job)
   } catch (error) {
-    if (fieldsOf(error).code !== 'SQLITE_FULL') throw error
+    if (!/^SQLITE_(?!CONSTRAINT)/.test(codeOf(error))) throw error
     void insertLater(job)
     return null
   }
@@ -196,7 +195,7 @@ async function insertLater(job: NewJob): Promise<void> {
   while (
     !isLeaving() &&
     !isAccountDeleted(job.accountId) &&
-    !guarded('[SentCopy] There is still no room for a job:', insert)
+    !guarded('[SentCopy] A job still cannot be written:', insert)
   )
   waitingForJob.delete(job.file)
 }

@@ -353,14 +353,14 @@ test('a copy whose job the disk has no room for is filed once it has', async t =
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
 })
 
-test('a disk that is full only as the job is committed costs no copy either', async t => {
+test('a disk that fails only as the job is committed costs no copy either', async t => {
   const account = await addSendingAccount(world, t)
   const { transaction } = db
-  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
+  const failure = Object.assign(new Error('disk I/O error'), { code: 'SQLITE_IOERR_WRITE' })
   t.mock.method(db, 'transaction').mock.mockImplementationOnce(work =>
     transaction.call(db, () => {
       work()
-      throw full
+      throw failure
     }),
   )
   await sendSMTPMail(account.mail())
