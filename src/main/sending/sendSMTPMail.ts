@@ -234,6 +234,8 @@ function obstacleOf(error: unknown): Obstacle | undefined {
   // With this code it has hung up in the middle of the mail.
   if (isPassing && code === 'ECONNECTION') return 'put-off'
   if (COMMANDS_BEFORE_MAIL.includes(textOf(command))) return 'unasked'
+  // It wants fewer logins, as after too many of them, and has not seen the mail.
+  if (isPassing && code === 'EAUTH') return 'unasked'
   return isPassing ? 'put-off' : undefined
 }
 

@@ -495,6 +495,18 @@ test('a refused sign-in marks the waiting mails and costs them nothing', async t
   await until(() => getOutboxItems().every(({ last_error }) => last_error?.includes('bob@example.org')))
 })
 
+test('a server that wants fewer logins gets one for all waiting mails, which then leave together', async t => {
+  const account = await addSendingAccount(world, t)
+  account.smtp.refuse('auth', 454, 'Too many login attempts')
+  for (const _ of [1, 2]) addToOutbox(account.mail())
+  await processOutbox()
+  assert.equal(account.line.commands.filter(line => line.startsWith('AUTH')).length, 1)
+  account.smtp.accept()
+  BackoffManager.clearSendBackoff(account.id)
+  assert.equal(await processOutbox(), 2)
+  await account.settled()
+})
+
 test('a mail leaves with the new password though the old one is refused only after that was saved', async t => {
   const account = await addSendingAccount(world, t)
   const signIn = (outgoing_password: string) =>
