@@ -27,7 +27,7 @@ export interface AccountServices {
     accountId: number,
     usedRefreshToken: string,
     tokens: { access_token: string; expires_at?: number; refresh_token?: string },
-  ): unknown
+  ): 'stored' | 'superseded' | 'failed'
   refreshGoogleAccessTokenResult(
     clientId: string,
     clientSecret: string | undefined,

@@ -6,7 +6,7 @@ import { windows } from '#platform/windows.ts'
 import { leaseFailure, provideTestAccounts } from '#test/mailAccounts.ts'
 import { type Dovecot, startDovecot } from '#test/servers/dovecot.ts'
 import { isSignInPaused } from './AccountSignInGate.ts'
-import type { TokenRefreshResult } from './accountServices.ts'
+import { accountServices, type TokenRefreshResult } from './accountServices.ts'
 import { prepareCredentials } from './imapClientBuilder.ts'
 import { startSignInPauseBroadcast } from './SignInPauseBroadcast.ts'
 import { staleTokenError } from './staleTokens.ts'
@@ -78,6 +78,11 @@ test('a token is left alone while it lives, and where nothing can renew it', asy
   ]
   for (const more of settings) assert.equal(await leaseFailure(newAccount({ ...good, ...more })), undefined)
   assert.equal(refresh.mock.callCount(), 0)
+})
+
+test('a renewed token signs in although the disk has no room for it', async t => {
+  t.mock.method(accountServices(), 'storeRefreshedOAuthTokens', () => 'failed')
+  assert.equal(await leaseFailure(newAccount()), undefined)
 })
 
 test('a revoked grant is reported once and dials nobody', async () => {

@@ -29,7 +29,8 @@ const OAUTH_PROVIDERS = ['gmail', ...MICROSOFT_OAUTH_PROVIDERS]
 /** An access token is renewed from this long before it expires. */
 const RENEWAL_MARGIN_MS = 30_000
 
-type Renewal = 'renewed' | 'refused' | 'out of reach' | 'invalid grant'
+/** A token that could not be stored, as on a full disk, serves those who wait for it. */
+type Renewal = 'renewed' | 'refused' | 'out of reach' | 'invalid grant' | { unstoredToken: string }
 
 /** One renewal for each account at a time; every build that arrives meanwhile waits for it. */
 const activeRefreshes = new Map<number, Promise<Renewal>>()
@@ -69,6 +70,7 @@ export async function prepareCredentials(
     const outcome = await renewal
     credentials = readCredentials(accountId) ?? credentials
     if (outcome === 'out of reach') noteStaleToken(credentials)
+    if (typeof outcome === 'object') credentials.oauth_access_token = outcome.unstoredToken
     return outcome === 'invalid grant' ? { credentials, refreshFailure: 'invalid-grant' } : { credentials }
   } catch (error) {
     console.error(`prepareCredentials failed for account ${accountId}:`, error)
@@ -139,9 +141,10 @@ async function renewTokens(
 
   if (result.ok) {
     const { access_token, expires_at, refresh_token } = result
-    services.storeRefreshedOAuthTokens(accountId, refreshToken, { access_token, expires_at, refresh_token })
+    const tokens = { access_token, expires_at, refresh_token }
+    const outcome = services.storeRefreshedOAuthTokens(accountId, refreshToken, tokens)
     noteTokenRenewed(credentials, access_token)
-    return 'renewed'
+    return outcome === 'failed' ? { unstoredToken: access_token } : 'renewed'
   }
   if (result.kind === 'transport') {
     console.warn(
