@@ -57,6 +57,13 @@ export function isDiskFullError(error: unknown): boolean {
   return /SQLITE_FULL|ENOSPC|database or disk is full/.test(`${code} ${message}`)
 }
 
+/** Whether the disk takes no write, with room on it or without: write-protected, failing, or its user's share used up. */
+export function isDiskRefusal(error: unknown): boolean {
+  const { code, message } = Object(error) as { code?: unknown; message?: unknown }
+  const refusal = /SQLITE_(READONLY|IOERR)|EROFS|EDQUOT|readonly database|disk I\/O error/
+  return isDiskFullError(error) || refusal.test(`${code} ${message}`)
+}
+
 interface Waiter {
   take: () => void
   timer: NodeJS.Timeout

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { isDiskFullError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { isDiskRefusal, withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { scheduleCryptoFollowUp } from '#main/decryption/cryptoFollowUp.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
@@ -25,11 +25,11 @@ const TIMEOUT_PER_ROW_MS = 500
 let queue: { pid: number; sql: string; params: unknown[]; isEncrypted: boolean }[] = []
 /** The last flush of the chain; flushes run one after another, whoever starts them. */
 let lastFlush: Promise<void> = Promise.resolve()
-let diskFullAt = Number.NEGATIVE_INFINITY
+let diskRefusedAt = Number.NEGATIVE_INFINITY
 
-/** Whether the disk had no room for a body after this moment of `performance.now()`. */
-export function wasDiskFullSince(moment: number): boolean {
-  return diskFullAt >= moment
+/** Whether the disk took no body after this moment of `performance.now()`. */
+export function hasDiskRefusedSince(moment: number): boolean {
+  return diskRefusedAt >= moment
 }
 
 /** Throws for columns that may not be written. The caller must start a flush after its last update. */
@@ -86,7 +86,7 @@ async function writeSlice(updates: typeof queue): Promise<void> {
 function noteUnwritten(updates: typeof queue, error: unknown): void {
   tellWhyUnstored(error)
   if (isDamagedError(error)) return
-  if (isDiskFullError(error)) diskFullAt = performance.now()
+  if (isDiskRefusal(error)) diskRefusedAt = performance.now()
   for (const { pid } of updates) {
     const row = existingRowOf(pid)
     if (row) notePutOff(row.mailbox_id, [Number(row.uid)])

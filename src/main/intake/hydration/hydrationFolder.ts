@@ -17,7 +17,7 @@ import { fullTurn } from '#main/foundation/timeBasedYielder.ts'
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { SyncProgress, SyncStage } from '#main/sync/channels.ts'
-import { flushBodyUpdateQueue, triggerBodyUpdateFlush, wasDiskFullSince } from './bodyUpdateQueue.ts'
+import { flushBodyUpdateQueue, hasDiskRefusedSince, triggerBodyUpdateFlush } from './bodyUpdateQueue.ts'
 import { HydrationWorkList } from './HydrationWorkList.ts'
 import { BACKGROUND_HYDRATION_BATCH_SIZE, hydrateBatchSelective } from './hydrationBatch.ts'
 import { type FolderEntry, folderNameOf, type HydrationPass, shouldContinue } from './hydrationState.ts'
@@ -164,7 +164,7 @@ export class FolderRun {
   /** Whether the next batch may be fetched; connects again and opens the folder where needed. */
   async #isReady(): Promise<boolean> {
     if (!shouldContinue(this.#pass)) return false
-    if (wasDiskFullSince(this.#startedAt)) {
+    if (hasDiskRefusedSince(this.#startedAt)) {
       notePutOff(this.#entry.mailboxId, [...this.#entry.pendingUids])
       this.#entry.pendingUids.clear()
       return false

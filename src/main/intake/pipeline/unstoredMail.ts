@@ -1,4 +1,4 @@
-import { isDiskFullError } from '#main/database/sqliteTransactions.ts'
+import { isDiskFullError, isDiskRefusal } from '#main/database/sqliteTransactions.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -18,14 +18,26 @@ export function isDamagedError(error: unknown): boolean {
  * mend. Errors of the worker lanes keep only their message.
  */
 export function tellWhyUnstored(error: unknown): void {
-  const isFull = isDiskFullError(error)
-  if (!(isFull || isDamagedError(error)) || wallAgeMs(toldAt) < TOLD_AGAIN_AFTER_MS) return
+  const reason = reasonOf(error)
+  if (!reason || wallAgeMs(toldAt) < TOLD_AGAIN_AFTER_MS) return
   toldAt = Date.now()
   broadcast('show-toast', {
     type: 'error',
-    title: t(isFull ? 'mainProcess.storage.fullTitle' : 'dialog.orphanedDb.recovery.damagedMessage'),
-    message: t(isFull ? 'mainProcess.storage.full' : 'mainProcess.storage.damaged'),
+    ...reason,
     key: 'mail-not-stored',
     timeoutMs: 0,
   })
+}
+
+function reasonOf(error: unknown): { title: string; message: string } | null {
+  if (isDiskFullError(error))
+    return { title: t('mainProcess.storage.fullTitle'), message: t('mainProcess.storage.full') }
+  if (isDiskRefusal(error))
+    return { title: t('mainProcess.storage.refusedTitle'), message: t('dialog.startupError.readOnly') }
+  if (isDamagedError(error))
+    return {
+      title: t('dialog.orphanedDb.recovery.damagedMessage'),
+      message: t('mainProcess.storage.damaged'),
+    }
+  return null
 }

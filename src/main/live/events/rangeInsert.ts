@@ -3,7 +3,7 @@ import { hadRowBefore } from '#main/arrivals/appearance.ts'
 import { isImapConnectionGone } from '#main/connections/imapErrors.ts'
 import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { isDiskFullError, isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
+import { isDiskRefusal, isSqliteBusyError, withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -59,7 +59,7 @@ interface Insert {
 
 /**
  * Fetches and stores the mails of a UID range, newest first. False when it is worth another try: a
- * FETCH failed, the database was locked or the disk full. A mail that cannot be stored for another reason is left to
+ * FETCH failed, the database was locked or the disk took nothing. A mail that cannot be stored for another reason is left to
  * the batch sync. Never rejects.
  */
 export async function insertNewRange(
@@ -154,7 +154,7 @@ async function processLiveSyncMessage(
       reconcileTagsForPidFromLabels(result.pid, message.labels, message.flags)
   } catch (error) {
     const where = { uid: message.uid, path: maskName(watch.path) }
-    insert.keptOut ||= isSqliteBusyError(error) || isDiskFullError(error)
+    insert.keptOut ||= isSqliteBusyError(error) || isDiskRefusal(error)
     tellWhyUnstored(error)
     if (isSqliteBusyError(error))
       console.warn('[live] the database lock kept a mail out, its range is fetched again', where)
