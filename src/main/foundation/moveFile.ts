@@ -26,10 +26,13 @@ export async function moveFile(from: string, to: string): Promise<void> {
 
 /** The same for a moment that can't wait for others; it may block for a second. */
 export function moveFileSync(from: string, to: string): void {
+  onceReleased(() => renameSync(from, to))
+}
+
+function onceReleased<Result>(work: () => Result): Result {
   for (let attempt = 1; ; attempt++) {
     try {
-      renameSync(from, to)
-      return
+      return work()
     } catch (error) {
       if (!isHeld(error, attempt)) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS)
@@ -51,7 +54,7 @@ export function syncFolder(path: string): void {
 }
 
 function sync(path: string): void {
-  const file = openSync(path, process.platform === 'win32' ? 'r+' : 'r')
+  const file = onceReleased(() => openSync(path, process.platform === 'win32' ? 'r+' : 'r'))
   try {
     fsyncSync(file)
   } finally {

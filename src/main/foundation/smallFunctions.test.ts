@@ -1,4 +1,8 @@
 import assert from 'node:assert/strict'
+import fs from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { foldCase } from './foldCase.ts'
 import { normalizeDateInput, parseLocalDayBounds } from './format/calendarDays.ts'
@@ -6,6 +10,7 @@ import { LRUCache } from './LRUCache.ts'
 import { parseMailboxId } from './mailboxIds.ts'
 import { generateFallbackFullMessageId } from './mails/messageIds.ts'
 import { buildSequenceString, chunkArray } from './mails/sequenceSets.ts'
+import { renameDurably } from './moveFile.ts'
 import { deadlinePassed, wallAgeMs } from './wallClock.ts'
 
 test('foldCase folds every form of the Turkish i, and final sigma as Unicode does', () => {
@@ -82,4 +87,25 @@ test('ages and deadlines survive a clock that is set back', () => {
   assert.deepEqual([wallAgeMs(now - 5, now), wallAgeMs(now + minute, now)], [5, Number.POSITIVE_INFINITY])
   const passed = [5 * minute, 180 * minute, 0].map(ahead => deadlinePassed(now + ahead, 10 * minute, now))
   assert.deepEqual(passed, [false, true, true])
+})
+
+test('a file that a virus scanner holds for a moment on Windows replaces the old one all the same', t => {
+  const folder = fs.mkdtempSync(join(tmpdir(), 'held-'))
+  const own = process.platform
+  t.after(() => {
+    t.mock.restoreAll()
+    syncBuiltinESMExports()
+    Object.defineProperty(process, 'platform', { value: own })
+    fs.rmSync(folder, { recursive: true })
+  })
+  Object.defineProperty(process, 'platform', { value: 'win32' })
+  const [fresh, file] = [join(folder, 'fresh'), join(folder, 'file')]
+  fs.writeFileSync(fresh, 'new')
+  for (const name of ['openSync', 'renameSync'] as const)
+    t.mock.method(fs, name).mock.mockImplementationOnce(() => {
+      throw Object.assign(new Error('held'), { code: 'EBUSY' })
+    })
+  syncBuiltinESMExports()
+  renameDurably(fresh, file)
+  assert.equal(fs.readFileSync(file, 'utf8'), 'new')
 })
