@@ -16,7 +16,7 @@ import {
   broadcastOutboxStatus,
   getOutboxItemForEdit,
   holdWhileSending,
-  removeFromOutbox,
+  settleRow,
 } from './outbox/OutboxDAO.ts'
 import { leaveToUser, processOutboxWhenFree, settleAttempt } from './outbox/processOutbox.ts'
 import { narrowToRest } from './outbox/restOfMail.ts'
@@ -122,7 +122,7 @@ async function sendFromOutbox(
   }
   // The window still has the mail, and tells why it did not leave. During a quit nobody would read that.
   if (isAwaited() && !wasCutOff(result) && !isLeaving()) {
-    removeFromOutbox(outboxId)
+    settleRow(outboxId)
     const needsSignIn = result.refusal?.cause === 'reauth-required'
     return { ok: false, error: result.error, ...(needsSignIn && { reauth_required: true }) }
   }

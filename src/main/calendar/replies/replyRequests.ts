@@ -17,7 +17,7 @@ import {
   withdrawWaitingReplies,
 } from '#main/sending/calendarReplies.ts'
 import { resetInterruptedSends } from '#main/sending/outbox/interruptedSends.ts'
-import { discardOutboxItem, holdWhileSending, removeDeliveredRow } from '#main/sending/outbox/OutboxDAO.ts'
+import { discardOutboxItem, holdWhileSending, settleRow } from '#main/sending/outbox/OutboxDAO.ts'
 import { processOutboxWhenFree, sendsUnderWayEnded } from '#main/sending/outbox/processOutbox.ts'
 import { contentProtection } from '#main/sending/protection/confidential.ts'
 import { applyInvitationReplyToCalDAV } from '../caldav/CalDAVInvitationSync.ts'
@@ -116,13 +116,13 @@ async function sendFromOutbox(
     await deliverCalendarReply(accountId, payload, mail, row.rsvp_event_id)
   } catch (error) {
     if (!isNetworkError(error) && !isLeaving()) {
-      discardOutboxItem(row)
+      settleRow(row.id, () => discardOutboxItem(row))
       throw error
     }
     console.warn('calendar:send-reply failed, the answer waits in the outbox:', error)
     return false
   }
-  removeDeliveredRow(row.id)
+  settleRow(row.id)
   return true
 }
 

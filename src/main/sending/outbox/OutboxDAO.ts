@@ -72,8 +72,8 @@ const COUNTS = `
   SELECT COUNT(*) FILTER (WHERE status IN ('pending', 'sending')) AS pending, COUNT(*) FILTER (WHERE status = 'failed') AS failed
   FROM outbox`
 
-/** Rows whose mail is out but which could not be deleted; they must not be sent again. */
-const owedRemovals = new Set<number>()
+/** What is still to be written to rows whose attempt is over; they must not be sent again before. */
+const owedChanges = new Map<number, () => void>()
 /** Rows of mails that are being sent right now. */
 const sendsUnderWay = new Map<number, Promise<unknown>>()
 /** Items whose files a compose window still uses, although their row is gone. */
@@ -226,24 +226,27 @@ export function deleteOutboxRowKeepAttachments(id: number): void {
   broadcastOutboxStatus()
 }
 
-/** Never throws: a row that stays is remembered, and `retryDeliveredRemovals` comes back to it. */
-export function removeDeliveredRow(id: number): void {
+/**
+ * For a row whose mail is out, or is back in its window. Never throws: a change that fails is remembered, and
+ * `settleOwedRows` comes back to it.
+ */
+export function settleRow(id: number, change = () => removeFromOutbox(id)): void {
   try {
-    removeFromOutbox(id)
-    owedRemovals.delete(id)
+    change()
+    owedChanges.delete(id)
   } catch (error) {
-    owedRemovals.add(id)
-    console.error(`[Outbox] Item ${id} was sent but could not be removed:`, error)
+    owedChanges.set(id, change)
+    console.error(`[Outbox] The attempt for item ${id} is over, but its row could not be changed:`, error)
   }
 }
 
-export function retryDeliveredRemovals(): void {
-  for (const id of [...owedRemovals]) removeDeliveredRow(id)
+export function settleOwedRows(): void {
+  for (const [id, change] of [...owedChanges]) settleRow(id, change)
 }
 
 /** True for a row that says "sending" although no attempt was cut off. */
 export function isSendSettledElsewhere(id: number): boolean {
-  return owedRemovals.has(id) || sendsUnderWay.has(id)
+  return owedChanges.has(id) || sendsUnderWay.has(id)
 }
 
 /** Nobody else takes the row for an interrupted one while `send` runs, and the quit waits for it. */

@@ -1,7 +1,6 @@
 import { discardDraft } from '#main/compose/drafts/deleteDraft.ts'
-import { guarded } from '#main/foundation/failures.ts'
 import type { RejectedRecipient } from '../channels.ts'
-import { removeDeliveredRow } from './OutboxDAO.ts'
+import { settleRow } from './OutboxDAO.ts'
 import { keepForRefused } from './restOfMail.ts'
 
 /**
@@ -15,10 +14,5 @@ export function clearAwayDelivered(
   refused: readonly RejectedRecipient[] = [],
 ): void {
   if (draftPid) void discardDraft(draftPid)
-  const keep = () => {
-    keepForRefused(outboxId, refused)
-    return true
-  }
-  if (refused.length > 0 && guarded('[Outbox] could not keep a mail for the refused:', keep, false)) return
-  removeDeliveredRow(outboxId)
+  settleRow(outboxId, refused.length > 0 ? () => keepForRefused(outboxId, refused) : undefined)
 }

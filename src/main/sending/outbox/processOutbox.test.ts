@@ -290,6 +290,29 @@ test('three refusals fail a mail for good, until the user tries again', async t 
   await account.settled()
 })
 
+test('a full disk neither sends a refused mail after all nor costs those who are to get it later', async t => {
+  const account = await addSendingAccount(world, t)
+  const change = "DELETE ON main.outbox BEGIN SELECT RAISE(FAIL, 'database or disk is full'); END"
+  db.exec(`CREATE TEMP TRIGGER no_delete BEFORE ${change}`)
+  db.exec(`CREATE TEMP TRIGGER no_update BEFORE ${change.replace('DELETE', 'UPDATE OF attempts')}`)
+  const makeRoom = () => db.exec('DROP TRIGGER IF EXISTS no_delete; DROP TRIGGER IF EXISTS no_update')
+  t.after(makeRoom)
+  account.smtp.refuse('data', 554, 'No spam')
+  const refused = await sendMailOrQueue(account.mail())
+  assert.match(refused.ok ? 'sent' : refused.error, /No spam/)
+  account.smtp.accept()
+  account.smtp.refuse('recipient', 450, 'Later', 'ann@example.org')
+  assert.ok((await sendMailOrQueue(account.mail({ cc: ['ann@example.org'] }))).ok)
+  makeRoom()
+  await processOutbox()
+  assert.deepEqual(
+    getOutboxItems().map(({ status, to_addresses, cc_addresses }) => [status, to_addresses, cc_addresses]),
+    [['pending', [], ['ann@example.org']]],
+  )
+  assert.equal(account.smtp.received.length, 1)
+  await account.settled()
+})
+
 test('a server that is not itself for a while costs a mail nothing, and the user hears why it waits', async t => {
   const account = await addSendingAccount(world, t)
   account.line.onAnswer(/^220/, { edit: () => 'HTTP/1.1 302 Found' })

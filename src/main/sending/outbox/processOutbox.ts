@@ -28,7 +28,7 @@ import {
   noteUnheard,
   noteUserIsTold,
   type OutboxRow,
-  retryDeliveredRemovals,
+  settleOwedRows,
 } from './OutboxDAO.ts'
 import { peekOutboxPassphrase } from './OutboxPassphraseVault.ts'
 import { announceDelivery, announceFailure, announcePause, announceRefusal } from './outboxNotices.ts'
@@ -74,7 +74,7 @@ const running = new Map<number, Promise<number>>()
 
 /** One attempt for each mail that is due; returns how many went out. Leaves out accounts whose run is still going. */
 export async function processOutbox(): Promise<number> {
-  retryDeliveredRemovals()
+  settleOwedRows()
   resetInterruptedSends()
   if (syncSignInMarkers()) broadcastOutboxStatus()
   const rows = db.prepare<[number], Pick<OutboxRow, 'id' | 'mail_account_id'>>(DUE).all(Date.now())
