@@ -450,7 +450,8 @@ test('a mail leaves while no incoming server answers, and rests while no outgoin
   await sendMailOrQueue(account.mail())
   await until(() => account.smtp.received.length === 1 && states().length === 0)
   await processOutboxWhenFree()
-  createOrUpdate({ ...getStoredCredentialsForMailAccount(account.id), outgoing_port: 1 })
+  // Also for the accounts before this one: another program may have got the port of their server.
+  db.prepare('UPDATE mail_account_credentials SET outgoing_port = 1').run()
   addToOutbox(account.mail())
   const told = world.sent('outbox:changed').length
   await processOutbox()
