@@ -389,6 +389,32 @@ test('a rule that has begun with a mail goes on after a tag or folder in its con
   assert.deepEqual(await subjectsIn(account, 'Bills'), ['March'])
 })
 
+test('a copy that another device makes by the same rule is made once, long before or at the same moment', async () => {
+  const account = await syncedAccount('March', 'April')
+  const phone = await account.other('INBOX')
+  const copies: [string, string][] = [['copy_to_mailbox', account.mailboxId('Bills')]]
+  const rule = testRule([['subject', 'contains', 'r']], copies, { id: 'copy' })
+  const copyOnBoth = async (at: number, isSeenBefore: boolean) => {
+    const { source, internalDate } =
+      (await phone.fetchOne(`${at + 1}`, { source: true, internalDate: true })) || {}
+    await phone.append('Bills', source!, [], new Date(internalDate!))
+    if (isSeenBefore) await account.sync()
+    const run = { mailPid: account.rows('INBOX')[at]!.pid, mailboxId: account.mailboxId('INBOX') }
+    assert.equal(await executeAutomationAction(executableRuleActions(rule)[0]!, run), true)
+  }
+  await copyOnBoth(0, true)
+  assert.ok(!account.proxy.commands.some(line => line.includes(' APPEND ')))
+  await copyOnBoth(1, false)
+  replaceAutomationRules([rule])
+  const run = { jobId: 'again', ruleId: 'copy', mailboxId: account.mailboxId('INBOX') }
+  assert.partialDeepStrictEqual(await requests['automation-rules:run-on-folder'](event, run), { done: 2 })
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['April', 'March'])
+  assert.deepEqual(
+    account.rows('Bills').map(mail => mail.uid),
+    [1, 2],
+  )
+})
+
 test('a copy that waits is made though its rule gets other conditions and another device moves the mail', async () => {
   const account = await syncedAccount('March')
   const ruleOn = (text: string) =>

@@ -41,6 +41,7 @@ import { recordCopyHistory } from '../move/historyNotes.ts'
 import type { AppendTarget, Landed, MailToAppend } from './checkedAppend.ts'
 import { appendCheckingLanding, fetchForAppend, leaseAppendTarget } from './checkedAppend.ts'
 import { holderIn, insertCopyOfRow, rowNamed, type TargetRow } from './copyRows.ts'
+import { keepFirstCopy } from './firstCopy.ts'
 
 // A copy is fetched and appended, even within one account: only an APPEND can be checked after its answer was lost.
 
@@ -50,6 +51,8 @@ interface CopyOptions {
   keepGoneTarget?: boolean
   /** With it, a mail that the target has already is not copied again. These rows there stand for other mails. */
   taken?: ReadonlySet<number>
+  /** Other devices may copy the mail at the same moment, since a rule asks for it. */
+  isByRule?: boolean
   room?: MailboxRoom
 }
 
@@ -159,15 +162,16 @@ async function appendCopy(
       ? { success: false, uncertain: true, mayWorkLater: true, error: 'append_outcome_unknown' }
       : { success: false, serverCopyExists: true }
   }
+  const landed = options.isByRule ? await keepFirstCopy(target, message, result) : result
   const client = target.client()
   const readBack = await guarded(`${LABEL}: could not read the copy back, its id is derived`, () =>
-    inFolder(client, target.path, [result], () =>
-      client.fetchOne(String(result.uid), { uid: true }, { uid: true }),
+    inFolder(client, target.path, [landed], () =>
+      client.fetchOne(String(landed.uid), { uid: true }, { uid: true }),
     ),
   )
   try {
     const store = db.transaction(() => {
-      const pid = storeCopy(mail, message, target, result, readBack || undefined)
+      const pid = storeCopy(mail, message, target, landed, readBack || undefined)
       const identity = identityOfPid(db, pid)
       if (identity) copyMetadataToIdentity(db, mail.accountId, mail.messageId, identity, target.accountId)
       return pid

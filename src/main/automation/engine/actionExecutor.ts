@@ -173,7 +173,10 @@ async function sendToFolder(
     return result.success && result.keptPids.length === 0
   }
   if (mail.uid <= 0) return false
-  const copy = await copyMessageToMailbox(moveItemOf(mail), target.accountId, target.path, options)
+  // Another device may have made the copy already, by the same rule. A mail that lies there itself is about to leave.
+  const once =
+    mail.mailbox_id === targetId ? options : { ...options, taken: new Set<number>(), isByRule: true }
+  const copy = await copyMessageToMailbox(moveItemOf(mail), target.accountId, target.path, once)
   if (copy.success || copy.serverCopyExists) return true
   console.error(`[automation] copy_to_mailbox: failed for pid ${mail.pid}:`, copy.error)
   if (copy.mayWorkLater) return 'server away'

@@ -128,9 +128,13 @@ async function copy({ action, accountId, mails, counters }: Step): Promise<Trave
     return success ? mails.filter(mail => !kept.includes(mail)) : []
   }
   const landed: Traveller[] = []
+  const taken = new Set<number>()
   for (const mail of mails) {
     if (mail.ref.uid <= 0 || leftAloneFor(counters, [accountId, target.accountId], [mail.firstPid])) continue
-    const result = await copyMessageToMailbox(moveItemOf(mail.ref), target.accountId, target.path, options)
+    // An earlier run may have copied it. A mail that lies there itself is about to leave.
+    const once = mail.ref.mailbox_id === folderIdOf(target) ? options : { ...options, taken }
+    const result = await copyMessageToMailbox(moveItemOf(mail.ref), target.accountId, target.path, once)
+    if (result.newMailPid) taken.add(result.newMailPid)
     if (result.unavailable) noteUnavailable(counters, result.unavailable, [mail.firstPid])
     if (result.success || result.serverCopyExists) landed.push(mail)
   }

@@ -1,0 +1,36 @@
+import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { guarded } from '#main/foundation/failures.ts'
+import { inFolder } from '#main/localCopy/folders/serverFolders.ts'
+import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { contentHashOf } from '#main/queue/PendingAppends.ts'
+import type { AppendTarget, Landed, MailToAppend } from './checkedAppend.ts'
+
+/** So far below a copy lies that of a device which copied the same mails at the same moment. */
+const NEIGHBOURS = 20
+
+/**
+ * Devices that run the same rule on a mail at the same moment all copy it. Each looks once its own copy is there, and the
+ * first one stays, which is never deleted. Returns the copy that is left.
+ */
+export function keepFirstCopy(
+  target: AppendTarget,
+  { source, envelope }: MailToAppend,
+  own: Landed,
+): Promise<Landed> {
+  const client = target.client()
+  const look = async () => {
+    const range = `${Math.max(1, own.uid - NEIGHBOURS)}:${own.uid}`
+    const header = { 'Message-ID': envelope?.messageId ?? '' }
+    const found = (await client.search({ uid: range, header, deleted: false }, { uid: true })) || []
+    const hash = await contentHashOf(source)
+    for (const uid of found.filter(uid => uid < own.uid).sort((a, b) => a - b)) {
+      const earlier = await client.fetchOne(String(uid), { source: true }, { uid: true })
+      if (!earlier || (await contentHashOf(earlier.source ?? Buffer.of())) !== hash) continue
+      await deleteUidsChunkedOrThrow(client, [own.uid], deleteSource(target.accountId, target.path))
+      return { ...own, uid }
+    }
+    return own
+  }
+  const failure = 'could not look for the copy of another device:'
+  return guarded(failure, () => inFolder(client, target.path, [own], look), own)
+}
