@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { createOrUpdate } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
+import { isFromSharedAlias } from '#main/localCopy/mails/sharedSender.ts'
 import { readConversation } from '#main/threads/conversationMails.ts'
 import { addSendingAccount, readWithPython, sourcesOnServer } from '#test/sending.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
@@ -52,6 +54,33 @@ test('a redirect sends the very bytes behind Resent fields, and only those of th
   await account.settled()
   assert.deepEqual((await sourcesOnServer(account, 'Sent')).slice(2), [raw])
   assert.ok((await account.onServer('Sent'))[0]!.flags.has('$Redirected'))
+})
+
+test('a colleague who shares an alias is still answered when his mail was redirected, and own mail is still own', async t => {
+  const account = await addSendingAccount(world, t)
+  const office = 'office@example.org'
+  createOrUpdate({ mail_account_id: account.id, email_address: office })
+  const from = (subject: string) =>
+    testMail({
+      subject,
+      headers: { From: office, To: account.user, 'Message-ID': `<${subject}@example.org>` },
+    })
+  await account.append('INBOX', from('colleague'))
+  await account.append('Sent', from('own'))
+  await account.append('INBOX', `Received: from mx.example.org\r\n${from('own')}`)
+  await account.sync()
+  for (const mail of account.rows('INBOX')) {
+    const to = [{ address: 'boss@example.org' }]
+    const request = { selection: [mail], to, fromSelection: `acct:${account.id}` }
+    assert.ok((await redirectMail(request)).ok)
+  }
+  await account.settled()
+  await account.sync()
+  const copies = ['INBOX', 'Sent'].flatMap(folder => account.rows(folder))
+  assert.deepEqual(copies.map(({ pid, subject }) => `${subject} ${isFromSharedAlias(pid)}`).sort(), [
+    ...['colleague true', 'colleague true'],
+    ...['own false', 'own false', 'own false'],
+  ])
 })
 
 test('a redirect whose answer was lost does not pass for unsent', async t => {

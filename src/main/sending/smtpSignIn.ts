@@ -158,6 +158,17 @@ export async function deliverRawMessage(
   }
 }
 
+/** Without sending anything; throws as `deliverRawMessage` would. */
+export async function trySmtpSignIn(accountId: number, credentials: MailAccountCredentials): Promise<void> {
+  const [{ createTransport }] = await Promise.all([import('nodemailer'), mailTrustAnchorsSettled()])
+  const transport = createTransport(smtpTransportOptionsFromCreds(credentials))
+  try {
+    await withSmtpSignIn(accountId, credentials, () => transport.verify(), true)
+  } finally {
+    transport.close()
+  }
+}
+
 /** A refused password pauses the account, so that it is not tried until the provider locks it. */
 async function withSmtpSignIn<T>(
   accountId: number,

@@ -17,15 +17,22 @@ interface StoredMail {
   isJudged: number
 }
 
-const hasCopyIn = (role: string) => `EXISTS (
+const hasCopyIn = (role: string, condition = 'TRUE') => `EXISTS (
   SELECT 1 FROM mails copy JOIN mailboxes folder ON folder.id = copy.mailbox_id
   WHERE copy.mail_account_id = mail.mail_account_id AND copy.mail_identity = mail.mail_identity
-    AND folder.special_use = '${role}')`
+    AND folder.special_use = '${role}' AND ${condition})`
+
+/** A redirect leaves the mail in Sent too, whoever wrote it: with some lines more above it. */
+const IS_REDIRECT = `EXISTS (
+  SELECT 1 FROM mails redirected
+  WHERE redirected.mail_account_id = copy.mail_account_id AND redirected.mail_identity = copy.mail_identity
+    AND redirected.is_redirected = 1 AND redirected.size < copy.size)`
 
 /** What the user has sent may lie in any folder, but no server has judged where it comes from. */
 const MAIL = `
   SELECT mail.mail_account_id AS accountId, mail.sender_email AS sender, mail.mail_to AS "to", mail.mail_cc AS cc,
-    mail.mail_replyto AS replyTo, ${hasCopyIn('inbox')} AS isInInbox, ${hasCopyIn('sent')} AS isInSent,
+    mail.mail_replyto AS replyTo, ${hasCopyIn('inbox')} AS isInInbox,
+    ${hasCopyIn('sent', `NOT ${IS_REDIRECT}`)} AS isInSent,
     coalesce(mail.auth_spf_result, mail.auth_dkim_result, mail.auth_dmarc_result) IS NOT NULL AS isJudged
   FROM mails mail WHERE mail.pid = ?`
 

@@ -1,7 +1,6 @@
 import type { StoredAuthResults } from '#main/authenticity/shared/bimiEligibility.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
@@ -28,11 +27,16 @@ interface ReceiptRow {
   original_recipient: string | null
 }
 
+/** Also another copy of the mail, and by another device before this one first saw it. */
+const IS_ANSWERED = `EXISTS (
+  SELECT 1 FROM mails copy WHERE copy.mail_account_id = m.mail_account_id AND copy.mail_identity = m.mail_identity
+    AND (copy.mdn_response_sent = 1 OR copy.flags LIKE '%mdnsent"%'))`
+
 /** From Local Folders, nobody can answer a request. */
 const REQUEST_OF_MAIL = `
   SELECT m.mail_account_id, m.message_id, m.subject, m.mail_from AS mailFrom,
     iif(a.account_type = 'local', NULL, m.mdn_requested) AS requested,
-    m.mdn_response_sent AS responseSent, m.flags, m.is_bounce AS isBounce, m.is_read_receipt AS isReadReceipt,
+    ${IS_ANSWERED} AS responseSent, m.is_bounce AS isBounce, m.is_read_receipt AS isReadReceipt,
     m.is_from_blocked_sender AS isFromBlockedSender, mb.special_use AS folderRole,
     m.auth_spf_result, m.auth_spf_domain, m.auth_dkim_result, m.auth_dkim_domain, m.auth_dmarc_result, m.auth_dmarc_domain
   FROM mails m LEFT JOIN mailboxes mb ON mb.id = m.mailbox_id LEFT JOIN mail_accounts a ON a.id = m.mail_account_id
@@ -96,15 +100,12 @@ export function receiptRequestOfMail(pid: unknown): ReceiptRequest | null {
       mail_account_id: number
       message_id: string | null
       subject: string | null
-      flags: unknown
     }
   const row = db.prepare<[number | null], Row>(REQUEST_OF_MAIL).get(positiveInt(pid))
   if (!row) return null
-  // Another device may have answered before this one first saw the mail.
-  const responseSent = row.responseSent || hasMailFlag(row.flags, 'mdnsent')
   const ownAddresses = row.requested ? getOwnAddressesForAccount(row.mail_account_id) : []
   return {
-    ...judgeReceiptRequest({ ...row, responseSent, ownAddresses, auth: row }),
+    ...judgeReceiptRequest({ ...row, ownAddresses, auth: row }),
     mailAccountId: row.mail_account_id,
     messageId: row.message_id ?? '',
     subject: row.subject ?? '',

@@ -14,6 +14,7 @@ import {
   deliverRawMessage,
   ensureFreshSmtpCredentials,
   SmtpRefusalError,
+  trySmtpSignIn,
 } from '../smtpSignIn.ts'
 import { mayAnswerReceiptRequest } from './MdnRequestPolicy.ts'
 import { buildMdnResponse } from './MdnResponseBuilder.ts'
@@ -63,7 +64,9 @@ async function sendMdnResponse(
     return { ok: false, refused: 'not-allowed' }
   }
   mdnSendsInFlight.add(pid)
+  let marked: Promise<boolean> | undefined
   try {
+    const deliver = await readyToDeliver(request, request.address, mode)
     // Right after a wake-up, this device doesn't know yet what others have done.
     const flags = await withTimeout(readFlagsOnServer(pid), PATIENCE_MS, () => undefined)
     if (hasMailFlag(flags, 'mdnsent')) {
@@ -72,22 +75,33 @@ async function sendMdnResponse(
     }
     // Whoever has moved or deleted it on another device may have answered there.
     if (flags === null && mode === 'automatic') return { ok: false, refused: 'not-allowed' }
-    await deliverReceipt(request, request.address, mode)
+    // Others may open the mail in this moment. Only a server that answers is waited for.
+    marked = markMdnSentKeywordOnServer(pid)
+    if (flags) await withTimeout(marked, PATIENCE_MS, () => false)
+    await deliver()
   } catch (error) {
     console.error('[MDN] Failed to send read receipt:', error)
     // It may have arrived, and unasked it would leave again each time the mail is opened.
     if (mode === 'automatic' && error instanceof AnswerLostError) markMdnResponseSent(pid)
+    else if (marked) {
+      const unmarked = marked.then(() => markMdnSentKeywordOnServer(pid, false))
+      await withTimeout(unmarked, PATIENCE_MS, () => false)
+    }
     return { ok: false, error: errorMessage(error, 'Failed to send read receipt') }
   } finally {
     mdnSendsInFlight.delete(pid)
   }
   guarded('[MDN] Could not mark the request as answered:', () => markMdnResponseSent(pid))
-  void guarded('[MDN] Keyword write failed:', () => markMdnSentKeywordOnServer(pid))
   console.log(`[MDN] Sent read receipt for mail pid=${pid}`)
   return { ok: true }
 }
 
-async function deliverReceipt(request: ReceiptRequest, to: string, mode: ReceiptMode): Promise<void> {
+/** Signs in first: a receipt that cannot leave must not count as sent on other devices, not even for a while. */
+async function readyToDeliver(
+  request: ReceiptRequest,
+  to: string,
+  mode: ReceiptMode,
+): Promise<() => Promise<unknown>> {
   const accountId = request.mailAccountId
   if (mode === 'manual') smtpSignInGate.allowRetry([accountId])
   const fresh = await ensureFreshSmtpCredentials(accountId, { toastOnReauth: false })
@@ -105,5 +119,6 @@ async function deliverReceipt(request: ReceiptRequest, to: string, mode: Receipt
     messageId: generateStableMessageId(from),
     reportingUaProduct: `Pendravell ${app.version}`,
   })
-  await deliverRawMessage(accountId, fresh.credentials, { raw, envelope: { from, to: [to] } })
+  await trySmtpSignIn(accountId, fresh.credentials)
+  return () => deliverRawMessage(accountId, fresh.credentials, { raw, envelope: { from, to: [to] } })
 }

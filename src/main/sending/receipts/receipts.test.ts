@@ -57,11 +57,11 @@ test('a receipt is sent once, and tells the one who asked that the mail was read
       'Disposition-Notification-To': asker.user,
     },
   })
-  await reader.append('INBOX', mail)
+  for (const folder of ['INBOX', 'Archive']) await reader.append(folder, mail)
   await reader.sync()
-  const { pid } = reader.rows('INBOX')[0]!
+  const [pid, copy] = ['INBOX', 'Archive'].map(folder => reader.rows(folder)[0]!.pid) as [number, number]
   world.database.settings.set('appSettings.privacy.incomingMdnBehavior', 'always')
-  await until(() => receiptRequestState(pid).heldBack)
+  await until(() => receiptRequestState(pid).heldBack && receiptRequestState(copy).heldBack)
 
   const send = (mode: 'manual' | 'automatic') =>
     receiptRequests['send-mdn-response']({} as RequestEvent, pid, mode)
@@ -70,8 +70,7 @@ test('a receipt is sent once, and tells the one who asked that the mail was read
     { ok: true },
     { ok: false, refused: 'already-sent' },
   ])
-  assert.equal(receiptRequestState(pid).action, 'none')
-  await until(async () => (await reader.onServer('INBOX'))[0]!.flags.has('$MDNSent'))
+  for (const one of [pid, copy]) assert.equal(receiptRequestState(one).action, 'none')
 
   const [receipt, ...more] = reader.smtp.received
   const { headers, parts, defects } = readWithPython(receipt!.raw)
@@ -125,6 +124,32 @@ test('a request that another device has answered is not answered here, also befo
   const answer = await receiptRequests['send-mdn-response']({} as RequestEvent, late, 'manual')
   assert.deepEqual([answer, account.smtp.received], [{ ok: false, refused: 'already-sent' }, []])
   assert.equal(receiptRequestState(late).action, 'none')
+})
+
+test('other devices know of a receipt before it leaves, but of none that cannot leave', async t => {
+  const reader = await addSendingAccount(world, t)
+  const bob = 'bob@example.org'
+  await reader.append('INBOX', testMail({ headers: { From: bob, 'Disposition-Notification-To': bob } }))
+  await reader.sync()
+  const { pid } = reader.rows('INBOX')[0]!
+  await until(() => receiptRequestState(pid).action === 'ask')
+  const send = () => receiptRequests['send-mdn-response']({} as RequestEvent, pid, 'manual')
+  const isMarked = async () => (await reader.onServer('INBOX'))[0]!.flags.has('$MDNSent')
+  const hasBeenMarked = () => reader.proxy.commands.some(command => command.includes('$MDNSent'))
+  for (const [stage, expected] of [
+    ['connect', false],
+    ['data', true],
+  ] as const) {
+    reader.smtp.refuse(stage, 554, 'Not now')
+    assert.ok('error' in (await send()))
+    assert.deepEqual([hasBeenMarked(), await isMarked()], [expected, false], stage)
+    reader.smtp.accept()
+  }
+  reader.line.onAnswer(/^250 .*queued/i, { delay: 2_000 })
+  const sending = send()
+  await until(() => reader.smtp.received.length === 1)
+  assert.ok(await isMarked())
+  assert.deepEqual(await sending, { ok: true })
 })
 
 test('a receipt leaves although the incoming server does not answer', async t => {

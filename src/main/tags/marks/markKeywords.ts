@@ -9,8 +9,8 @@ import { storeTagOverRange, withCheckedUids } from '../changes/tagStore.ts'
 import { resolveTagTargetsForPids, type TagTarget } from '../changes/tagTargets.ts'
 
 /**
- * Leave a mark on the server for other mail programs after a read receipt or a redirect went out. The app itself
- * relies on its own columns, so these are best effort and never throw.
+ * Leave a mark on the server for other devices and mail programs when a read receipt or a redirect goes out. The app
+ * itself relies on its own columns, so these are best effort and never throw.
  */
 
 type MarkOutcome =
@@ -27,10 +27,13 @@ interface Mark {
   keyword: string
   logTag: string
   interactive: boolean
+  isSet?: boolean
 }
 
-export async function markMdnSentKeywordOnServer(pid: number): Promise<boolean> {
-  return (await markOnServer(pid, { keyword: '$MDNSent', logTag: '[MDN]', interactive: true })) === 'stored'
+/** With `isSet` false it is taken off, as the receipt could not leave. */
+export async function markMdnSentKeywordOnServer(pid: number, isSet = true): Promise<boolean> {
+  const mark = { keyword: '$MDNSent', logTag: '[MDN]', interactive: true, isSet }
+  return (await markOnServer(pid, mark)) === 'stored'
 }
 
 export function markRedirectedKeywordOnServer(pid: number): Promise<MarkOutcome> {
@@ -60,10 +63,10 @@ async function markOnServer(pid: number, mark: Mark): Promise<MarkOutcome> {
     const stored = await storeMark(pid, mark)
     const outcome = stored === 'stored' && userWrite.overtaken().has(pid) ? 'pending-move' : stored
     if (outcome !== 'stored')
-      console.warn(`${mark.logTag} ${mark.keyword} not set for pid=${pid}: ${outcome}`)
+      console.warn(`${mark.logTag} ${mark.keyword} not written for pid=${pid}: ${outcome}`)
     return outcome
   } catch (error) {
-    console.error(`${mark.logTag} Failed to set ${mark.keyword} for pid=${pid}:`, error)
+    console.error(`${mark.logTag} Failed to write ${mark.keyword} for pid=${pid}:`, error)
     return 'failed'
   } finally {
     userWrite.end()
@@ -77,14 +80,14 @@ function targetOf(pid: number): TagTarget | 'no-target' | 'pending-move' {
   return isMoving ? 'pending-move' : target
 }
 
-async function storeMark(pid: number, { keyword, interactive }: Mark): Promise<MarkOutcome> {
+async function storeMark(pid: number, { keyword, interactive, isSet = true }: Mark): Promise<MarkOutcome> {
   const target = targetOf(pid)
   if (typeof target === 'string') return target
   const { uid, uidValidity, mailAccountId, mailboxPath } = target
   try {
     const outcomes = await withTagClient(mailAccountId, interactive, client =>
       withCheckedUids(client, mailboxPath, [uid], { uidValidity }, () =>
-        storeTagOverRange(client, [uid], keyword, true),
+        storeTagOverRange(client, [uid], keyword, isSet),
       ),
     )
     const state = outcomes?.get(uid)?.state
