@@ -68,7 +68,7 @@ export function searchMailsPaged(
   limit = DEFAULT_LIMIT,
 ): Promise<FoundMail[]> {
   return withPlan(criteria, 'search', [], async plan =>
-    readFound(plan, await readScores(plan, offset, limit)),
+    readFound(plan, await readScores(plan, offset, limit), offset),
   )
 }
 
@@ -276,14 +276,21 @@ async function readScores(
 }
 
 async function readFound(
-  { excerptTerms }: Plan,
+  plan: Plan,
   scores: ReadonlyMap<number, number | null>,
+  offset = 0,
 ): Promise<FoundMail[]> {
+  const { excerptTerms } = plan
   const columns = [PINNED_AT_SELECT_SQL, ...(excerptTerms.length > 0 ? bodySourceColumns : [])]
   const foundMail = (row: Row): FoundMail => {
     const mail = toListMail(applyBodySnippet(row, excerptTerms))
     return Object.assign(mail, { relevance_score: scores.get(mail.pid) ?? undefined })
   }
   const rows = await readListRows([...scores.keys()], columns, LANE)
-  return (await inPortions(rows, portion => portion.map(foundMail))).flat()
+  const mails = (await inPortions(rows, portion => portion.map(foundMail))).flat()
+  const gone = scores.size - mails.length
+  if (gone === 0) return mails
+  // A page that lacks them would pass for the last one.
+  const next = offset + mails.length
+  return [...mails, ...(await readFound(plan, await readScores(plan, next, gone), next))]
 }

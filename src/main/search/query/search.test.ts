@@ -182,6 +182,25 @@ test('pages continue each other, the first with the total; rows carry an excerpt
   assert.deepEqual([mail!.body_snippet, mail!.mb_name], ['The annual plan is 50% done', 'INBOX'])
 })
 
+test('a mail that goes while a page is read makes it no shorter', async t => {
+  const criteria = { mailAccountId: 1 }
+  const { all } = dbAsync
+  t.mock.method(dbAsync, 'all', (...query: Parameters<typeof all>) => {
+    if (query[0].includes('mail_preview')) db.prepare('DELETE FROM mails WHERE pid = 1000').run()
+    return all(...query)
+  })
+  for (const read of [
+    () => searchMailsPaged(criteria, 0, 2),
+    async () => (await searchMailsFirstPage(criteria, 2)).mails,
+  ]) {
+    storeMail(1000, { date: Date.now() })
+    assert.deepEqual(
+      (await read()).map(({ pid }) => pid),
+      [3, 2],
+    )
+  }
+})
+
 test('an excerpt surrounds the first term that the sender wrote', () => {
   const long = `mai ${'x'.repeat(4089)} Müller ${'y'.repeat(200)}`
   assert.equal(

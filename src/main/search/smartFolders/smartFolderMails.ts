@@ -69,7 +69,12 @@ export async function findMailsForCriteriaAsync(
       if (pids.length >= limit) break
     }
   } else pids.push(...(await readPids(selection, orderBy, { offset, limit }, UI)))
-  return (await readListRows(pids, [PINNED_AT_SELECT_SQL], UI)).map(toListMail)
+  const mails = (await readListRows(pids, [PINNED_AT_SELECT_SQL], UI)).map(toListMail)
+  const gone = pids.length - mails.length
+  if (gone === 0) return mails
+  // A page that lacks them would pass for the last one.
+  const following = { offset: offset + mails.length, limit: gone, orderBy }
+  return [...mails, ...(await findMailsForCriteriaAsync(criteria, scope, following))]
 }
 
 export async function countMailsAndUnreadForCriteriaAsync(

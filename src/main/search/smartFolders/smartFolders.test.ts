@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { countScopeMails } from '#main/actions/bulk/scopeCollection.ts'
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { openTestDatabase } from '#test/database.ts'
@@ -259,6 +260,18 @@ test('a stored folder is the scope of counts, tabs, bulk jobs and group selectio
     normalizeGroupMembersRequest({ view, mode: 'thread', keys: ['long'] })!,
   )
   assert.deepEqual(pidsOf(rows).sort(), pidsOf(held.filter(mail => mail.threadMailCount === 3)).sort())
+})
+
+test('a mail that goes while a page is read makes it no shorter', async t => {
+  const readPage = async () => pidsOf(await findMailsForCriteriaAsync(bodyHasAd, {}, { limit: 5 }))
+  const page = await readPage()
+  storeMail(1000, { date: Date.now(), mail_body: 'ad', body_search_text: 'ad' })
+  const { all } = dbAsync
+  t.mock.method(dbAsync, 'all', (...query: Parameters<typeof all>) => {
+    if (query[0].includes('mail_preview')) db.prepare('DELETE FROM mails WHERE pid = 1000').run()
+    return all(...query)
+  })
+  assert.deepEqual(await readPage(), page)
 })
 
 test('once a tag is gone, a folder that spares its mails holds none', async () => {
