@@ -1067,6 +1067,25 @@ test('a view that goes on showing its deleted mail keeps none of it selected', a
   await page.selects('')
 })
 
+test('a mail that opens by itself while the user is elsewhere counts as read once the window is in front', async t => {
+  const mail = { markAsReadMode: 'delay', markAsReadDelaySeconds: 0 }
+  const mails = [listMail(1), listMail(2, { flags: [] })]
+  const page = await openWith(t, mails, { 'set-mails-as-seen-or-unseen': () => true }, { mail })
+  await page.press('ArrowDown')
+  await page.selects('1')
+  await page.evaluate('window.focusChecks = 0; document.hasFocus = () => focusChecks++ < 0')
+  await page.push('mail-moves-pending', {
+    mails: [{ pid: 1, accountId: 1, path: 'INBOX', wasUnseen: false }],
+    target: { kind: 'mailbox', accountId: 1, path: 'Archive' },
+    markedRead: false,
+  })
+  await page.selects('2')
+  await page.until('focusChecks > 2')
+  assert.deepEqual(page.callsOf('set-mails-as-seen-or-unseen'), [])
+  await page.evaluate('document.hasFocus = () => true')
+  assert.deepEqual((await page.call('set-mails-as-seen-or-unseen'))[4], [2])
+})
+
 test('of everything in a view, the user hears what another job kept back', async t => {
   const page = await openWithAllSelected(t, {
     'bulk-scope-action:run': ({ jobId }) => {

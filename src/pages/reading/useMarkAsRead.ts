@@ -51,11 +51,11 @@ export function useMarkAsRead(
     else timer = setTimeout(markWhenInFront, SIGHT_CHECK_MS)
   }
 
-  // Nobody reads what arrives behind the lock screen, or joins the conversation while the user is elsewhere.
+  // Nobody reads what arrives behind the lock screen, or what opens or joins by itself while the user is elsewhere.
   watch(
     [shown, () => entrance.isLocked],
     ([mails, isLocked]) => {
-      const isOpening = known.size === 0
+      const isOpenedByUser = known.size === 0 && document.hasFocus()
       const added = isLocked ? [] : mails.filter(mail => !known.has(mail.pid))
       for (const mail of added) {
         known.add(mail.pid)
@@ -63,7 +63,7 @@ export function useMarkAsRead(
       }
       if (added.every(mail => mail.isSeen) || !marksByItself()) return
       clearTimeout(timer)
-      timer = setTimeout(isOpening ? mark : markWhenInFront, delaySeconds.value * 1000)
+      timer = setTimeout(isOpenedByUser ? mark : markWhenInFront, delaySeconds.value * 1000)
     },
     { immediate: true },
   )
