@@ -5,7 +5,7 @@ import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { checkAndInsertChangelogMail } from '#main/desktop/changelog/changelogMail.ts'
 import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
-import type { BulkScope, BulkScopeRequest } from '#main/triage/channels.ts'
+import type { BulkScope, BulkScopeGrouping, BulkScopeRequest } from '#main/triage/channels.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { whileOffline } from '#test/tagging.ts'
@@ -133,15 +133,14 @@ test('a row of a grouped list stands for its whole conversation', async () => {
   ])
   await account.sync()
   const grouping = { mode: 'thread' as const, senderEmails: [], excludeReactions: true }
-  const collect = async (action: 'trash' | 'seen') =>
-    (await collectScopeMailRefs(inbox, 'unread', action, grouping))
-      .map(ref => `${ref.uid} ${ref.is_rep}`)
-      .sort()
+  const bySender = { ...grouping, mode: 'hybrid' as const, senderEmails: ['bob@example.org'] }
+  const collect = async (action: 'trash' | 'seen', rows: BulkScopeGrouping = grouping) =>
+    (await collectScopeMailRefs(inbox, 'unread', action, rows)).map(ref => `${ref.uid} ${ref.is_rep}`).sort()
   assert.deepEqual([await collect('trash'), await collect('seen')], [['2 true', '3 false'], ['2 true']])
-  assert.equal(await countScopeGroups(inbox, 'all', grouping), 2)
-  assert.equal(
-    await countScopeGroups(inbox, 'all', { ...grouping, mode: 'hybrid', senderEmails: ['bob@example.org'] }),
-    1,
+  assert.deepEqual(await collect('trash', bySender), ['2 true'], 'of a sender only what the tab shows')
+  assert.deepEqual(
+    [await countScopeGroups(inbox, 'all', grouping), await countScopeGroups(inbox, 'all', bySender)],
+    [2, 1],
   )
   assert.equal(await countScopeMails({ kind: 'sender', email: ' BOB@example.org', within: inbox }, 'read'), 2)
 })

@@ -2,6 +2,8 @@ import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
+import { SENDER_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
+import { positiveIds } from '#main/foundation/positiveIds.ts'
 import {
   GROUP_KEY_THREADS_JOIN,
   groupKeySql,
@@ -41,8 +43,8 @@ interface View {
 }
 
 /**
- * With a grouping, every conversation that has a mail in the tab is taken with all its mails in the view. Rows above
- * `newestPid` are left out.
+ * With a grouping, every conversation that has a mail in the tab is taken with all its mails in the view, but of a
+ * sender, who may have written for years, only those in the tab. Rows above `newestPid` are left out.
  */
 export async function collectScopeMailRefs(
   scope: BulkScope,
@@ -62,16 +64,19 @@ export async function collectScopeMailRefs(
     const sql = `SELECT ${REF_COLUMNS_SQL} ${fromWhere(view, [...tabCondition(filterTab), ...toChange])}`
     return enrichScopeMailRefs(await dbAsync.all<ScopeMailRow>(sql, [view.params]))
   }
+  const goesWithRow = `m.is_in_tab OR m.group_key NOT GLOB '${SENDER_GROUP_KEY_PREFIX}*'`
   const sql = `
     WITH in_view AS (
       SELECT ${REF_COLUMNS_SQL}, m.date, m.is_seen, ${groupKeySql(grouping.mode)} AS group_key,
+        ${allOf(tabCondition(filterTab))} AS is_in_tab,
         ifnull(${allOf(shownConditions(filterTab, grouping))}, 0) AS is_shown
       ${fromWhere(view, [], GROUP_KEY_THREADS_JOIN)}
     ), ranked AS (
       SELECT *, first_value(is_shown) OVER conversation AS has_shown, row_number() OVER conversation = 1 AS is_rep
       FROM in_view WINDOW conversation AS (PARTITION BY group_key ORDER BY is_shown DESC, date DESC, pid DESC)
     )
-    SELECT ${REF_COLUMNS_SQL}, m.group_key, m.is_rep FROM ranked m WHERE ${allOf(['m.has_shown', ...toChange])}`
+    SELECT ${REF_COLUMNS_SQL}, m.group_key, m.is_rep FROM ranked m
+    WHERE ${allOf(['m.has_shown', goesWithRow, ...toChange])}`
   return enrichScopeMailRefs(await dbAsync.all<ScopeMailRow>(sql, [groupedParams(view, grouping)]))
 }
 
