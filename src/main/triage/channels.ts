@@ -137,10 +137,14 @@ export interface Reaction {
 type SenderWithin = { kind: 'mailbox'; mailboxId: string } | { kind: 'virtual'; specialUse: string }
 
 /** What a list shows. "Select all" sends this: the page holds only the rows it has loaded. */
-export type BulkScope =
+export type BulkScope = (
   | SenderWithin
   | { kind: 'smartFolder'; folderId: string }
   | { kind: 'sender'; email: string; within: SenderWithin }
+) & {
+  /** Mails that the view still holds, but the list no longer shows. */
+  excludePids?: readonly number[]
+}
 
 export type BulkAction = 'trash' | 'archive' | 'junk' | 'move' | 'seen' | 'unseen'
 export type CustomBulkAction = 'applyRule' | 'gmailLabels'

@@ -31,7 +31,8 @@ export interface CommandTarget {
 }
 
 export interface WholeView {
-  scope: BulkScope
+  /** Without what the user has just taken out of the list. */
+  scope(): BulkScope
   filterTab: ListTab
   grouping?: BulkScopeGrouping
   /** Counts rows, which are conversations in a grouped list. */

@@ -43,11 +43,18 @@ export function awaitStep<T>(reading: Promise<T>): Promise<T> {
   return reading
 }
 
-/** After something that has no way back, an undo would take back what the user no longer thinks of. */
-export function forgetUndoSteps(): void {
-  const latest = steps.value.at(-1)
+/**
+ * After something that has no way back, an undo would take back what the user no longer thinks of. Where nothing came of
+ * it after all, the returned function brings the steps back.
+ */
+export function forgetUndoSteps(): () => void {
+  const forgotten = steps.value
+  const latest = forgotten.at(-1)
   if (latest?.noticeId !== undefined) useToast().remove(latest.noticeId)
   steps.value = []
+  return () => {
+    steps.value = [...forgotten, ...steps.value]
+  }
 }
 
 /**

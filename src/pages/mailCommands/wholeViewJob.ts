@@ -1,6 +1,6 @@
 import type { FolderRecord } from '#main/accounts/channels.ts'
 import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
-import type { BulkAction } from '#main/triage/channels.ts'
+import type { BulkAction, BulkScope } from '#main/triage/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { counted, formatCount } from '#pages/formats.ts'
@@ -26,10 +26,11 @@ export async function runOnWholeView(
   folder?: FolderRecord,
 ): Promise<void> {
   const { emailAPI } = window
-  const { scope, filterTab, grouping, newestPid } = view
-  const inTrash = action === 'trash' ? await countInTrash(view) : 0
-  if (!(await isWanted(view, action, inTrash))) return
-  forgetUndoSteps()
+  const { filterTab, grouping, newestPid } = view
+  const scope = view.scope()
+  const inTrash = action === 'trash' ? await countInTrash(scope, view) : 0
+  if (!(await isWanted(scope, view, action, inTrash))) return
+  const rememberSteps = forgetUndoSteps()
 
   const toast = useToast()
   const jobId = crypto.randomUUID()
@@ -60,7 +61,10 @@ export async function runOnWholeView(
       markAsReadFirst:
         (action === 'trash' || action === 'archive' || action === 'junk') && marksAsReadFirst(action),
     })
-    if ('error' in result) return void toast.error(t(`mailList.scopeSelection.refused.${result.error}`))
+    if ('error' in result) {
+      rememberSteps()
+      return void toast.error(t(`mailList.scopeSelection.refused.${result.error}`))
+    }
     if (action === 'trash') view.deselect()
     const { done, total, failed, queued, passedOver = 0, skipped = [], stoppedOffline } = result
     const counts = t('mailList.scopeSelection.finished', {
@@ -84,13 +88,17 @@ export async function runOnWholeView(
 }
 
 /** A job over conversations takes their mails of every tab, so the question must name those as well. */
-function countInTrash({ scope, filterTab, grouping }: WholeView): Promise<number> {
+function countInTrash(scope: BulkScope, { filterTab, grouping }: WholeView): Promise<number> {
   return window.emailAPI.bulkScopeCountInTrash(scope, grouping ? 'all' : filterTab)
 }
 
 /** No undo follows such a job. */
-async function isWanted(view: WholeView, action: BulkAction, inTrash: number): Promise<boolean> {
-  const { scope, filterTab, grouping, count } = view
+async function isWanted(
+  scope: BulkScope,
+  { filterTab, grouping, count }: WholeView,
+  action: BulkAction,
+  inTrash: number,
+): Promise<boolean> {
   if (inTrash > 0 && inTrash === (await window.emailAPI.bulkScopeCount(scope, grouping ? 'all' : filterTab)))
     return confirmDeletion(inTrash)
   const texts = [

@@ -1067,6 +1067,56 @@ test('a view that goes on showing its deleted mail keeps none of it selected', a
   await page.selects('')
 })
 
+/** Such a list shows a mail wherever it lies. */
+async function openTag(t: TestContext, mails: Mail[], answers: Answers) {
+  const page = await openWith(t, mails, {
+    'get-all-mailtags': () => [new MailTag({ id: 4, name: 'Client A' })],
+    'get-mails-for-virtual-mailbox-paged': (_view, offset = 0, limit = 50) =>
+      mails.slice(offset, offset + limit),
+    ...answers,
+  })
+  await page.click('treeitem', 'Client A')
+  await page.sees('heading', 'Client A')
+  await page.evaluate('document.querySelector(".mail-list").focus()')
+  return page
+}
+
+test('a job over a tag leaves out what was deleted there, and leaves the undo of that when it is refused', async t => {
+  const mails = mailsUpTo(300)
+  const moveTo = (pids: readonly number[], name: string) => {
+    for (const pid of pids) mails[pid - 1] = listMail(pid, { mailbox_id: `1-${name}` })
+    return true
+  }
+  const page = await openTag(t, mails, {
+    'move-messages-to-trash-mailbox': pids => moveTo(pids, 'Trash'),
+    'move-messages-to-mailbox': pids => moveTo(pids, 'INBOX'),
+    'bulk-scope-action:count': () => 299,
+    'bulk-scope-action:newest-pid': () => 301,
+    'bulk-scope-action:run': ({ jobId }) => ({ jobId, error: 'offline' }),
+  })
+  for (const key of ['ArrowDown', 'Delete', 'Delete']) await page.press(key)
+  await page.selects('3')
+  await page.press('Control+z')
+  assert.deepEqual((await page.call('move-messages-to-mailbox'))[0], [2])
+  const toInbox = { toMailboxId: '1-INBOX', toAccountId: 1, toMailboxPath: 'INBOX', toSpecialUse: 'inbox' }
+  const fromTrash = { fromMailboxId: '1-Trash', fromAccountId: 1, fromMailboxPath: 'Trash' }
+  const move = { mailPid: 2, mailUid: 2, fromSpecialUse: 'trash', ...fromTrash, ...toInbox }
+  await page.push('mail-moved', { moves: [move] })
+  await page.until(`${subjectsOf('')}.startsWith('2 3')`)
+
+  await page.press('Control+a')
+  await page.sees('heading', '299 conversations selected')
+  await page.press('Control+e')
+  await page.sees('dialog', 'Archive all 299?')
+  await page.click('button', 'Archive')
+  const [request] = await page.call('bulk-scope-action:run')
+  const scope = { kind: 'virtual', specialUse: 'tag-id:4', excludePids: [1] }
+  assert.partialDeepStrictEqual(request, { scope })
+  await page.until('document.body.innerText.includes("This needs a connection")')
+  await page.press('Control+z')
+  await eventually(() => page.callsOf('move-messages-to-mailbox').length === 2, 'the deletion is undone')
+})
+
 test('a mail that opens by itself while the user is elsewhere counts as read once the window is in front', async t => {
   const mail = { markAsReadMode: 'delay', markAsReadDelaySeconds: 0 }
   const mails = [listMail(1), listMail(2, { flags: [] })]

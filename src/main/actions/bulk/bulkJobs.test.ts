@@ -85,6 +85,15 @@ test('mails that are in Trash already are deleted only when the request says so'
   assert.deepEqual(await counts('INBOX', 'Trash'), [1, 0])
 })
 
+test('what was deleted from a view that still holds it is in no job over the others', async () => {
+  const { account, counts } = await accountWith({ INBOX: [['\\Flagged']], Trash: [['\\Flagged']] })
+  const excludePids = account.rows('Trash').map(({ pid }) => pid)
+  const scope: BulkScope = { kind: 'virtual', specialUse: 'flagged', excludePids }
+  assert.deepEqual([await countScopeMails(scope), await countScopeMailsInTrash(scope)], [1, 0])
+  await run({ scope, action: 'archive', grouping: { mode: 'thread' } })
+  assert.deepEqual(await counts('INBOX', 'Trash', 'Archive'), [0, 1, 1])
+})
+
 test('a job over a whole view leaves alone what has come since the user was asked', async () => {
   const { account, counts } = await accountWith({ INBOX: [[], ['\\Seen']], Trash: [[]] })
   const newestPid = bulkRequests['bulk-scope-action:newest-pid']()

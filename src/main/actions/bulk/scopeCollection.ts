@@ -140,6 +140,16 @@ async function readCount(sql: string, params: object): Promise<number> {
 
 /** Null for a scope that holds no mails, such as a role that no account has. */
 async function viewOf(scope: BulkScope): Promise<View | null> {
+  const whole = await wholeViewOf(scope)
+  const excludePids = positiveIds(scope.excludePids)
+  if (!whole || excludePids.length === 0) return whole
+  return {
+    conditions: [...whole.conditions, 'm.pid NOT IN (SELECT value FROM json_each(@excludePids))'],
+    params: { ...whole.params, excludePids: JSON.stringify(excludePids) },
+  }
+}
+
+async function wholeViewOf(scope: BulkScope): Promise<View | null> {
   switch (scope.kind) {
     case 'mailbox':
       await folderIsWhole(scope.mailboxId)

@@ -140,6 +140,8 @@ function followMoves(refresh: () => void): void {
   const showMoves = paced(() => {
     const moves = moved.splice(0)
     const shown = shownFolders()
+    const back = moves.filter(({ fromSpecialUse }) => fromSpecialUse === 'trash').map(move => move.mailPid)
+    if (back.length > 0) deletedPids.value = deletedPids.value.difference(new Set(back))
     const { gone = [], kept = [] } = Object.groupBy(moves, ({ toMailboxId }) =>
       shown && !shown.has(toMailboxId) ? 'gone' : 'kept',
     )

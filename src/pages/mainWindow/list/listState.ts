@@ -56,6 +56,9 @@ const staysAway = computed(() => {
   return (row: ListRow) => leaving.has(row.pid) || (deleted.has(row.pid) && roleOf(row) === 'trash')
 })
 
+/** The main process still finds them in the view. */
+export const takenOutPids = (): number[] => [...leavingPids.value, ...deletedPids.value]
+
 /** Of the loaded rows, those that the user has just taken out of the list. */
 export const takenOutCount = computed(() =>
   deletedPids.value.size + leavingPids.value.size > 0 ? loadedRows.value.filter(staysAway.value).length : 0,

@@ -23,6 +23,7 @@ import {
   listQuery,
   loadRowsUpTo,
   shownQuery,
+  takenOutPids,
 } from './listState.ts'
 
 const MAX_GROUP_MEMBERS = 50_000
@@ -120,11 +121,12 @@ export async function selectWhatIsFound(): Promise<void> {
 
 export async function selectWholeView(): Promise<void> {
   const query = shownQuery.value
-  const scope = query?.view.scope
-  if (!scope) return
+  const view = query?.view.scope
+  if (!view) return
+  const scope = () => ({ ...view, excludePids: takenOutPids() })
   const grouping = conversationsInView()
   const keys = selectedKeys.value
-  const counts = await countMails(scope, query.tab, grouping)
+  const counts = await countMails(scope(), query.tab, grouping)
   if (keys !== selectedKeys.value) return
   selectLoadedRows()
   // At once, so that a command that comes before the rows are loaded takes all of them.
@@ -199,7 +201,7 @@ export async function loadGroupRest(
     keys: groups.map(group => group.key),
     senderEmails: [...senders],
     // What is on its way out is in no row any more, but still in the folder.
-    excludePids: [...leavingPids.value, ...groups.flatMap(group => group.mails.map(mail => mail.pid))],
+    excludePids: [...takenOutPids(), ...groups.flatMap(group => group.mails.map(mail => mail.pid))],
     limit: MAX_GROUP_MEMBERS,
   })
   const ofSenders = rows.filter(row => row.gkey.startsWith(SENDER_GROUP_KEY_PREFIX) && !row.is_reaction)
@@ -238,7 +240,7 @@ export function followSelection(): void {
 async function recountWholeView(): Promise<void> {
   const whole = wholeView.value
   if (!whole) return
-  const counts = await countMails(whole.scope, whole.filterTab, whole.grouping)
+  const counts = await countMails(whole.scope(), whole.filterTab, whole.grouping)
   if (wholeView.value === whole && counts.count !== whole.count) wholeView.value = { ...whole, ...counts }
 }
 
