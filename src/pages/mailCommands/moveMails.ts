@@ -13,6 +13,7 @@ import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { leavingPids, markLeaving, settleLeaving } from './leavingMails.ts'
 import { joinReports, type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
+import { findMoved, noteMovesInSight } from './movesInSight.ts'
 import { readAgain } from './readAgain.ts'
 import {
   allMailsOf,
@@ -132,7 +133,7 @@ export async function deleteForGood(target: CommandTarget): Promise<void> {
   await takeOut(
     { leads: mails, mails },
     {
-      takes: () => true,
+      takes: mail => roleOf(mail) === 'trash',
       batchOf: mail => mail.mailbox_id,
       async run(batch) {
         const { pids, uids, accountIds } = columnsOf(batch)
@@ -230,10 +231,12 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
   const unsettled = new Set(hiddenPids)
   let stayedPids = hiddenPids
   try {
-    const mails = (await awaitStep(allMailsOf(target))).filter(goes)
+    const toMove = async () => (await findMoved((await allMailsOf(target)).filter(goes))).filter(takes)
+    const mails = await awaitStep(toMove())
     if (mails.length === 0) return
     const snoozed = snoozedAmong(mails)
     const moves = runInBatches(mails, departure, new Set(hiddenPids))
+    if (!leavesList) noteMovesInSight(moves)
     let isUndone = () => false
     if (!target.isOwnWindow) {
       for (const move of moves) void settleWhenEnded(move, unsettled)

@@ -1117,6 +1117,22 @@ test('a job over a tag leaves out what was deleted there, and leaves the undo of
   await eventually(() => page.callsOf('move-messages-to-mailbox').length === 2, 'the deletion is undone')
 })
 
+test('a key for a mail that is still on its way means it where it has come to', async t => {
+  const slow = Promise.withResolvers<RoleMoveAnswer>()
+  const mails = mailsUpTo(2)
+  const page = await openTag(t, mails, {
+    'move-messages-to-archive-mailbox': () => slow.promise,
+    'move-messages-to-trash-mailbox': () => true,
+  })
+  for (const key of ['ArrowDown', 'Control+e', 'Control+e', 'Delete']) await page.press(key)
+  await page.lists('2')
+  mails[0] = listMail(1, { mailbox_id: '1-Archive' })
+  slow.resolve(true)
+  const [pids, , , , paths] = await page.call('move-messages-to-trash-mailbox')
+  assert.deepEqual([pids, paths], [[1], ['Archive']])
+  assert.equal(page.callsOf('move-messages-to-archive-mailbox').length, 1)
+})
+
 test('a mail that opens by itself while the user is elsewhere counts as read once the window is in front', async t => {
   const mail = { markAsReadMode: 'delay', markAsReadDelaySeconds: 0 }
   const mails = [listMail(1), listMail(2, { flags: [] })]
