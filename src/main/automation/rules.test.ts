@@ -16,8 +16,9 @@ import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { renameMailboxFolder } from '#main/folders/operations/renameFolder.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { settings } from '#main/foundation/settings.ts'
 import { t as translate } from '#main/i18n/mainI18n.ts'
-import { saveConfig } from '#main/integrations/configs.ts'
+import { patchSettings, saveConfig } from '#main/integrations/configs.ts'
 import { integrationsSubsystem } from '#main/integrations/subsystem.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
@@ -28,6 +29,7 @@ import { mergeTags } from '#main/tags/catalogue/tagDeletion.ts'
 import { FILE, filePart, mailFrom, mixed, textPart } from '#test/mail/cryptoMail.ts'
 import { goOffline } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
+import { startWebService } from '#test/servers/webService.ts'
 import { createPki } from '#test/smimePki.ts'
 import { type StoredMail, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { newTag, tagsOf } from '#test/tagging.ts'
@@ -858,8 +860,12 @@ for (const away of ['the network', 'the service', 'the right address']) {
         { id: 'order' },
       ),
     ])
+    const clock = performance.now.bind(performance)
+    const skip = (ms: number) => t.mock.method(performance, 'now', () => clock() + ms)
     let comeBack: () => unknown = async () => {
       await saveAddress(url, false)
+      skip(600_000)
+      await processDeferredAutomationQueue()
       await setTimeout(100)
       await saveAddress(url)
     }
@@ -877,11 +883,45 @@ for (const away of ['the network', 'the service', 'the right address']) {
     let calls = 0
     server.on('request', () => calls++)
     await comeBack()
-    const clock = performance.now.bind(performance)
-    if (away === 'the service') t.mock.method(performance, 'now', () => clock() + 300_000)
+    if (away === 'the service') skip(300_000)
     await account.sync()
     await until(() => account.rows('Bills').length === 2)
     assert.equal(calls, 2)
+  })
+}
+
+for (const isBack of [true, false]) {
+  test(`a mail waits for its task service while that is ${isBack ? 'signed in to again' : 'signed out, for a day'}`, async t => {
+    const service = await startWebService({
+      'POST /ex/jira/site/rest/api/3/issue': ({ headers }) =>
+        headers.authorization === 'Bearer new' ? {} : 401,
+    })
+    t.after(service.stop)
+    settings().set('integrationServers.atlassianApi', service.url)
+    const change = async (changes: object) => {
+      patchSettings('jira', changes)
+      await integrationsSubsystem.requests['integrations:save'](event, 'jira', true, {})
+      await setTimeout(100)
+      await workBeforeExitEnded()
+    }
+    await change({ token: 'old', connectionId: 'first', cloudId: 'site' })
+    const account = await syncedAccount('Order')
+    const target = { cloudId: 'site', projectId: 'p', issueTypeId: 't' }
+    const toBills = ['move_to_mailbox', account.mailboxId('Bills')] as [string, string]
+    replaceAutomationRules([testRule([], [['send_to_jira', target], toBills], { id: 'order' })])
+    const mailPids = account.rows('INBOX').map(row => row.pid)
+    await requests['automation-rules:run-on-mails'](event, { ruleId: 'order', mailPids })
+
+    await change({})
+    await change({ token: '', connectionId: '', cloudId: '' })
+    if (isBack) await change({ token: 'new', connectionId: 'second' })
+    assert.deepEqual(await subjectsIn(account, 'INBOX'), ['Order'])
+    const now = Date.now()
+    if (!isBack) t.mock.method(Date, 'now', () => now + 25 * 3_600_000)
+    await change(isBack ? { cloudId: 'site' } : {})
+    await until(async () => (await subjectsIn(account, 'Bills')).length === 1)
+    const made = service.received.filter(({ headers }) => headers.authorization === 'Bearer new')
+    assert.equal(made.length, isBack ? 1 : 0)
   })
 }
 

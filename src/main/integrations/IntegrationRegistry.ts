@@ -1,13 +1,15 @@
 import { calDAVProvider } from '#main/calendar/caldav/CalDAVProvider.ts'
 import { fieldsOf } from '#main/connections/errorFields.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import type { IntegrationId, TaskServiceId } from './channels.ts'
 import { areSecretsLocked, getConfig } from './configs.ts'
-import type {
-  ActionContext,
-  IntegrationActionOptions,
-  IntegrationActionResult,
-  IntegrationProvider,
+import {
+  type ActionContext,
+  type IntegrationActionOptions,
+  type IntegrationActionResult,
+  type IntegrationProvider,
+  notSetUp,
 } from './provider.ts'
 import { scriptRunnerProvider } from './scripts/ScriptRunnerProvider.ts'
 import { asanaService } from './tasks/services/asana.ts'
@@ -47,13 +49,15 @@ export async function executeAction(
 ): Promise<IntegrationActionResult> {
   if (!isIntegrationId(id)) return { success: false, error: `Unknown integration: ${id}` }
   try {
-    if (!getConfig(id).enabled) return { success: false, error: `Integration ${id} is disabled` }
+    if (!getConfig(id).enabled) return notSetUp(`Integration ${id} is disabled`)
     const areLocked = areSecretsLocked(id)
     const result = await providers()[id].executeAction(value, context, options)
     // Without them nothing has been sent.
     return areLocked && !result.success ? { ...result, isUnsent: true } : result
   } catch (error) {
     console.error(`[integrations] Action ${actionType} failed for ${id}:`, error)
-    return { success: false, error: errorMessage(error), isUnsent: fieldsOf(error).isUnsent === true }
+    const { status, isUnsent } = fieldsOf(error)
+    const message = status === 401 ? t('compose.meeting.reconnect') : errorMessage(error)
+    return { success: false, error: message, isUnsent: isUnsent === true }
   }
 }

@@ -27,6 +27,9 @@ export interface HttpAnswer {
 
 export const isSuccess = (status: number): boolean => status >= 200 && status < 300
 
+/** The service has done nothing, and wants another sign-in or a pause first. */
+export const isPutOff = (status: number): boolean => status === 401 || status === 429
+
 export function basicAuthorization(user: string, password: string): string {
   return `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`
 }

@@ -27,8 +27,10 @@ export interface IntegrationActionResult {
   error?: string
   /** "item": this one mail was turned away. "target", also when absent: the next mail would fail as well. */
   failureScope?: 'item' | 'target'
-  /** The service has not heard of the mail, since no connection came about. */
+  /** The service has not taken notice of the mail, and may do so later. */
   isUnsent?: boolean
+  /** The settings keep the mail back: the integration is off, signed out, or lacks a choice. */
+  isNotSetUp?: boolean
   /** The work waits in a queue, which counts as success. */
   queued?: boolean
 }
@@ -57,6 +59,10 @@ export function actionFields(value: unknown, mainField: string): Record<string, 
 
 export function targetFailure(error: string): IntegrationActionResult {
   return { success: false, error, failureScope: 'target' }
+}
+
+export function notSetUp(error: string): IntegrationActionResult {
+  return { ...targetFailure(error), isNotSetUp: true }
 }
 
 export function contextOf(facts: Partial<ActionContext>): ActionContext {

@@ -47,24 +47,32 @@ export interface RuleRun {
 }
 
 /** Whether the action has succeeded, or what it waits for before it can act at all. */
-type Outcome = boolean | 'locked' | 'server away'
+type Outcome = boolean | 'locked' | 'server away' | 'switched off'
 
 /** Whether a mail that Local Folders did not get can be downloaded later. */
 const mayComeLater = ({ skipped }: Pick<LocalTransferResult, 'skipped'>) =>
   skipped.some(({ reason }) => ['offline', 'unreachable', 'pending-move'].includes(reason))
 
-/** Acts on the mail as it is now. `later` names the actions that follow. Never rejects. */
+interface Circumstances {
+  aggregatesBroadcast?: boolean
+  /** The actions that follow. */
+  later?: readonly RuleAction[]
+  /** It has waited for its service already, and goes on while that is switched off. */
+  waitsOn?: boolean
+}
+
+/** Acts on the mail as it is now. Never rejects. */
 export async function executeAutomationAction(
   action: ExecutableAction,
   run: RuleRun,
-  { aggregatesBroadcast = false, later = [] as readonly RuleAction[] } = {},
+  circumstances: Circumstances = {},
 ): Promise<Outcome> {
   const { type } = action
   if (run.mustStay && effectOf(type) === 'move') {
     console.warn(`[automation] ${type} skipped for pid ${run.mailPid}: it has to stay`)
     return true
   }
-  const outcome = await runAction(action, run, aggregatesBroadcast, later).catch((error): Outcome => {
+  const outcome = await runAction(action, run, circumstances).catch((error): Outcome => {
     console.error('automation action failed:', type, error)
     return isSqliteBusyError(error) && ['mark', 'note'].includes(effectOf(type) ?? '') && 'locked'
   })
@@ -75,8 +83,7 @@ export async function executeAutomationAction(
 async function runAction(
   action: ExecutableAction,
   run: RuleRun,
-  aggregatesBroadcast: boolean,
-  later: readonly RuleAction[],
+  { aggregatesBroadcast = false, later = [], waitsOn = false }: Circumstances,
 ): Promise<Outcome> {
   const mail = followMail(run)
   if (!mail) {
@@ -96,7 +103,7 @@ async function runAction(
     case 'copy':
       return wouldDouble(action, mail, later) || sendToFolder(action, mail, run)
     case 'integration':
-      return handToIntegration(action, run)
+      return handToIntegration(action, run, waitsOn)
     default: {
       const { failedPids, isLocked, tagsChanged } = await changeInPlace(action, [mail], aggregatesBroadcast)
       run.tagsChanged ||= tagsChanged
@@ -184,18 +191,22 @@ async function sendToFolder(
   return false
 }
 
-async function handToIntegration(action: ExecutableAction, run: RuleRun): Promise<Outcome> {
+async function handToIntegration(
+  action: ExecutableAction,
+  run: RuleRun,
+  waitsOn: boolean,
+): Promise<Outcome> {
   const context = buildRuleContext(run.mailPid, run)
   if (!context) return false
-  const { success, error, queued, isUnsent } = await executeIntegrationAction(action, context)
+  const { success, error, queued, isUnsent, isNotSetUp } = await executeIntegrationAction(action, context)
   if (success) {
     if (queued) console.log(`automation: ${action.type} queued for a later attempt`)
     return true
   }
   console.error(`automation: ${action.type} failed:`, error)
-  if (isUnsent) {
+  if (isUnsent || (isNotSetUp && waitsOn)) {
     reportServiceAway(action.type, error)
-    return 'server away'
+    return isUnsent ? 'server away' : 'switched off'
   }
   reportActionFailed(action.type, error || t('mainProcess.automation.automationUnknownError'))
   return false

@@ -4,6 +4,7 @@ import { isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncSta
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -27,6 +28,8 @@ const DEFERRED_RETRY_DELAY_MS = 30_000
 /** For a server that did not answer. */
 const SERVER_AWAY_DELAY_MS = 5 * 60_000
 const LONGEST_DELAY_MS = 60 * 60_000
+/** To sign in again, the user has to end the connection and to choose anew where mails go. */
+const LONGEST_OFF_MS = 24 * 60 * 60_000
 const RETRY_TIMER_MARGIN_MS = 50
 const MAX_ATTEMPTS = 3
 
@@ -40,6 +43,8 @@ interface DeferredAutomationItem {
   notBefore: number
   /** How long it has waited for its server after the last try. */
   awayMs?: number
+  /** Since when its service is switched off, signed out or without a target, on the wall clock. */
+  offSince?: number
   /** A copy or a webhook that is under way; after a crash it must not be there twice. */
   hasBegun?: boolean
 }
@@ -196,8 +201,9 @@ function scheduleRetry(item: DeferredAutomationItem, isServerAway = false): bool
   if (isServerAway) {
     console.warn(`${what} waits: its server is away`)
     // The other mails that go there need not ask it meanwhile.
-    const waiting = queue.values().flatMap(([first]) => (roadOf(first!) === roadOf(item) ? [first!] : []))
-    runAgainIn(SERVER_AWAY_DELAY_MS, [...waiting])
+    const waiting = [...queue.values().flatMap(([first]) => (roadOf(first!) === roadOf(item) ? [first!] : []))]
+    for (const other of waiting) other.awayMs ??= SERVER_AWAY_DELAY_MS / 2
+    runAgainIn(SERVER_AWAY_DELAY_MS, waiting)
     // It may be the mail itself that breaks the line: the others then get their turn before it.
     item.awayMs = Math.min(2 * (item.awayMs ?? SERVER_AWAY_DELAY_MS / 2), LONGEST_DELAY_MS)
     runAgainIn(item.awayMs, [item])
@@ -287,10 +293,12 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
             .get(pid)!
             .slice(1)
             .map(({ action }) => action),
+          waitsOn: item.awayMs !== undefined && wallAgeMs(item.offSince ?? Date.now()) < LONGEST_OFF_MS,
         }),
       )
       tagsChanged ||= item.run.tagsChanged === true
-      if (typeof outcome === 'string' && scheduleRetry(item, outcome === 'server away')) {
+      item.offSince = outcome === 'switched off' ? (item.offSince ?? Date.now()) : undefined
+      if (typeof outcome === 'string' && scheduleRetry(item, outcome !== 'locked')) {
         // It has not acted, and is still to do after a crash.
         item.hasBegun = false
         keep(pid, queue.get(pid)!)

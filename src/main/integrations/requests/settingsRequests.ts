@@ -29,10 +29,9 @@ export const settingsRequests = {
   'integrations:get': (_event, id) => (isIntegrationId(id) ? viewOf(id) : null),
   'integrations:save': (_event, id, enabled, settings) =>
     answerOrFailure('[integrations:save]', () => {
-      const before = countSwitchedOn(id)
       const answer = save(id, enabled === true, isRecord(settings) ? settings : {})
-      // A rule may have met a wrong address. What is switched off for a moment must not cost the mails that wait for it.
-      if (countSwitchedOn(id) >= before) retryDeferredActions()
+      // A rule may have met a wrong address, or a sign-in that had ended.
+      retryDeferredActions()
       return answer
     }),
   'integrations:test': (_event, id, settings) => {
@@ -59,13 +58,6 @@ export const settingsRequests = {
 
 function switchable(entries: (Named & { enabled?: boolean })[] = []) {
   return entries.map(({ id, name, enabled }) => ({ id, name, enabled: enabled !== false }))
-}
-
-/** The integration itself, and the endpoints of webhooks. */
-function countSwitchedOn(id: IntegrationId): number {
-  const { enabled, settings } = readStoredConfig(id)
-  const { endpoints = [] } = settings as { endpoints?: { enabled?: boolean }[] }
-  return enabled ? 1 + endpoints.filter(endpoint => endpoint.enabled !== false).length : 0
 }
 
 /** The only form in which a page sees a configuration. */

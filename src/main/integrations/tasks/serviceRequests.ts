@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { textOf } from '#main/connections/errorFields.ts'
 import { settings } from '#main/foundation/settings.ts'
-import { type HttpAnswer, type HttpRequest, httpRequest, isSuccess } from '../httpRequest.ts'
+import { type HttpAnswer, type HttpRequest, httpRequest, isPutOff, isSuccess } from '../httpRequest.ts'
 
 const IDLE_MS = 30_000
 /** A hundred projects with their issue types, or databases with their columns, fit. */
@@ -41,10 +41,12 @@ export function askService(url: URL, request: Partial<HttpRequest>): Promise<Htt
 
 export class ServiceRefusal extends Error {
   readonly status: number
+  readonly isUnsent: boolean
 
   constructor(label: string, { status, body }: HttpAnswer) {
     super(`${label} (${status}): ${body.slice(0, MAX_EXCERPT)}`)
     this.status = status
+    this.isUnsent = isPutOff(status)
   }
 }
 

@@ -1,6 +1,12 @@
 import { errorMessage } from '#main/foundation/failures.ts'
 import type { TestResult } from '../channels.ts'
-import type { ActionContext, IntegrationProvider } from '../provider.ts'
+import type { Grant } from '../configs.ts'
+import {
+  type ActionContext,
+  type IntegrationActionResult,
+  type IntegrationProvider,
+  notSetUp,
+} from '../provider.ts'
 
 /** A service at which a mail becomes a card, task, issue or page. Its calls throw what went wrong. */
 export interface TaskService extends IntegrationProvider {
@@ -19,6 +25,14 @@ export async function testWithToken(
   if (!token)
     return { success: false, message: `Not authenticated. Please connect your ${serviceName} account first.` }
   return test(token).catch(error => ({ success: false, message: errorMessage(error) }))
+}
+
+/** A connection that the user has not ended has lost its token with a restored backup, and is expected back. */
+export function notSignedIn(
+  serviceName: string,
+  { connectionId }: Partial<Grant>,
+): IntegrationActionResult {
+  return { ...notSetUp(`${serviceName} is not authenticated`), isUnsent: Boolean(connectionId) }
 }
 
 export function connectedAs(userName: string | undefined): ConnectionTest {

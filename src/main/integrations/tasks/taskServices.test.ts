@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, mock, test } from 'node:test'
 import { inspect } from 'node:util'
 import { pkceChallengeFor } from '#main/accounts/oauth/OAuthPkce.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { opener } from '#platform/opener.ts'
 import type { RequestEvent } from '#platform/types.ts'
@@ -11,6 +12,7 @@ import type { TaskServiceId } from '../channels.ts'
 import { getConfig, patchSettings } from '../configs.ts'
 import { executeAction } from '../IntegrationRegistry.ts'
 import { contextOf } from '../provider.ts'
+import { clearIntegrationSecrets } from '../IntegrationSecrets.ts'
 import { integrationsSubsystem } from '../subsystem.ts'
 import { askService } from './serviceRequests.ts'
 
@@ -159,8 +161,16 @@ for (const [id, picker, defaults, create, path, fields] of SERVICES) {
     assert.match(sent(), /"Mine"/)
     assert.doesNotMatch(sent(), /The text/)
 
-    service.routes[`POST ${path}`] = () => 403
-    assert.match((await byRule(id, target)).error!, /\(403\)/)
+    for (const [status, comesLater, message] of [
+      [401, true, /Sign in again/],
+      [403, false, /\(403\)/],
+      [429, true, /\(429\)/],
+    ] as const) {
+      service.routes[`POST ${path}`] = () => status
+      const { error, isUnsent } = await byRule(id, target)
+      assert.match(error!, message)
+      assert.equal(isUnsent, comesLater)
+    }
     if (id === 'jira')
       assert.match((await byRule(id, { ...target, cloudId: 'two' })).error!, /another Jira site/)
   })
@@ -173,6 +183,15 @@ test('a denied sign-in leaves the connection as it was', async () => {
     error: 'access_denied',
   })
   assert.equal(getConfig('todoist').settings.token, TOKEN)
+})
+
+test('a mail waits for a connection that a restored backup has lost, not for one that the user has ended', async () => {
+  const stored = getConfig('trello').settings
+  clearIntegrationSecrets(db)
+  assert.partialDeepStrictEqual(await byRule('trello'), { success: false, isUnsent: true })
+  patchSettings('trello', { connectionId: '' })
+  assert.partialDeepStrictEqual(await byRule('trello'), { success: false, isUnsent: false })
+  patchSettings('trello', stored)
 })
 
 test('an answer that is too large or never comes is a failure', async () => {

@@ -5,9 +5,9 @@ import { t } from '#main/i18n/mainI18n.ts'
 import type { TestResult, WebhookEndpoint } from '../channels.ts'
 import { getConfig } from '../configs.ts'
 import { type EntryListRule, isBlank, isOutside } from '../entryLists.ts'
-import { httpRequest, isSuccess } from '../httpRequest.ts'
+import { httpRequest, isPutOff, isSuccess } from '../httpRequest.ts'
 import { networkErrorMessage } from '../networkErrorMessage.ts'
-import { actionFields, type IntegrationProvider, targetFailure, testContext } from '../provider.ts'
+import { actionFields, type IntegrationProvider, notSetUp, targetFailure, testContext } from '../provider.ts'
 import { renderTemplate } from './payloadTemplate.ts'
 
 const TIMEOUT_MS = { min: 1000, byDefault: 10_000, max: 30_000 }
@@ -50,7 +50,7 @@ export const webhookProvider: IntegrationProvider = {
     const endpoint = getConfig('webhooks').settings.endpoints?.find(({ id }) => id === endpointId)
     if (!endpoint) return targetFailure(t(`${RESULT}.endpointNotFound`))
     const { name } = endpoint
-    if (!endpoint.enabled) return targetFailure(t(`${RESULT}.endpointDisabled`, { name }))
+    if (!endpoint.enabled) return notSetUp(t(`${RESULT}.endpointDisabled`, { name }))
 
     const body = renderTemplate(endpoint.payloadTemplate ?? '', context, textOf(ruleName))
     const { status, message, isUnsent } = await executeWebhookWithRetry(endpoint, body, signal)
@@ -100,7 +100,9 @@ async function executeWebhookWithRetry(
 }
 
 async function sendWebhook(endpoint: WebhookEndpoint, body: string): Promise<Delivery> {
-  if (!endpoint.url) return { status: 0, message: t('settings.integrations.webhooks.urlMissing') }
+  // A restored backup holds none.
+  if (!endpoint.url)
+    return { status: 0, message: t('settings.integrations.webhooks.urlMissing'), isUnsent: true }
   const url = webAddress(endpoint.url)
   if (!url) return { status: 0, message: t(`${RESULT}.invalidUrl`) }
   const limitMs = Math.min(endpoint.timeoutMs || TIMEOUT_MS.byDefault, TIMEOUT_MS.max)
@@ -115,7 +117,8 @@ async function sendWebhook(endpoint: WebhookEndpoint, body: string): Promise<Del
       deadlineMs: limitMs,
       timeoutMessage: 'Webhook request timed out',
     })
-    return { status, answer, message: t(`${RESULT}.${isSuccess(status) ? 'ok' : 'httpError'}`, { status }) }
+    const message = t(`${RESULT}.${isSuccess(status) ? 'ok' : 'httpError'}`, { status })
+    return { status, answer, message, isUnsent: isPutOff(status) }
   } catch (error) {
     const { code, isUnsent } = fieldsOf(error)
     const seconds = Math.round(limitMs / 1000)

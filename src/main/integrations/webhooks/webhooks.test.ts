@@ -51,17 +51,18 @@ test('whatever a mail holds, the body is the same JSON structure, and its signat
   }
 })
 
-test('a refused mail is told from a broken endpoint, and only the latter is tried again', async () => {
+test('a refused mail is told from a broken endpoint, which is tried again, and from one that wants it later', async () => {
   const cases = [
-    [422, 'item', 1],
-    [429, 'target', 1],
-    [503, 'target', 2],
-    [null, 'target', 2],
+    [422, 'item', 1, false],
+    [401, 'target', 1, true],
+    [429, 'target', 1, true],
+    [503, 'target', 2, false],
+    [null, 'target', 2, false],
   ] as const
-  for (const [answer, scope, attempts] of cases) {
+  for (const [answer, scope, attempts, comesLater] of cases) {
     service.routes['POST /hook'] = () => answer
-    const { failureScope, error } = await send({ retryCount: 1, timeoutMs: answer ? 10_000 : 1000 })
-    assert.deepEqual([failureScope, service.received.length], [scope, attempts])
+    const { failureScope, error, isUnsent } = await send({ retryCount: 1, timeoutMs: answer ? 10_000 : 1000 })
+    assert.deepEqual([failureScope, service.received.length, isUnsent], [scope, attempts, comesLater])
     assert.match(error!, new RegExp(String(answer ?? 'did not answer')))
   }
   service.routes['POST /hook'] = () => 503
@@ -113,7 +114,9 @@ test('address, secret and headers are sealed, and gone after a restore', async (
   await send({ secret: 'hidden', headers: { Key: 'hidden' } })
   assert.doesNotMatch(JSON.stringify(db.prepare('SELECT * FROM integration_configs').all()), /hidden|127\.0/)
   assert.deepEqual(clearIntegrationSecrets(db), ['webhooks'])
-  assert.match((await executeAction('webhooks', 'send_webhook', 'e', contextOf({}))).error!, /has no address/)
+  const { error, isUnsent } = await executeAction('webhooks', 'send_webhook', 'e', contextOf({}))
+  assert.match(error!, /has no address/)
+  assert.ok(isUnsent, 'the mail waits until the user has entered it')
 })
 
 test('settings that change while the keyring is away cost no secret', async () => {

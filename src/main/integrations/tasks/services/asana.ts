@@ -1,13 +1,13 @@
 import { textOf } from '#main/connections/errorFields.ts'
 import { truncateWithEllipsis } from '#main/foundation/cutText.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type { AsanaEntry, AsanaTarget, CreateAnswer, ItemTexts } from '../../channels.ts'
+import type { AsanaEntry, AsanaTarget, ItemTexts } from '../../channels.ts'
 import { getConfig } from '../../configs.ts'
-import { type ActionContext, actionFields } from '../../provider.ts'
+import { type ActionContext, actionFields, type IntegrationActionResult, notSetUp } from '../../provider.ts'
 import { askService, bearer, callApi, serviceUrl, uploadPdf } from '../serviceRequests.ts'
 import { getValidToken } from '../signIn/grantRefresh.ts'
 import { isOffered, oauthClient } from '../signIn/oauthClients.ts'
-import { connectedAs, type TaskService, testWithToken } from '../taskService.ts'
+import { connectedAs, notSignedIn, type TaskService, testWithToken } from '../taskService.ts'
 import { generateEmailPdf } from '../texts/mailPdf.ts'
 import { itemTitle, mailDescription } from '../texts/mailTexts.ts'
 
@@ -41,12 +41,12 @@ export const asanaService: TaskService = {
 export async function createAsanaTask(
   context: ActionContext,
   task: AsanaTarget & ItemTexts,
-): Promise<CreateAnswer> {
+): Promise<IntegrationActionResult> {
   const token = await getValidToken('asana')
-  if (!token) return { success: false, error: 'Asana is not authenticated' }
+  if (!token) return notSignedIn('Asana', settings())
   const { defaultWorkspaceId, defaultProjectId, attachPdf } = settings()
   const workspace = task.workspaceGid || defaultWorkspaceId
-  if (!workspace) return { success: false, error: 'No Asana workspace specified' }
+  if (!workspace) return notSetUp('No Asana workspace specified')
   // The default project lies in the default workspace; Asana would refuse it for another.
   const fitsWorkspace = !defaultWorkspaceId || workspace === defaultWorkspaceId
   const project = task.projectGid || (fitsWorkspace && defaultProjectId)

@@ -2,7 +2,6 @@ import { textOf } from '#main/connections/errorFields.ts'
 import { cutAt } from '#main/foundation/cutText.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type {
-  CreateAnswer,
   ItemTexts,
   JiraIssueType,
   JiraProject,
@@ -11,10 +10,10 @@ import type {
   Named,
 } from '../../channels.ts'
 import { getConfig } from '../../configs.ts'
-import { type ActionContext, actionFields, targetFailure } from '../../provider.ts'
+import { type ActionContext, actionFields, type IntegrationActionResult, notSetUp } from '../../provider.ts'
 import { bearer, callApi, serviceUrl, uploadPdf } from '../serviceRequests.ts'
 import { getValidToken } from '../signIn/grantRefresh.ts'
-import { type TaskService, testWithToken } from '../taskService.ts'
+import { notSignedIn, type TaskService, testWithToken } from '../taskService.ts'
 import { generateEmailPdf } from '../texts/mailPdf.ts'
 import { itemTitle, mailDescription } from '../texts/mailTexts.ts'
 import { textToAdf } from '../texts/textToAdf.ts'
@@ -35,7 +34,7 @@ export const jiraService: TaskService = {
     const { cloudId, projectId, issueTypeId } = actionFields(value, 'projectId')
     // Each site counts its projects from the same number.
     if (cloudId && cloudId !== settings().cloudId)
-      return targetFailure('The rule names a project of another Jira site')
+      return notSetUp('The rule names a project of another Jira site')
     return createJiraIssue(context, { projectId: textOf(projectId), issueTypeId: textOf(issueTypeId) })
   },
   describeMail: context =>
@@ -59,15 +58,15 @@ export const jiraService: TaskService = {
 export async function createJiraIssue(
   context: ActionContext,
   issue: JiraTarget & ItemTexts,
-): Promise<CreateAnswer> {
+): Promise<IntegrationActionResult> {
   const token = await getValidToken('jira')
   const { cloudId, defaultProjectId, defaultIssueTypeId, attachPdf } = settings()
   const projectId = issue.projectId || defaultProjectId
   const issueTypeId = issue.issueTypeId || defaultIssueTypeId
-  if (!token) return { success: false, error: 'Jira is not authenticated' }
-  if (!cloudId) return { success: false, error: 'No Jira cloud site selected' }
-  if (!projectId) return { success: false, error: 'No Jira project specified' }
-  if (!issueTypeId) return { success: false, error: 'No Jira issue type specified' }
+  if (!token) return notSignedIn('Jira', settings())
+  if (!cloudId) return notSetUp('No Jira cloud site selected')
+  if (!projectId) return notSetUp('No Jira project specified')
+  if (!issueTypeId) return notSetUp('No Jira issue type specified')
 
   const title = itemTitle(context, issue)
   const { key } = await callApi<{ key?: string }>(siteUrl(cloudId, 'issue'), bearer(token), {

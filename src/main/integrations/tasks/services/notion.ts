@@ -1,13 +1,13 @@
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
 import { cutAt } from '#main/foundation/cutText.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
-import type { CreateAnswer, ItemTexts, NotionDatabase, NotionTarget } from '../../channels.ts'
+import type { ItemTexts, NotionDatabase, NotionTarget } from '../../channels.ts'
 import { getConfig } from '../../configs.ts'
 import { basicAuthorization } from '../../httpRequest.ts'
-import { type ActionContext, actionFields } from '../../provider.ts'
+import { type ActionContext, actionFields, type IntegrationActionResult, notSetUp } from '../../provider.ts'
 import { askService, bearer, callApi, serviceUrl } from '../serviceRequests.ts'
 import { isOffered, oauthClient } from '../signIn/oauthClients.ts'
-import { connectedAs, type TaskService, testWithToken } from '../taskService.ts'
+import { connectedAs, notSignedIn, type TaskService, testWithToken } from '../taskService.ts'
 import { itemTitle, mailDescription } from '../texts/mailTexts.ts'
 import { paragraphsOf } from '../texts/textToAdf.ts'
 
@@ -49,11 +49,11 @@ export const notionService: TaskService = {
 export async function createNotionPage(
   context: ActionContext,
   page: NotionTarget & ItemTexts,
-): Promise<CreateAnswer> {
+): Promise<IntegrationActionResult> {
   const { token, defaultDatabaseId } = settings()
   const databaseId = page.databaseId || defaultDatabaseId
-  if (!token) return { success: false, error: 'Notion is not authenticated' }
-  if (!databaseId) return { success: false, error: 'No Notion database specified' }
+  if (!token) return notSignedIn('Notion', settings())
+  if (!databaseId) return notSetUp('No Notion database specified')
   const description = page.description ?? (await notionService.describeMail(context))
   await api('/v1/pages', token, {
     parent: { database_id: databaseId },

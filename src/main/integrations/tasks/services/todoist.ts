@@ -1,11 +1,11 @@
 import { textOf } from '#main/connections/errorFields.ts'
 import { truncateWithEllipsis } from '#main/foundation/cutText.ts'
-import type { CreateAnswer, ItemTexts, Named, TodoistProject, TodoistTarget } from '../../channels.ts'
+import type { ItemTexts, Named, TodoistProject, TodoistTarget } from '../../channels.ts'
 import { getConfig } from '../../configs.ts'
-import { type ActionContext, actionFields } from '../../provider.ts'
+import { type ActionContext, actionFields, type IntegrationActionResult } from '../../provider.ts'
 import { askService, bearer, callApi, serviceUrl } from '../serviceRequests.ts'
 import { isOffered, oauthClient } from '../signIn/oauthClients.ts'
-import { connectedAs, type TaskService, testWithToken } from '../taskService.ts'
+import { connectedAs, notSignedIn, type TaskService, testWithToken } from '../taskService.ts'
 import { itemTitle, mailDescription } from '../texts/mailTexts.ts'
 
 const MAX_DESCRIPTION = 16_000
@@ -38,9 +38,9 @@ export const todoistService: TaskService = {
 export async function createTodoistTask(
   context: ActionContext,
   task: TodoistTarget & ItemTexts,
-): Promise<CreateAnswer> {
+): Promise<IntegrationActionResult> {
   const { token, defaultProjectId, defaultPriority } = settings()
-  if (!token) return { success: false, error: 'Todoist is not authenticated' }
+  if (!token) return notSignedIn('Todoist', settings())
   const fields = {
     content: itemTitle(context, task),
     description: truncateWithEllipsis(

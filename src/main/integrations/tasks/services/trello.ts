@@ -2,12 +2,12 @@ import { textOf } from '#main/connections/errorFields.ts'
 import { truncateWithEllipsis } from '#main/foundation/cutText.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { appEnv } from '#main/security/AppEnvironment.ts'
-import type { CreateAnswer, ItemTexts, Named, TrelloBoard, TrelloTarget } from '../../channels.ts'
+import type { ItemTexts, Named, TrelloBoard, TrelloTarget } from '../../channels.ts'
 import { getConfig } from '../../configs.ts'
 import { isSuccess } from '../../httpRequest.ts'
-import { type ActionContext, actionFields } from '../../provider.ts'
+import { type ActionContext, actionFields, type IntegrationActionResult, notSetUp } from '../../provider.ts'
 import { askService, callApi, serviceUrl, uploadPdf } from '../serviceRequests.ts'
-import { connectedAs, type TaskService, testWithToken } from '../taskService.ts'
+import { connectedAs, notSignedIn, type TaskService, testWithToken } from '../taskService.ts'
 import { generateEmailPdf } from '../texts/mailPdf.ts'
 import { itemTitle, mailDescription } from '../texts/mailTexts.ts'
 
@@ -45,11 +45,11 @@ export const trelloService: TaskService = {
 export async function createTrelloCard(
   context: ActionContext,
   card: TrelloTarget & ItemTexts,
-): Promise<CreateAnswer> {
+): Promise<IntegrationActionResult> {
   const { token, defaultListId } = settings()
   const idList = card.listId || defaultListId
-  if (!token) return { success: false, error: 'Trello is not authenticated' }
-  if (!idList) return { success: false, error: 'No Trello list specified' }
+  if (!token) return notSignedIn('Trello', settings())
+  if (!idList) return notSetUp('No Trello list specified')
   const name = itemTitle(context, card)
   const desc = truncateWithEllipsis(
     card.description ?? (await trelloService.describeMail(context)),
