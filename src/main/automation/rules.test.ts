@@ -26,6 +26,7 @@ import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
 import { executableRuleActions } from '#main/search/conditions/RuleEvaluator.ts'
 import type { RuleAction } from '#main/search/shared/ruleTypes.ts'
 import { mergeTags } from '#main/tags/catalogue/tagDeletion.ts'
+import { getNoteForPid, setNoteForMail } from '#main/triage/NoteDAO.ts'
 import { FILE, filePart, mailFrom, mixed, textPart } from '#test/mail/cryptoMail.ts'
 import { goOffline } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
@@ -889,6 +890,38 @@ for (const away of ['the network', 'the service', 'the right address']) {
     assert.equal(calls, 2)
   })
 }
+
+test('a rule that has waited for a service spares the note that the user has written meanwhile, and the next one goes on from there', async t => {
+  const service = await startWebService({ 'POST /': () => 200 })
+  t.after(service.stop)
+  const saveAddress = (url: string) =>
+    integrationsSubsystem.requests['integrations:save'](event, 'webhooks', true, {
+      endpoints: [{ id: 'board', name: 'Board', url, enabled: true }],
+    })
+  await saveAddress('http://127.0.0.1:1/')
+  const account = await syncedAccount('Noted', 'Filed')
+  const moveTo = (path: string) => ['move_to_mailbox', account.mailboxId(path)] as [string, string]
+  replaceAutomationRules([
+    testRule([], [['send_webhook', 'board'], ['set_note', 'On the board'], moveTo('Bills')], { id: 'board' }),
+    testRule([], [['set_note', 'Done'], moveTo('Archive')], { id: 'done' }),
+  ])
+  const [noted, filed] = ['Noted', 'Filed'].map(
+    subject => account.rows('INBOX').find(mail => mail.subject === subject)!.pid,
+  ) as [number, number]
+  const run = (ruleId: string, ...mailPids: number[]) =>
+    requests['automation-rules:run-on-mails'](event, { ruleId, mailPids })
+  await run('board', noted, filed)
+  await setTimeout(100)
+  await workBeforeExitEnded()
+  setNoteForMail(noted, 'Ask Bob first')
+  await run('done', filed)
+
+  await saveAddress(service.url)
+  await until(() => account.rows('INBOX').length === 0)
+  await processDeferredAutomationQueue()
+  const notes = (path: string) => account.rows(path).map(({ pid }) => getNoteForPid(pid)?.note)
+  assert.deepEqual([notes('Bills'), notes('Archive')], [['Ask Bob first'], ['Done']])
+})
 
 for (const isBack of [true, false]) {
   test(`a mail waits for its task service while that is ${isBack ? 'signed in to again' : 'signed out, for a day'}`, async t => {

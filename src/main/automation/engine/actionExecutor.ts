@@ -20,6 +20,7 @@ import type { ExecutableAction } from '#main/search/conditions/RuleEvaluator.ts'
 import { effectOf } from '#main/search/shared/catalogue.ts'
 import { type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { ruleHistory } from '#main/threads/MoveHistory.ts'
+import { getNoteForPid } from '#main/triage/NoteDAO.ts'
 import { targetMailboxIsGone } from '../store/folderReferences.ts'
 import {
   reportActionFailed,
@@ -39,6 +40,8 @@ export interface RuleRun {
   headers?: string
   /** Where the rules met the mail or have put it. Once somebody else has moved it, no later action does. */
   mailboxId: string
+  /** The mail's note as the rules met it or have left it. One that somebody else has written since is kept. */
+  note?: string | null
   /** It is snoozed, a copy did not land, or a target is gone: no later action may move the mail away. */
   mustStay?: boolean
   /** The user has run the rule on this mail and was told so: what waits is done, whatever becomes of the rule. */
@@ -105,12 +108,20 @@ async function runAction(
     case 'integration':
       return handToIntegration(action, run, waitsOn)
     default: {
+      const isNote = action.type === 'set_note'
+      if (isNote && noteOf(mail.pid) !== (run.note ?? null)) {
+        console.log(`[automation] set_note dropped for pid ${mail.pid}: the mail has got another note`)
+        return true
+      }
       const { failedPids, isLocked, tagsChanged } = await changeInPlace(action, [mail], aggregatesBroadcast)
+      if (isNote) run.note = noteOf(mail.pid)
       run.tagsChanged ||= tagsChanged
       return isLocked ? 'locked' : failedPids.length === 0
     }
   }
 }
+
+export const noteOf = (pid: number) => getNoteForPid(pid)?.note ?? null
 
 /** While an action waits, another device may move the mail, which then has another row. */
 export function followMail(run: RuleRun): ScopeMailRef | undefined {

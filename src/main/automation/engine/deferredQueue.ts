@@ -254,6 +254,12 @@ const roadOf = ({ action, accountId }: DeferredAutomationItem) =>
     ? JSON.stringify([action.type, action.value])
     : `${accountId} ${parseMailboxId(action.value)?.accountId}`
 
+/** What an earlier run does to the mail must not look to the next as if the user had done it. */
+function followRun(next: RuleRun, before: RuleRun, after: RuleRun): void {
+  for (const fact of ['mailPid', 'mailboxId', 'note'] as const)
+    if (next[fact] === before[fact]) Object.assign(next, { [fact]: after[fact] })
+}
+
 async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
   const counts = { processed: 0, failed: 0 }
   let tagsChanged = false
@@ -284,6 +290,7 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
         scheduleRetry(item, true)
         break
       }
+      const before = { ...item.run }
       item.hasBegun = !canRepeat(item.action)
       if (item.hasBegun) keep(pid, queue.get(pid)!)
       const outcome = await finishBeforeExit(
@@ -296,6 +303,7 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
           waitsOn: item.awayMs !== undefined && wallAgeMs(item.offSince ?? Date.now()) < LONGEST_OFF_MS,
         }),
       )
+      for (const { run } of queue.get(pid)!) followRun(run, before, item.run)
       tagsChanged ||= item.run.tagsChanged === true
       item.offSince = outcome === 'switched off' ? (item.offSince ?? Date.now()) : undefined
       if (typeof outcome === 'string' && scheduleRetry(item, outcome !== 'locked')) {

@@ -8,6 +8,7 @@ import {
 import { effectOf } from '#main/search/shared/catalogue.ts'
 import { type AutomationRule, valueAsList, valueAsText } from '#main/search/shared/ruleTypes.ts'
 import { getAutomationRulesSnapshot, getExecutableRules } from '../store/ruleCache.ts'
+import { noteOf } from './actionExecutor.ts'
 import { runOrDeferActions } from './deferredQueue.ts'
 
 export interface Judgement {
@@ -79,6 +80,7 @@ export async function actOn(
   })
   if (actions.length === 0) return true
   const mustStay = arrival && context.isSnoozed
-  const run = { mailPid, mailboxId, headers, mustStay, isAskedFor: !arrival }
+  const note = arrival ? null : noteOf(mailPid)
+  const run = { mailPid, mailboxId, note, headers, mustStay, isAskedFor: !arrival }
   return runOrDeferActions(actions, run, mailAccountId)
 }
