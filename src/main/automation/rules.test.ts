@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, createServer as createTcpServer, type Socket } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { after, test } from 'node:test'
 import { setImmediate, setTimeout } from 'node:timers/promises'
@@ -19,6 +19,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { t as translate } from '#main/i18n/mainI18n.ts'
 import { patchSettings, saveConfig } from '#main/integrations/configs.ts'
+import { giveUpUnsentRequests } from '#main/integrations/httpRequest.ts'
 import { integrationsSubsystem } from '#main/integrations/subsystem.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
@@ -1060,4 +1061,46 @@ test('mails that are deleted during a run over a folder do not end the calls of 
   })
   assert.partialDeepStrictEqual(result, { done: 7, extra: { integrationFailures: 5 } })
   assert.equal(calls, 2)
+})
+
+// The last one, as from then on no request leaves the app.
+test('a webhook that has not reached its service when the app quits is called after the next start', async t => {
+  const sockets: Socket[] = []
+  const silent = createTcpServer(socket => sockets.push(socket))
+  await once(silent.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => {
+    silent.close()
+    for (const socket of sockets) socket.destroy()
+  })
+  const urls = {
+    silent: `https://127.0.0.1:${(silent.address() as AddressInfo).port}/`,
+    refused: 'http://127.0.0.1:1/',
+  }
+  const endpoints = Object.entries(urls).map(([id, url]) => ({
+    id,
+    name: id,
+    url,
+    enabled: true,
+    retryCount: 3,
+  }))
+  saveConfig('webhooks', true, { endpoints })
+  const accountIds: number[] = []
+  for (const ruleId of Object.keys(urls)) {
+    const account = await syncedAccount('Order')
+    replaceAutomationRules([testRule([], [['send_webhook', ruleId], ['move_to_trash']], { id: ruleId })])
+    const mailPids = account.rows('INBOX').map(row => row.pid)
+    await requests['automation-rules:run-on-mails'](event, { ruleId, mailPids })
+    accountIds.push(account.id)
+  }
+  await until(() => sockets.length > 0)
+
+  giveUpUnsentRequests()
+  await Promise.race([workBeforeExitEnded(), setTimeout(500)])
+  const left = readDeferredActions<{ action: RuleAction }>().filter(({ accountId }) =>
+    accountIds.includes(accountId),
+  )
+  assert.deepEqual(
+    left.map(({ items }) => items.map(({ action }) => action.type)),
+    accountIds.map(() => ['send_webhook', 'move_to_trash']),
+  )
 })

@@ -1,3 +1,4 @@
+import { setMaxListeners } from 'node:events'
 import http, { type IncomingHttpHeaders } from 'node:http'
 import https from 'node:https'
 import { StringDecoder } from 'node:string_decoder'
@@ -34,6 +35,13 @@ export function basicAuthorization(user: string, password: string): string {
   return `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`
 }
 
+const exit = new AbortController()
+setMaxListeners(0, exit.signal)
+export const appExit: AbortSignal = exit.signal
+
+/** At the quit: what has not reached its service yet fails as unsent, in time to be noted for the next start. */
+export const giveUpUnsentRequests = () => exit.abort()
+
 /**
  * One request to an address that the user or the build named: no retry, and no redirect, which
  * would carry the credentials elsewhere. Any status is an answer. A time-out rejects with the code
@@ -67,6 +75,9 @@ export function httpRequest(url: URL, options: HttpRequest): Promise<HttpAnswer>
     response.on('end', () => settle(false))
     response.on('error', fail)
   })
+  const giveUp = () => isUnsent && fail(new Error('The app is closing'))
+  appExit.addEventListener('abort', giveUp)
+  if (appExit.aborted) giveUp()
   const timeOut = () => fail(Object.assign(new Error(timeoutMessage), { code: 'ETIMEDOUT' }))
   const deadline = deadlineMs ? setTimeout(timeOut, deadlineMs) : undefined
   // Over TLS nothing is sent before the certificate is accepted.
@@ -79,6 +90,7 @@ export function httpRequest(url: URL, options: HttpRequest): Promise<HttpAnswer>
   request.on('timeout', timeOut).on('error', fail).end(body)
   return promise.finally(() => {
     clearTimeout(deadline)
+    appExit.removeEventListener('abort', giveUp)
     request.destroy()
   })
 }

@@ -15,6 +15,7 @@ import { stopBackgroundIntegrityCheck } from '#main/database/upkeep/integrityChe
 import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
+import { giveUpUnsentRequests } from '#main/integrations/httpRequest.ts'
 import { stopRunningScripts } from '#main/integrations/scripts/executeScript.ts'
 import { stopAllImapLiveSync } from '#main/live/monitors/ImapLiveSync.ts'
 import { stopImapMigration } from '#main/migration/imap/imapMigrationRequests.ts'
@@ -81,6 +82,7 @@ async function stopBackgroundActivities(): Promise<void> {
   cancelWindowStateSave()
   const integrityCheck = stopBackgroundIntegrityCheck('shutdown')
   const migration = within(DRAIN_MS, 'stopImapMigration', stopImapMigration())
+  giveUpUnsentRequests()
   await Promise.all([
     within(DRAIN_MS, 'work that still writes', workBeforeExitEnded()),
     within(DRAIN_MS, 'drainSyncAndHydration', drainSyncAndHydrationForShutdown()),

@@ -5,7 +5,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import type { TestResult, WebhookEndpoint } from '../channels.ts'
 import { getConfig } from '../configs.ts'
 import { type EntryListRule, isBlank, isOutside } from '../entryLists.ts'
-import { httpRequest, isPutOff, isSuccess } from '../httpRequest.ts'
+import { appExit, httpRequest, isPutOff, isSuccess } from '../httpRequest.ts'
 import { networkErrorMessage } from '../networkErrorMessage.ts'
 import { actionFields, type IntegrationProvider, notSetUp, targetFailure, testContext } from '../provider.ts'
 import { renderTemplate } from './payloadTemplate.ts'
@@ -83,7 +83,7 @@ export async function testWebhook(endpoint: WebhookEndpoint | undefined): Promis
 async function executeWebhookWithRetry(
   endpoint: WebhookEndpoint,
   body: string,
-  signal?: AbortSignal,
+  signal = appExit,
 ): Promise<Delivery> {
   const retries = Math.min(Number(endpoint.retryCount) || 0, MAX_RETRIES)
   let mayHaveArrived = false
