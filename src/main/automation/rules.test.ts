@@ -892,6 +892,15 @@ for (const away of ['the network', 'the service', 'the right address']) {
   })
 }
 
+test('the windows hear of a note that a rule sets', async () => {
+  const account = await syncedAccount('March')
+  const mailPids = account.rows('INBOX').map(row => row.pid)
+  replaceAutomationRules([testRule([], [['set_note', 'To pay']], { id: 'note' })])
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'note', mailPids })
+  const told = world.sent('mail-note-updated').map(({ mailPid, note }) => [mailPid, note])
+  assert.deepEqual(told.at(-1), [mailPids[0], 'To pay'])
+})
+
 test('a rule that has waited for a service spares the note that the user has written meanwhile, and the next one goes on from there', async t => {
   const service = await startWebService({ 'POST /': () => 200 })
   t.after(service.stop)

@@ -22,11 +22,15 @@ export function handleSetNote(
     if (!result.ok) return { success: false, note: result.note }
 
     guarded('mail:set-note: history failed:', () => recordNoteChange(pid, result))
-    const mailPids = result.affectedPids.length > 0 ? result.affectedPids : [pid]
-    broadcast('mail-note-updated', { mailPid: mailPids[0]!, mailPids, ...noteFields(result) })
+    announceNote(pid, result)
     broadcast('refresh-all-mail-data-from-db')
     return { success: true, ...noteFields(result) }
   })
+}
+
+export function announceNote(pid: number, result: ReturnType<typeof setNoteForMail>): void {
+  const mailPids = result.affectedPids.length > 0 ? result.affectedPids : [pid]
+  broadcast('mail-note-updated', { mailPid: mailPids[0]!, mailPids, ...noteFields(result) })
 }
 
 function noteFields({ note, created_at, updated_at }: StoredNote): MailNote {

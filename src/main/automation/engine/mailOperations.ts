@@ -10,6 +10,7 @@ import {
 } from '#main/actions/move/roleMoves.ts'
 import { playAlertSound } from '#main/desktop/sounds.ts'
 import { type FlagColor, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
+import { announceNote } from '#main/intake/mailNotes.ts'
 import { pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { type ActionWith, effectOf } from '#main/search/shared/catalogue.ts'
 import { type RuleAction, valueAsText } from '#main/search/shared/ruleTypes.ts'
@@ -78,9 +79,14 @@ const CHANGES: Record<ActionWith<'mark' | 'note' | 'alert'>, Change> = {
   clear_flag_color: (_, refs) => setFlag(null, refs),
   add_tag: (tag, refs, suppressBroadcast) => setTag(tag, true, refs, suppressBroadcast),
   remove_tag: (tag, refs, suppressBroadcast) => setTag(tag, false, refs, suppressBroadcast),
-  set_note(text, refs) {
+  set_note(text, refs, suppressBroadcast) {
     const note = typeof text === 'string' ? noteFromText(text) : null
-    return { failedPids: pidsOf(refs).filter(pid => !setNoteForMail(pid, note).ok) }
+    const isSet = (pid: number) => {
+      const result = setNoteForMail(pid, note)
+      if (result.ok && !suppressBroadcast) announceNote(pid, result)
+      return result.ok
+    }
+    return { failedPids: pidsOf(refs).filter(pid => !isSet(pid)) }
   },
   notify(text) {
     showRuleNotification(text)
