@@ -327,6 +327,27 @@ test('a copy that comes after a move is noted before that begins', async () => {
   assert.equal(noted, 2)
 })
 
+test('a rule that is run on a mail while another one acts on it leaves what that still has to do noted', async () => {
+  const account = await syncedAccount('March')
+  const [mail] = account.rows('INBOX') as [StoredMail]
+  replaceAutomationRules([
+    testRule([], [['mark_as_read'], ['move_to_archive']], { id: 'file' }),
+    testRule([], [['set_note', 'To pay']], { id: 'note' }),
+  ])
+  const run = (ruleId: string) =>
+    requests['automation-rules:run-on-mails'](event, { ruleId, mailPids: [mail.pid] })
+  account.proxy.onCommand(/ UID STORE /, { delay: 500 }, 1)
+  const filing = run('file')
+  await until(() => account.proxy.commands.some(line => line.includes(' UID STORE ')))
+  await run('note')
+  const noted = readDeferredActions<{ action: RuleAction }>().find(({ pid }) => pid === mail.pid)
+  assert.deepEqual(
+    noted?.items.map(({ action }) => action.type),
+    ['mark_as_read', 'move_to_archive'],
+  )
+  await filing
+})
+
 test('a move of a mail that the user has moved while an older rule waits outlasts the end of the app', async () => {
   const account = await syncedAccount('March')
   const { pid } = account.rows('INBOX')[0]!

@@ -51,6 +51,8 @@ interface DeferredAutomationItem {
 
 /** By the pid that the mail had when its rules ran. An item stays until it has run, and holds up those behind it. */
 const queue = new Map<number, DeferredAutomationItem[]>()
+/** What rules are doing at once. It is noted with the queue, but in there, a pass could act meanwhile. */
+const underWay = new Set<{ pid: number; items: DeferredAutomationItem[] }>()
 
 /** Takes up what an earlier run of the app has left. */
 export function loadDeferredActions(): void {
@@ -87,18 +89,20 @@ function changeWaiting(change: (item: DeferredAutomationItem) => ExecutableActio
   for (const [pid, items] of queue) {
     const before = JSON.stringify(items)
     for (const item of items) item.action = change(item)
-    if (JSON.stringify(items) !== before) keep(pid, items)
+    if (JSON.stringify(items) !== before) keep(pid)
   }
 }
 
 function setWaiting(pid: number, items: DeferredAutomationItem[]): void {
   if (items.length > 0) queue.set(pid, items)
   else queue.delete(pid)
-  keep(pid, items)
+  keep(pid)
 }
 
 /** While they can't be written they wait in memory alone. */
-function keep(pid: number, all: DeferredAutomationItem[]): void {
+function keep(pid: number): void {
+  const atOnce = [...underWay].filter(run => run.pid === pid).flatMap(run => run.items)
+  const all = [...(queue.get(pid) ?? []), ...atOnce]
   const { accountId } = all[0] ?? { accountId: 0 }
   const items = all[0]?.hasBegun ? leftAfterCrash(all[0], all.slice(1)) : all
   guarded('[automation] deferred actions could not be noted:', () =>
@@ -136,11 +140,12 @@ export async function runOrDeferActions(
     attempts: 0,
     notBefore: 0,
   }))
-  const left = () => [...(queue.get(pid) ?? []), ...items]
+  const doneAtOnce = { pid, items }
+  underWay.add(doneAtOnce)
   let isFine = true
   for (const action of immediate) {
-    // Should the app end in it, the next start does the rest. In the queue itself, a pass could act meanwhile.
-    keep(pid, left())
+    // Should the app end in it, the next start does the rest.
+    keep(pid)
     const outcome = await executeAutomationAction(action, run)
     if (typeof outcome === 'string') {
       scheduleRetry(items[0]!, outcome === 'server away')
@@ -149,7 +154,8 @@ export async function runOrDeferActions(
     isFine &&= outcome
     items.shift()
   }
-  setWaiting(pid, left())
+  underWay.delete(doneAtOnce)
+  setWaiting(pid, [...(queue.get(pid) ?? []), ...items])
   if (items.length === 0) return isFine
   console.log('[automation] deferred', items.length, 'action(s) for mailPid', pid)
   // The sync may have ended while the other actions ran.
@@ -292,7 +298,7 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
       }
       const before = { ...item.run }
       item.hasBegun = !canRepeat(item.action)
-      if (item.hasBegun) keep(pid, queue.get(pid)!)
+      if (item.hasBegun) keep(pid)
       const outcome = await finishBeforeExit(
         executeAutomationAction(item.action, item.run, {
           aggregatesBroadcast: true,
@@ -309,7 +315,7 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
       if (typeof outcome === 'string' && scheduleRetry(item, outcome !== 'locked')) {
         // It has not acted, and is still to do after a crash.
         item.hasBegun = false
-        keep(pid, queue.get(pid)!)
+        keep(pid)
         break
       }
       counts[outcome === true ? 'processed' : 'failed']++
