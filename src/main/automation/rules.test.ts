@@ -539,27 +539,30 @@ test('a mail that always breaks the line holds up no other copy to the same serv
   assert.deepEqual(await subjectsIn(account, 'Bills'), ['March'])
 })
 
-test('a copy into an account that is signed out is made once the user has signed in', async t => {
-  const [account, archive] = [await syncedAccount('March'), await syncedAccount()]
-  replaceAutomationRules([
-    testRule([], [['copy_to_mailbox', archive.mailboxId('Bills')], ['move_to_trash']], { id: 'signed out' }),
-  ])
-  const sync = beginAccountBatchSync(account.id)
-  const mailPids = account.rows('INBOX').map(row => row.pid)
-  await requests['automation-rules:run-on-mails'](event, { ruleId: 'signed out', mailPids })
-  endAccountBatchSync(account.id, sync)
-  archive.proxy.onCommand(/ (AUTHENTICATE|LOGIN) /, { refuse: 'NO [AUTHENTICATIONFAILED] Wrong password' })
-  await cleanupAllImapConnections()
-  await processDeferredAutomationQueue()
-  assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
+for (const way of ['copy', 'move']) {
+  test(`a ${way} into an account that is signed out is made once the user has signed in`, async t => {
+    const [account, archive] = [await syncedAccount('March'), await syncedAccount()]
+    const action: [string, string] = [`${way}_to_mailbox`, archive.mailboxId('Bills')]
+    replaceAutomationRules([
+      testRule([], way === 'copy' ? [action, ['move_to_trash']] : [action], { id: 'signed out' }),
+    ])
+    const sync = beginAccountBatchSync(account.id)
+    const mailPids = account.rows('INBOX').map(row => row.pid)
+    await requests['automation-rules:run-on-mails'](event, { ruleId: 'signed out', mailPids })
+    endAccountBatchSync(account.id, sync)
+    archive.proxy.onCommand(/ (AUTHENTICATE|LOGIN) /, { refuse: 'NO [AUTHENTICATIONFAILED] Wrong password' })
+    await cleanupAllImapConnections()
+    await processDeferredAutomationQueue()
+    assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
 
-  archive.proxy.clear()
-  forgetSignInGate(archive.id)
-  const clock = performance.now.bind(performance)
-  t.mock.method(performance, 'now', () => clock() + 300_000)
-  await processDeferredAutomationQueue()
-  assert.deepEqual([await subjectsIn(archive, 'Bills'), await subjectsIn(account, 'INBOX')], [['March'], []])
-})
+    archive.proxy.clear()
+    forgetSignInGate(archive.id)
+    const clock = performance.now.bind(performance)
+    t.mock.method(performance, 'now', () => clock() + 300_000)
+    await processDeferredAutomationQueue()
+    assert.deepEqual([await subjectsIn(archive, 'Bills'), await subjectsIn(account, 'INBOX')], [['March'], []])
+  })
+}
 
 test('a copy that waits for its server is made too when another device moves the mail meanwhile', async t => {
   const [account, archive] = [await syncedAccount('March'), await syncedAccount()]

@@ -173,6 +173,7 @@ async function sendToFolder(
     if (partial) reportLocalTransferLeftOut(type, partial)
     if (targetGone) return giveUp('is gone from the server')
     if (refusal) reportMoveRefused(refusal)
+    if (refusal && !['target-missing', 'source-local'].includes(refusal.reason)) return 'server away'
     if (!ok) console.warn(`[automation] move_to_mailbox failed for pid ${mail.pid}`, refusal?.reason ?? '')
     // A target that already held the mail keeps its own row, and the moved one is deleted.
     else if (readScopeRefsByPids(db, [mail.pid]).size === 0)
