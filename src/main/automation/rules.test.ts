@@ -721,6 +721,40 @@ test('a run over a folder changes exactly the mails of its preview', async () =>
   )
 })
 
+test('what a run over a folder still has to do with the mails that it moves is left to the next start', async () => {
+  const account = await syncedAccount('Bill 1', 'Bill 2')
+  const isBill: [string, string, string] = ['subject', 'contains', 'Bill']
+  const toBills: [string, string] = ['move_to_mailbox', account.mailboxId('Bills')]
+  replaceAutomationRules([
+    testRule([isBill], [toBills, ['set_flag_color', 'red']], { id: 'file' }),
+    testRule([isBill], [['clear_flag_color']], { id: 'clear' }),
+  ])
+  const noted = () => readDeferredActions().filter(({ accountId }) => accountId === account.id)
+  let leftByKill: ReturnType<typeof noted> = []
+  const edit = (answer: string) => {
+    leftByKill = noted()
+    return answer
+  }
+  account.proxy.onAnswer(/ OK .*Move completed/, { edit }, 1)
+  const run = (ruleId: string, path: string) =>
+    requests['automation-rules:run-on-folder'](event, {
+      jobId: 'job',
+      ruleId,
+      mailboxId: account.mailboxId(path),
+    })
+  await run('file', 'INBOX')
+  assert.deepEqual(noted(), [])
+  await run('clear', 'Bills')
+
+  for (const actions of leftByKill) keepDeferredActions(actions)
+  loadDeferredActions()
+  await processDeferredAutomationQueue()
+  assert.deepEqual(
+    (await account.onServer('Bills')).map(mail => mail.flags.has('\\Flagged')),
+    [true, true],
+  )
+})
+
 test('a mail that another device has snoozed meets the rules, and stays snoozed', async () => {
   const account = await syncedAccount()
   await (await account.other()).mailboxCreate('Snoozed')

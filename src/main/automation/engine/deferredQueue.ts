@@ -1,6 +1,8 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import type { ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncState.ts'
+import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { onePassPerAccount } from '#main/foundation/onePassAtATime.ts'
@@ -133,13 +135,7 @@ export async function runOrDeferActions(
     : actions.slice(slow < 0 ? actions.length : slow)
   const immediate = actions.filter(action => !deferred.includes(action))
 
-  const items = [...immediate, ...deferred].map(action => ({
-    action,
-    run,
-    accountId,
-    attempts: 0,
-    notBefore: 0,
-  }))
+  const items = itemsOf([...immediate, ...deferred], run, accountId)
   const doneAtOnce = { pid, items }
   underWay.add(doneAtOnce)
   let isFine = true
@@ -161,6 +157,40 @@ export async function runOrDeferActions(
   // The sync may have ended while the other actions ran.
   if (isRunnable(queue.get(pid)![0]!)) void processDeferredAutomationQueue()
   return isFine
+}
+
+const itemsOf = (
+  actions: readonly ExecutableAction[],
+  run: RuleRun,
+  accountId: number,
+): DeferredAutomationItem[] =>
+  actions.map(action => ({ action, run, accountId, attempts: 0, notBefore: 0 }))
+
+/** For actions that may be repeated, done to many mails at once: should the app end in them, the next start does the rest. */
+export async function notedMeanwhile<T>(
+  mails: readonly ScopeMailRef[],
+  actions: readonly ExecutableAction[],
+  work: () => Promise<T>,
+): Promise<T> {
+  const runs = mails.map(({ pid, mailbox_id, mail_account_id }) => {
+    const run = { mailPid: pid, mailboxId: mailbox_id, isAskedFor: true }
+    return { pid, items: itemsOf(actions, run, mail_account_id) }
+  })
+  const keepAll = () =>
+    writeInPortions(runs, portion => {
+      for (const { pid } of portion) keep(pid)
+    })
+  for (const run of runs) underWay.add(run)
+  await keepAll()
+  try {
+    return await work()
+  } finally {
+    // The closing app cuts its connections: what ends now may have done a part only.
+    if (!isShuttingDown()) {
+      for (const run of runs) underWay.delete(run)
+      await keepAll()
+    }
+  }
 }
 
 const handsOver = ({ type }: RuleAction) => effectOf(type) === 'integration'

@@ -3,6 +3,7 @@ import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { AutomationRule } from '#main/search/shared/ruleTypes.ts'
 import type { BulkJobAnswer } from '#main/triage/channels.ts'
+import { notedMeanwhile } from '../engine/deferredQueue.ts'
 import { collectForRun, takePreviewMatches } from './folderPreview.ts'
 import { planFolderRun } from './folderRunPlan.ts'
 import { runRuleFolderChunk } from './folderSteps.ts'
@@ -31,7 +32,12 @@ export async function runRuleOnFolder(
     collect: () => collectForRun(rule, mailboxId, previewed),
     custom: {
       chunkSize: isSlow ? 1 : CHUNK_SIZE,
-      run: (chunk, { signal }) => runRuleFolderChunk(plan, chunk, counters, signal),
+      run(chunk, { signal }) {
+        const runChunk = () => runRuleFolderChunk(plan, chunk, counters, signal)
+        // What follows on a move is not found again by another run over the folder.
+        const needsNote = plan.relocates && plan.steps.length > 1 && !plan.perMailWork
+        return needsNote ? notedMeanwhile(chunk, plan.steps, runChunk) : runChunk()
+      },
       probe: plan.touchesServer,
       probeAccountIds: plan.targetAccountIds,
       tracksMoves: plan.relocates,
