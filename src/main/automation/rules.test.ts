@@ -474,7 +474,7 @@ test('a mail whose copy was cut off by the end of the app is moved away after th
   assert.equal(leftByKill.at(-1)?.pid, mailPids[0], 'nobody has waited for the copy')
   await processDeferredAutomationQueue()
 
-  const [{ pid }] = account.rows('Trash') as [StoredMail]
+  const [{ pid }] = account.rows('Archive') as [StoredMail]
   assert.ok((await moveOneToMailbox(pid, 'INBOX')).success)
   for (const actions of leftByKill) keepDeferredActions(actions)
   loadDeferredActions()
@@ -560,7 +560,10 @@ for (const way of ['copy', 'move']) {
     const clock = performance.now.bind(performance)
     t.mock.method(performance, 'now', () => clock() + 300_000)
     await processDeferredAutomationQueue()
-    assert.deepEqual([await subjectsIn(archive, 'Bills'), await subjectsIn(account, 'INBOX')], [['March'], []])
+    assert.deepEqual(
+      [await subjectsIn(archive, 'Bills'), await subjectsIn(account, 'INBOX')],
+      [['March'], []],
+    )
   })
 }
 
@@ -1063,6 +1066,8 @@ test('what waits for a service goes by what its rule says by then, unless the us
     ruleOf('Corrected', 'right'),
     testRule([['subject', 'equals', 'Advertisement']], [['move_to_trash']], { id: 'Used for others' }),
   ]
+  const clock = performance.now.bind(performance)
+  const skip = (minutes: number) => t.mock.method(performance, 'now', () => clock() + minutes * 60_000)
   for (const [isOn, calls] of [
     [false, 2],
     [true, 3],
@@ -1071,9 +1076,12 @@ test('what waits for a service goes by what its rule says by then, unless the us
       await requests['automation-rules:replace'](event, [...changed, ruleOf('Off and on', 'wrong', isOn)])
       return called.length === calls
     })
+    skip(10)
+    await until(() => processDeferredAutomationQueue().then(() => waiting() === (isOn ? 1 : 2)))
   }
-  const clock = performance.now.bind(performance)
-  t.mock.method(performance, 'now', () => clock() + 600_000)
+  skip(100)
+  const now = Date.now()
+  t.mock.method(Date, 'now', () => now + 25 * 3_600_000)
   await until(() => processDeferredAutomationQueue().then(() => waiting() === 0))
   assert.deepEqual(called.sort(), ['/right', '/wrong', '/wrong'])
   assert.deepEqual(await subjectsIn(account, 'Bills'), ['By hand', 'Corrected', 'Off and on'])

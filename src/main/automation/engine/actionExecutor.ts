@@ -203,11 +203,7 @@ async function sendToFolder(
   return false
 }
 
-async function handToIntegration(
-  action: ExecutableAction,
-  run: RuleRun,
-  waitsOn: boolean,
-): Promise<Outcome> {
+async function handToIntegration(action: ExecutableAction, run: RuleRun, waitsOn: boolean): Promise<Outcome> {
   const context = buildRuleContext(run.mailPid, run)
   if (!context) return false
   const { success, error, queued, isUnsent, isNotSetUp } = await executeIntegrationAction(action, context)

@@ -14,15 +14,15 @@ interface WaitingAction {
 }
 
 /**
- * An action that has waited, as its rule has it now; undefined once the rule is gone, switched off or does without it, or
- * has got conditions that the mail does not meet. As on arrival, undecided ones count as not met.
+ * An action that has waited, as its rule has it now; undefined once the rule is gone or does without it, or has got
+ * conditions that the mail does not meet. As on arrival, undecided ones count as not met.
  */
-export function currentAction({ action, run }: WaitingAction): ExecutableAction | undefined {
+export function currentAction({ action, run }: WaitingAction): ExecutableAction | 'switched off' | undefined {
   const { rule: noted } = action
   // Earlier versions did not always note the rule.
   if (run.isAskedFor || !noted) return action
   const rule = getAutomationRulesSnapshot().find(({ id }) => id === noted.id)
-  if (!rule?.enabled) return undefined
+  if (!rule?.enabled) return rule && 'switched off'
   // What the rule has done already may have changed what unchanged ones ask for. Earlier versions did not note them.
   if (noted.conditions && conditionsOf(rule) !== conditionsOf(noted)) {
     followMail(run)

@@ -30,7 +30,7 @@ const DEFERRED_RETRY_DELAY_MS = 30_000
 /** For a server that did not answer. */
 const SERVER_AWAY_DELAY_MS = 5 * 60_000
 const LONGEST_DELAY_MS = 60 * 60_000
-/** To sign in again, the user has to end the connection and to choose anew where mails go. */
+/** Then the user means it for good. */
 const LONGEST_OFF_MS = 24 * 60 * 60_000
 const RETRY_TIMER_MARGIN_MS = 50
 const MAX_ATTEMPTS = 3
@@ -45,7 +45,7 @@ interface DeferredAutomationItem {
   notBefore: number
   /** How long it has waited for its server after the last try. */
   awayMs?: number
-  /** Since when its service is switched off, signed out or without a target, on the wall clock. */
+  /** Since when the rule or service that its mail waits for is switched off, on the wall clock. */
   offSince?: number
   /** A copy or a webhook that is under way; after a crash it must not be there twice. */
   hasBegun?: boolean
@@ -163,8 +163,7 @@ const itemsOf = (
   actions: readonly ExecutableAction[],
   run: RuleRun,
   accountId: number,
-): DeferredAutomationItem[] =>
-  actions.map(action => ({ action, run, accountId, attempts: 0, notBefore: 0 }))
+): DeferredAutomationItem[] => actions.map(action => ({ action, run, accountId, attempts: 0, notBefore: 0 }))
 
 /** For actions that may be repeated, done to many mails at once: should the app end in them, the next start does the rest. */
 export async function notedMeanwhile<T>(
@@ -237,7 +236,9 @@ function scheduleRetry(item: DeferredAutomationItem, isServerAway = false): bool
   if (isServerAway) {
     console.warn(`${what} waits: its server is away`)
     // The other mails that go there need not ask it meanwhile.
-    const waiting = [...queue.values().flatMap(([first]) => (roadOf(first!) === roadOf(item) ? [first!] : []))]
+    const waiting = [
+      ...queue.values().flatMap(([first]) => (roadOf(first!) === roadOf(item) ? [first!] : [])),
+    ]
     for (const other of waiting) other.awayMs ??= SERVER_AWAY_DELAY_MS / 2
     runAgainIn(SERVER_AWAY_DELAY_MS, waiting)
     // It may be the mail itself that breaks the line: the others then get their turn before it.
@@ -268,7 +269,7 @@ export async function processDeferredAutomationQueue(accountId?: number): Promis
 
 /**
  * For what a server or service has kept waiting, when the user has changed what that may lie in. What its rule no longer
- * has is dropped in its own time: the rule may be switched off for a moment.
+ * has is dropped in its own time.
  */
 export function retryDeferredActions(): void {
   for (const [first] of queue.values()) if (currentAction(first!)) first!.notBefore = 0
@@ -289,6 +290,17 @@ const roadOf = ({ action, accountId }: DeferredAutomationItem) =>
   handsOver(action)
     ? JSON.stringify([action.type, action.value])
     : `${accountId} ${parseMailboxId(action.value)?.accountId}`
+
+function setOffSince(pid: number, offSince: number | undefined): void {
+  for (const item of queue.get(pid)!) item.offSince = offSince
+}
+
+const isOffForGood = ({ offSince = Date.now() }: DeferredAutomationItem) =>
+  wallAgeMs(offSince) >= LONGEST_OFF_MS
+
+/** While its rule is off, it holds up no other. */
+const waitsForRule = (item: DeferredAutomationItem, waiting: readonly DeferredAutomationItem[]) =>
+  !isOffForGood(item) && waiting.every(({ action }) => action.rule?.id === item.action.rule?.id)
 
 /** What an earlier run does to the mail must not look to the next as if the user had done it. */
 function followRun(next: RuleRun, before: RuleRun, after: RuleRun): void {
@@ -313,7 +325,13 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
       item = firstOf(pid)
     ) {
       const action = currentAction(item)
-      if (!action) {
+      if (action === 'switched off' && waitsForRule(item, queue.get(pid)!)) {
+        setOffSince(pid, item.offSince ?? Date.now())
+        keep(pid)
+        runAgainIn(LONGEST_DELAY_MS, [item])
+        break
+      }
+      if (!action || action === 'switched off') {
         console.log(`[automation] ${item.action.type} dropped for pid ${pid}: its rule no longer has it`)
         await goOn(pid)
         continue
@@ -336,12 +354,12 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
             .get(pid)!
             .slice(1)
             .map(({ action }) => action),
-          waitsOn: item.awayMs !== undefined && wallAgeMs(item.offSince ?? Date.now()) < LONGEST_OFF_MS,
+          waitsOn: item.awayMs !== undefined && !isOffForGood(item),
         }),
       )
       for (const { run } of queue.get(pid)!) followRun(run, before, item.run)
       tagsChanged ||= item.run.tagsChanged === true
-      item.offSince = outcome === 'switched off' ? (item.offSince ?? Date.now()) : undefined
+      setOffSince(pid, outcome === 'switched off' ? (item.offSince ?? Date.now()) : undefined)
       if (typeof outcome === 'string' && scheduleRetry(item, outcome !== 'locked')) {
         // It has not acted, and is still to do after a crash.
         item.hasBegun = false

@@ -28,10 +28,7 @@ export async function testWithToken(
 }
 
 /** A connection that the user has not ended has lost its token with a restored backup, and is expected back. */
-export function notSignedIn(
-  serviceName: string,
-  { connectionId }: Partial<Grant>,
-): IntegrationActionResult {
+export function notSignedIn(serviceName: string, { connectionId }: Partial<Grant>): IntegrationActionResult {
   return { ...notSetUp(`${serviceName} is not authenticated`), isUnsent: Boolean(connectionId) }
 }
 

@@ -11,8 +11,8 @@ import { startWebService, type WebRequest } from '#test/servers/webService.ts'
 import type { TaskServiceId } from '../channels.ts'
 import { getConfig, patchSettings } from '../configs.ts'
 import { executeAction } from '../IntegrationRegistry.ts'
-import { contextOf } from '../provider.ts'
 import { clearIntegrationSecrets } from '../IntegrationSecrets.ts'
+import { contextOf } from '../provider.ts'
 import { integrationsSubsystem } from '../subsystem.ts'
 import { askService } from './serviceRequests.ts'
 
@@ -185,15 +185,6 @@ test('a denied sign-in leaves the connection as it was', async () => {
   assert.equal(getConfig('todoist').settings.token, TOKEN)
 })
 
-test('a mail waits for a connection that a restored backup has lost, not for one that the user has ended', async () => {
-  const stored = getConfig('trello').settings
-  clearIntegrationSecrets(db)
-  assert.partialDeepStrictEqual(await byRule('trello'), { success: false, isUnsent: true })
-  patchSettings('trello', { connectionId: '' })
-  assert.partialDeepStrictEqual(await byRule('trello'), { success: false, isUnsent: false })
-  patchSettings('trello', stored)
-})
-
 test('an answer that is too large or never comes is a failure', async () => {
   service.routes['POST /v1/pages'] = () => ' '.repeat(5_000_000)
   assert.match((await byRule('notion')).error!, /too large/)
@@ -233,4 +224,11 @@ test('no token reaches a page or the log, and a default must be one that the ser
   const seen = inspect([await requests['integrations:list'](event), logged], { depth: 10 })
   assert.match(seen, /ECONNREFUSED/)
   assert.doesNotMatch(seen, /SECRET/)
+})
+
+test('a mail waits for a connection that a restored backup has lost, not for one that the user has ended', async () => {
+  clearIntegrationSecrets(db)
+  assert.partialDeepStrictEqual(await byRule('notion'), { success: false, isUnsent: true })
+  await requests['integrations:disconnect'](event, 'notion')
+  assert.partialDeepStrictEqual(await byRule('notion'), { success: false, isUnsent: false })
 })

@@ -1,14 +1,7 @@
 import { textOf } from '#main/connections/errorFields.ts'
 import { cutAt } from '#main/foundation/cutText.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import type {
-  ItemTexts,
-  JiraIssueType,
-  JiraProject,
-  JiraSite,
-  JiraTarget,
-  Named,
-} from '../../channels.ts'
+import type { ItemTexts, JiraIssueType, JiraProject, JiraSite, JiraTarget, Named } from '../../channels.ts'
 import { getConfig } from '../../configs.ts'
 import { type ActionContext, actionFields, type IntegrationActionResult, notSetUp } from '../../provider.ts'
 import { bearer, callApi, serviceUrl, uploadPdf } from '../serviceRequests.ts'
