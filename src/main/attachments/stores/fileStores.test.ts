@@ -207,6 +207,10 @@ describe('plain files beside an encrypted database', () => {
         draft_local: 1,
         filepath: plainFile('draft_attachments', '1', 'slot', 'a.txt'),
       }),
+      takenBack: addAttachment({
+        draft_local: 1,
+        filepath: plainFile('outbox_attachments', '2', '0', 'a.txt'),
+      }),
       outbox: insert('outbox', { ...OUTBOX_ROW, attachments_json }),
       sent: insert('pending_sent_copies', { ...SENT_ROW, raw_file: 'copy.eml' }),
     }
@@ -216,12 +220,11 @@ describe('plain files beside an encrypted database', () => {
     const queued = outboxAttachmentList(valueIn('outbox', 'attachments_json', ids.outbox))!.map(entry =>
       String(entry?.path),
     )
+    const drafts = [ids.draft, ids.takenBack].map(id => valueIn('attachments', 'filepath', id))
     const sent = inProfile('sent_pending', valueIn('pending_sent_copies', 'raw_file', ids.sent))
     return [
       await getCachedBuffer(ids.only),
-      ...(await Promise.all(
-        [valueIn('attachments', 'filepath', ids.draft), ...queued, sent].map(readStoredFile),
-      )),
+      ...(await Promise.all([...drafts, ...queued, sent].map(readStoredFile))),
     ]
   }
 
@@ -229,8 +232,8 @@ describe('plain files beside an encrypted database', () => {
     const ids = storePlainFiles()
     await sealAttachmentCacheAtStart()
     await sealOutgoingStoresAtStart()
-    assert.deepEqual([readableFiles().length, storedFiles().length], [0, 4])
-    assert.deepEqual(await contentsOf(ids), Array(5).fill(SECRET))
+    assert.deepEqual([readableFiles().length, storedFiles().length], [0, 5])
+    assert.deepEqual(await contentsOf(ids), Array(6).fill(SECRET))
 
     const keys = { readKey: storeReadKey(), writeKey: null }
     const rewrites = [
@@ -238,8 +241,8 @@ describe('plain files beside an encrypted database', () => {
       await rewriteOutgoingStores(db, database.folder, keys),
     ]
     for (const { replaced } of rewrites) replaced.forEach(removeQuietly)
-    assert.deepEqual([readableFiles().length, storedFiles().length], [4, 4])
-    assert.deepEqual(await contentsOf(ids), Array(5).fill(SECRET))
+    assert.deepEqual([readableFiles().length, storedFiles().length], [5, 5])
+    assert.deepEqual(await contentsOf(ids), Array(6).fill(SECRET))
   })
 
   test('stay as they were when the rows cannot be changed', async () => {
@@ -250,7 +253,7 @@ describe('plain files beside an encrypted database', () => {
     )
     await sealOutgoingStoresAtStart()
     assert.deepEqual(storedFiles(), files)
-    assert.deepEqual(await contentsOf(ids), Array(5).fill(SECRET))
+    assert.deepEqual(await contentsOf(ids), Array(6).fill(SECRET))
   })
 })
 

@@ -54,7 +54,8 @@ function namedFiles(conn: Connection, [drafts, outbox, sent]: OutgoingRoots) {
   for (const { value, filename, set } of rowsOf<string>('attachments', 'filepath', 'filename')) {
     named.push({
       file: value,
-      root: drafts,
+      // A mail that is taken back while the disk is full leaves its files there.
+      root: isInsideDir(outbox, value) ? outbox : drafts,
       kind: 'zvseal',
       plainName: safeStoredFileName(filename, 0),
       pointAt: set,
