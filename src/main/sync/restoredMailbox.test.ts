@@ -104,11 +104,16 @@ for (const syncsFirst of [false, true]) {
 
 for (const subjects of [NEW, []]) {
   test(`a folder that is fetched anew keeps the texts of lost mails, with ${subjects.length} new ones in their place`, async () => {
-    const before = restoredMails().length
     const account = await restoredAccount(undefined, subjects)
     const mailboxId = account.mailboxId('INBOX')
+    const lost = db
+      .prepare("SELECT mail_identity FROM mails WHERE mailbox_id = ? AND subject <> 'Old'")
+      .pluck()
+      .all(mailboxId)
+    assert.equal(lost.length, 3)
     await forceFullResyncMailbox({ mail_account_id: account.id, mailboxId, mailboxPath: 'INBOX' })
-    await until(() => restoredMails().length === before + 3)
+    const kept = db.prepare('SELECT 1 FROM mails WHERE mail_identity = ? AND mail_account_id <> ?')
+    await until(() => lost.every(identity => kept.get(identity, account.id)))
     const texts = db.prepare<[], string>('SELECT mail_body FROM mails WHERE uid IS NULL').pluck().all()
     assert.ok(texts.every(text => text.includes('The text of')))
   })
