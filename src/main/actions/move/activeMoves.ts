@@ -4,7 +4,7 @@ import { inPortions } from '#main/foundation/inPortions.ts'
 import { formatMailboxId, type MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { mailsAreInTheirFolder } from '#main/localCopy/folders/renamedFolders.ts'
 import { uidsAreMatched } from '#main/localCopy/folders/UidRemapSync.ts'
-import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { partition, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { beginOnlineMove } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { Debt } from '#main/owed/debts.ts'
 import { pidsByFolder } from '#main/queue/begunChanges.ts'
@@ -44,7 +44,9 @@ const turns = new Map<number, Promise<void>>()
 
 /** The server has left these rows behind: their account syncs again as soon as nothing protects them any more. */
 export function noteKeptFromSync(pids: readonly number[], accountId: number): void {
-  for (const pid of pids) if (activeMovePids.has(pid)) keptFromSync.set(pid, accountId)
+  const [moving, free] = partition(pids, pid => activeMovePids.has(pid))
+  for (const pid of moving) keptFromSync.set(pid, accountId)
+  if (free.length > 0) requestAccountSync(accountId)
 }
 
 /** The mails count as moving until everybody who tracks them has called the returned function. */
