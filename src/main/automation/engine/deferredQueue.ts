@@ -2,6 +2,7 @@ import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import type { ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncState.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -176,9 +177,12 @@ export async function notedMeanwhile<T>(
     return { pid, items: itemsOf(actions, run, mail_account_id) }
   })
   const keepAll = () =>
-    writeInPortions(runs, portion => {
-      for (const { pid } of portion) keep(pid)
-    })
+    writeInPortions(
+      runs,
+      db.transaction((portion: typeof runs) => {
+        for (const { pid } of portion) keep(pid)
+      }),
+    )
   for (const run of runs) underWay.add(run)
   await keepAll()
   try {
