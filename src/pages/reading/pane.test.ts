@@ -1037,6 +1037,22 @@ test('the keys stay in a conversation whose newest message is deleted where it i
   await page.until(`document.activeElement.matches('.scroller')`)
 })
 
+test('a message that is marked as unread stays so when the newest one of its conversation is deleted', async () => {
+  const page = await openFolder(['Oldest', 'Middle', 'Latest'], {
+    'group-selection:members': () => ({ rows: [], truncated: false }),
+    'move-messages-to-trash-mailbox': never,
+  })
+  await openRow(page)
+  await frameShows(page, 'Latest')
+  db.exec(`UPDATE mails SET flags = '[]' WHERE pid = 1`)
+  await page.evaluate(`${FRAMES}.at(-1).contentWindow.focus()`)
+  await page.press('Delete')
+  await frameShows(page, 'Middle')
+  await page.evaluate(`document.querySelector('.conversation .subject').click()`)
+  await page.evaluate('new Promise(resolve => setTimeout(resolve, 100))')
+  assert.ok(!page.calls.some(([channel]) => channel === 'set-mails-as-seen-or-unseen'))
+})
+
 test("a brand's logo shows, and can neither run nor request anything", async () => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9" onload="top.hasRun = true">
     <script>top.hasRun = true</script><style>@import url(https://evil.example/s);</style>
