@@ -1,4 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue'
+import { messageOf } from '#main/foundation/mails/groupKeys.ts'
 import type { ConversationMail } from '#main/threads/shared/ConversationMail.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import type { Conversation } from './conversation.ts'
@@ -31,6 +32,16 @@ function chosenOrNeighbour(
 export const chosenMessage = computed(() =>
   chosenOrNeighbour(messagesOf(shownConversation.value), ({ pid }) => !leavingPids.value.has(pid)),
 )
+
+/** With its other copies in the folder, as when it came directly and by a list: they show as one message. */
+export const chosenMails = computed(() => {
+  const message = chosenMessage.value
+  if (!message) return []
+  const id = messageOf(message)
+  const isCopy = (mail: ConversationMail) =>
+    id !== null && messageOf(mail) === id && mail.mailbox_id === message.mailbox_id && mail !== message
+  return [message, ...(shownConversation.value?.copies.filter(isCopy) ?? [])]
+})
 
 watch(chosenMessage, mail => mail && chooseMessage(mail.pid), { flush: 'sync' })
 watch(

@@ -1053,6 +1053,44 @@ test('a message that is marked as unread stays so when the newest one of its con
   assert.ok(!page.calls.some(([channel]) => channel === 'set-mails-as-seen-or-unseen'))
 })
 
+test('a message that came directly and by a list goes with both its copies, and the menu of its row means all', async () => {
+  const deleted: number[][] = []
+  const answers: Answers = {
+    'group-selection:members': () => ({ rows: [], truncated: false }),
+    'show-message-context-menu': () => {},
+    'move-messages-to-trash-mailbox'(pids) {
+      deleted.push(pids)
+      return never()
+    },
+  }
+  const main = await openFolder(['Directly', 'By the list', 'Latest'], answers)
+  db.exec(`UPDATE mails SET message_id = '0@example.org__dup_uid2' WHERE pid = 2`)
+  await openRow(main)
+  const own = await pages.open({ route: 'thread-window', answers: { ...FROM_DATABASE, ...answers } })
+  await own.push('init-thread-window-data', { mailPid: 3, subject: '', contactEmail: '' })
+  for (const page of [main, own]) {
+    await frameShows(page, 'Latest')
+    await page.evaluate(`document.querySelector('[data-pid="2"] h3 button').click()`)
+    await page.until(`document.querySelector('[data-pid="2"][aria-current]')`)
+  }
+  await main.evaluate(
+    `document.querySelector('.mail-list [role=option]').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`,
+  )
+  const menu = () => main.calls.find(([channel]) => channel === 'show-message-context-menu')
+  await eventually(menu, 'the menu')
+  assert.deepEqual(JSON.parse(String(menu()![1])).movePids.toSorted(), [1, 2, 3])
+  for (const page of [main, own]) await page.press('Delete')
+  await eventually(() => deleted.length === 2, 'both windows delete it')
+  assert.deepEqual(
+    deleted.map(pids => pids.toSorted()),
+    [
+      [1, 2],
+      [1, 2],
+    ],
+  )
+  await own.close()
+})
+
 test("a brand's logo shows, and can neither run nor request anything", async () => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9" onload="top.hasRun = true">
     <script>top.hasRun = true</script><style>@import url(https://evil.example/s);</style>

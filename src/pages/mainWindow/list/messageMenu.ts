@@ -20,9 +20,9 @@ import { snooze } from '#pages/triage/triageActions.ts'
 import type { MailGroup } from './grouping.ts'
 import { shownQuery } from './listState.ts'
 import {
-  groupsToActOn,
   loadGroupRest,
   mayTakeUnloaded,
+  selectedGroups,
   selectedKeys,
   selectLoadedRows,
   targetOf,
@@ -53,7 +53,7 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
   const isSelected = selectedKeys.value.has(group.key)
   // The menu cannot reach a whole view, so the selection shrinks to what it will act on.
   if (isSelected && wholeView.value) selectLoadedRows()
-  const groups = isSelected ? groupsToActOn.value : [group]
+  const groups = isSelected ? selectedGroups.value : [group]
   const target = targetOf(groups)
   const { leads } = target
   const { rest, unloadedOfSenders } = await loadGroupRest(groups, shownQuery.value?.view.scope)

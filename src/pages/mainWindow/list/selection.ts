@@ -9,7 +9,7 @@ import { t } from '#pages/i18n.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import type { CommandTarget, WholeView } from '#pages/mailCommands/target.ts'
-import { chooseMessage, chosenMessage } from '#pages/reading/chosenMessage.ts'
+import { chooseMessage, chosenMails } from '#pages/reading/chosenMessage.ts'
 import type { MailView } from '../views.ts'
 import { type GroupedList, type MailGroup, placeOfKey, placesIn } from './grouping.ts'
 import type { ListRow } from './ListRow.ts'
@@ -67,8 +67,8 @@ export const openedSender = computed(() => {
 
 /** What commands act on: the selected rows, or of an opened conversation the message that was clicked. */
 export const groupsToActOn = computed((): readonly MailGroup[] => {
-  const message = openedMail.value && chosenMessage.value
-  return message ? [{ key: SINGLE_GROUP_KEY_PREFIX + message.pid, mails: [message] }] : selectedGroups.value
+  const mails = openedMail.value ? chosenMails.value : []
+  return mails[0] ? [{ key: SINGLE_GROUP_KEY_PREFIX + mails[0].pid, mails }] : selectedGroups.value
 })
 
 export const selectionTarget = computed(
