@@ -1,5 +1,6 @@
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { isFallbackMessageId, plainMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
+import { bareSubject } from './shared/bareSubject.ts'
 
 // Which mails are one conversation. The build of a whole account and the threading of a single mail both ask here, and
 // only look up the mails that an id may mean.
@@ -12,21 +13,6 @@ const PLAIN_PREFIXES =
 const COUNTED_PREFIX = '(?:re|fw|fwd|aw|wg)\\s*[[(]\\d+[\\])]'
 const SUBJECT_PREFIXES = new RegExp(`^(?:(?:${PLAIN_PREFIXES}|${COUNTED_PREFIX})\\s*:\\s*)+`, 'i')
 
-const KEY_PREFIX_WORDS = [
-  're|aw|antw|antwort|sv|svar|vs|vast|odp|pd|res|rif|r|ynt|vá|továbbítás|отг|отв|відп|пересл|απ|σχετ|πρθ|otv',
-  'fw|fwd|wg|tr|rv|vl|vb|enc|i\u0307?lt|doorst|i|rép|réf|ref',
-  '回复|回覆|答复|返信|转发|轉寄|답장|전달',
-  'תגובה|השב|رد',
-].join('|')
-const MAX_KEY_PREFIXES = 20
-const KEY_PREFIXES = new RegExp(
-  `^(?:[\\s\\p{P}]*(?:${KEY_PREFIX_WORDS})\\s*(?:[[(]\\d{1,3}[\\])]\\s*)?(?:\\.\\s*)?[:：]){1,${MAX_KEY_PREFIXES}}`,
-  'u',
-)
-const INVISIBLE = /\u034f|[\u00ad\u180e\u200b-\u200f\u202a-\u202e\u2060-\u2064\u2066-\u2069\ufeff]/g
-const OLD_SUBJECT_NOTE = /[([]\s*(?:was|war)\s*:[^)\]]*[)\]]?/g
-/** Matches an unclosed one too: failing at each bracket of a long run would take seconds. */
-const BRACKETED_TAG = /\[[^\]]*\]?/g
 const WORD = /[\p{L}\p{M}\p{N}]+/gu
 const UNSPACED_SCRIPT =
   /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u
@@ -40,14 +26,9 @@ export function normalizeSubject(subject: Subject): string {
 
 /** The distinct words of a subject, without prefixes, list tags and "(was: …)" notes. */
 export function threadSubjectKey(subject: Subject): string {
-  const text = (subject ?? '')
-    .normalize('NFKC')
-    .replace(INVISIBLE, '')
-    .toLowerCase()
-    .replace(OLD_SUBJECT_NOTE, ' ')
-    .replace(BRACKETED_TAG, tag => (tag.endsWith(']') ? ' ' : tag))
-    .replace(KEY_PREFIXES, '')
-  const words = (text.match(WORD) ?? []).filter(word => word.length > 1 || UNSPACED_SCRIPT.test(word))
+  const words = (bareSubject(subject).match(WORD) ?? []).filter(
+    word => word.length > 1 || UNSPACED_SCRIPT.test(word),
+  )
   return [...new Set(words)].join(' ')
 }
 

@@ -1091,6 +1091,20 @@ test('a message that came directly and by a list goes with both its copies, and 
   await own.close()
 })
 
+test('a message whose subject says more than the heading shows it, open or closed', async () => {
+  const page = await openFolder(['One', 'Two', 'Three'])
+  db.exec(`
+    UPDATE mails SET subject = 'AW: [team] Re: Plan' WHERE pid = 1;
+    UPDATE mails SET subject = 'Re: Plan, in room 4' WHERE pid = 2`)
+  await openRow(page)
+  await frameShows(page, 'Three')
+  const subjects = `[...document.querySelectorAll('article .own-subject')].map(one => one.innerText).join()`
+  assert.equal(await page.evaluate(subjects), 'Re: Plan, in room 4')
+  await page.evaluate(`document.querySelector('[data-pid="2"] h3 button').click()`)
+  await frameShows(page, 'Two')
+  assert.equal(await page.evaluate(subjects), 'Re: Plan, in room 4')
+})
+
 test("a brand's logo shows, and can neither run nor request anything", async () => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9" onload="top.hasRun = true">
     <script>top.hasRun = true</script><style>@import url(https://evil.example/s);</style>
