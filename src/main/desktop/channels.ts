@@ -173,12 +173,12 @@ export interface FinishedMove {
   message: string
   /** Tells which mail it was, when it was a single one. */
   mailName?: string
+  /** By this, the window in which it was done may ask for the undo. */
+  handedOverAs?: string
 }
 
-interface FinishedSnooze {
+interface FinishedSnooze extends Pick<FinishedMove, 'message' | 'handedOverAs'> {
   snoozedPids: number[]
-  /** Says what was done. */
-  message: string
 }
 
 export interface DesktopRequests {

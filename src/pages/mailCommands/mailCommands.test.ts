@@ -105,6 +105,26 @@ test('a conversation is flagged and marked as unread whole', async () => {
   await holds('INBOX', '', 'flagged')
 })
 
+test('in a window of its own, an undo takes back what was done there last, though the main window has it in hand', async () => {
+  await main.evaluate(`windowAPI.openThreadWindow({
+    mailPid: Number(${message('dmitri')}.dataset.pid),
+  })`)
+  const own = await app.window('#/thread-window')
+  await own.until(`document.querySelectorAll('article').length === 3`)
+  await own.press('Control+Shift+l')
+  await holds('INBOX', 'anna,bob,dmitri', 'flagged')
+  await own.evaluate(`${message('bob')}.querySelector('h3 button').click()`)
+  await own.until(`${message('bob')}.matches('[aria-current]')`)
+  await own.press('Delete')
+  await holds('Trash', 'bob')
+  await own.press('Control+z')
+  await holds('Trash', '')
+  await holds('INBOX', 'anna,bob,dmitri', 'flagged')
+  await own.press('Control+z')
+  await holds('INBOX', '', 'flagged')
+  await own.close()
+})
+
 test('a tag goes to the clicked message or to its whole conversation, and undoing it leaves it on those that had it', async () => {
   await main.evaluate(`${message('anna')}.querySelector('h3 button').click()`)
   await main.until(`${message('anna')}.matches('[aria-current]')`)

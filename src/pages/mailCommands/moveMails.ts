@@ -242,7 +242,12 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
       for (const move of moves) void settleWhenEnded(move, unsettled)
       if (undoText) isUndone = offerUndo(moves, undoText, snoozed)
     }
-    const report = joinReports(await Promise.all(moves.map(({ ended }) => ended)))
+    const finish = async () => {
+      const report = joinReports(await Promise.all(moves.map(({ ended }) => ended)))
+      if (undoText && target.isOwnWindow) await handOverUndo(mails, report, undoText, snoozed)
+      return report
+    }
+    const report = await (target.isOwnWindow ? awaitStep(finish()) : finish())
     stayedPids = report.stayedPids
     // What the user has taken back meanwhile has no next try.
     tell(isUndone() ? { ...report, queuedPids: [] } : report)
@@ -251,7 +256,6 @@ async function takeOut(selected: CommandTarget, departure: Departure): Promise<v
       const message = departure.keptText ?? t('backup.mailImport.skippedCount', { count })
       useToast().add({ type: 'info', message })
     }
-    if (undoText && target.isOwnWindow) await handOverUndo(mails, report, undoText, snoozed)
   } finally {
     settleLeaving([...unsettled], stayedPids)
   }

@@ -11,7 +11,7 @@ import { setSeen } from './markMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { readAgain } from './readAgain.ts'
 import { columnsOf, pathOf, roleOf } from './target.ts'
-import { addUndoStep, forgetUndoSteps } from './undoSteps.ts'
+import { addHandedOverStep, addUndoStep, forgetUndoSteps } from './undoSteps.ts'
 
 export interface RunningMove {
   mails: MailSummary[]
@@ -72,7 +72,7 @@ export async function handOverUndo(
   const origins = originsOf(mails, report, await snoozed)
   const count = countMoved(origins)
   const move = { origins, message: text(count), mailName: nameOf(mails) }
-  if (count > 0) await window.windowAPI.offerUndoInMain(move)
+  if (count > 0) await window.windowAPI.offerUndoInMain({ ...move, handedOverAs: addHandedOverStep() })
 }
 
 export function takeOverMoves(): void {
@@ -121,7 +121,7 @@ interface Departed {
 }
 
 function showUndoNotice(
-  { message, mailName }: Omit<FinishedMove, 'origins'>,
+  { message, mailName, handedOverAs }: Omit<FinishedMove, 'origins'>,
   departed: readonly Departed[],
   text: (count: number) => string,
 ): () => boolean {
@@ -141,7 +141,7 @@ function showUndoNotice(
     const areBack = await Promise.all(departed.map(takeBack))
     return !areBack.includes(false)
   }
-  const step = addUndoStep(message, takeAllBack, mailName)
+  const step = addUndoStep(message, takeAllBack, mailName, handedOverAs)
   void Promise.all(departed.map(({ origins }) => origins)).then(lists => {
     const origins = lists.flat()
     const count = countMoved(origins)

@@ -10,6 +10,8 @@ interface UndoStep {
   /** What the undo says that it took back; nothing when the step's owner tells of that. */
   message?: string
   takeBack: TakeBack
+  /** By this, the window in which it was done asks for its undo. */
+  handedOverAs?: string
 }
 
 /** False: not all of it came back, and the user has heard so. */
@@ -24,6 +26,19 @@ let undoneId = 0
 
 /** Commands that still read which mails they concern, and then offer a step. */
 const coming = shallowRef<readonly Promise<unknown>[]>([])
+
+const handedOver = new BroadcastChannel('handed-over-undo')
+handedOver.addEventListener(
+  'message',
+  ({ data }) => void undo(steps.value.find(step => step.handedOverAs === data)),
+)
+
+/** For what the main window takes back, as this one may close before. Returns the name to hand over with it. */
+export function addHandedOverStep(): string {
+  const name = crypto.randomUUID()
+  addQuietUndoStep(async () => handedOver.postMessage(name))
+  return name
+}
 
 export const canUndo = computed(() => steps.value.length > 0 || coming.value.length > 0)
 
@@ -61,14 +76,14 @@ export function forgetUndoSteps(): () => void {
  * Tells the user what was done, with its undo, and in a second line to what.
  * The step can be reworded, or dropped when nothing came of it.
  */
-export function addUndoStep(message: string, takeBack: TakeBack, toWhat?: string) {
+export function addUndoStep(message: string, takeBack: TakeBack, toWhat?: string, handedOverAs?: string) {
   const toast = useToast()
   const latest = steps.value.at(-1)
   if (latest?.noticeId !== undefined) toast.remove(latest.noticeId)
   const action = { label: t('mailCommands.undo'), callback: () => void undo(step) }
   const texts = (done: string) => (toWhat ? { title: done, message: toWhat } : { message: done })
   const noticeId = toast.add({ type: 'success', ...texts(message), timeoutMs: NOTICE_MS, action })
-  const step: UndoStep = { noticeId, message, takeBack }
+  const step: UndoStep = { noticeId, message, takeBack, handedOverAs }
   steps.value = [...steps.value, step].slice(-MAX_STEPS)
   return {
     reword(changed: string): void {

@@ -23,7 +23,13 @@ import {
 } from '#pages/mailCommands/target.ts'
 import { rememberNote, rememberTags } from '#pages/mailCommands/undoMarks.ts'
 import { noteReturn, whenBack } from '#pages/mailCommands/undoMove.ts'
-import { addQuietUndoStep, addUndoStep, awaitStep, forgetUndoSteps } from '#pages/mailCommands/undoSteps.ts'
+import {
+  addHandedOverStep,
+  addQuietUndoStep,
+  addUndoStep,
+  awaitStep,
+  forgetUndoSteps,
+} from '#pages/mailCommands/undoSteps.ts'
 import { isWrittenByUser, personOf } from '#pages/people.ts'
 import TagPicker from '#pages/tags/TagPicker.vue'
 import { shortTime } from '#pages/times.ts'
@@ -129,7 +135,8 @@ export async function snooze(
         notify,
       })
       for (const pid of snoozedPids) snoozed.add(pid)
-      if (closesWindow && snoozed.size > 0) await window.windowAPI.offerUndoInMain({ snoozedPids, message })
+      if (closesWindow && snoozed.size > 0)
+        await window.windowAPI.offerUndoInMain({ snoozedPids, message, handedOverAs: addHandedOverStep() })
       if (refusal) {
         const needsConnection = refusal === 'mailbox-needs-connection'
         useToast().error(t(needsConnection ? 'triage.snooze.needsConnection' : 'triage.snooze.failed'))
@@ -156,7 +163,9 @@ export async function snooze(
 /** Those of conversations whose own windows have closed with them. */
 export function takeOverSnoozes(): void {
   useEvent('offer-undo', done => {
-    if ('snoozedPids' in done) addUndoStep(done.message, () => undoSnooze(new Set(done.snoozedPids)))
+    if (!('snoozedPids' in done)) return
+    const takeBack = () => undoSnooze(new Set(done.snoozedPids))
+    addUndoStep(done.message, takeBack, undefined, done.handedOverAs)
   })
 }
 
