@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { CopyResponseObject, ImapFlow } from 'imapflow'
+import { mayChangeFlag } from '#main/foundation/flags/imapFlagColors.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { isObject } from './errorFields.ts'
 import {
@@ -233,7 +234,7 @@ export async function clearForeignDeletedMarks(
   if (foreign.length === 0) return []
 
   try {
-    await storeFlagsChunkedOrThrow(client, foreign, [DELETED], 'remove')
+    if ((await storeFlagsChunkedOrThrow(client, foreign, [DELETED], 'remove')) !== 'stored') return []
   } catch (error) {
     console.warn(`[ImapStore] could not take \\Deleted off ${foreign.length} mail(s):`, messageOf(error))
     return []
@@ -251,7 +252,8 @@ export async function storeFlagsChunkedOrThrow(
 ): Promise<FlagStoreOutcome> {
   const valid = usableUids(uids)
   if (valid.length === 0 || !flags?.length) return 'stored'
-  if (operation === 'add' && !flags.every(flag => mailboxAllowsFlag(client, flag))) {
+  const permits = operation === 'add' ? mailboxAllowsFlag : mayChangeFlag
+  if (!flags.every(flag => permits(client, flag))) {
     console.warn(
       `[ImapStore] mailbox does not permit ${flags.join(', ')}; skipping STORE for ${valid.length} uids`,
     )

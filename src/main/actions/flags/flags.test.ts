@@ -11,6 +11,7 @@ import { forgetFolderSynced } from '#main/sync/FolderSyncStamps.ts'
 import { applyTagsToMails } from '#main/tags/changes/userTagChanges.ts'
 import { accountWithMails, ask, goOffline, moveTo, queuedActions, selection } from '#test/mailWorldActions.ts'
 import { eventually } from '#test/pages/hands.ts'
+import { startDovecot } from '#test/servers/dovecot.ts'
 import type { TestAccount } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail } from '#test/syncedAccount.ts'
 import { newTag } from '#test/tagging.ts'
@@ -278,4 +279,26 @@ test('counters leave reactions out', async () => {
     updates.map(({ messages, unseen }) => [messages, unseen]),
     [[2, 1]],
   )
+})
+
+test('where the user may only read, nothing that is on the mails counts as taken off', async t => {
+  const server = await startDovecot({ withRights: true })
+  t.after(() => server.stop())
+  const user = 'alice@example.test'
+  const account = await world.addAccount({ own: { port: server.port, user, password: 'secret' } })
+  const tag = newTag('Team')
+  await account.append('INBOX', testMail(), ['\\Seen', '\\Flagged', 'Team'])
+  await server.doveadm('acl', 'set', '-u', user, 'INBOX', 'owner', 'lookup', 'read')
+  await account.sync()
+  const before = rowFlags(account)
+  assert.deepEqual([await mark(account, 'unseen'), await flag(account, 'none')], [false, false])
+  const goOnline = goOffline(t)
+  assert.deepEqual([await mark(account, 'unseen'), await flag(account, 'none')], [true, true])
+  goOnline()
+  await processQueue()
+  assert.deepEqual(queuedActions(account), [])
+  await account.sync()
+  assert.deepEqual([rowFlags(account), await serverFlags(account)], [before, ['Team \\Flagged \\Seen']])
+  await applyTagsToMails(tag, [], selection(account, 'INBOX')[0])
+  assert.match(world.sent('show-toast').at(-1)!.message, /only on this device/)
 })

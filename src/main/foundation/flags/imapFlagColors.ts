@@ -41,6 +41,17 @@ export function provideConnectionClosedTest(test: (client: FlagStoringClient) =>
 }
 
 /**
+ * Where it is false, some servers answer OK and leave the flag as it is. Not every server lists the keywords that its mails
+ * have.
+ */
+export function mayChangeFlag({ mailbox }: Pick<ImapFlow, 'mailbox'>, flag: string): boolean {
+  if (!mailbox) return true
+  const { readOnly, permanentFlags } = mailbox
+  const isKeyword = !flag.startsWith('\\')
+  return !readOnly && (isKeyword || !permanentFlags || permanentFlags.has('\\*') || permanentFlags.has(flag))
+}
+
+/**
  * Puts a colour on the server, or takes it off. True when the server took every
  * STORE; false when it refused one (what was stored before stays) or when the
  * colour is none. Errors of the client pass. The one place that writes colours.
@@ -53,6 +64,7 @@ export async function applyFlagColorToImap(
 ): Promise<boolean> {
   const uid = { uid: true } as const
   if (operation === 'remove') {
+    if (!mayChangeFlag(client, '\\Flagged')) return false
     return client.messageFlagsRemove(range, ['\\Flagged', ...MAIL_FLAG_BIT_KEYWORDS], uid)
   }
   if (isNoColor(color)) return client.messageFlagsAdd(range, ['\\Flagged'], uid)

@@ -5,7 +5,7 @@ import { deleteUidsChunkedOrThrow, storeFlagsChunkedOrThrow } from '#main/connec
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { applyFlagColorChunkedOrThrow } from '#main/foundation/flags/imapFlagColors.ts'
+import { applyFlagColorChunkedOrThrow, mayChangeFlag } from '#main/foundation/flags/imapFlagColors.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId, mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { rowInNewPlace } from '#main/identity/knownMails.ts'
@@ -36,8 +36,9 @@ import {
   type UidTransition,
 } from '#main/localCopy/queue/uidHandover.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { rowHoldingUid } from '../MovedRowPlacement.ts'
-import { readOnlyFolderError } from '../refusalNotice.ts'
+import { explainRefusal, readOnlyFolderError } from '../refusalNotice.ts'
 import { isAfterAwaitedSync } from '../run/awaitedSyncs.ts'
 import { rollbackSeenByPids } from '../SeenFlagRollback.ts'
 import { takeCopiesBack } from './copiesOfDiscardedMove.ts'
@@ -150,15 +151,18 @@ async function replayFlagWrites(action: QueuedAction): Promise<ReplayResult> {
   const type = action.action_type
   const overtaken = overtakenPidsOf(action.payload)
   const mails = writesOf(action).filter(mail => !overtaken.has(mail.mailPid))
-  const { lost, hasMoved } = await writeWhereTheyAre(mails, ofFolder => {
+  let isRefused = false
+  const { lost, hasMoved } = await writeWhereTheyAre(mails, async ofFolder => {
     if (isOneOf(SEEN_ADD_ACTION_TYPES, type)) return replaySeen(ofFolder, 'add')
     if (isOneOf(SEEN_REMOVE_ACTION_TYPES, type)) return replaySeen(ofFolder, 'remove')
     const operation = isOneOf(FLAG_SET_ACTION_TYPES, type) ? 'add' : 'remove'
-    return replayFlagColor(ofFolder, operation, action.payload.color)
+    const gone = await replayFlagColor(ofFolder, operation, action.payload.color)
+    isRefused ||= gone === null
+    return gone ?? new Set()
   })
   return {
     ...emptyReplayResult(),
-    staleAccounts: hasMoved ? [action.mail_account_id] : [],
+    staleAccounts: hasMoved || isRefused ? [action.mail_account_id] : [],
     ...(lost.length > 0 && {
       rest: { indexes: lost.map(mail => mail.index), error: new MailsNotFoundError() },
     }),
@@ -289,23 +293,30 @@ async function replaySeen(mails: FlagWrite[], operation: 'add' | 'remove'): Prom
   rollbackSeenByPids(
     db,
     mails.map(mail => mail.mailPid),
-    true,
+    operation === 'add',
   )
   broadcast('refresh-all-mail-data-from-db')
   await refreshMailboxCounters([formatMailboxId(mailboxPath, accountId)])
   return new Set()
 }
 
-function replayFlagColor(
+/** Null where the user may not flag mails: the rows are to follow the server again. */
+async function replayFlagColor(
   mails: FlagWrite[],
   operation: 'add' | 'remove',
   color: unknown,
-): Promise<ReadonlySet<number>> {
+): Promise<ReadonlySet<number> | null> {
   const { accountId, mailboxPath } = mails[0]!
-  return withReplayClient(accountId, client =>
+  const gone = await withReplayClient(accountId, client =>
     withReplayUids(client, mailboxPath, `flag-color:${operation}`, mails, async uids => {
+      if (!mayChangeFlag(client, '\\Flagged')) return null
       await applyFlagColorChunkedOrThrow(client, uids, operation, color)
       return uidsGone(client, uids)
     }),
   )
+  if (gone) return gone
+  const copy = { accountId, mailboxId: formatMailboxId(mailboxPath, accountId) }
+  for (const { mailPid } of mails) if (mailPid > 0) requestRefetch(mailPid, copy, Date.now())
+  explainRefusal(accountId, readOnlyFolderError())
+  return null
 }

@@ -320,7 +320,8 @@ async function storeOnServers(
   const unsent: TagWrite[] = []
   const unstored: number[] = []
   for (const write of writes) {
-    const state = outcomes.get(write)?.state ?? 'network-error'
+    const outcome = outcomes.get(write)
+    const state = outcome?.state ?? 'network-error'
     if (write.add && ['failed', 'noop', 'not-permitted'].includes(state)) unstored.push(write.pid)
     if (state === 'network-error') {
       unsent.push(write)
@@ -329,7 +330,8 @@ async function storeOnServers(
       setState(change, write, 'queued')
     } else if (state === 'success' || state === 'noop') {
       setState(change, write, 'synced')
-      if (state === 'noop' && write.add && change.states.has(write.pid)) change.keptOnDevice++
+      const isOnlyHere = outcome?.state === 'noop' && (write.add || outcome.isReadOnly)
+      if (isOnlyHere && change.states.has(write.pid)) change.keptOnDevice++
     } else if (state === 'not-permitted') {
       setState(change, write, state)
     }

@@ -12,8 +12,8 @@ import { assertUidGeneration } from '#main/localCopy/folders/UidGenerationGuard.
 export type TagStoreOutcome =
   /** `label` is there for an add that also wrote a Gmail label. */
   | { state: 'success'; label?: 'set' | 'failed'; error?: undefined }
-  /** The folder does not take the keyword, or there was nothing to clear. */
-  | { state: 'noop'; error?: undefined }
+  /** The folder does not take the keyword, or there was nothing to clear. `isReadOnly`: it does not let it go either. */
+  | { state: 'noop'; isReadOnly?: true; error?: undefined }
   /** The folder refuses the keyword but takes one that the add replaces: the tag would be lost there. */
   | { state: 'not-permitted'; error?: undefined }
   /** The mail has left the folder, or has another UID. */
@@ -85,6 +85,9 @@ export async function storeTagOverRange(
     const losesTag = replacesKeywords.some(replaced => permittedKeywordSpelling(client, replaced))
     return sameOutcome(targets, { state: losesTag ? 'not-permitted' : 'noop' })
   }
+  // Some servers answer OK and keep it.
+  if (!add && client.mailbox && client.mailbox.readOnly)
+    return sameOutcome(targets, { state: 'noop', isReadOnly: true })
 
   const flags = (add ? keywords.slice(0, 1) : keywords).map(each => serverKeywordSpelling(client, each))
   const store = async (chunk: number[]): Promise<TagStoreOutcome> => {
