@@ -83,11 +83,14 @@ type RecordedAnswer = Pick<CalendarReplyPayload, 'response' | 'originalMailPid' 
   attendeeEmail: string | null
 }
 
-/** A rule may ask before the sync that brought the mail has built its conversation. */
+/**
+ * A rule may ask before the sync that brought the mail has built its conversation, and about a mail that was answered in
+ * another account.
+ */
 const LAST_ANSWER = `
   WITH answers AS (
     SELECT id, mail_pid, occurred_at, data FROM thread_events JOIN threads USING (thread_id)
-    WHERE event_type = 'calendar_rsvp' AND mail_account_id = @accountId
+    WHERE event_type = 'calendar_rsvp' AND (mail_account_id = @accountId OR mail_pid = @mailPid)
     UNION ALL
     SELECT w.id, w.mail_pid, event_json ->> '$.occurred_at', event_json -> '$.data'
     FROM waiting_thread_events w JOIN mails ON pid = w.mail_pid

@@ -4,6 +4,7 @@ import { markAccountHasNewMails } from '#main/connections/SyncState.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { parseRowJsonObject } from '#main/foundation/rowShaping.ts'
+import { lastAnswerTo } from '#main/sending/calendarReplies.ts'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
 import { buildThreadsForAccount } from './build/accountBuild.ts'
 import { shutdownThreadBuilder } from './build/threadBuilderPool.ts'
@@ -343,11 +344,13 @@ test('a conversation that moves into another account takes its history along', (
 test('an invitation that goes into another account stays answered, though the answer stays behind', () => {
   const invitation = arrive('a@x')
   arrive('b@x', { in_reply_to: 'a@x', mailbox_id: '1-Sent', date: 2 })
-  createEvent({ thread_id: '1:a@x', mail_pid: invitation, event_type: 'calendar_rsvp' })
+  const data = { uid: 'party', response: 'DECLINED' }
+  createEvent({ thread_id: '1:a@x', mail_pid: invitation, event_type: 'calendar_rsvp', data })
   db.prepare(`UPDATE mails SET mail_account_id = 2, mailbox_id = '2-Kept' WHERE pid = ?`).run(invitation)
   settleAccountChange([invitation])
   assert.deepEqual(mailsOfConversations(), ['b@x', 'a@x'])
   assert.equal(getThreadEvents('2:a@x').length, 1)
+  assert.equal(lastAnswerTo(2, data, { mailPid: invitation, date: Date.now() })?.response, 'DECLINED')
 })
 
 test('a mail that another device moves keeps its history, though a build comes in between', async () => {
