@@ -66,7 +66,7 @@ export const openedSender = computed(() => {
 })
 
 /** What commands act on: the selected rows, or of an opened conversation the message that was clicked. */
-export const groupsToActOn = computed((): readonly MailGroup[] => {
+const groupsToActOn = computed((): readonly MailGroup[] => {
   const mails = openedMail.value ? chosenMails.value : []
   return mails[0] ? [{ key: SINGLE_GROUP_KEY_PREFIX + mails[0].pid, mails }] : selectedGroups.value
 })
