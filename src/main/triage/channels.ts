@@ -266,7 +266,11 @@ export interface TriageRequests {
 
   /** Mails, or conversations in a grouped list. */
   'bulk-scope-action:count': (scope: BulkScope, filterTab?: string, grouping?: ListGrouping) => number
-  'bulk-scope-action:count-in-trash': (scope: BulkScope, filterTab?: string) => number
+  'bulk-scope-action:count-in-trash': (
+    scope: BulkScope,
+    filterTab?: string,
+    grouping?: ListGrouping,
+  ) => number
   'bulk-scope-action:newest-pid': () => number
   /** Answers when the job has ended. */
   'bulk-scope-action:run': (request: BulkScopeRequest) => BulkJobAnswer

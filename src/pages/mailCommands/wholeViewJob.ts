@@ -28,7 +28,7 @@ export async function runOnWholeView(
   const { emailAPI } = window
   const { filterTab, grouping, newestPid } = view
   const scope = view.scope()
-  const inTrash = action === 'trash' ? await countInTrash(scope, view) : 0
+  const inTrash = action === 'trash' ? await emailAPI.bulkScopeCountInTrash(scope, filterTab, grouping) : 0
   if (!(await isWanted(scope, view, action, inTrash))) return
   const rememberSteps = forgetUndoSteps()
 
@@ -87,20 +87,18 @@ export async function runOnWholeView(
   }
 }
 
-/** A job over conversations takes their mails of every tab, so the question must name those as well. */
-function countInTrash(scope: BulkScope, { filterTab, grouping }: WholeView): Promise<number> {
-  return window.emailAPI.bulkScopeCountInTrash(scope, grouping ? 'all' : filterTab)
-}
-
 /** No undo follows such a job. */
 async function isWanted(
   scope: BulkScope,
-  { filterTab, grouping, count }: WholeView,
+  { filterTab, count }: WholeView,
   action: BulkAction,
   inTrash: number,
 ): Promise<boolean> {
-  if (inTrash > 0 && inTrash === (await window.emailAPI.bulkScopeCount(scope, grouping ? 'all' : filterTab)))
-    return confirmDeletion(inTrash)
+  if (inTrash > 0) {
+    const { bulkScopeCount, bulkScopeCountInTrash } = window.emailAPI
+    const ofAllTabs = filterTab === 'all' ? inTrash : await bulkScopeCountInTrash(scope)
+    if (ofAllTabs === (await bulkScopeCount(scope))) return confirmDeletion(inTrash)
+  }
   const texts = [
     inTrash > 0 && counted('mailList.scopeSelection.inTrash', inTrash),
     t('mailList.scopeSelection.questionText'),

@@ -5,7 +5,8 @@ import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { checkAndInsertChangelogMail } from '#main/desktop/changelog/changelogMail.ts'
 import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
-import type { BulkScope, BulkScopeGrouping, BulkScopeRequest } from '#main/triage/channels.ts'
+import type { BulkJobResult, BulkScope, BulkScopeGrouping, BulkScopeRequest } from '#main/triage/channels.ts'
+import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { whileOffline } from '#test/tagging.ts'
@@ -152,6 +153,16 @@ test('a row of a grouped list stands for its whole conversation', async () => {
     [2, 1],
   )
   assert.equal(await countScopeMails({ kind: 'sender', email: ' BOB@example.org', within: inbox }, 'read'), 2)
+
+  await run({ scope: inbox, action: 'trash' })
+  const rows = {
+    scope: { kind: 'mailbox', mailboxId: account.mailboxId('Trash') } as const,
+    filterTab: 'unread',
+    grouping,
+  }
+  const asked = await bulkRequests['bulk-scope-action:count-in-trash'](NOBODY, rows.scope, 'unread', grouping)
+  const { deleted } = (await run({ ...rows, action: 'trash', deleteInTrash: true })) as BulkJobResult
+  assert.deepEqual([asked, deleted], [2, 2], 'the question names what goes for good')
 })
 
 test('a conversation moves without what was sent or deleted, unless its row shows such a mail', async () => {

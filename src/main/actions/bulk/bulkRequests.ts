@@ -31,8 +31,10 @@ export const bulkRequests = {
     const grouping = normalizeBulkScopeGrouping(listGrouping)
     return grouping ? countScopeGroups(scope, filterTab, grouping) : countScopeMails(scope, filterTab)
   },
-  'bulk-scope-action:count-in-trash': (_event, scope, filterTab) =>
-    isValidBulkScope(scope) ? countScopeMailsInTrash(scope, filterTab) : 0,
+  'bulk-scope-action:count-in-trash': (_event, scope, filterTab, listGrouping) =>
+    isValidBulkScope(scope)
+      ? countScopeMailsInTrash(scope, filterTab, normalizeBulkScopeGrouping(listGrouping))
+      : 0,
   'bulk-scope-action:newest-pid': newestPid,
   'bulk-scope-action:run': (_event, request) => runBulkScopeAction(request),
   'bulk-scope-action:cancel': (_event, jobId) => cancelBulkScopeAction(String(jobId ?? '')),

@@ -110,8 +110,17 @@ export function countScopeMails(scope: BulkScope, filterTab = 'all'): Promise<nu
   return countWhere(scope, tabCondition(filterTab))
 }
 
-export function countScopeMailsInTrash(scope: BulkScope, filterTab = 'all'): Promise<number> {
-  return countWhere(scope, [...tabCondition(filterTab), IN_TRASH])
+/** With a grouping, of the mails that a job over the rows would take. */
+export async function countScopeMailsInTrash(
+  scope: BulkScope,
+  filterTab = 'all',
+  grouping?: BulkScopeGrouping | null,
+): Promise<number> {
+  const tab = tabCondition(filterTab)
+  const inTrash = await countWhere(scope, grouping ? [IN_TRASH] : [...tab, IN_TRASH])
+  if (!grouping || tab.length === 0 || inTrash === 0) return inTrash
+  const refs = await collectScopeMailRefs(scope, filterTab, 'trash', grouping)
+  return refs.filter(ref => folderRoleOf(ref.special_use) === 'trash').length
 }
 
 export async function countScopeGroups(
