@@ -56,6 +56,7 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { showShortcuts } from '#pages/help/helpDialogs.ts'
 import { t } from '#pages/i18n.ts'
+import { isOwnIn, isWrittenByUser, personOf } from '#pages/people.ts'
 import { askAndRunRule } from '#pages/rules/ruleCommands.ts'
 import { shortTime } from '#pages/times.ts'
 import { askAndSnooze, askForFollowUp, editNote, pickTags, snooze } from '#pages/triage/triageActions.ts'
@@ -364,10 +365,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'passOn',
     isOffered: target => !allLieIn('drafts', target),
     isEnabled: oneRow,
-    run: async target =>
-      showDialog((await import('#pages/sending/RedirectDialog.vue')).default, {
-        mail: await wholeLead(target),
-      }),
+    run: async target => redirect(await wholeLead(target)),
   },
   {
     id: 'runRule',
@@ -384,7 +382,10 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'passOn',
     isOffered: target => allLieIn('sent', target),
     isEnabled: oneRow,
-    run: target => compose('resend', target),
+    run: async target => {
+      const mail = await wholeLead(target)
+      return (await wasRedirected(mail)) ? redirect(mail) : compose('resend', target)
+    },
   },
   {
     id: 'copy',
@@ -494,6 +495,16 @@ async function wholeLead({ leads: [lead] }: CommandTarget): Promise<Mail> {
   const mail = (await readAgain([lead!])).get(lead!.pid)
   if (!mail) throw new Error('The mail is gone')
   return mail
+}
+
+const redirect = async (mail: Mail) =>
+  showDialog((await import('#pages/sending/RedirectDialog.vue')).default, { mail })
+
+/** Of a mail in Sent: another has written it to the user. The sender alone doesn't tell, since addresses come and go. */
+async function wasRedirected(mail: Mail): Promise<boolean> {
+  const readers = [...mail.mail_to, ...mail.mail_cc]
+  const isToUser = readers.some(reader => isOwnIn(mail.mail_account_id, personOf(reader).address))
+  return isToUser && !(await isWrittenByUser(mail))
 }
 
 function compose(type: SourceMailPayload['type'] | 'editdraft', { leads }: CommandTarget): Promise<void> {

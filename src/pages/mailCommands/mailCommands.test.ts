@@ -156,6 +156,20 @@ test('a tag goes to the clicked message or to its whole conversation, and undoin
   await holds('Archive', 'anna', 'keyword', 'Rent')
 })
 
+test('what was redirected is redirected again, and does not pass for written by the user', async () => {
+  await imap.deliver(ALICE, testMail({ subject: 'Passed on', headers: { To: ALICE } }), 'Sent')
+  await main.press('F5')
+  await main.click('treeitem', 'Sent')
+  await openMail('Passed on')
+  await main.click('button', 'More')
+  await main.click('menuitem', 'Send again…')
+  await main.sees('dialog', 'Redirect this email?')
+  await main.click('button', 'Cancel')
+  await main.evaluate(
+    `[...document.querySelectorAll('[role=treeitem]')].find(row => row.innerText.startsWith('Inbox')).click()`,
+  )
+})
+
 test('neither another dialog nor the key that quits drops a half-written note', async () => {
   await main.click('button', 'More')
   await main.click('menuitem', 'Note')
