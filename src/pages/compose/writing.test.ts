@@ -401,13 +401,17 @@ test('more photos than a mail can carry in its text are attached, where they can
   await closed()
 })
 
-test('what is pasted can be read and written on: a copied picture, indented lines, a table, text of a dark window', async () => {
+test('what is pasted is what was seen, and can be written on: a picture, indented lines, a table, light text, arrows', async () => {
   const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Pasted' })
   for (const [html, text, shown] of [
     ['<img src="https://a.example/x.png">', 'https://a.example/x.png', `querySelector('[src^="data:"]')`],
     ['', 'if\n\tthen', `innerText.includes('then')`],
     ['<span style="color: rgb(240, 240, 240)">White</span>', 'White', `innerText.includes('White')`],
-    ['<table><tr><td>912</td></tr></table>', '912', `querySelector('table + div')`],
+    [
+      '<table><tr><td><span style="font-family:Wingdings">à</span></td></tr><tr style="display:none"><td>Margin</td></tr></table>',
+      'à',
+      `querySelector('table + div')`,
+    ],
   ]) {
     await window.evaluate(`{
       const { DataTransfer, File, ClipboardEvent } = frames[0]
@@ -421,8 +425,8 @@ test('what is pasted can be read and written on: a copied picture, indented line
   }
   await window.type('Below')
   const html = (await send(window)).part('text/html')
-  assert.match(html, /<img src="cid:.*(?:&nbsp;){4}then.*White.*<\/table><div>Below/s)
-  assert.doesNotMatch(html, /a\.example|rgb\(240/)
+  assert.match(html, /<img src="cid:.*(?:&nbsp;){4}then.*White.*→.*<\/table><div>Below/s)
+  assert.doesNotMatch(html, /a\.example|rgb\(240|Margin|Wingdings/)
 })
 
 test('a mail is reacted to and redirected from the main window', async () => {

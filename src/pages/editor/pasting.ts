@@ -4,6 +4,7 @@ import { t } from '#pages/i18n.ts'
 import { INDENT } from './editorKeys.ts'
 import { dropForeignMarks } from './longQuotes.ts'
 import { keepingSignature } from './signatureLines.ts'
+import { writeSignsOut } from './symbolFonts.ts'
 
 /** Copied text may bring a picture of itself along. A copied picture brings HTML that only says where it came from. */
 export function isTextCopied(copied: DataTransfer): boolean {
@@ -26,7 +27,9 @@ export function setPasting(squire: Squire): void {
   squire.addEventListener('willPaste', event => {
     const { fragment } = (event as CustomEvent<{ fragment?: DocumentFragment }>).detail
     if (!fragment) return
+    dropHidden(fragment)
     dropThemeColors(fragment)
+    writeSignsOut(fragment)
     if (dropForeignMarks(fragment))
       useToast().add({ type: 'warning', message: t('compose.window.incompleteSource'), timeoutMs: 0 })
   })
@@ -41,6 +44,12 @@ export function setPasting(squire: Squire): void {
     if (first?.matches('table')) first.before(squire.createDefaultBlock())
     return squire
   }
+}
+
+/** Such as hidden rows of a table: who does not see them does not mean to send them. */
+function dropHidden(pasted: DocumentFragment): void {
+  for (const element of pasted.querySelectorAll<HTMLElement>('[style*="display" i]'))
+    if (element.style.display === 'none') element.remove()
 }
 
 /** Black or white text without a background has its color from the page that it was copied from, and may be unreadable here or at its reader's. */
