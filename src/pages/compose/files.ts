@@ -24,14 +24,16 @@ export let comingFilesOf: number | null = null
 const usedPaths = new Set<string>()
 
 const byteUnits = () => window.channelAPI.byteUnits ?? 'gnome'
-const limit = () => attachmentLimitBytes(useSetting(sendingSettings.maxAttachmentSizeMB).value, byteUnits())
+/** Of the files and the pictures in the text together. */
+export const attachmentLimit = () =>
+  attachmentLimitBytes(useSetting(sendingSettings.maxAttachmentSizeMB).value, byteUnits())
 export const sizeText = (bytes: number): string => formatByteSize(bytes, formatLocale(), byteUnits())
 const tooLarge = (size: number) =>
-  t('compose.send_.attachmentLimitExceeded', { size: sizeText(size), limit: sizeText(limit()) })
+  t('compose.send_.attachmentLimitExceeded', { size: sizeText(size), limit: sizeText(attachmentLimit()) })
 
 export const sizeProblem = computed(() => {
   const total = mail.files.reduce((sum, { size }) => sum + size, 0)
-  return total > limit() ? tooLarge(total) : ''
+  return total > attachmentLimit() ? tooLarge(total) : ''
 })
 
 export const isResizable = ({ filename }: AttachedFile): boolean => /\.(jpe?g|png)$/i.test(filename)
@@ -52,7 +54,9 @@ export function attachDropped(files: readonly File[]): Promise<void> {
       if (stored) attach([stored])
       else
         useToast().error(
-          file.size > limit() ? tooLarge(file.size) : t('compose.files.unreadable', { name: file.name }),
+          file.size > attachmentLimit()
+            ? tooLarge(file.size)
+            : t('compose.files.unreadable', { name: file.name }),
         )
     }
   })
@@ -64,7 +68,7 @@ async function storedFileOf(file: File): Promise<StoredFile | undefined> {
   await file.slice(0, 1).arrayBuffer()
   const filePath = await window.windowAPI.getPathForFile(file)
   if (filePath) return { filePath, filename: name, size }
-  if (size > limit()) return undefined
+  if (size > attachmentLimit()) return undefined
   // In parts, since all at once would hold every window.
   let stored: StoredFile | undefined
   for (let at = 0; at === 0 || at < size; at += PART_BYTES) {

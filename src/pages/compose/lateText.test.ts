@@ -67,7 +67,28 @@ const forwardWithoutFiles = new Mail({
   mail_body: '<div data-text="4">Yes</div>',
 })
 
+/** Of the user's own, which was sent again, and closed before its files came. */
+const sentMail = new Mail({ ...source, pid: 9, mailbox_id: '1-Sent', mail_body: 'Here is the plan.' })
+const sentAgain = new Mail({
+  ...draft,
+  pid: 10,
+  in_reply_to: null,
+  mail_body: '<div data-text="9">Yes</div>',
+})
+
+/** Together, they are larger than a mail may be. */
+const withAlbum = new Mail({ ...source, pid: 11, mail_body: 'Look! <img src="cid:1@x"><img src="cid:2@x">' })
+const MAX_MB = 1
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const largePicture = Buffer.concat([Buffer.from(PIXEL, 'base64'), Buffer.alloc(700_000)])
+const albumPicture = `data:image/png;base64,${largePicture.toString('base64')}`
+const album = { '1@x': albumPicture, '2@x': albumPicture }
+
 const furtherMails = [
+  sentMail,
+  sentAgain,
+  withAlbum,
   draft,
   draftFromElsewhere,
   nameless,
@@ -87,13 +108,14 @@ async function answerTo(
   let stored = source
   const page = await pages.open({
     route: 'compose-mail',
+    settings: { compose: { maxAttachmentSizeMB: MAX_MB } },
     answers: {
-      ...calmAnswers([accountRecord(1, 'Studio', {})]),
+      ...calmAnswers([accountRecord(1, 'Studio', { Sent: 0 })]),
       'get-mail-for-mailpid': pid => [stored, ...furtherMails].find(mail => mail.pid === Number(pid)),
-      'get-inline-images-for-mail': () => ({ pictures: {}, next: null }),
+      'get-inline-images-for-mail': pid => ({ pictures: pid === withAlbum.pid ? album : {}, next: null }),
       'get-attachments-for-mailpid': pid => {
         if (pid === withUnreadFiles.pid) throw new Error('The database is locked')
-        return [photo]
+        return [photo, ...Object.keys(album).map(cid => ({ ...photo, cid }))]
       },
       'get-draft-attachments-for-prefill': () =>
         draftFiles.map((file, id) => ({ ...file, id, filepath: file.filePath, mime_type: null })),
@@ -174,6 +196,17 @@ test('only an answer lacks a photo that is too large for the text: a forward tak
   assert.equal(await page.evaluate(lacksSome), false)
 })
 
+test('an answer quotes as many photos as may leave, and says that it lacks the others; a forward has them all', async () => {
+  for (const [type, photos] of [
+    ['reply', 1],
+    ['forward', 2],
+  ] as const) {
+    const { page } = await answerTo({ type, mailPid: withAlbum.pid })
+    await page.until(`${TEXT.replace('innerText', `querySelectorAll('img').length`)} === ${photos}`)
+    await page.until(`document.body.innerText.includes('are missing here') === ${type === 'reply'}`)
+  }
+})
+
 test('nothing is said to be missing where the mail itself lacks a picture that it names', async () => {
   for (const type of ['reply', 'forward'] as const) {
     const { page } = await answerTo({ type, mailPid: 7 })
@@ -200,6 +233,12 @@ test('a forward gets its files when the app ended before they came, but none twi
   await page.sees('button', 'Remove map.pdf')
   const names = (await page.names('button')).filter(name => name.startsWith('Remove '))
   assert.deepEqual(names, ['Remove plan.pdf', 'Remove map.pdf'])
+})
+
+test('a mail that is sent again gets its files, too, when its draft was closed before they came', async () => {
+  const { page, files } = await answerTo({ type: 'editdraft', mailPid: sentAgain.pid })
+  files.resolve(allFiles)
+  await page.sees('button', 'Remove plan.pdf')
 })
 
 test('of a forward whose files could not be had, those come no more that the user left out by hand', async () => {

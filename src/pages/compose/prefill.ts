@@ -21,6 +21,7 @@ import {
   fromSelectionForAddress,
   fromSelectionValueForAccount,
 } from '#main/foundation/addresses/senderIdentity.ts'
+import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { cidKey, findCidImageRefs, replaceCidImages } from '#main/mime/shared/cidImages.ts'
@@ -43,6 +44,7 @@ import {
 } from './bodyParts.ts'
 import { type MailFields, type MailOrigin, type StoredFile, untouchedCrypto } from './composition.ts'
 import { choiceFor } from './crypto/cryptoChoice.ts'
+import { attachmentLimit } from './files.ts'
 import { typedAddresses } from './recipients/typedAddresses.ts'
 import { aliases, identityOf, offeredSenders, senderOfReply, sendingAccounts } from './senders.ts'
 import { signatureHtml } from './signature.ts'
@@ -124,7 +126,7 @@ async function fromSourceMail({
   isFromSharedAlias = false,
 }: SourceMailPayload): Promise<Prefill> {
   const stored = await storedMail(mailPid, known)
-  const coming = withText(stored, type === 'forward')
+  const coming = withText(stored, type === 'reply' || type === 'replyall')
   // The user can write while it is fetched.
   const loaded = hasText(stored) || type === 'resend' ? await coming : null
   const source = loaded?.source ?? stored
@@ -203,16 +205,24 @@ async function filesStillOwedTo(draft: Mail): Promise<Prefill['filesOf']> {
 /** Null where the number means another mail, as on another device. */
 async function mailContinuedBy(draft: Mail, pid: number): Promise<Mail | null> {
   const source = await storedMail(pid).catch(() => null)
-  const id = source?.message_id
-  if (id && [draft.in_reply_to, draft.forwarded_of].includes(id)) return source
+  const named = [draft.in_reply_to, draft.forwarded_of].filter(Boolean)
+  if (source && (named.length > 0 ? named.includes(source.message_id) : isSentAgain(source, draft)))
+    return source
   noteMissingText()
   return null
+}
+
+/** Such a draft names no mail. */
+function isSentAgain(source: Mail, draft: Mail): boolean {
+  const folder = useMailAccounts().foldersById.value.get(source.mailbox_id)
+  const isSent = normalizeImapflowValue(folder?.specialUse) === 'sent'
+  return isSent && prefixedSubject(source.subject, 'resend') === (draft.subject ?? '')
 }
 
 async function mailQuotedIn(draft: Mail, pid: number) {
   const source = await mailContinuedBy(draft, pid)
   if (!source) return null
-  const coming = withText(source, source.message_id === draft.forwarded_of)
+  const coming = withText(source, source.message_id === draft.in_reply_to)
   void coming.then(({ isComplete }) => isComplete || noteMissingText())
   return { source, html: hasText(source) ? (await coming).html : textOf(coming) }
 }
@@ -304,9 +314,9 @@ const textOf = async (coming: ReturnType<typeof withText>) => {
 
 /**
  * The mail with its text, fetched if need be, and the pictures of the text as data: addresses. Those that the pages do not
- * draw, such as TIFF, are left to the mail's files, which a forward takes along.
+ * draw, such as TIFF, are left to the mail's files. An answer takes none of these along, and no more pictures than may leave.
  */
-async function withText(stored: Mail, goesWithFiles = false) {
+async function withText(stored: Mail, isAnswered = false) {
   const { pid } = stored
   const fetched = isFetched(stored)
     ? stored
@@ -318,15 +328,20 @@ async function withText(stored: Mail, goesWithFiles = false) {
     cids.length > 0 ? await loadInlinePictures(pid).catch(() => ({})) : {}
   const byKey = new Map(Object.entries(pictures).map(([cid, url]) => [cidKey(cid), url]))
   const hasRoomFor = pictureRoom()
+  let room = isAnswered ? attachmentLimit() : Infinity
   const drawn = (key: string) => {
     const address = byKey.get(key)
-    return address && hasRoomFor(address) ? address : null
+    if (!address || !hasRoomFor(address)) return null
+    const bytes = (address.length * 3) / 4
+    if (bytes > room) byKey.delete(key)
+    else room -= bytes
+    return byKey.get(key)
   }
   const { html, unresolved } = replaceCidImages(body, drawn, 'remove')
   const missing = unresolved.filter(cid => !byKey.has(cid))
   // Answers from phones often name pictures that they have left out.
   const files =
-    !goesWithFiles && missing.length > 0
+    isAnswered && missing.length > 0
       ? await window.attachmentAPI.getAttachmentsForMailPid(pid).catch(() => null)
       : []
   return {
