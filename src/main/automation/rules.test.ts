@@ -552,13 +552,19 @@ for (const way of ['copy', 'move']) {
     endAccountBatchSync(account.id, sync)
     archive.proxy.onCommand(/ (AUTHENTICATE|LOGIN) /, { refuse: 'NO [AUTHENTICATIONFAILED] Wrong password' })
     await cleanupAllImapConnections()
-    await processDeferredAutomationQueue()
+    const clock = performance.now.bind(performance)
+    const now = Date.now.bind(Date)
+    for (const hours of [0, 1]) {
+      t.mock.method(performance, 'now', () => clock() + hours * 3_600_000)
+      t.mock.method(Date, 'now', () => now() + hours * 3_600_000)
+      await processDeferredAutomationQueue()
+    }
     assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
+    assert.equal(toasts(archive.user).length, way === 'move' ? 1 : 0)
 
     archive.proxy.clear()
     forgetSignInGate(archive.id)
-    const clock = performance.now.bind(performance)
-    t.mock.method(performance, 'now', () => clock() + 300_000)
+    t.mock.method(performance, 'now', () => clock() + 2 * 3_600_000)
     await processDeferredAutomationQueue()
     assert.deepEqual(
       [await subjectsIn(archive, 'Bills'), await subjectsIn(account, 'INBOX')],

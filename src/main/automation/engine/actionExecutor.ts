@@ -60,7 +60,7 @@ interface Circumstances {
   aggregatesBroadcast?: boolean
   /** The actions that follow. */
   later?: readonly RuleAction[]
-  /** It has waited for its service already, and goes on while that is switched off. */
+  /** It has waited for its server or service already. It goes on when that is switched off now. */
   waitsOn?: boolean
 }
 
@@ -99,7 +99,7 @@ async function runAction(
         console.log(`[automation] ${action.type} dropped for pid ${mail.pid}: the mail was moved meanwhile`)
         return true
       }
-      const isMoved = await moveByRule(action, mail, run)
+      const isMoved = await moveByRule(action, mail, run, waitsOn)
       run.mailboxId = readScopeRefsByPids(db, [run.mailPid]).get(run.mailPid)?.mailbox_id ?? run.mailboxId
       return isMoved
     }
@@ -133,9 +133,14 @@ export function followMail(run: RuleRun): ScopeMailRef | undefined {
   return read()
 }
 
-async function moveByRule(action: ExecutableAction, mail: ScopeMailRef, run: RuleRun): Promise<Outcome> {
+async function moveByRule(
+  action: ExecutableAction,
+  mail: ScopeMailRef,
+  run: RuleRun,
+  waitsOn: boolean,
+): Promise<Outcome> {
   const { type, rule } = action
-  if (type === 'move_to_mailbox') return sendToFolder(action, mail, run)
+  if (type === 'move_to_mailbox') return sendToFolder(action, mail, run, waitsOn)
   if (mail.uid <= 0) return true
   const { ok, failedPids } = await moveToRole(type, [mail], { history: ruleHistory(rule ?? {}) })
   if (failedPids?.length) reportRoleMoveFailed(type, mail.mail_account_id)
@@ -150,6 +155,7 @@ async function sendToFolder(
   { type, value, rule }: ExecutableAction,
   mail: ScopeMailRef,
   run: RuleRun,
+  waitsOn = false,
 ): Promise<Outcome> {
   const targetId = valueAsText(value)
   const target = parseMailboxId(targetId)
@@ -172,7 +178,7 @@ async function sendToFolder(
     if (partial && mayComeLater(partial)) return 'server away'
     if (partial) reportLocalTransferLeftOut(type, partial)
     if (targetGone) return giveUp('is gone from the server')
-    if (refusal) reportMoveRefused(refusal)
+    if (refusal && !waitsOn) reportMoveRefused(refusal)
     if (refusal && !['target-missing', 'source-local'].includes(refusal.reason)) return 'server away'
     if (!ok) console.warn(`[automation] move_to_mailbox failed for pid ${mail.pid}`, refusal?.reason ?? '')
     // A target that already held the mail keeps its own row, and the moved one is deleted.
