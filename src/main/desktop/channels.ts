@@ -1,3 +1,4 @@
+import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import type { Toast } from '#main/runtime/channels.ts'
 import type { AddressPreset, AddressRole } from '#main/search/shared/rulePresets.ts'
 import type { TagsOfMail } from '#main/tags/channels.ts'
@@ -82,6 +83,9 @@ export interface SelectionItem {
 }
 
 export type MailMark = 'seen' | 'flag' | 'pin'
+
+/** What a mail has after it was marked: a colour, or whether it has the mark at all. */
+export type MarkState = FlagColor | boolean | null
 
 export interface MessageMenuRequest {
   /** One mail of the selection for each row, the one that it shows. */
@@ -285,7 +289,7 @@ export interface DesktopEvents {
     selection: SelectionItem[]
   }) => void
   /** Comes before the menu marks its mails, so that the page can offer to take it back. */
-  'message-context-marks': (change: { mark: MailMark; label: string }) => void
+  'message-context-marks': (change: { mark: MailMark; to: MarkState; label: string }) => void
   /** The same for a tag. */
   'message-context-tag': (change: { tagId: number; before: TagsOfMail[] }) => void
   /** What the menu has just done cannot be undone. */

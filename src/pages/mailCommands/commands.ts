@@ -38,7 +38,7 @@ import {
 import { defineAsyncComponent } from 'vue'
 import { actionSettings } from '#main/actions/settings.ts'
 import type { SourceMailPayload } from '#main/compose/channels.ts'
-import type { MailMark } from '#main/desktop/channels.ts'
+import type { MailMark, MarkState } from '#main/desktop/channels.ts'
 import { FLAG_COLOR_META, type FlagColor, getEnabledFlagColors } from '#main/foundation/flags/flagColors.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
@@ -276,7 +276,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     run: target =>
       target.wholeView
         ? runOnWholeView(target.wholeView, 'seen')
-        : mark('seen', 'messageContextMenu.markAsRead', target, mails => setSeen(mails, true)),
+        : mark('seen', true, 'messageContextMenu.markAsRead', target, mails => setSeen(mails, true)),
   },
   {
     id: 'markUnread',
@@ -289,7 +289,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     run: target =>
       target.wholeView
         ? runOnWholeView(target.wholeView, 'unseen')
-        : mark('seen', 'messageContextMenu.markAsUnread', target, mails => setSeen(mails, false)),
+        : mark('seen', false, 'messageContextMenu.markAsUnread', target, mails => setSeen(mails, false)),
   },
   {
     id: 'junk',
@@ -319,7 +319,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     isOffered: target => pinsAreOn() && !hasPin(target),
     isEnabled: someRows,
     run: target =>
-      mark('pin', 'messageContextMenu.pinToTop', target, async mails => {
+      mark('pin', true, 'messageContextMenu.pinToTop', target, async mails => {
         const { skipped: count } = await window.emailAPI.bulkSetPin(columnsOf(mails).pids, true)
         if (count > 0)
           useToast().warning(
@@ -336,7 +336,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     isOffered: target => pinsAreOn() && hasPin(target),
     isEnabled: someRows,
     run: target =>
-      mark('pin', 'messageContextMenu.unpin', { ...target, loadRest: undefined }, mails =>
+      mark('pin', false, 'messageContextMenu.unpin', { ...target, loadRest: undefined }, mails =>
         window.emailAPI.bulkSetPin(columnsOf(mails.filter(mail => mail.isPinned)).pids, false),
       ),
   },
@@ -475,18 +475,19 @@ export function runCommand(command: MailCommand, target: CommandTarget): boolean
 }
 
 const flag = (target: CommandTarget, color: FlagColor | null) =>
-  mark('flag', color ? 'messageContextMenu.flag' : 'messageContextMenu.removeFlag', target, mails =>
+  mark('flag', color, color ? 'messageContextMenu.flag' : 'messageContextMenu.removeFlag', target, mails =>
     setFlag(mails, color),
   )
 
 async function mark(
   kind: MailMark,
+  to: MarkState,
   label: MessageKey,
   target: CommandTarget,
   change: (mails: MailSummary[]) => Promise<unknown>,
 ): Promise<void> {
   const mails = await awaitStep(allMailsOf(target))
-  rememberMarks(kind, t(label), mails)
+  rememberMarks(kind, to, t(label), mails)
   await change(mails)
 }
 

@@ -125,6 +125,23 @@ test('in a window of its own, an undo takes back what was done there last, thoug
   await own.close()
 })
 
+test('an undo leaves a flag that another device has changed since', async () => {
+  await openMail('Lease')
+  await main.click('button', 'Flag')
+  await main.click('menuitem', 'Blue')
+  await holds('INBOX', 'bob', 'flagged', 'keyword', '$MailFlagBit2')
+  await imap.doveadm('flags', 'remove', '-u', ALICE, '$MailFlagBit2', 'mailbox', 'INBOX', 'subject', 'Lease')
+  await main.until(`document.querySelector('.mail-list').innerHTML.includes('Red')`)
+  await main.evaluate(`{
+    const clock = performance.now.bind(performance)
+    performance.now = () => clock() + 60_000
+  }`)
+  await main.press('Control+z')
+  await main.until(`document.body.innerText.includes('Could not be undone: Flag')`)
+  await holds('INBOX', 'bob', 'flagged')
+  await main.evaluate('delete performance.now')
+})
+
 test('a tag goes to the clicked message or to its whole conversation, and undoing it leaves it on those that had it', async () => {
   await main.evaluate(`${message('anna')}.querySelector('h3 button').click()`)
   await main.until(`${message('anna')}.matches('[aria-current]')`)

@@ -1,4 +1,4 @@
-import type { MailMark } from '#main/desktop/channels.ts'
+import type { MailMark, MarkState } from '#main/desktop/channels.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { TagsOfMail } from '#main/tags/channels.ts'
@@ -10,13 +10,26 @@ import { readAgain } from './readAgain.ts'
 import { columnsOf } from './target.ts'
 import { addQuietUndoStep } from './undoSteps.ts'
 
+/** Until then the rows may not show yet what a command has set. */
+const SETTLED_MS = 20_000
+
 /** For a command that is about to mark these mails. The list shows what it does, so only the undo tells of it. */
-export function rememberMarks(mark: MailMark, label: string, before: readonly MailSummary[]): void {
+export function rememberMarks(
+  mark: MailMark,
+  to: MarkState,
+  label: string,
+  before: readonly MailSummary[],
+): void {
   if (before.length === 0) return
+  const markedAt = performance.now()
   addQuietUndoStep(
     async () => {
       const now = await readAgain(before)
-      return RESTORE[mark](before.flatMap(mail => (now.has(mail.pid) ? [[mail, now.get(mail.pid)!]] : [])))
+      const changes = before.flatMap((mail): Change[] => {
+        const current = now.get(mail.pid)
+        return current ? [[mail, current]] : []
+      })
+      return RESTORE[mark](performance.now() - markedAt < SETTLED_MS ? changes : ownAmong(changes, mark, to))
     },
     label.replace('…', ''),
   )
@@ -24,8 +37,19 @@ export function rememberMarks(mark: MailMark, label: string, before: readonly Ma
 
 type Change = [before: MailSummary, now: Mail]
 
-const colorOf = (mail: MailSummary) =>
-  mail.isFlagged ? ((mail.flag_color as FlagColor | null) ?? 'red') : null
+const STATE = {
+  seen: (mail: MailSummary) => mail.isSeen,
+  flag: (mail: MailSummary) => (mail.isFlagged ? ((mail.flag_color as FlagColor | null) ?? 'red') : null),
+  pin: (mail: MailSummary) => mail.isPinned,
+} satisfies Record<MailMark, (mail: MailSummary) => MarkState>
+
+/** Without the mails that have been marked otherwise since, mostly on another device. Throws when that leaves none. */
+function ownAmong(changes: Change[], mark: MailMark, to: MarkState): Change[] {
+  const changed = changes.filter(([before, now]) => STATE[mark](before) !== STATE[mark](now))
+  const own = changed.filter(([before, now]) => STATE[mark](before) !== to && STATE[mark](now) === to)
+  if (own.length === 0 && changed.length > 0) throw new Error('The mails have been marked otherwise since')
+  return own
+}
 
 function restoring<State>(
   stateOf: (before: MailSummary) => State,
@@ -41,14 +65,13 @@ function restoring<State>(
   }
 }
 
-const restorePins = restoring(
-  mail => mail.isPinned,
-  (mails, isPinned) => window.emailAPI.bulkSetPin(columnsOf(mails).pids, isPinned),
+const restorePins = restoring(STATE.pin, (mails, isPinned) =>
+  window.emailAPI.bulkSetPin(columnsOf(mails).pids, isPinned),
 )
 
 const RESTORE: Record<MailMark, ReturnType<typeof restoring>> = {
-  seen: restoring(mail => mail.isSeen, writeSeen),
-  flag: restoring(colorOf, writeFlag),
+  seen: restoring(STATE.seen, writeSeen),
+  flag: restoring(STATE.flag, writeFlag),
   /** Of a pin that was refused, the user has heard. */
   async pin(changes) {
     const changed = changes.filter(([before, now]) => before.isPinned !== now.isPinned)

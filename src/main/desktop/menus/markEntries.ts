@@ -49,13 +49,13 @@ function flagEntry({ page, selection, marking }: MessageMenuContext): MenuItem |
       label: t(FLAG_COLOR_META[color].labelKey),
       icon: getMenuIcon('flag', FLAG_COLOR_META[color].hex),
       checked: color === current,
-      click: marking('flag', 'flag', () => applyFlagColorForSelection(color, selection, page)),
+      click: marking('flag', color, 'flag', () => applyFlagColorForSelection(color, selection, page)),
     }),
   )
   const remove = entry(
     'removeFlag',
     'x',
-    marking('flag', 'removeFlag', () => applyFlagColorForSelection(null, selection, page)),
+    marking('flag', null, 'removeFlag', () => applyFlagColorForSelection(null, selection, page)),
   )
   return {
     ...entry('flag', null, [...choices, SEPARATOR, remove]),
@@ -68,13 +68,13 @@ function readEntry({ request, selection, marking }: MessageMenuContext): MenuIte
     return entry(
       'markAsRead',
       'mark-read',
-      marking('seen', 'markAsRead', () => applySeenState('seen', selection)),
+      marking('seen', true, 'markAsRead', () => applySeenState('seen', selection)),
     )
   return request.showMarkAsUnread
     ? entry(
         'markAsUnread',
         'mark-unread',
-        marking('seen', 'markAsUnread', () => applySeenState('unseen', selection)),
+        marking('seen', false, 'markAsUnread', () => applySeenState('unseen', selection)),
       )
     : null
 }
@@ -148,6 +148,6 @@ function pinEntry({ page, selection, representatives, marking }: MessageMenuCont
   return entry(
     label,
     'pin',
-    marking('pin', label, () => pinSelection(selection, !areAllPinned, page)),
+    marking('pin', !areAllPinned, label, () => pinSelection(selection, !areAllPinned, page)),
   )
 }

@@ -2,7 +2,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { type KeyEnding, t } from '#main/i18n/mainI18n.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { MenuItem, Page } from '#platform/types.ts'
-import type { MailMark, MessageMenuRequest, SelectionItem } from '../channels.ts'
+import type { MailMark, MarkState, MessageMenuRequest, SelectionItem } from '../channels.ts'
 import { requestGroupExpansionConfirm } from '../selection/groupExpansionConfirm.ts'
 import { pidsOf, readSelection } from '../selection/selectionItems.ts'
 import { readAssignedTags } from './assignedTags.ts'
@@ -23,7 +23,12 @@ export interface MessageMenuContext {
   /** Wraps an action that would also take mails which the list has not loaded: the user is asked first. */
   asking(action: () => unknown): () => Promise<void>
   /** The same for one that marks the mails, which the page can take back. */
-  marking(mark: MailMark, label: KeyEnding<'messageContextMenu.'>, action: () => unknown): () => Promise<void>
+  marking(
+    mark: MailMark,
+    to: MarkState,
+    label: KeyEnding<'messageContextMenu.'>,
+    action: () => unknown,
+  ): () => Promise<void>
 }
 
 export async function readMessageMenuRequest(
@@ -59,9 +64,9 @@ export async function readMessageMenuRequest(
         : undefined,
     assignedTags,
     asking,
-    marking: (mark, label, action) =>
+    marking: (mark, to, label, action) =>
       asking(() => {
-        sendTo(page, 'message-context-marks', { mark, label: labelOf(label) })
+        sendTo(page, 'message-context-marks', { mark, to, label: labelOf(label) })
         return action()
       }),
   }

@@ -115,7 +115,7 @@ export function followMessageMenu(): void {
   useEvent('message-context-run-mail-action', ({ action }) => run(FILING_COMMANDS[action]))
   useEvent(
     'message-context-marks',
-    ({ mark, label }) => shown && rememberMarks(mark, label, shown.confirmed.mails),
+    ({ mark, to, label }) => shown && rememberMarks(mark, to, label, shown.confirmed.mails),
   )
   useEvent('message-context-tag', ({ tagId, before }) => rememberTags([tagId], before))
   useEvent('message-context-no-way-back', forgetUndoSteps)
