@@ -8,6 +8,7 @@ import { opener } from '#platform/opener.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { startWebService, type WebRequest } from '#test/servers/webService.ts'
+import { until } from '#test/syncedAccount.ts'
 import type { TaskServiceId } from '../channels.ts'
 import { getConfig, patchSettings } from '../configs.ts'
 import { executeAction } from '../IntegrationRegistry.ts'
@@ -139,7 +140,12 @@ for (const [id, picker, defaults, create, path, fields] of SERVICES) {
       Object(requests)[`integrations:${id}:${name}`](event, payload)
     const target = id === 'jira' ? { cloudId: 'one', projectId: 'p', issueTypeId: 't' } : {}
     const sent = () => service.received.at(-1)!.body
-    assert.partialDeepStrictEqual(await call('authorize'), { ok: true })
+    const authorize = async () => {
+      const answer = await call('authorize')
+      // A connection of any program may have the port that the service sends the browser back to.
+      return !/already in use/.test(answer.error) && answer
+    }
+    assert.partialDeepStrictEqual(await until(authorize), { ok: true })
     assert.equal((await call(picker)).length, 1)
     await requests['integrations:save'](event, id, true, { ...defaults, includeBody: true, token: 'planted' })
 
