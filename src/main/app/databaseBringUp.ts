@@ -18,7 +18,7 @@ import {
   migrateEncryptedDatabaseToPlaintext,
   needsDecryptToPlaintextMigration,
 } from '#main/database/encryption/conversionToPlain.ts'
-import { isOrphanedEncryptedDatabase } from '#main/database/encryption/lostKey.ts'
+import { isOrphanedEncryptedDatabase, whatKeepsDatabaseClosed } from '#main/database/encryption/lostKey.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { tableExists } from '#main/database/schemaProbes.ts'
 import { closeDB, db, initDB, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
@@ -42,7 +42,7 @@ import { store } from '#main/runtime/Store.ts'
 import { needsMailBodyLayoutMove, runMailBodyLayoutMove } from '#main/schema/migrations/mailBodyLayout.ts'
 import { estimateMailsRowCount, STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
 import {
-  forgetUncheckableMasterPassword,
+  dropUncheckableMasterPassword,
   isMasterPasswordUncheckable,
 } from '#main/security/masterPassword/masterPassword.ts'
 import { sealReadableKeys, sealReadableSecrets } from '#main/security/sealReadableSecrets.ts'
@@ -140,7 +140,8 @@ async function settleSecrets(): Promise<void> {
     if (choice === 'quit') return app.quit()
     if (choice === 'remove') break
   }
-  forgetUncheckableMasterPassword()
+  // With a recovery key for this run only, the sealed one waits for the keyring, and so does the password.
+  dropUncheckableMasterPassword({ untilNextStart: whatKeepsDatabaseClosed() === 'no keyring' })
 }
 
 function requestScrub(): void {

@@ -19,7 +19,7 @@ import { logger } from '#main/foundation/log/Logger.ts'
 import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import { promptForDatabaseKey, tellOfInvalidKey } from '#main/security/DatabaseKeyPrompt.ts'
-import { wantsNewMasterPassword } from '#main/security/masterPassword/masterPassword.ts'
+import { missingMasterPassword } from '#main/security/masterPassword/masterPassword.ts'
 import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import { opener } from '#platform/opener.ts'
@@ -121,15 +121,18 @@ export async function showUncheckablePasswordDialog(): Promise<'retry' | 'remove
   return choices[response]?.value ?? 'quit'
 }
 
-/** After a recovery that cost the old master password. */
+/** After a recovery that cost the old master password, for good or until the keyring is back. */
 export async function askForNewMasterPassword(): Promise<void> {
   const window = getMainWindow()
-  if (!window || !wantsNewMasterPassword()) return
+  const missing = missingMasterPassword()
+  if (!window || !missing) return
+  const isAway = missing === 'keyring-away'
+  const title = t(isAway ? 'dialog.orphanedDb.passwordKey.title' : 'dialog.orphanedDb.newPassword.title')
   const { response } = await dialogs.showMessage(window, {
     type: 'warning',
-    title: t('dialog.orphanedDb.newPassword.title'),
-    message: t('dialog.orphanedDb.newPassword.title'),
-    detail: t('dialog.orphanedDb.newPassword.detail'),
+    title,
+    message: title,
+    detail: t(`dialog.orphanedDb.newPassword.${isAway ? 'keyringAway' : 'detail'}`),
     buttons: [t('dialog.orphanedDb.newPassword.choose'), t('dialog.orphanedDb.newPassword.later')],
     defaultId: 0,
     cancelId: 1,

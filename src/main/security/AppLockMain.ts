@@ -11,6 +11,7 @@ import { type AppLock, createAppLock } from './AppLock.ts'
 import { clearDecryptedContent } from './DecryptedContentCache.ts'
 import { isEulaPending, runWhenEulaAccepted } from './EulaAcceptanceMain.ts'
 import { provideLockState } from './guards/IpcSenderGuard.ts'
+import { isMasterPasswordInUse } from './masterPassword/masterPassword.ts'
 
 const IDLE_CHECK_INTERVAL_MS = 15_000
 export const DEFAULT_TIMEOUT_MINUTES = 5
@@ -66,7 +67,7 @@ function tellMainWindow(locked: boolean): void {
 
 export function isMasterPasswordSet(): boolean {
   try {
-    return Boolean(store.get('masterPasswordHash'))
+    return isMasterPasswordInUse()
   } catch {
     return false
   }

@@ -44,7 +44,16 @@ export function isRecordVouchedFor(): boolean {
   return content.masterPasswordProof !== undefined && content.masterPasswordProof === proofOf(content)
 }
 
-let isNewPasswordWanted = false
+/** Why the app starts without its lock. */
+let missing: 'lost' | 'keyring-away' | null = null
+/** The record that only the keyring opens, in a run without it. */
+let hashToComeBack: unknown
+
+/** Whether the app can be locked, and unlocked again. */
+export function isMasterPasswordInUse(): boolean {
+  const hash = store.get('masterPasswordHash')
+  return Boolean(hash) && hash !== hashToComeBack
+}
 
 /** Whether there is a master password that no entry could unlock the app with now. */
 export function isMasterPasswordUncheckable(): boolean {
@@ -52,14 +61,18 @@ export function isMasterPasswordUncheckable(): boolean {
   return Boolean(hash) && !openMasterPasswordRecord(hash, store.get('masterPasswordSalt'))
 }
 
-/** To be called only where the password protects nothing any more. */
-export function forgetUncheckableMasterPassword(): void {
+/**
+ * To be called only where the password protects nothing any more, or the user has proved to be the owner.
+ * `untilNextStart`: the keyring may be back by then, and the password with it.
+ */
+export function dropUncheckableMasterPassword({ untilNextStart }: { untilNextStart: boolean }): void {
   if (!isMasterPasswordUncheckable()) return
-  forgetMasterPassword()
-  isNewPasswordWanted = true
+  if (untilNextStart) hashToComeBack = store.get('masterPasswordHash')
+  else forgetMasterPassword()
+  missing = untilNextStart ? 'keyring-away' : 'lost'
 }
 
-export const wantsNewMasterPassword = (): boolean => isNewPasswordWanted
+export const missingMasterPassword = () => missing
 
 export function forgetMasterPassword(): void {
   const {

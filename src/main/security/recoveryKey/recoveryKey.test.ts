@@ -95,8 +95,11 @@ test('the saved key opens the mail on a computer that has never seen it', async 
   await again.fill('Recovery key', key!)
   again.press('Enter').catch(() => {})
   await (await app.window('data:')).click('button', 'This session only')
-  await app.window()
-  const storedKey = (place: string) =>
-    JSON.parse(readFileSync(join(place, 'config.json'), 'utf8')).encryptedDbKey
-  assert.equal(storedKey(app.profile), storedKey(folder))
+  await (await app.window()).sees('button', 'Open security settings')
+  // Both open again once the keyring is back.
+  const stored = (place: string) => {
+    const settings = JSON.parse(readFileSync(join(place, 'config.json'), 'utf8'))
+    return [settings.encryptedDbKey, settings.masterPasswordHash, settings.masterPasswordSalt]
+  }
+  assert.deepEqual(stored(app.profile), stored(folder))
 })
