@@ -1,4 +1,4 @@
-import { reactive } from 'vue'
+import { reactive, watch } from 'vue'
 import type { EulaState } from '#main/security/EulaAcceptance.ts'
 import { writeBootCache } from '#pages/boot/bootCache.ts'
 import { releaseKeys } from '#pages/typedAhead.ts'
@@ -12,6 +12,17 @@ export const entrance = reactive({
   /** What was left, when it was asked, of the pause after too many wrong passwords. */
   pauseMs: 0,
 })
+
+/** For what the user began before the lock: until the unlock, the main process refuses most of it. */
+export function whenUnlocked(): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const stop = watch(
+    () => entrance.isLocked,
+    isLocked => isLocked || resolve(),
+    { immediate: true },
+  )
+  return promise.finally(stop)
+}
 
 /** Asks where the user stands, and follows the app lock from then on. */
 export async function loadEntrance(): Promise<void> {

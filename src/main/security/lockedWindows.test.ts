@@ -80,6 +80,8 @@ test('no key reaches a window behind the lock, however often the taskbar brings 
     await window.evaluate("window.keys = 0, addEventListener('keydown', () => window.keys++, true)")
   await lock()
   await showsNoTitle()
+  // By this they know that nobody reads their notices.
+  for (const window of behind) await window.until('document.hidden')
   const keys = ['ctrl+a', 'ctrl+c', 'ctrl+Return', 'Delete'].flatMap(key => ['key', key])
   for (let round = 0; round < 8; round++)
     for (const id of taskbar().keys()) xdotool('windowactivate', id, 'sleep', '0.1', ...keys)
@@ -103,6 +105,14 @@ test('behind the lock no page moves or sends mail, and what was on its way goes 
   await eventually(() => !app.windows().includes(draft), 'the window closes')
   for (const call of ['emailAPI.moveMessagesToTrashMailbox([1])', 'smtpAPI.scheduleDelayedSend({})'])
     assert.equal(await thread.evaluate(`${call}.catch(String)`), 'Error: Pendravell is locked')
+  // An open invitation that can be read only now must be complete after the unlock.
+  const invitation = '{ mail_account_id: 0, ics: {} }'
+  for (const call of [
+    `calendarAPI.resolveReplyIdentity(${invitation})`,
+    `integrationsAPI.caldavPendingForEvent('weekly')`,
+    'integrationsAPI.caldavInvitationTarget()',
+  ])
+    assert.equal(await thread.evaluate(`${call}.then(() => 'answered', String)`), 'answered')
   await eventually(() => smtp.received.length === 1, 'the mail of the outbox')
   await imap.deliver('alice@example.test', plainMail('Meanwhile'))
   await unlock()

@@ -3,6 +3,7 @@ import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
+import { whenUnlocked } from '#pages/entrance.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { senderOf } from '#pages/people.ts'
@@ -160,6 +161,7 @@ async function moveBack(before: MailOrigin[]): Promise<boolean> {
   const waiting = before.filter(mail => mail.isWaiting).map(mail => mail.pid)
   const leaving =
     waiting.length > 0 ? await window.channelAPI.invoke('offline-queue:withdraw-moves', waiting) : []
+  await whenUnlocked()
   const now = await readAgain(before)
   const history = { actionId: crypto.randomUUID(), reason: 'undo' as const }
   const found = before.filter(mail => now.has(mail.pid))

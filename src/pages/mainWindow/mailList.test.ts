@@ -252,6 +252,26 @@ test('what the server refuses for now is not tried again after an undo, and one 
   assert.equal(await page.evaluate('/Undone|next try/.test(document.body.innerText)'), false)
 })
 
+test('an undo whose move ends behind the lock keeps what has not left, and brings the rest home after it', async t => {
+  const slow = Promise.withResolvers<RoleMoveAnswer>()
+  const mails = mailsUpTo(2)
+  const page = await openWith(t, mails, {
+    'move-messages-to-archive-mailbox': () => slow.promise,
+    'move-messages-to-mailbox': () => true,
+    'offline-queue:withdraw-moves': () => [],
+  })
+  for (const key of ['ArrowDown', 'Shift+ArrowDown', 'Control+e', 'Control+z']) await page.press(key)
+  page.answers['security:master-password-status'] = () => new Promise(() => {})
+  await page.push('security:lock-changed', { locked: true })
+  mails[1] = listMail(2, { mailbox_id: '1-Archive' })
+  slow.resolve({ ok: false, queuedPids: [1] })
+  assert.deepEqual(await page.call('offline-queue:withdraw-moves'), [[1]])
+  await delay(200)
+  assert.deepEqual(page.callsOf('move-messages-to-mailbox'), [])
+  await page.push('security:lock-changed', { locked: false })
+  assert.deepEqual((await page.call('move-messages-to-mailbox'))[0], [2])
+})
+
 test('an undo leaves no mail in Snoozed whose time has come meanwhile', async t => {
   const mail = listMail(1, { mailbox_id: '1-Snoozed', mb_special_use: 'snoozed' })
   const page = await openWith(t, [mail], {

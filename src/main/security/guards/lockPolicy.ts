@@ -31,7 +31,7 @@ const ANSWERED = [
   'app:restart',
 
   // What was begun before the lock comes to its end: texts are saved, a mail that was on its way
-  // takes its draft along, a new account is set up.
+  // takes its draft along, a new account is set up, a move that was undone is not tried again.
   'save-draft-mail',
   'update-draft-mail',
   'flush-draft-upload',
@@ -48,6 +48,7 @@ const ANSWERED = [
   'test-smtp-connection',
   'mail-account:save-from-setup',
   'trigger-new-account-sync',
+  'offline-queue:withdraw-moves',
 
   // They refuse by themselves, and bring the lock screen to the front.
   'open-compose-mail-window',
@@ -62,6 +63,7 @@ const ANSWERED = [
   'badge:refresh',
   'bimi:lookup',
   'calendar:later-word',
+  'calendar:resolve-reply-identity',
   'compose:sender-for-recipient',
   'contacts:image-dataurl',
   'contacts:recipient-directory',
@@ -75,6 +77,8 @@ const ANSWERED = [
   'import-export:take-request',
   'imap-migrate:pending-failed',
   'imap-migrate:session',
+  'integrations:caldav:invitation-target',
+  'integrations:caldav:pending-for-event',
   'integrations:caldav:queue-status',
   'mail-account:folder-counts',
   'mail-account:sign-in-pause',

@@ -1,10 +1,12 @@
 import { Lock, LockKeyhole } from 'lucide'
 import { ref, watch } from 'vue'
+import { guarded } from '#main/foundation/failures.ts'
 import { mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useToast } from '#pages/composables/useToast.ts'
+import { entrance } from '#pages/entrance.ts'
 import { t } from '#pages/i18n.ts'
 import type { Notice, NoticeSource } from './notice.ts'
 import { withPassphrase } from './passphrase.ts'
@@ -41,9 +43,13 @@ export const closedMailNotice: NoticeSource = ({ mail }) => {
     const isUntried = !status || status === 'unfetched'
     if (status !== 'pending' && !(isUntried && mailBodyStateOf(mail.value) === 'unavailable')) return
     isOutOfReach.value = false
-    isOutOfReach.value = (await window.emailAPI.ensureMailCryptoContent(pid)).status === 'unavailable'
+    // Refused behind the lock.
+    const ask = () => window.emailAPI.ensureMailCryptoContent(pid)
+    const answer = await guarded('A mail could not be decrypted:', ask, { status: 'unavailable' })
+    isOutOfReach.value = answer.status === 'unavailable'
   }
-  watch([() => mail.value.crypto_content_status, isOnline], decrypt, { immediate: true })
+  const causes = [() => mail.value.crypto_content_status, isOnline, () => entrance.isLocked]
+  watch(causes, decrypt, { immediate: true })
 
   const unlock = () =>
     withPassphrase(async passphrase => {
