@@ -1,4 +1,5 @@
 import type { Component } from 'vue'
+import { holdToastsWhileHidden } from './composables/useToast.ts'
 import { loadEntrance } from './entrance.ts'
 import { loadSettingsStart } from './settings/settingsStart.ts'
 
@@ -28,5 +29,6 @@ const WINDOWS: Record<string, Loader> = {
 export function loadWindow(): Promise<Component> {
   const [, name = ''] = location.hash.split('/')
   const load = WINDOWS[name] ?? WINDOWS['']!
+  if (load !== WINDOWS['']) holdToastsWhileHidden()
   return load()
 }

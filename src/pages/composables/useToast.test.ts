@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { afterEach, beforeEach, mock, test } from 'node:test'
-import { holdToasts, useToast } from './useToast.ts'
+import { holdToasts, holdToastsWhileHidden, useToast } from './useToast.ts'
 
 const { toasts, add, update, runAction, error, clear } = useToast()
 
@@ -74,6 +74,24 @@ test('what is told behind the lock screen stands there at the unlock, once, and 
     toasts.map(({ message }) => message),
     ['Before', 'Refused', 'Dropped'],
   )
+  mock.timers.tick(1)
+  assert.equal(toasts.length, 0)
+})
+
+test('in a window without a lock screen, notices wait while it is minimized', () => {
+  const document = Object.assign(new EventTarget(), { hidden: false })
+  Object.assign(globalThis, { document })
+  const hide = (hidden: boolean) => {
+    document.hidden = hidden
+    document.dispatchEvent(new Event('visibilitychange'))
+  }
+  holdToastsWhileHidden()
+  hide(true)
+  error('Not saved')
+  mock.timers.tick(100_000)
+  hide(false)
+  mock.timers.tick(5_999)
+  assert.equal(toasts.length, 1)
   mock.timers.tick(1)
   assert.equal(toasts.length, 0)
 })

@@ -105,6 +105,11 @@ export function holdToasts(isLocked: boolean): void {
   toasts.forEach(armTimer)
 }
 
+/** For a window without a lock screen, which the lock minimizes. */
+export function holdToastsWhileHidden(): void {
+  document.addEventListener('visibilitychange', () => holdToasts(document.hidden))
+}
+
 const wordsOf = (message: string) => message.replaceAll(/[\p{Nd}\s.,]+/gu, '')
 
 function find(id: number): Toast | undefined {
