@@ -212,6 +212,22 @@ test('a lock hides what the window shows, and gives it back', async () => {
   await page.close()
 })
 
+test('what falls due before the first unlock is told after it, each by itself', async () => {
+  const page = await pages.open({ answers: locked() })
+  await page.sees('heading', 'Pendravell is locked')
+  const reminder = { mail_pid: null, thread_id: 't', subject: 'Appointment', recipients: '' }
+  for (const id of [1, 2]) await page.push('followup-reminder-fired', { id, ...reminder })
+  const report = { accountId: 1, accountName: 'Studio', folders: ['Receipts'], rules: [], smartFolders: [] }
+  await page.push('mailbox-references-orphaned', { ...report, badge: true, searchExclusion: false })
+  await page.push('security:lock-changed', { locked: false })
+  await page.misses('heading', 'Pendravell is locked')
+  const notices = await page.evaluate<string>(
+    `[...document.querySelectorAll('.toast')].map(one => one.innerText).join()`,
+  )
+  assert.deepEqual(notices.match(/Appointment|Receipts/g), ['Appointment', 'Appointment', 'Receipts'])
+  await page.close()
+})
+
 test('a notice that comes while the window still waits for its settings shows with it', async () => {
   const settings = Promise.withResolvers<undefined>()
   const page = await pages.open({

@@ -14,7 +14,6 @@ const INSTALL_PROBLEMS = {
 /** What the user should know once, in notices that stay until they are closed; call it once. */
 export function showNotices(): void {
   followUpdates()
-  window.emailAPI.onMailboxReferencesOrphaned(showOrphanedReferences)
   void showSecurityNotices().catch(error => console.error('The security notices could not be shown:', error))
 }
 
@@ -40,6 +39,10 @@ async function showSecurityNotices(): Promise<void> {
       () => void securityAPI.dismissSandboxNotice(),
     )
   }
+}
+
+export function followOrphanedReferences(): void {
+  window.emailAPI.onMailboxReferencesOrphaned(showOrphanedReferences)
 }
 
 function showOrphanedReferences(report: OrphanedReferences): void {

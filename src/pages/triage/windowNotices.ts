@@ -50,8 +50,9 @@ export function useTriageNotices(): void {
     )
     if (plain) toast.remove(plain.id)
   })
-  useEvent('followup-reminder-fired', ({ subject }) => {
-    toast.add({ type: 'info', title: t('reading.history.followUp.reminded'), message: subject, timeoutMs: 0 })
+  useEvent('followup-reminder-fired', ({ id, subject }) => {
+    const title = t('reading.history.followUp.reminded')
+    toast.add({ type: 'info', title, message: subject, timeoutMs: 0, key: `follow-up ${id}` })
   })
 
   useEvent('bulk-scope-action-progress', ({ jobId, origin, state, done, total }) => {
