@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { resolve } from 'node:path'
 import { scriptedSystem } from './systems/system.ts'
@@ -13,6 +13,8 @@ const REASONS: Record<number, string> = {
   4: 'The program for it could not be started',
 }
 
+const panels = new Set<ChildProcess>()
+
 export const opener: Opener = {
   async openExternal(url) {
     const problem = await open(new URL(url).href)
@@ -23,6 +25,11 @@ export const opener: Opener = {
     const panel = spawn('/usr/bin/qlmanage', ['-p', resolve(path)], { stdio: 'ignore' })
     await once(panel, 'spawn')
     panel.unref()
+    panels.add(panel)
+    panel.once('exit', () => panels.delete(panel))
+  },
+  closeQuickLook() {
+    for (const panel of panels) panel.kill()
   },
 }
 

@@ -540,6 +540,8 @@ export interface Opener {
   openPath(path: string): Promise<string>
   /** The preview panel of macOS; rejects on other systems. */
   quickLook(path: string): Promise<void>
+  /** Closes every such panel, which would outlive the app. */
+  closeQuickLook(): void
 }
 
 export interface Display {

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { attachmentDiskName } from '#main/foundation/fileNames.ts'
 import { awakeMsSince } from '#main/runtime/SystemWake.ts'
+import { opener } from '#platform/opener.ts'
 import { currentAppTempDir, getAppTempDir, type TempArea } from './AppTempDir.ts'
 import { removeEntriesSync, writeFileInFreshDir } from './PrivateTempDir.ts'
 import { entriesOf, removeQuietly } from './stores/storeFiles.ts'
@@ -40,6 +41,8 @@ export function writeSealedPreviewText(plainName: string, text: string): Promise
 }
 
 export function discardSealedPreviews(reason: string): void {
+  // The panel goes on showing a file that is gone.
+  opener.closeQuickLook()
   discard('previews-sealed', 'decrypted file(s)', reason)
 }
 

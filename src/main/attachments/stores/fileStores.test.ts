@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import childProcess, { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import fs from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, mock, test } from 'node:test'
 import { storeReadKey, storeWriteKey } from '#main/database/encryption/storeKeys.ts'
@@ -9,6 +11,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { noteAccountSynced } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { installSystemWake } from '#main/runtime/SystemWake.ts'
 import { app } from '#platform/app.ts'
+import { opener } from '#platform/opener.ts'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
 import { storeManyMails } from '#test/mail/manyMails.ts'
 import { getAppTempDir, sweepStaleAppTempDirs } from '../AppTempDir.ts'
@@ -316,6 +319,17 @@ test('temporary copies are private, never share a name, and go when their secret
   assert.deepEqual(files.map(fs.existsSync), [false, true, false])
   discardPlainCopies('quit')
   assert.deepEqual(storedFiles(), [])
+})
+
+test('the preview panel of a file closes when the app locks', async t => {
+  const panel = childProcess.spawn('sleep', ['60'])
+  t.mock.method(childProcess, 'spawn', () => panel)
+  syncBuiltinESMExports()
+  await opener.quickLook('/report.pdf')
+  t.mock.restoreAll()
+  syncBuiltinESMExports()
+  discardSealedPreviews('locked')
+  assert.deepEqual(await once(panel, 'exit'), [null, 'SIGTERM'])
 })
 
 test('an opened attachment is still there after the computer has slept for days', async t => {
