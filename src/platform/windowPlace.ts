@@ -78,10 +78,13 @@ export class WindowPlace {
       const before = this.#state
       const windowState = next(before)
       if (windowState === before) return
-      // The browser knows no way from one of the other states to the next.
-      if (before !== 'normal' && windowState !== 'normal') await setBounds(target, { windowState: 'normal' })
+      // A maximized window that is minimized directly comes back maximized.
+      const isDirect = before === 'maximized' && windowState === 'minimized'
+      // The browser knows no other way from one of the other states to the next.
+      if (before !== 'normal' && windowState !== 'normal' && !isDirect)
+        await setBounds(target, { windowState: 'normal' })
       await setBounds(target, { windowState })
-      await this.#awaitState(windowState)
+      await this.#awaitState(state => (windowState === 'normal' ? state !== before : state === windowState))
     })
   }
 
@@ -124,10 +127,10 @@ export class WindowPlace {
   }
 
   /** The window manager changes the state in its own time, or not at all. */
-  async #awaitState(wanted: WindowState): Promise<void> {
+  async #awaitState(isReached: (state: WindowState) => boolean): Promise<void> {
     for (let waited = 0; waited < STATE_CHANGES_WITHIN_MS; waited += STATE_CHECK_MS) {
       await this.#readBounds()
-      if (this.#state === wanted || !this.#targetNow()) return
+      if (isReached(this.#state) || !this.#targetNow()) return
       await delay(STATE_CHECK_MS)
     }
   }

@@ -91,6 +91,24 @@ test('a hidden window is shown again by `show` and by its user', async () => {
   )
 })
 
+test('a maximized window is so again after it was hidden, and after its user had put it away', async () => {
+  shell.page('large', '<title>Large</title>')
+  const window = await shell.open('large')
+  window.maximize()
+  await eventually(() => window.isMaximized(), 'maximized')
+  const putAway = [
+    () => window.hide(),
+    () => execFileSync('xdotool', ['search', '--name', 'Large', 'windowminimize']),
+  ]
+  for (const away of putAway) {
+    away()
+    await eventually(() => window.isMinimized(), 'out of sight')
+    window.show()
+    await eventually(() => window.isMaximized(), 'maximized again')
+  }
+  window.destroy()
+})
+
 test('a listener can hold a close by the user, and the page is asked too', async () => {
   const window = await shell.open('main')
   const hands = shell.hands(window)
