@@ -105,6 +105,8 @@ test('a snooze in a window of its own is taken back in the main window, and not 
   await own.click('button', 'Snooze')
   await own.sees('menuitem', 'Choose a time…')
   await own.click('menuitem', (await own.names('menuitem'))[0]!)
+  // Until then the key would mean the archived mail.
+  await main.until(`document.querySelector('.toasts').innerText.includes('Snoozed until')`)
   await onServer('snoozed', 'mailbox', 'Snoozed', 'subject', 'Survey')
   await shows('Survey', false)
   await main.press('Control+z')
