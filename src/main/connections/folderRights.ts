@@ -14,24 +14,36 @@ interface Internals {
 }
 
 /** By connection and folder. */
-const answers = new WeakMap<ImapFlow, Map<string, boolean>>()
+const answers = new WeakMap<ImapFlow, Map<string, string | null>>()
 
 /**
  * False in a shared folder whose mails the user may mark as deleted, but not remove: there a delete or a move between
- * servers is answered with OK, and the mails stay. Asks once for each folder and connection; no answer counts as true.
+ * servers is answered with OK, and the mails stay. No answer counts as true.
  */
 export async function mayExpungeSelected(client: ImapFlow): Promise<boolean> {
-  if (!client.mailbox || !client.capabilities?.has('ACL')) return true
+  const rights = await rightsInSelected(client)
+  return rights === null || includesExpunge(rights)
+}
+
+/** False in a shared folder that takes no mail from the user. No answer counts as true. */
+export async function mayInsertIntoSelected(client: ImapFlow): Promise<boolean> {
+  const rights = await rightsInSelected(client)
+  return rights === null || rights.includes('i')
+}
+
+/** Asks once for each folder and connection. Null when the server does not tell. */
+async function rightsInSelected(client: ImapFlow): Promise<string | null> {
+  if (!client.mailbox || !client.capabilities?.has('ACL')) return null
   const { path } = client.mailbox
   const known = answers.get(client)?.get(path)
   if (known !== undefined) return known
   const internals = client as unknown as Internals
   // Only a command that the client knows by name ends its IDLE first.
   internals.commands = new Map(internals.commands).set('MYRIGHTS', askRights)
-  const rights = await internals.run('MYRIGHTS')
-  const mayExpunge = typeof rights !== 'string' || includesExpunge(rights)
-  answers.set(client, new Map(answers.get(client)).set(path, mayExpunge))
-  return mayExpunge
+  const answer = await internals.run('MYRIGHTS')
+  const rights = typeof answer === 'string' ? answer : null
+  answers.set(client, new Map(answers.get(client)).set(path, rights))
+  return rights
 }
 
 async function askRights(client: ImapFlow): Promise<unknown> {

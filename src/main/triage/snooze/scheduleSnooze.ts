@@ -21,6 +21,7 @@ import type {
 } from '../channels.ts'
 import { announceSnoozeChange, readSnoozedMail, type SnoozedMail } from './SnoozeDAO.ts'
 import { ensureSnoozedMailbox, snoozedFolderPaths } from './snoozedFolder.ts'
+import { mailsWithoutWayBack } from './wayBack.ts'
 
 export const MIN_LEAD_MS = 5_000
 const MAX_LEAD_MS = 20 * 365.25 * 24 * 60 * 60_000
@@ -83,8 +84,12 @@ async function scheduleTogether(
   withoutFolder = new Set<number>(),
 ): Promise<SnoozeResult[]> {
   const begun: (SnoozeResult | BegunSnooze)[] = []
-  for (const request of requests)
-    begun.push(await guarded('scheduleSnooze error:', () => begin(request, withoutFolder), UNKNOWN))
+  const staying = await mailsWithoutWayBack(requests.map(({ mailPid }) => mailPid))
+  for (const request of requests) {
+    const start = async () =>
+      staying.has(request.mailPid) ? refusal('move-failed') : begin(request, withoutFolder)
+    begun.push(await guarded('scheduleSnooze error:', start, UNKNOWN))
+  }
   const moving = begun.filter(one => 'snoozeId' in one)
   const moves = new Map<number, SingleMoveOutcome>()
   for (const group of Map.groupBy(moving, ({ to }) => formatMailboxId(to.path, to.accountId)).values()) {

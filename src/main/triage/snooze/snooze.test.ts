@@ -17,6 +17,7 @@ import { EXPECT_GONE_MAILS } from '#main/sync/reconcile/restoredMails.ts'
 import { notifications } from '#platform/notifications.ts'
 import { windows } from '#platform/windows.ts'
 import { ask, selection } from '#test/mailWorldActions.ts'
+import { startDovecot } from '#test/servers/dovecot.ts'
 import { ALL_MAIL } from '#test/servers/gmail.ts'
 import {
   assertSameAsServer,
@@ -504,6 +505,22 @@ test('offline, too, a mail can be taken out of Snoozed and snoozed again', async
     ['Snoozed read', 'confirmed'],
   )
   assert.deepEqual([await wakeWhatIsSnoozed(account), await whereabouts(account)], [1, 'Archive unread'])
+})
+
+test('a mail of a shared folder that takes none from the user is not snoozed away from the others', async t => {
+  const server = await startDovecot({ withRights: true })
+  t.after(() => server.stop())
+  const user = 'alice@example.test'
+  const account = await world.addAccount({ own: { port: server.port, user, password: 'secret' } })
+  await (await account.other()).mailboxCreate('Team')
+  await account.append('Team', testMail())
+  const rights = ['lookup', 'read', 'write', 'write-seen', 'write-deleted', 'expunge']
+  await server.doveadm('acl', 'set', '-u', user, 'Team', 'owner', ...rights)
+  await account.sync()
+  db.prepare('UPDATE mailboxes SET is_of_others = 1 WHERE id = ?').run(account.mailboxId('Team'))
+  assert.deepEqual(await snooze(account.rows('Team')[0]!.pid), { ok: false, reason: 'move-failed' })
+  assert.match(world.sent('show-toast').at(-1)!.message, /write access/)
+  assert.deepEqual([(await account.onServer('Team')).length, snoozesOf(account)], [1, []])
 })
 
 test('two copies of a mail are snoozed each for itself', async () => {
