@@ -10,10 +10,17 @@ import { setMailboxNotificationsEnabled } from '#main/localCopy/folders/MailboxD
 import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { createEvent } from '#main/threads/ThreadEventDAO.ts'
 import { getThreadEvents } from '#main/threads/timeline.ts'
-import { moveTo, selection } from '#test/mailWorldActions.ts'
+import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
 import { useTestSecureStorage } from '#test/profile.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
-import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import {
+  assertSameAsServer,
+  type StoredMail,
+  startMailWorld,
+  type TestAccount,
+  testMail,
+  until,
+} from '#test/syncedAccount.ts'
 import { getAccountConnectionStatuses } from './monitors/connectionStatus.ts'
 import { storeFlagColorLive } from './monitors/flagOperation.ts'
 import { createFolderPoll } from './monitors/folderPoll.ts'
@@ -94,6 +101,17 @@ test('a mail that another device moves soon shows in its new place, with its his
     events.map(({ event_type }) => event_type),
     ['tag_added'],
   )
+})
+
+test('what another device sets on a mail while it is being marked as read here shows soon', async () => {
+  const account = await liveAccount(['One'])
+  const [{ pid, uid }] = account.rows('INBOX') as [StoredMail]
+  account.proxy.onCommand(/ UID STORE /, { delay: 1_500 }, 1)
+  const marked = ask('set-mails-as-seen-or-unseen', 'seen', [uid], account.id, 'INBOX', [pid])
+  await until(() => account.proxy.commands.some(line => line.includes(' UID STORE ')))
+  await (await account.other('INBOX')).messageFlagsAdd('1', ['\\Seen', '\\Flagged'])
+  await marked
+  await until(() => account.rows('INBOX')[0]!.flags.has('flagged'), 20_000)
 })
 
 test('a flag on a mail that is not here yet leaves the other copy of it alone', async () => {
