@@ -544,7 +544,7 @@ for (const way of ['copy', 'move']) {
     const [account, archive] = [await syncedAccount('March'), await syncedAccount()]
     const action: [string, string] = [`${way}_to_mailbox`, archive.mailboxId('Bills')]
     replaceAutomationRules([
-      testRule([], way === 'copy' ? [action, ['move_to_trash']] : [action], { id: 'signed out' }),
+      testRule([], [action, way === 'copy' ? ['move_to_trash'] : ['mark_as_read']], { id: 'signed out' }),
     ])
     const sync = beginAccountBatchSync(account.id)
     const mailPids = account.rows('INBOX').map(row => row.pid)
@@ -559,7 +559,8 @@ for (const way of ['copy', 'move']) {
       t.mock.method(Date, 'now', () => now() + hours * 3_600_000)
       await processDeferredAutomationQueue()
     }
-    assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
+    const [mail] = await account.onServer('INBOX')
+    assert.deepEqual([mail?.subject, mail?.flags.has('\\Seen')], ['March', way === 'move'])
     assert.equal(toasts(archive.user).length, way === 'move' ? 1 : 0)
 
     archive.proxy.clear()

@@ -156,7 +156,7 @@ export async function runOrDeferActions(
   if (items.length === 0) return isFine
   console.log('[automation] deferred', items.length, 'action(s) for mailPid', pid)
   // The sync may have ended while the other actions ran.
-  if (isRunnable(queue.get(pid)![0]!)) void processDeferredAutomationQueue()
+  if (isRunnable(nextOf(pid)!)) void processDeferredAutomationQueue()
   return isFine
 }
 
@@ -276,7 +276,7 @@ export async function processDeferredAutomationQueue(accountId?: number): Promis
  * has is dropped in its own time.
  */
 export function retryDeferredActions(): void {
-  for (const [first] of queue.values()) if (currentAction(first!)) first!.notBefore = 0
+  for (const item of [...queue.values()].flat()) if (currentAction(item)) item.notBefore = 0
   void processDeferredAutomationQueue()
 }
 
@@ -289,7 +289,16 @@ const passes = (areHandOvers: boolean) =>
 const handOvers = passes(true)
 const others = passes(false)
 
-const firstOf = (pid: number) => queue.get(pid)?.[0]
+const isMove = ({ action }: DeferredAutomationItem) => effectOf(action.type) === 'move'
+
+/** What changes the mail in its place does not wait with a move whose server is away. */
+function nextOf(pid: number): DeferredAutomationItem | undefined {
+  const items = queue.get(pid) ?? []
+  const [first] = items
+  const change = first?.awayMs !== undefined && isMove(first) && items.find(item => !isMove(item))
+  return change && canRepeat(change.action) ? change : first
+}
+
 const roadOf = ({ action, accountId }: DeferredAutomationItem) =>
   handsOver(action)
     ? JSON.stringify([action.type, action.value])
@@ -316,17 +325,20 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
   const counts = { processed: 0, failed: 0 }
   let tagsChanged = false
   const isOfThisPass = ({ action }: DeferredAutomationItem) => handsOver(action) === areHandOvers
-  const goOn = async (pid: number) => {
-    setWaiting(pid, queue.get(pid)!.slice(1))
-    const next = firstOf(pid)
+  const goOn = async (pid: number, done: DeferredAutomationItem) => {
+    setWaiting(
+      pid,
+      queue.get(pid)!.filter(item => item !== done),
+    )
+    const next = nextOf(pid)
     if (next && !isOfThisPass(next)) void processDeferredAutomationQueue()
     await yieldToEventLoop()
   }
   for (const pid of queue.keys()) {
     for (
-      let item = firstOf(pid);
+      let item = nextOf(pid);
       item?.accountId === accountId && isOfThisPass(item) && isRunnable(item);
-      item = firstOf(pid)
+      item = nextOf(pid)
     ) {
       const action = currentAction(item)
       if (action === 'switched off' && waitsForRule(item, queue.get(pid)!)) {
@@ -337,7 +349,7 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
       }
       if (!action || action === 'switched off') {
         console.log(`[automation] ${item.action.type} dropped for pid ${pid}: its rule no longer has it`)
-        await goOn(pid)
+        await goOn(pid, item)
         continue
       }
       item.action = action
@@ -368,10 +380,10 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
         // It has not acted, and is still to do after a crash.
         item.hasBegun = false
         keep(pid)
-        break
+        continue
       }
       counts[outcome === true ? 'processed' : 'failed']++
-      await goOn(pid)
+      await goOn(pid, item)
     }
   }
   if (counts.processed + counts.failed === 0) return
