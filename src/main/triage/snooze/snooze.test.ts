@@ -110,24 +110,25 @@ test('a snoozed mail waits in Snoozed and comes back unread, once', async () => 
   )
 })
 
-test('of a conversation that comes back, the newest mail alone is unread and announced', async () => {
+test('mails of a conversation that were snoozed together come back with one notification, others with their own', async () => {
   const { account, mail } = await accountWithMail('Plan')
-  const headers = { 'In-Reply-To': `<${mail.message_id}>` }
-  const later = new Date(Date.now() + 60_000)
-  await account.append('Archive', testMail({ subject: 'Re: Plan', headers }), ['\\Seen'], later)
-  await account.sync()
-  const readMails = () => account.rows('Archive').flatMap(row => (row.flags.has('seen') ? row.subject : []))
-  const mailPids = account.rows('Archive').map(row => row.pid)
-  const wakeUps = [
-    () => wakeWhatIsSnoozed(account),
-    async () => (await unsnoozeMany(snoozesOf(account).map(({ id }) => id))).success,
-  ]
-  notified.length = 0
-  for (const wake of wakeUps) {
-    await scheduleSnoozes({ mailPids, wake_at: Date.now() + HOUR_MS })
-    assert.equal(await wake(), 2)
-    assert.deepEqual([readMails(), notified], [['Plan'], ['Re: Plan']])
+  for (const [minute, subject] of ['Re: Plan', 'Re: Plan, later'].entries()) {
+    const headers = { 'In-Reply-To': `<${mail.message_id}>` }
+    const date = new Date(Date.now() + (minute + 1) * 60_000)
+    await account.append('Archive', testMail({ subject, headers }), ['\\Seen'], date)
   }
+  await account.sync()
+  const pidOf = new Map(account.rows('Archive').map(row => [row.subject, row.pid]))
+  const snoozeAs = (subjects: string[], wakeAt: number) =>
+    scheduleSnoozes({ mailPids: subjects.map(subject => pidOf.get(subject)!), wake_at: wakeAt })
+  const wakeAt = Date.now() + HOUR_MS
+  await snoozeAs(['Plan', 'Re: Plan'], wakeAt)
+  await snoozeAs(['Re: Plan, later'], wakeAt - 1_000)
+  notified.length = 0
+  db.prepare('UPDATE snoozed_mails SET wake_at = wake_at - ?').run(2 * HOUR_MS)
+  assert.equal(await processDueSnoozes(), 3)
+  assert.deepEqual(notified.sort(), ['Re: Plan', 'Re: Plan, later'])
+  assert.ok(account.rows('Archive').every(row => !row.flags.has('seen')))
 })
 
 test('a click on the notification opens the mail, also when another device has just filed it', async t => {

@@ -61,10 +61,6 @@ const DUE_SNOOZES = `
       OR EXISTS (SELECT 1 FROM mails WHERE mail_account_id = s.mail_account_id AND mail_identity = s.identity))
   ORDER BY s.wake_at, (SELECT date FROM mails WHERE pid = s.mail_pid) DESC LIMIT ${WAKE_UPS_PER_RUN}`
 
-const NEWEST_FIRST = `
-  SELECT s.id FROM snoozed_mails s LEFT JOIN mails m ON m.pid = s.mail_pid
-  WHERE s.id IN (SELECT value FROM json_each(?)) ORDER BY m.date DESC`
-
 /** Runs of the job overlap when the server is slow, and the user may ask meanwhile; a mail must move only once. */
 const waking = new Set<number>()
 
@@ -84,7 +80,7 @@ export async function processDueSnoozes(): Promise<number> {
   }
   // A server that does not answer keeps back the mails of its own account alone.
   const wakeInTurn = async (ofAccount: typeof due) => {
-    const how: WakeUp = { markUnread: true, emitNotification: true, reason: 'expired', told: new Set() }
+    const how: WakeUp = { markUnread: true, reason: 'expired', announced: new Set() }
     let woken = 0
     for (const { id } of ofAccount) woken += await wakeTogether([id], how)
     return woken
@@ -101,12 +97,10 @@ export async function unsnoozeMany(
   markUnread = true,
 ): Promise<{ attempted: number; success: number }> {
   const snoozeIds = positiveIds(ids)
-  const reason = markUnread ? 'canceled' : 'undone'
-  const how: WakeUp = { markUnread, emitNotification: false, reason, told: new Set() }
+  const how: WakeUp = { markUnread, reason: markUnread ? 'canceled' : 'undone' }
   let success = 0
   await asOneChange('wake', { snoozeIds, markUnread }, async () => {
-    const newestFirst = db.prepare<[string], number>(NEWEST_FIRST).pluck().all(JSON.stringify(snoozeIds))
-    for (const group of chunkArray(newestFirst, MAILS_AT_ONCE)) success += await wakeTogether(group, how)
+    for (const group of chunkArray(snoozeIds, MAILS_AT_ONCE)) success += await wakeTogether(group, how)
   })
   if (success > 0) broadcast('refresh-all-mail-data-from-db')
   return { attempted: snoozeIds.length, success }
@@ -119,15 +113,15 @@ export async function unsnoozeNow(
   emitNotification = false,
   reason: WakeReason = 'canceled',
 ): Promise<boolean> {
-  return (await wakeTogether([id], { markUnread, emitNotification, reason, told: new Set() })) > 0
+  const announced = emitNotification ? new Set<string>() : undefined
+  return (await wakeTogether([id], { markUnread, reason, announced })) > 0
 }
 
 interface WakeUp {
   markUnread: boolean
-  emitNotification: boolean
   reason: WakeReason
-  /** The conversations whose newest mail is back: it alone is marked and announced, not each that came with it. */
-  told: Set<string>
+  /** What notifications were shown for so far: one for all mails of a conversation that were snoozed together. */
+  announced?: Set<string>
 }
 
 /** "closed": the snooze is over, but there is nothing to mark or to announce. */
@@ -170,11 +164,11 @@ async function wakeTogether(ids: readonly number[], how: WakeUp): Promise<number
 
 async function noteBack({ snooze, mail }: Waking, how: WakeUp): Promise<void> {
   writeWakeEvent(snooze, mail, how.reason)
-  const { thread_id } = mail
-  if (thread_id && how.told.has(thread_id)) return
-  if (thread_id) how.told.add(thread_id)
   if (how.markUnread) await markAsUnread(mail.pid)
-  if (how.emitNotification && wantsNotification(snooze.notify)) notify(mail, mail, senderLine(mail))
+  const conversation = `${snooze.wake_at} ${mail.thread_id ?? mail.pid}`
+  if (!how.announced || how.announced.has(conversation) || !wantsNotification(snooze.notify)) return
+  how.announced.add(conversation)
+  notify(mail, mail, senderLine(mail))
 }
 
 /** For a mail that another device snoozed: nothing here says where it came from, so it goes to the inbox. */
