@@ -3,6 +3,7 @@ import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { identityMatches } from '#main/identity/envelopeIdentity.ts'
 import { type Folder, readPlaces } from '../mails/mailPlaces.ts'
 import { pidsWithUnfinishedMoves } from '../queue/movingMails.ts'
@@ -22,6 +23,18 @@ export interface FolderMail {
 const NEWEST_MAILS = `
   SELECT pid AS mailPid, uid FROM mails
   WHERE mailbox_id = ? AND uid > 0 AND ifnull(uid_validity, 0) IN (0, ?) ORDER BY uid DESC LIMIT 50`
+
+/**
+ * With one of these mails under its number, a folder is another one: it was known here before the changes that wait were
+ * made. On servers that number all folders alike, a copy of a folder looks the same.
+ */
+const IS_OLDER_THAN_CHANGES = `
+  SELECT 1 FROM mails WHERE mailbox_id = ? AND uid IN (SELECT value FROM json_each(?))
+    AND pid <= ifnull((SELECT max(newest_mail_pid) FROM pending_actions), pid)`
+
+/** Hundreds of changes may wait for one folder, and each look may ask the server about every other. */
+const LOOK_HOLDS_MS = 60_000
+const looks = new Map<string, { at: number; name: string | undefined; hadMails: boolean }>()
 
 /** The other folders that have this UIDVALIDITY. On some servers these are many. */
 export async function foldersNumberedLike(
@@ -57,17 +70,38 @@ export async function findUnderNewName(
   const uidOf = new Map(known.map(({ uid, mailPid }) => [mailPid, uid]))
   const idOfUid = new Map(places.map(({ pid, messageId }) => [uidOf.get(pid)!, messageId]))
 
+  const key = `${uidValidity} ${mailboxId}`
+  const hadMails = idOfUid.size > 0
+  const last = looks.get(key)
+  if (last && wallAgeMs(last.at) < LOOK_HOLDS_MS && (last.hadMails || !hadMails)) return last.name
   const candidates = await foldersNumberedLike(client, path, uidValidity)
-  for (const candidate of candidates)
-    if (await withMailboxLock(client, candidate, () => holdsOneOf(client, idOfUid))) return candidate
+  const name = await chooseRenamed(client, accountId, candidates, idOfUid)
+  looks.set(key, { at: Date.now(), name, hadMails })
+  return name
+}
+
+async function chooseRenamed(
+  client: ImapFlow,
+  accountId: number,
+  candidates: readonly string[],
+  idOfUid: ReadonlyMap<number, string>,
+): Promise<string | undefined> {
   // Only that it is new here tells an empty folder from others.
-  const [only, ...others] = candidates
-  const isNew = only !== undefined && !findById(formatMailboxId(only, accountId))
-  return idOfUid.size === 0 && others.length === 0 && isNew ? only : undefined
+  if (idOfUid.size === 0) {
+    const [only, ...others] = candidates
+    const isNew = only !== undefined && !findById(formatMailboxId(only, accountId))
+    return isNew && others.length === 0 ? only : undefined
+  }
+  const uids = JSON.stringify([...idOfUid.keys()])
+  const isOlder = prepared(db, IS_OLDER_THAN_CHANGES)
+  for (const candidate of candidates) {
+    if (isOlder.get(formatMailboxId(candidate, accountId), uids)) continue
+    if (await withMailboxLock(client, candidate, () => holdsOneOf(client, idOfUid))) return candidate
+  }
+  return undefined
 }
 
 async function holdsOneOf(client: ImapFlow, idOfUid: ReadonlyMap<number, string>): Promise<boolean> {
-  if (idOfUid.size === 0) return false
   const found = await client.fetchAll(
     [...idOfUid.keys()].join(),
     { uid: true, envelope: true },

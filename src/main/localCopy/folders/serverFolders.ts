@@ -12,7 +12,7 @@ import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Folder } from '../mails/mailPlaces.ts'
 import { mailboxIdOf, uidsOf } from '../mails/mailPlaces.ts'
-import { findById, markMailboxServerConfirmed } from './MailboxDAO.ts'
+import { findById, findBySpecialUse, markMailboxServerConfirmed } from './MailboxDAO.ts'
 import { invalidateMailboxListCache } from './MailboxListCache.ts'
 import { findUnderNewName } from './renamedElsewhere.ts'
 import { assertUidsNotReused } from './reusedUids.ts'
@@ -114,10 +114,13 @@ export function rowsStaleAfterServerChange(accountId: number): void {
   guarded('requesting a sync after a server change failed:', () => requestAccountSync(accountId))
 }
 
-/** For a target that the server lacks: the name that another device has given it, else its own, under which it is created. */
+/**
+ * For a target that the server lacks: the name that another device has given it, else its own, under which it is created.
+ * Many programs delete a folder by putting it into the trash, where nothing may follow it that the user wants to keep.
+ */
 export async function replaceMissingTarget(client: ImapFlow, target: Folder): Promise<string> {
   const renamed = await findUnderNewName(client, target)
-  if (renamed) {
+  if (renamed && !isInTrash(target.accountId, renamed)) {
     invalidateMailboxListCache(target.accountId)
     requestAccountSync(target.accountId)
     return renamed
@@ -127,6 +130,11 @@ export async function replaceMissingTarget(client: ImapFlow, target: Folder): Pr
   })
   onTargetMailboxCreated(target)
   return target.path
+}
+
+function isInTrash(accountId: number, path: string): boolean {
+  const trash = findBySpecialUse(accountId, 'trash')
+  return Boolean(trash?.delimiter && path.startsWith(trash.path + trash.delimiter))
 }
 
 /** A move or a copy created its missing target on the server. */

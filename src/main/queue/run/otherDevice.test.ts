@@ -329,6 +329,37 @@ for (const withoutExtensions of [false, true])
     }
   })
 
+for (const how of ['deleted', 'put into the trash'])
+  test(`what waits for a folder that another device has ${how} goes neither after it nor into a copy of it`, async () => {
+    const account = await accountWithMails(world, 'in')
+    const client = await account.other()
+    for (const path of ['Work', 'Copy']) {
+      await client.mailboxCreate(path)
+      for (const subject of ['stays', 'out', 'gone'])
+        await account.append(
+          path,
+          testMail({ subject, headers: { 'Message-ID': `<${subject}@${how.length}>` } }),
+        )
+      // Some servers number all folders alike.
+      await (await world.server()).setUidValidity(account.user, path, 77)
+    }
+    await account.sync()
+    await whileOffline(async () => {
+      await moveTo(selection(account, 'INBOX'), account.id, 'Work')
+      await moveTo(selection(account, 'Work', 'out'), account.id, 'Archive')
+      const [pids, uids] = selection(account, 'Work', 'gone')
+      await ask('delete-messages-from-mailbox', pids, uids, account.id, 'Work')
+    })
+    const other = await account.other('INBOX')
+    await (how === 'deleted' ? other.mailboxDelete('Work') : other.mailboxRename('Work', 'Trash/Work'))
+    const before = account.proxy.commands.length
+    await drainQueue()
+    const looks = account.proxy.commands.slice(before).filter(line => / LIST .*UIDVALIDITY/.test(line))
+    assert.equal(looks.length, 1)
+    assert.equal(subjectsOf(await account.onServer('Copy')), 'gone out stays')
+    assert.equal(subjectsOf(await account.onServer('Work')), 'in')
+  })
+
 test('a mail that two accounts on one mailbox have both moved offline gets one copy', async () => {
   const account = await accountWithMails(world, 'a b c', { withoutExtensions: true })
   const { port } = await world.server({ withoutExtensions: true })
