@@ -111,7 +111,7 @@ test('what another device sets on a mail while it is being marked as read here s
   await until(() => account.proxy.commands.some(line => line.includes(' UID STORE ')))
   await (await account.other('INBOX')).messageFlagsAdd('1', ['\\Seen', '\\Flagged'])
   await marked
-  await until(() => account.rows('INBOX')[0]!.flags.has('flagged'), 20_000)
+  await until(() => account.rows('INBOX')[0]!.flags.has('flagged'))
 })
 
 test('a flag on a mail that is not here yet leaves the other copy of it alone', async () => {
