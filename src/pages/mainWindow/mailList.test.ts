@@ -799,6 +799,35 @@ test('a mail of Local Folders can be deleted, but not go to folders that exist o
     assert.deepEqual(page.callsOf(`move-messages-to-${role}-mailbox`), [])
 })
 
+test('a task can go into no project only where the service would not take the default one for that', async t => {
+  const settings = { defaultWorkspaceId: 'office', defaultProjectId: 'deleted' }
+  const service = { id: 'asana', name: 'Asana', description: '', updatedAt: 0 } as const
+  const page = await openWith(t, mailsUpTo(1), {
+    'integrations:list': () => [{ ...service, enabled: true, connected: true, settings }],
+    'integrations:mail-description': () => ({ ok: false }),
+    'integrations:asana:workspaces': () => ['office', 'club'].map(name => ({ gid: name, name })),
+    'integrations:asana:projects': () => [{ gid: 'launch', name: 'Launch' }],
+    'integrations:asana:sections': () => [],
+  })
+  await page.press('ArrowDown')
+  await page.click('button', 'More')
+  await page.click('menuitem', 'Send to a task service…')
+  const fields = `[...document.querySelectorAll('dialog .pair select')]`
+  const offers = (names: string) =>
+    page.until(`${fields}[1] && [...${fields}[1].options].map(({ text }) => text).join() === '${names}'`)
+  await offers('As chosen before,Launch')
+  for (const [workspace, projects] of [
+    ['club', 'None,Launch'],
+    ['office', 'As chosen before,Launch'],
+  ] as const) {
+    await page.evaluate(
+      `Object.assign(${fields}[0], { value: '${workspace}' }).dispatchEvent(new Event('change'))`,
+    )
+    await offers(projects)
+  }
+  await page.click('button', 'Cancel')
+})
+
 const people = (...addresses: string[]) => addresses.map(address => ({ name: '', address }))
 
 test('a follow-up of a mail from an alias waits for all whom it was sent to, not for the user', async t => {
