@@ -468,6 +468,30 @@ test('of two webhooks that are switched on in quick succession, both are on', as
   await page.close()
 })
 
+test('a task service whose sign-in ended after the settings were closed gets its options when it is switched on', async () => {
+  const saved = Promise.withResolvers<unknown[]>()
+  const page = await pages.open({
+    route: 'settings/integrations',
+    answers: {
+      ...answers,
+      'integrations:get': id =>
+        id === 'todoist'
+          ? {
+              ...{ id, name: 'Todoist', description: '', updatedAt: 0 },
+              ...{ enabled: false, connected: true, offered: true, settings: { defaultPriority: 2 } },
+            }
+          : null,
+      'integrations:save': (...change) => {
+        saved.resolve(change)
+        return { success: true }
+      },
+    },
+  })
+  await page.click('switch', 'Todoist')
+  assert.deepEqual(await saved.promise, ['todoist', true, { includeBody: true, defaultPriority: 2 }])
+  await page.close()
+})
+
 const waitingChanges = {
   ...{ accountId: 'office', pending: 2, held: 0 },
   ...{ oldestCreatedAt: 0, nextAttemptAt: 0, lastError: null, lastStatus: null },
