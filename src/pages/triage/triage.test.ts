@@ -154,4 +154,7 @@ test('Ctrl+Z takes back what was done last, also in the same moment, and nothing
   await shows('Waiting for a reply', false)
   await main.press('Control+z')
   await shows('Waiting for a reply')
+  // It is set again by then, as another reminder.
+  await main.press('Control+z')
+  await shows('Waiting for a reply', false)
 })

@@ -223,25 +223,38 @@ export async function setFollowUp(
   })
   if (!reminder) return
   const { at, awaited, note, notify } = reminder
-  const schedule = async () => {
-    const request = { ...mail, remind_at: at, tracked_recipients: awaited, note, notify }
-    const isSet = await window.emailAPI.scheduleFollowUp(request)
-    return isSet ? (await window.emailAPI.listPendingFollowUps()).map(({ id }) => id) : []
-  }
-  const ids = await awaitStep(schedule())
-  if (ids.length === 0) return void useToast().error(t('triage.followUp.failed'))
+  const request = { ...mail, remind_at: at, tracked_recipients: awaited, note, notify }
+  const id = await awaitStep(schedule(request))
+  if (!id) return void useToast().error(t('triage.followUp.failed'))
   addUndoStep(t('reading.history.followUpSet', { time: shortTime(at) }), async () => {
     const isBack =
-      (replaced && (await setAgain(replaced))) || (await window.emailAPI.cancelFollowUp(Math.max(...ids)))
+      (replaced && (await setAgain(replaced))) || (await window.emailAPI.cancelFollowUp(presentId(id)))
     if (!isBack) throw reminderGone()
   })
 }
 
+/** Returns the id of the new reminder, which is the highest; 0 when none was set. */
+async function schedule(request: FollowUpRequest): Promise<number> {
+  const isSet = await window.emailAPI.scheduleFollowUp(request)
+  return isSet ? Math.max(0, ...(await window.emailAPI.listPendingFollowUps()).map(({ id }) => id)) : 0
+}
+
 const reminderGone = () => new Error('The reminder has come or was cancelled')
 
+/** For each reminder that an undo has set again, its new id: earlier steps know the old one. */
+const idsSetAgain = new Map<number, number>()
+
+function presentId(id: number): number {
+  const next = idsSetAgain.get(id)
+  return next ? presentId(next) : id
+}
+
 /** False when its time has passed. */
-const setAgain = (followUp: FollowUp): Promise<boolean> =>
-  window.emailAPI.scheduleFollowUp({ ...followUp, mailPid: followUp.mail_pid })
+async function setAgain(followUp: FollowUp): Promise<boolean> {
+  const id = await schedule({ ...followUp, mailPid: followUp.mail_pid })
+  if (id) idsSetAgain.set(followUp.id, id)
+  return Boolean(id)
+}
 
 export async function cancelFollowUp(followUp: FollowUp): Promise<void> {
   if (!(await awaitStep(window.emailAPI.cancelFollowUp(followUp.id)))) return
@@ -266,7 +279,7 @@ export async function rescheduleFollowUp({ id, remind_at }: FollowUp): Promise<v
   if (!(await awaitStep(window.emailAPI.rescheduleFollowUp(id, reminder.at))))
     return void useToast().error(t('triage.followUp.failed'))
   addQuietUndoStep(async () => {
-    if (!(await window.emailAPI.rescheduleFollowUp(id, remind_at))) throw reminderGone()
+    if (!(await window.emailAPI.rescheduleFollowUp(presentId(id), remind_at))) throw reminderGone()
   }, t('triage.followUp.reschedule'))
 }
 
