@@ -19,9 +19,9 @@ export const linkKindName = (kind: ContactLinkKind): string =>
   LINK_SPECS[kind].name ?? t(kind === 'website' ? 'contactLinks.kinds.website' : 'contactLinks.kinds.other')
 
 /** Without a contact the card creates one. It saves every field, and another window may have changed some. */
-export async function editContact(contact?: Contact): Promise<void> {
+export async function editContact(contact?: Contact, mailAccountId?: number): Promise<void> {
   const [current = contact] = contact ? await window.contactAPI.getByIds([contact.id]) : []
-  await showDialog(ContactCard, { contact: current })
+  await showDialog(ContactCard, { contact: current, mailAccountId })
 }
 
 /** For an address in a mail of that account: its contact, or a new one with what the mail says. */

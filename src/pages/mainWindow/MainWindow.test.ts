@@ -55,16 +55,31 @@ test('the folders are one stop of the Tab key, and an account closes over its fo
   await page.close()
 })
 
-test('a new mail leaves from the account whose folder is open, also when that is empty', async () => {
+test('a new mail leaves from the account whose folder is open, also when that is empty or the contacts lie over it', async () => {
+  const columns = { profile_image: null, created_at: '2026-01-01 00:00:00' }
+  const emil = new Contact({ ...columns, id: 1, name: 'Emil', primary_email: 'emil@example.org' })
   const page = await pages.open({
-    answers: { ...answers, 'open-compose-mail-window': () => false },
+    answers: {
+      ...answers,
+      'open-compose-mail-window': () => false,
+      'contacts:list-paged': () => [emil],
+      'contacts:count': () => 1,
+      'contacts:count-active': () => 0,
+      'contacts:get-by-ids': () => [emil],
+    },
     settings: { startingMailboxId: '2-INBOX' },
+    width: 1500,
   })
+  const opened = () => page.calls.filter(([channel]) => channel === 'open-compose-mail-window')
   await page.sees('heading', 'Inbox')
   await page.click('button', 'New email')
-  const opened = () => page.calls.find(([channel]) => channel === 'open-compose-mail-window')
-  await eventually(opened, 'the window opens')
-  assert.partialDeepStrictEqual(opened()![1], { type: 'new', mailAccountId: 2 })
+  await eventually(() => opened().length === 1, 'the window opens')
+  await page.click('treeitem', 'Contacts')
+  await page.click('gridcell', 'emil@example.org', { count: 2 })
+  await page.click('button', 'Write')
+  await eventually(() => opened().length === 2, 'the window opens')
+  for (const [, payload] of opened())
+    assert.partialDeepStrictEqual(payload, { type: 'new', mailAccountId: 2 })
   await page.close()
 })
 

@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef, triggerRef, watch } from 'vue'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import type { ListMail, ListOrder, ListTab } from '#main/search/channels.ts'
 import { listSettings } from '#main/search/settings.ts'
@@ -15,6 +16,8 @@ import { ListRow } from './ListRow.ts'
 /** What the user asked the list for; null until the window has chosen its first view. */
 export const listQuery = shallowRef<{ view: MailView; tab: ListTab; order: ListOrder } | null>(null)
 export const openedView = computed(() => listQuery.value?.view)
+/** Whose folder is open, and so who writes a new mail. */
+export const accountInView = computed(() => parseMailboxId(openedView.value?.id)?.accountId)
 
 /** In the order of the main process. The rows of the last query stay until those of the next are there. */
 export const loadedRows = shallowRef<readonly ListRow[]>([])
