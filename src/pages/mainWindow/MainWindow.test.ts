@@ -136,6 +136,10 @@ test('an enlarged page still fits into its window', async () => {
   await page.resize(800, 760)
   await page.evaluate('document.documentElement.style.zoom = 2')
   await page.until('document.querySelector(".pane").offsetWidth <= document.body.offsetWidth')
+  await page.until(`(([search, toolbar, menu]) =>
+    search.width > 0 && search.right <= menu.left && toolbar.right <= innerWidth &&
+    (search.right <= toolbar.left || search.bottom <= toolbar.top)
+  )(['.search', '.toolbar', '.end'].map(part => document.querySelector('.header ' + part).getBoundingClientRect()))`)
   await page.close()
 })
 

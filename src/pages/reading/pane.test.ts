@@ -269,8 +269,20 @@ test('a window of its own that is closed while its mail moves stays until the ma
   await page.close()
 })
 
-test('a mail that another device files stays in sight in its own window, whose keys then mean it in its new folder', async () => {
+test('a window of its own has all of its buttons in sight, also in an enlarged page', async () => {
   await openFolder(['The offer'])
+  const page = await pages.open({ route: 'thread-window', width: 720, height: 540, answers: FROM_DATABASE })
+  await page.push('init-thread-window-data', { mailPid: 1, subject: '', contactEmail: '' })
+  await frameShows(page, 'The offer')
+  await page.evaluate('document.documentElement.style.zoom = 2')
+  await page.until(`[...document.querySelectorAll('header button')]
+    .every(button => button.getBoundingClientRect().right <= innerWidth)`)
+  await page.close()
+})
+
+test('a mail that another device files stays in sight in its own window, whose keys then mean it in its new folder', async () => {
+  const text = `The offer${'<br>'.repeat(200)}Yours`
+  await openFolder([text])
   const moved = Promise.withResolvers<number[]>()
   const page = await pages.open({
     route: 'thread-window',
