@@ -1413,6 +1413,22 @@ test('after a search that found only files, the next one shows its mail', async 
   }
 })
 
+test('a search that does not work is read out', async t => {
+  const unreadable = () => {
+    throw new Error('disk I/O error')
+  }
+  const page = await openWith(t, mailsUpTo(1), {
+    'search-mails-first-page': unreadable,
+    'search-global': unreadable,
+  })
+  const alerts = (text: string) =>
+    page.until(`document.querySelector('.list [role=alert]')?.innerText.includes('${text}')`)
+  await page.fill('Search all mail', 'lease', 'combobox')
+  await alerts('The list could not be loaded')
+  await page.click('tab', 'Contacts')
+  await alerts('The search did not work')
+})
+
 test('the starting folder opens, takes pushed counters and is followed when it is renamed', async t => {
   const mails = [listMail(1, { mailbox_id: '1-Invoices' })]
   const page = await openWith(t, mails, {}, { startingMailboxId: '1-Invoices' })
