@@ -297,7 +297,9 @@ test('a mail that another device files stays in sight in its own window, whose k
   })
   await page.push('init-thread-window-data', { mailPid: 1, subject: '', contactEmail: '' })
   await frameShows(page, 'The offer')
-  const row = { message_id: '0@example.org', subject: 'Plan', mail_body: 'The offer' }
+  const scroller = `document.querySelector('.scroller[role=group]')`
+  await page.until(`(${scroller}.scrollTop = 900) === ${scroller}.scrollTop`)
+  const row = { message_id: '0@example.org', subject: 'Plan', mail_body: text }
   db.exec('DELETE FROM mails')
   await page.push('mail:folders-synced', { mailboxIds: ['1-Work'] })
   await eventually(() => page.calls.some(([channel]) => channel === 'get-present-mail-pid'), 'the question')
@@ -307,6 +309,7 @@ test('a mail that another device files stays in sight in its own window, whose k
   storeMail(7, { ...row, mailbox_id: '1-[Gmail]/All Mail' })
   await page.push('mail:folders-synced', { mailboxIds: ['1-Work'] })
   await page.until(`document.querySelector('article[data-pid="7"]')`)
+  await page.until(`${scroller}.scrollTop === 900`)
   await frameShows(page, 'The offer')
   await page.press('Delete')
   assert.deepEqual(await moved.promise, [7])
@@ -1115,6 +1118,21 @@ test('a message whose subject says more than the heading shows it, open or close
   await page.evaluate(`document.querySelector('[data-pid="2"] h3 button').click()`)
   await frameShows(page, 'Two')
   assert.equal(await page.evaluate(subjects), 'Re: Plan, in room 4')
+})
+
+test('the keys go into a conversation that comes at the second attempt', async () => {
+  let isLocked = true
+  const page = await openFolder(['Hello'], {
+    'get-conversation'(...args) {
+      if (isLocked) throw new Error('The database is locked')
+      return readConversation(...args)
+    },
+  })
+  await openRow(page)
+  await page.sees('button', 'Try again')
+  isLocked = false
+  await page.click('button', 'Try again')
+  await page.until(`document.activeElement.matches('.scroller')`)
 })
 
 test("a brand's logo shows, and can neither run nor request anything", async () => {
