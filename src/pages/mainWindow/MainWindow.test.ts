@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import sharp from 'sharp'
 import type { ListedNewsletter } from '#main/bodies/channels.ts'
+import type { ImportResult } from '#main/contacts/import/channels.ts'
 import { Contact } from '#main/foundation/records/Contact.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { openPages } from '#test/pages/openPages.ts'
@@ -371,6 +372,38 @@ test('a newsletter that the chosen account hides is not unsubscribed from', asyn
   })(document.querySelector('select[aria-label]'))`)
   await page.misses('gridcell', 'Town News')
   assert.equal(await page.evaluate(canUnsubscribe), false)
+  await page.close()
+})
+
+test('how an import of contacts has ended is told, also when its dialog has given way to another', async () => {
+  const row = { sourceIndex: 0, cells: { Mail: 'a@example.org' }, existsInDb: false, is_deleted: false }
+  const preview = {
+    ...{ format: 'csv' as const, detectedFormat: 'csv', totalRows: 1, photosSkipped: 0 },
+    ...{ headers: ['Mail'], rows: [row], detectedMapping: { Mail: 'email' } },
+  }
+  const committed = Promise.withResolvers<{ result: ImportResult }>()
+  const page = await pages.open({
+    answers: {
+      ...answers,
+      'contacts:list-paged': () => [],
+      'contacts:count': () => 0,
+      'contacts:count-active': () => 0,
+      'contacts:choose-import-file': () => ({ filePath: '/a.csv', filename: 'a.csv', size: 1, ext: 'csv' }),
+      'contacts:parse-import-file': () => ({ preview }),
+      'contacts:commit-import': () => committed.promise,
+    },
+    width: 1500,
+  })
+  await page.click('treeitem', 'Contacts')
+  await page.click('button', 'Import contacts')
+  await page.click('button', 'Continue')
+  await page.click('button', 'Import 1 row')
+  await page.sees('progressbar', 'Import contacts')
+  await page.push('open-shortcuts-overlay')
+  await page.misses('progressbar', 'Import contacts')
+  const notes = {} as ImportResult['notes']
+  committed.resolve({ result: { created: 1, updated: 0, undeleted: 0, skipped: [], notes } })
+  await page.until(`document.querySelector('.toast')?.innerText.includes('New contacts: 1')`)
   await page.close()
 })
 

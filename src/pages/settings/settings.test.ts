@@ -173,6 +173,33 @@ test('two rules switched off at once are both off, however long the list takes',
   await page.close()
 })
 
+test('how a run over a folder has ended is told, also when its dialog has given way to another', async () => {
+  const ended = Promise.withResolvers<void>()
+  const rule = testRule([], [], { id: 'r', name: 'Invoices', enabled: true })
+  const page = await pages.open({
+    route: 'settings/rules',
+    answers: {
+      ...answers,
+      'load-mailaccounts-from-db': () => [accountRecord(1, 'Studio', { INBOX: 0 })],
+      'automation-rules:list': () => [rule],
+      'automation-rules:folder-preview': () => ({ count: 3, integrations: [], skipped: [], undecided: 0 }),
+      'automation-rules:run-on-folder': async ({ jobId }) => {
+        await ended.promise
+        return { jobId, total: 3, done: 2, failed: 1, cancelled: false }
+      },
+    },
+  })
+  await page.click('button', 'More for “Invoices”')
+  await page.click('menuitem', 'Run on a folder…')
+  await page.click('button', 'Run rule')
+  await page.sees('progressbar', 'Run rule')
+  await page.push('open-shortcuts-overlay')
+  await page.misses('progressbar', 'Run rule')
+  ended.resolve()
+  await page.until(`document.querySelector('.toast')?.innerText.includes('2 of 3 done. For 1 email not')`)
+  await page.close()
+})
+
 test('changing one thing of an account keeps everything else of it, also what was changed just before', async () => {
   let stored = studio
   const bothSaved = Promise.withResolvers<void>()
