@@ -565,12 +565,8 @@ for (const way of ['copy', 'move']) {
 
     archive.proxy.clear()
     forgetSignInGate(archive.id)
-    t.mock.method(performance, 'now', () => clock() + 2 * 3_600_000)
-    await processDeferredAutomationQueue()
-    assert.deepEqual(
-      [await subjectsIn(archive, 'Bills'), await subjectsIn(account, 'INBOX')],
-      [['March'], []],
-    )
+    await until(async () => (await subjectsIn(account, 'INBOX')).length === 0)
+    assert.deepEqual(await subjectsIn(archive, 'Bills'), ['March'])
   })
 }
 

@@ -1,4 +1,5 @@
 import { scheduleSettleArrivals } from '#main/arrivals/arrivalSteps.ts'
+import { onSignInPausesChanged } from '#main/connections/AccountSignInGate.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -29,6 +30,8 @@ export const automationSubsystem: Subsystem<AutomationRequests> = {
   join() {
     installRegexTimeoutNotice()
     onBodyArrivals(scheduleSettleArrivals)
+    // An account that takes mails again may be waited for.
+    onSignInPausesChanged(retryDeferredActions)
   },
 
   requests: {
