@@ -1063,9 +1063,17 @@ test('a message that is marked as unread stays so when the newest one of its con
   await page.evaluate(`${FRAMES}.at(-1).contentWindow.focus()`)
   await page.press('Delete')
   await frameShows(page, 'Middle')
-  await page.evaluate(`document.querySelector('.conversation .subject').click()`)
-  await page.evaluate('new Promise(resolve => setTimeout(resolve, 100))')
-  assert.ok(!page.calls.some(([channel]) => channel === 'set-mails-as-seen-or-unseen'))
+  const readUntouched = async () => {
+    await page.evaluate(`document.querySelector('.conversation .subject').click()`)
+    await page.evaluate('new Promise(resolve => setTimeout(resolve, 100))')
+    assert.ok(!page.calls.some(([channel]) => channel === 'set-mails-as-seen-or-unseen'))
+  }
+  await readUntouched()
+  // Its row shows it again before the slow server has answered.
+  await page.press('Control+z')
+  await page.until(`!document.querySelector('article.leaving')`)
+  await page.evaluate('new Promise(resolve => setTimeout(resolve, 500))')
+  await readUntouched()
 })
 
 test('a message that came directly and by a list goes with both its copies, and the menu of its row means all', async () => {
