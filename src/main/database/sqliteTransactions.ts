@@ -42,26 +42,26 @@ function timedImmediate(
   return Object.assign(immediate, { default: immediate, immediate, deferred, exclusive })
 }
 
-/**
- * Whether a write failed because another connection held the database; it goes
- * through when tried again later. Errors of the worker lanes keep only their message.
- */
-export function isSqliteBusyError(error: unknown): boolean {
+/** Errors of the worker lanes keep only their message. */
+function codeAndMessage(error: unknown): string {
   const { code, message } = Object(error) as { code?: unknown; message?: unknown }
-  return /SQLITE_BUSY/.test(`${code} ${message}`) || /database is locked/.test(String(message))
+  return `${code} ${message}`
+}
+
+/** Whether a write failed because another connection held the database. It goes through when tried again later. */
+export function isSqliteBusyError(error: unknown): boolean {
+  return /SQLITE_BUSY|database is locked/.test(codeAndMessage(error))
 }
 
 /** Whether a write found no room. It goes through once there is some. */
 export function isDiskFullError(error: unknown): boolean {
-  const { code, message } = Object(error) as { code?: unknown; message?: unknown }
-  return /SQLITE_FULL|ENOSPC|database or disk is full/.test(`${code} ${message}`)
+  return /SQLITE_FULL|ENOSPC|database or disk is full/.test(codeAndMessage(error))
 }
 
-/** Whether the disk takes no write, with room on it or without: write-protected, failing, or its user's share used up. */
+/** Whether the disk takes no write: it is full, write-protected or failing, or the user's share of it is used up. */
 export function isDiskRefusal(error: unknown): boolean {
-  const { code, message } = Object(error) as { code?: unknown; message?: unknown }
   const refusal = /SQLITE_(READONLY|IOERR)|EROFS|EDQUOT|readonly database|disk I\/O error/
-  return isDiskFullError(error) || refusal.test(`${code} ${message}`)
+  return isDiskFullError(error) || refusal.test(codeAndMessage(error))
 }
 
 interface Waiter {

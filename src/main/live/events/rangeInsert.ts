@@ -58,9 +58,9 @@ interface Insert {
 }
 
 /**
- * Fetches and stores the mails of a UID range, newest first. False when it is worth another try: a
- * FETCH failed, the database was locked or the disk took nothing. A mail that cannot be stored for another reason is left to
- * the batch sync. Never rejects.
+ * Fetches and stores the mails of a UID range, newest first. False when it is worth another try: a FETCH failed, the
+ * database was locked or the disk took nothing. A mail that cannot be stored for another reason is left to the batch
+ * sync. Never rejects.
  */
 export async function insertNewRange(
   watch: Watch,
