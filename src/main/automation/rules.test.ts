@@ -761,6 +761,19 @@ test('what a run over a folder still has to do with the mails that it moves is l
   )
 })
 
+test('a run over a folder does its work though the full disk takes no note of it', async t => {
+  const account = await syncedAccount('Bill 1', 'Bill 2')
+  const actions: [string, string?][] = [['move_to_mailbox', account.mailboxId('Bills')], ['mark_as_read']]
+  replaceAutomationRules([testRule([['subject', 'contains', 'Bill']], actions, { id: 'file' })])
+  db.exec(
+    "CREATE TRIGGER full BEFORE INSERT ON automation_deferred_actions BEGIN SELECT raise(ROLLBACK, 'disk is full'); END",
+  )
+  t.after(() => db.exec('DROP TRIGGER full'))
+  const run = { jobId: 'full', ruleId: 'file', mailboxId: account.mailboxId('INBOX') }
+  assert.partialDeepStrictEqual(await requests['automation-rules:run-on-folder'](event, run), { done: 2 })
+  assert.deepEqual(await subjectsIn(account, 'Bills'), ['Bill 1', 'Bill 2'])
+})
+
 test('a mail that another device has snoozed meets the rules, and stays snoozed', async () => {
   const account = await syncedAccount()
   await (await account.other()).mailboxCreate('Snoozed')

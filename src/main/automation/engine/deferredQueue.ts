@@ -35,6 +35,7 @@ const LONGEST_DELAY_MS = 60 * 60_000
 const LONGEST_OFF_MS = 24 * 60 * 60_000
 const RETRY_TIMER_MARGIN_MS = 50
 const MAX_ATTEMPTS = 3
+const NOT_NOTED = '[automation] deferred actions could not be noted:'
 
 interface DeferredAutomationItem {
   action: ExecutableAction
@@ -108,9 +109,7 @@ function keep(pid: number): void {
   const all = [...(queue.get(pid) ?? []), ...atOnce]
   const { accountId } = all[0] ?? { accountId: 0 }
   const items = all[0]?.hasBegun ? leftAfterCrash(all[0], all.slice(1)) : all
-  guarded('[automation] deferred actions could not be noted:', () =>
-    keepDeferredActions({ pid, accountId, items }),
-  )
+  guarded(NOT_NOTED, () => keepDeferredActions({ pid, accountId, items }))
 }
 
 function leftAfterCrash({ action, run }: DeferredAutomationItem, later: DeferredAutomationItem[]) {
@@ -176,13 +175,10 @@ export async function notedMeanwhile<T>(
     const run = { mailPid: pid, mailboxId: mailbox_id, isAskedFor: true }
     return { pid, items: itemsOf(actions, run, mail_account_id) }
   })
-  const keepAll = () =>
-    writeInPortions(
-      runs,
-      db.transaction((portion: typeof runs) => {
-        for (const { pid } of portion) keep(pid)
-      }),
-    )
+  const keepPortion = db.transaction((portion: typeof runs) => {
+    for (const { pid } of portion) keep(pid)
+  })
+  const keepAll = () => guarded(NOT_NOTED, () => writeInPortions(runs, keepPortion))
   for (const run of runs) underWay.add(run)
   await keepAll()
   try {
