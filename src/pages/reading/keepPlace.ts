@@ -1,6 +1,6 @@
 /**
  * For a mail that is drawn anew although the user reads it. Notes how far its article was read, and returns what takes
- * the new one there as soon as its text has come, unless the user scrolls first.
+ * the new one there as soon as its text has come, unless the user scrolls back first.
  */
 export function keepPlace(article: HTMLElement): (drawnAnew: HTMLElement) => void {
   const readTo = article.closest('.scroller')!.scrollTop - article.offsetTop
@@ -9,10 +9,12 @@ export function keepPlace(article: HTMLElement): (drawnAnew: HTMLElement) => voi
     let place = scroller.scrollTop
     const observer = new ResizeObserver(() => {
       const wanted = drawnAnew.offsetTop + readTo
-      const hasScrolled = scroller.scrollTop !== place
-      if (!hasScrolled) scroller.scrollTop = wanted
+      // What becomes shorter for a moment goes back by itself.
+      const lowest = scroller.scrollHeight - scroller.clientHeight
+      const hasGoneBack = scroller.scrollTop < Math.min(place, lowest) - 1
+      if (!hasGoneBack && scroller.scrollTop < wanted) scroller.scrollTop = wanted
       place = scroller.scrollTop
-      if (hasScrolled || place > wanted - 1) observer.disconnect()
+      if (hasGoneBack || place > wanted - 1) observer.disconnect()
     })
     observer.observe(drawnAnew)
   }
