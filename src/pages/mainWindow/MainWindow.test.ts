@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import sharp from 'sharp'
+import type { FoldersExportResult } from '#main/backup/channels.ts'
 import type { ListedNewsletter } from '#main/bodies/channels.ts'
 import type { ImportResult } from '#main/contacts/import/channels.ts'
 import { Contact } from '#main/foundation/records/Contact.ts'
@@ -372,6 +373,24 @@ test('a newsletter that the chosen account hides is not unsubscribed from', asyn
   })(document.querySelector('select[aria-label]'))`)
   await page.misses('gridcell', 'Town News')
   assert.equal(await page.evaluate(canUnsubscribe), false)
+  await page.close()
+})
+
+test('an export that fails after its dialog was closed is told of', async () => {
+  const exported = Promise.withResolvers<FoldersExportResult>()
+  const page = await pages.open({
+    answers: {
+      ...answers,
+      'import-export:take-request': () => 'export',
+      'export-mailboxes': () => exported.promise,
+    },
+  })
+  await page.click('checkbox', 'Invoices')
+  await page.click('button', 'Export')
+  await page.click('button', 'Close')
+  await page.misses('dialog', 'Export folders')
+  exported.resolve({ success: false, error: 'ENOSPC' })
+  await page.until(`document.querySelector('.toast')?.innerText.includes('Nothing was exported')`)
   await page.close()
 })
 
