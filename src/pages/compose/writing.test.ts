@@ -408,8 +408,8 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
     ['', 'if\n\tthen', `innerText.includes('then')`],
     ['<span style="color: rgb(240, 240, 240)">White</span>', 'White', `innerText.includes('White')`],
     [
-      '<table><tr><td><span style="font-family:Wingdings">à</span></td></tr><tr style="display:none"><td>Margin</td></tr></table>',
-      'à',
+      '<table><tr><td><span style="font-family:Wingdings">à<br>ü</span></td></tr><tr style="display:none"><td>Margin</td></tr></table>',
+      'à\nü',
       `querySelector('table + div')`,
     ],
   ]) {
@@ -425,7 +425,7 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
   }
   await window.type('Below')
   const html = (await send(window)).part('text/html')
-  assert.match(html, /<img src="cid:.*(?:&nbsp;){4}then.*White.*→.*<\/table><div>Below/s)
+  assert.match(html, /<img src="cid:.*(?:&nbsp;){4}then.*White.*→<br>✓.*<\/table><div>Below/s)
   assert.doesNotMatch(html, /a\.example|rgb\(240|Margin|Wingdings/)
 })
 
