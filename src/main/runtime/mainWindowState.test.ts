@@ -11,6 +11,7 @@ import {
   resolveExpectedWindowWidth,
   revealMainWindow,
   saveWindowState,
+  saveWindowStateNow,
 } from './mainWindowState.ts'
 import { store } from './Store.ts'
 
@@ -60,9 +61,11 @@ test('without a usable state the window opens maximized, and the page knows how 
 
 test('a maximized window keeps the bounds that it had before, saved once it rests', () => {
   mock.timers.enable({ apis: ['setTimeout'] })
+  let isMinimized = false
   setMainWindow({
     isDestroyed: () => false,
-    isMaximized: () => true,
+    isMaximized: () => !isMinimized,
+    isMinimized: () => isMinimized,
     getBounds: () => ({ x: 0, y: 30, width: 1920, height: 1050 }),
     getNormalBounds: () => ({ x: 10, y: 40, width: 900, height: 600 }),
   } as unknown as AppWindow)
@@ -73,7 +76,11 @@ test('a maximized window keeps the bounds that it had before, saved once it rest
   mock.timers.tick(499)
   assert.equal(store.get(STATE), undefined)
   mock.timers.tick(1)
-  assert.deepEqual(store.get(STATE), { x: 10, y: 40, width: 900, height: 600, isMaximized: true })
+  const atRest = { x: 10, y: 40, width: 900, height: 600, isMaximized: true }
+  assert.deepEqual(store.get(STATE), atRest)
+  isMinimized = true
+  saveWindowStateNow()
+  assert.deepEqual(store.get(STATE), atRest)
 })
 
 test('a closed main window is created again, one that still loads is not shown early', () => {

@@ -81,7 +81,8 @@ export function saveWindowState(): void {
 export function saveWindowStateNow(): void {
   cancelWindowStateSave()
   const window = getMainWindow()
-  if (!window) return
+  // What was saved last says whether it is maximized behind that.
+  if (!window || window.isMinimized()) return
   const isMaximized = window.isMaximized()
   const { x, y, width, height } = isMaximized ? window.getNormalBounds() : window.getBounds()
   store.set(STATE_KEY, { x, y, width, height, isMaximized })
