@@ -120,6 +120,21 @@ test('behind the lock no page moves or sends mail, and what was on its way goes 
   assert.deepEqual((await subjectsIn('INBOX')).sort(), ['Harvest', 'Meanwhile'])
 })
 
+test('what was being typed into a setting as the app locked is saved', async () => {
+  const { app, main } = desk
+  await main.evaluate(`void windowAPI.openSettingsWindow('accounts')`)
+  const settings = await app.window('#/settings')
+  await settings.until(
+    `document.querySelector('[data-account]')?.click() || document.querySelector('.remove')`,
+  )
+  await settings.fill('Your name', 'Alice Archer')
+  await lock()
+  const names = () => main.evaluate<string>('emailAPI.loadMailAccountsFromDB().then(JSON.stringify)')
+  await eventually(async () => (await names()).includes('Alice Archer'), 'the new name')
+  await unlock()
+  await settings.close()
+})
+
 test('a print dialog closes with the lock, and a crash brings no subject into the taskbar', async () => {
   const { app, main } = desk
   const isPrinting = () => app.windows().some(({ url }) => url.startsWith('https://document.'))

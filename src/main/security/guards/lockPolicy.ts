@@ -30,14 +30,17 @@ const ANSWERED = [
   'eula:open',
   'app:restart',
 
-  // What was begun before the lock comes to its end: texts are saved, a mail that was on its way
-  // takes its draft along, a new account is set up, a move that was undone is not tried again.
+  // What was begun before the lock comes to its end: texts and settings are saved, pictures made
+  // smaller, a mail that was on its way takes its draft along, a new account is set up, a move that
+  // was undone is not tried again.
   'save-draft-mail',
   'update-draft-mail',
   'flush-draft-upload',
   'draft:unsent-at-quit',
   'discard-draft-mail',
   'cleanup-compose-temp-files',
+  'resize-compose-images',
+  'create-or-update-mailaccount',
   'create-or-update-signature',
   'create-or-update-snippet',
   'create-or-update-template',
