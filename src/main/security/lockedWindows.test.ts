@@ -120,7 +120,7 @@ test('behind the lock no page moves or sends mail, and what was on its way goes 
   assert.deepEqual((await subjectsIn('INBOX')).sort(), ['Harvest', 'Meanwhile'])
 })
 
-test('what was being typed into a setting as the app locked is saved', async () => {
+test('what was being typed into a setting as the app locked is saved, and can be typed on', async () => {
   const { app, main } = desk
   await main.evaluate(`void windowAPI.openSettingsWindow('accounts')`)
   const settings = await app.window('#/settings')
@@ -132,6 +132,7 @@ test('what was being typed into a setting as the app locked is saved', async () 
   const names = () => main.evaluate<string>('emailAPI.loadMailAccountsFromDB().then(JSON.stringify)')
   await eventually(async () => (await names()).includes('Alice Archer'), 'the new name')
   await unlock()
+  await settings.until(`document.activeElement.value === 'Alice Archer'`)
   await settings.close()
 })
 

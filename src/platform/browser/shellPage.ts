@@ -341,10 +341,14 @@ export class ShellPage extends Emitter<PageEvents> implements Page {
     const isConcealed = this.#concealedAs !== null
     target.tell('Input.setIgnoreInputEvents', { ignore: isConcealed })
     await this.#applyTitle(target)
-    const visibility = isConcealed ? 'hidden' : ''
-    await target.evaluate(
-      `document.documentElement.style.setProperty('content-visibility', '${visibility}', 'important')`,
-    )
+    // A field that is hidden loses the focus for good.
+    await target.evaluate(`(root => {
+      if (${isConcealed}) root.focusedBehind ??= document.activeElement
+      root.style.setProperty('content-visibility', '${isConcealed ? 'hidden' : ''}', 'important')
+      if (${isConcealed}) return
+      root.focusedBehind?.focus()
+      delete root.focusedBehind
+    })(document.documentElement)`)
   }
 
   #takeReport(target: PageTarget, report: ShellReport, frame: CallingFrame): void {
