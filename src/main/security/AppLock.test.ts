@@ -4,7 +4,7 @@ import { createAppLock, type LockableWindow } from './AppLock.ts'
 
 interface Window extends LockableWindow {
   name: string
-  state: 'visible' | 'minimized' | 'hidden' | 'destroyed'
+  state: 'visible' | 'fullscreen' | 'minimized' | 'hidden' | 'destroyed'
 }
 
 let windows: Window[]
@@ -16,8 +16,9 @@ function open(name: string, state: Window['state'] = 'visible'): Window {
     name,
     state,
     isDestroyed: () => window.state === 'destroyed',
-    isVisible: () => window.state === 'visible',
+    isVisible: () => window.state === 'visible' || window.isFullScreen(),
     isMinimized: () => window.state === 'minimized',
+    isFullScreen: () => window.state === 'fullscreen',
   }
   windows.push(window)
   return window
@@ -32,9 +33,9 @@ const create = (initiallyLocked = false) =>
         window.state = 'hidden'
         events.push(`hide ${window.name}`)
       },
-      showWindow(window, minimized) {
+      showWindow(window, { minimized, fullScreen }) {
         if (window.name === 'broken') throw new Error('gone wrong')
-        window.state = minimized ? 'minimized' : 'visible'
+        window.state = minimized ? 'minimized' : fullScreen ? 'fullscreen' : 'visible'
         events.push(`show ${window.name}`)
       },
       isMasterPasswordSet: () => hasPassword,
@@ -53,6 +54,7 @@ beforeEach(() => {
 test('windows come back as they were, then what waited runs', () => {
   open('compose')
   open('thread', 'minimized')
+  open('large', 'fullscreen')
   open('prepared', 'hidden')
   open('broken')
   const closed = open('closed')
@@ -71,14 +73,14 @@ test('windows come back as they were, then what waited runs', () => {
   lock.unlock()
   assert.deepEqual(events, [
     'locked',
-    ...['hide compose', 'hide thread', 'hide broken', 'hide closed'],
+    ...['hide compose', 'hide thread', 'hide large', 'hide broken', 'hide closed'],
     'unlocked',
-    ...['show compose', 'show thread', 'show stubborn'],
+    ...['show compose', 'show thread', 'show large', 'show stubborn'],
     'task',
   ])
   assert.deepEqual(
     windows.map(({ state }) => state),
-    ['visible', 'minimized', 'hidden', 'hidden', 'destroyed', 'visible'],
+    ['visible', 'minimized', 'fullscreen', 'hidden', 'hidden', 'destroyed', 'visible'],
   )
 })
 

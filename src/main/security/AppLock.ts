@@ -1,13 +1,19 @@
 import { errorMessage } from '#main/foundation/failures.ts'
 import type { AppWindow } from '#platform/types.ts'
 
-export type LockableWindow = Pick<AppWindow, 'isDestroyed' | 'isVisible' | 'isMinimized'>
+export type LockableWindow = Pick<AppWindow, 'isDestroyed' | 'isVisible' | 'isMinimized' | 'isFullScreen'>
+
+/** What a hidden window would not have again by itself. */
+export interface StateBefore {
+  minimized: boolean
+  fullScreen: boolean
+}
 
 /** The lock's way to the desktop and the settings. */
 interface AppLockHost<W extends LockableWindow> {
   lockableWindows(): W[]
   hideWindow(window: W): void
-  showWindow(window: W, minimized: boolean): void
+  showWindow(window: W, before: StateBefore): void
   isMasterPasswordSet(): boolean
   onChange(locked: boolean): void
 }
@@ -32,7 +38,7 @@ export function createAppLock<W extends LockableWindow>(
   initiallyLocked: boolean,
 ): AppLock<W> {
   let locked = initiallyLocked
-  let hidden = new Map<W, { minimized: boolean }>()
+  let hidden = new Map<W, StateBefore>()
   let waiting: (() => void)[] = []
   // Hiding a window can make it tell that it was restored, which asks to hide it again.
   const beingHidden = new Set<W>()
@@ -41,7 +47,7 @@ export function createAppLock<W extends LockableWindow>(
     if (window.isDestroyed() || beingHidden.has(window)) return
     const minimized = window.isMinimized()
     if (!window.isVisible() && !minimized) return
-    if (!hidden.has(window)) hidden.set(window, { minimized })
+    if (!hidden.has(window)) hidden.set(window, { minimized, fullScreen: window.isFullScreen() })
     beingHidden.add(window)
     attempt('Could not hide a window:', () => host.hideWindow(window))
     beingHidden.delete(window)
@@ -67,9 +73,9 @@ export function createAppLock<W extends LockableWindow>(
       host.onChange(false)
       const windows = hidden
       hidden = new Map()
-      for (const [window, { minimized }] of windows) {
+      for (const [window, before] of windows) {
         if (window.isDestroyed()) continue
-        attempt('Could not show a window again:', () => host.showWindow(window, minimized))
+        attempt('Could not show a window again:', () => host.showWindow(window, before))
       }
       const tasks = waiting
       waiting = []

@@ -38,10 +38,11 @@ function theLock(): AppLock<AppWindow> {
         window.page.conceal(app.name)
         window.hide()
       },
-      showWindow(window, minimized) {
+      showWindow(window, { minimized, fullScreen }) {
         window.page.conceal(null)
         window.show()
         if (minimized) window.minimize()
+        if (fullScreen) window.setFullScreen(true)
       },
       isMasterPasswordSet,
       onChange: tellMainWindow,
