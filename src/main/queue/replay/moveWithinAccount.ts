@@ -1,4 +1,5 @@
 import type { CopyResponseObject, ImapFlow } from 'imapflow'
+import { mayInsertIntoSelected } from '#main/connections/folderRights.ts'
 import { serverSupportsMove, serverSupportsUidPlus } from '#main/connections/imapMailbox.ts'
 import { CopyLandedError, ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
 import {
@@ -20,8 +21,10 @@ import { UidGenerationChangedError, uidValidityOf } from '#main/localCopy/folder
 import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { findSnoozeLinkedToAction } from '#main/localCopy/queue/queueRows.ts'
 import { asOnlyMover } from '#main/localCopy/queue/sharedFolderMoves.ts'
 import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
+import { readOnlyFolderError } from '../refusalNotice.ts'
 import { type Description, describeMails, locateMovedInTarget, type MoveTarget } from './findCopies.ts'
 import { assertSelectedIsWritable, withReplayUids } from './replayConnection.ts'
 import type { MoveStep } from './replayResult.ts'
@@ -111,6 +114,9 @@ async function sendMove(
     withReplayUids(client, mails[0]!.mailboxPath, 'move:source', mails, async (uids, sourcePath) => {
       if (command === 'move') await assertSameFolder(client, sourcePath, mails)
       if (command !== 'copy') await assertSelectedIsWritable(client)
+      // A snoozed mail has to come back here.
+      if (findSnoozeLinkedToAction(db, action.id) && !(await mayInsertIntoSelected(client)))
+        throw readOnlyFolderError()
       if (action.payload.markAsReadFirst) await markAsRead(client, uids)
       const source = deleteSource(accountId, sourcePath)
       await takeForeignDeletedMarksOff(client, mails, source)

@@ -519,9 +519,14 @@ test('a mail of a shared folder that takes none from the user is not snoozed awa
   await server.doveadm('acl', 'set', '-u', user, 'Team', 'owner', ...rights)
   await account.sync()
   db.prepare('UPDATE mailboxes SET is_of_others = 1 WHERE id = ?').run(account.mailboxId('Team'))
-  assert.deepEqual(await snooze(account.rows('Team')[0]!.pid), { ok: false, reason: 'move-failed' })
+  const { pid } = account.rows('Team')[0]!
+  assert.deepEqual(await snooze(pid), { ok: false, reason: 'move-failed' })
   assert.match(world.sent('show-toast').at(-1)!.message, /write access/)
   assert.deepEqual([(await account.onServer('Team')).length, snoozesOf(account)], [1, []])
+  // Offline nobody can tell.
+  await whileOffline(() => snooze(pid))
+  await drainQueue()
+  assert.equal((await account.onServer('Team')).length, 1)
 })
 
 test('two copies of a mail are snoozed each for itself', async () => {
