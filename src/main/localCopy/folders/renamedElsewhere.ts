@@ -17,6 +17,7 @@ import { uidValidityOf } from './UidGenerationGuard.ts'
 /** A mail with its UID in a folder; without a pid it is one that has no row. */
 export interface FolderMail {
   uid: number
+  uidValidity?: number
   mailPid?: number
 }
 
@@ -58,7 +59,7 @@ export async function findUnderNewName(
   leaving: readonly FolderMail[] = [],
 ): Promise<string | undefined> {
   const mailboxId = formatMailboxId(path, accountId)
-  const uidValidity = readMailboxState(mailboxId)?.uid_validity
+  const uidValidity = leaving[0]?.uidValidity || readMailboxState(mailboxId)?.uid_validity
   if (!uidValidity) return undefined
   const rows = prepared<Required<FolderMail>>(db, NEWEST_MAILS).all(mailboxId, uidValidity)
   const arriving = pidsWithUnfinishedMoves(

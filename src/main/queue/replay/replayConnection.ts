@@ -11,7 +11,12 @@ import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { type FolderMail, findUnderNewName } from '#main/localCopy/folders/renamedElsewhere.ts'
 import { assertUidsNotReused } from '#main/localCopy/folders/reusedUids.ts'
 import { isSelectedReadOnly } from '#main/localCopy/folders/serverFolders.ts'
-import { assertUidGeneration, type UidRef } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import {
+  assertUidGeneration,
+  MailboxSwitchedError,
+  UidGenerationChangedError,
+  type UidRef,
+} from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { readOnlyFolderError } from '../refusalNotice.ts'
 
 const LOCK_ACQUIRE_TIMEOUT_MS = 20_000
@@ -81,7 +86,7 @@ export async function assertSelectedIsWritable(client: ImapFlow): Promise<void> 
 
 /**
  * For commands by uid: throws before the body when the uids name other mails by now. A folder that another device has
- * renamed is found under its new name, which the body is given.
+ * renamed is found under its new name, which the body is given, also when there is a new one under the old name.
  */
 export async function withReplayUids<T>(
   client: ImapFlow,
@@ -101,8 +106,11 @@ export async function withReplayUids<T>(
   try {
     return await run(path)
   } catch (error) {
+    if (error instanceof MailboxSwitchedError) throw error
     const accountId = accountOfClient(client)
-    const isGone = isMissingMailboxError(error) && (await targetMailboxIsMissing(client, path))
+    const isGone =
+      error instanceof UidGenerationChangedError ||
+      (isMissingMailboxError(error) && (await targetMailboxIsMissing(client, path)))
     const renamed = isGone && accountId && (await findUnderNewName(client, { accountId, path }, mails))
     if (!renamed) throw error
     return run(renamed)

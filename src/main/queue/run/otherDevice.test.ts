@@ -358,6 +358,7 @@ for (const how of ['deleted', 'put into the trash'])
     assert.equal(looks.length, 1)
     assert.equal(subjectsOf(await account.onServer('Copy')), 'gone out stays')
     assert.equal(subjectsOf(await account.onServer('Work')), 'in')
+    assert.equal(subjectsOf(await account.onServer('Archive')), how === 'deleted' ? '' : 'out')
   })
 
 test('a mail that two accounts on one mailbox have both moved offline gets one copy', async () => {
