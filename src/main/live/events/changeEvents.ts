@@ -138,10 +138,11 @@ function collectFlagReports(watch: Watch): (event: FlagsEvent) => void {
   let unnamed = 0
   let isRunning = false
 
-  const lookAgain = (reports: readonly TimedReport[]) => {
-    if (watch.signal.aborted) return
-    for (const { event, looks } of unlikeRows(watch, reports)) take(event, looks + 1)
-  }
+  const lookAgain = (reports: readonly TimedReport[]) =>
+    guarded('[live] the reported flags could not be compared:', () => {
+      if (watch.signal.aborted) return
+      for (const { event, looks } of unlikeRows(watch, reports)) take(event, looks + 1)
+    })
   const writeAll = async () => {
     for (let size = waiting.size; size > 0 && !watch.signal.aborted; size = waiting.size) {
       const portion = [...waiting].slice(0, REPORTS_AT_ONCE)
