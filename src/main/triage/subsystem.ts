@@ -35,9 +35,7 @@ export const triageSubsystem: Subsystem<TriageRequests> = {
     },
     'snooze:list': (_event, pid) => listSnoozes(pid),
     'snooze:list-by-thread': (_event, threadId) => listSnoozesByThread(threadId),
-    // Only an undo leaves the mail as it was.
-    'snooze:unsnooze-now': (_event, id, markUnread = true) =>
-      unsnoozeNow(id, Boolean(markUnread), false, markUnread ? 'canceled' : 'undone'),
+    'snooze:unsnooze-now': (_event, id, markUnread = true) => unsnoozeNow(id, Boolean(markUnread)),
     'snooze:unsnooze-many': (_event, ids, markUnread = true) => unsnoozeMany(ids, Boolean(markUnread)),
     'snooze:orphans-by-thread': (_event, threadId) => listSnoozeOrphansByThread(threadId),
     'snooze:wake-orphan': (_event, pid) =>

@@ -97,7 +97,7 @@ export async function unsnoozeMany(
   markUnread = true,
 ): Promise<{ attempted: number; success: number }> {
   const snoozeIds = positiveIds(ids)
-  const how: WakeUp = { markUnread, reason: markUnread ? 'canceled' : 'undone' }
+  const how = byUser(markUnread)
   let success = 0
   await asOneChange('wake', { snoozeIds, markUnread }, async () => {
     for (const group of chunkArray(snoozeIds, MAILS_AT_ONCE)) success += await wakeTogether(group, how)
@@ -107,14 +107,8 @@ export async function unsnoozeMany(
 }
 
 /** Brings the mail back. True when the snooze is resolved; never rejects. */
-export async function unsnoozeNow(
-  id: number,
-  markUnread = true,
-  emitNotification = false,
-  reason: WakeReason = 'canceled',
-): Promise<boolean> {
-  const announced = emitNotification ? new Set<string>() : undefined
-  return (await wakeTogether([id], { markUnread, reason, announced })) > 0
+export async function unsnoozeNow(id: number, markUnread = true): Promise<boolean> {
+  return (await wakeTogether([id], byUser(markUnread))) > 0
 }
 
 interface WakeUp {
@@ -123,6 +117,9 @@ interface WakeUp {
   /** What notifications were shown for so far: one for all mails of a conversation that were snoozed together. */
   announced?: Set<string>
 }
+
+/** Only an undo leaves the mail as it was. */
+const byUser = (markUnread: boolean): WakeUp => ({ markUnread, reason: markUnread ? 'canceled' : 'undone' })
 
 /** "closed": the snooze is over, but there is nothing to mark or to announce. */
 type Outcome = 'back' | 'closed' | 'failed'
