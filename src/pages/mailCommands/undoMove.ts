@@ -71,9 +71,10 @@ export async function handOverUndo(
   snoozed: ReturnType<typeof snoozedAmong>,
 ): Promise<void> {
   const origins = originsOf(mails, report, await snoozed)
-  const count = countMoved(origins)
-  const move = { origins, message: text(count), mailName: nameOf(mails) }
-  if (count > 0) await window.windowAPI.offerUndoInMain({ ...move, handedOverAs: addHandedOverStep() })
+  if (origins.length === 0) return
+  const message = text(countMoved(origins) || origins.length)
+  const move = { origins, message, mailName: nameOf(mails) }
+  await window.windowAPI.offerUndoInMain({ ...move, handedOverAs: addHandedOverStep() })
 }
 
 export function takeOverMoves(): void {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import type { MailTextClick } from '#main/desktop/channels.ts'
+import type { FinishedMove, MailTextClick } from '#main/desktop/channels.ts'
 import { presentPidOf } from '#main/desktop/presentPid.ts'
 import {
   bodyStateOf,
@@ -266,6 +266,29 @@ test('a window of its own that is closed while its mail moves stays until the ma
   moved.resolve(true)
   await page.until('window.isClosed')
   assert.ok(wasCalled('offer-undo-in-main'))
+  await page.close()
+})
+
+test('a deletion that waits for its next try can be undone also where it was done in a window of its own', async () => {
+  const main = await openFolder(['The offer'], { 'offline-queue:withdraw-moves': () => [] })
+  const page = await pages.open({
+    route: 'thread-window',
+    answers: {
+      ...FROM_DATABASE,
+      'move-messages-to-trash-mailbox': pids => ({ ok: false, queuedPids: [...pids] }),
+      'offer-undo-in-main': () => {},
+    },
+  })
+  await page.push('init-thread-window-data', { mailPid: 1, subject: '', contactEmail: '' })
+  await frameShows(page, 'The offer')
+  await page.press('Delete')
+  const offer = () => page.calls.find(([channel]) => channel === 'offer-undo-in-main')
+  await eventually(offer, 'the way back')
+  await main.push('offer-undo', offer()![1] as FinishedMove)
+  await page.press('Control+z')
+  const withdrawn = () => main.calls.find(([channel]) => channel === 'offline-queue:withdraw-moves')
+  await eventually(withdrawn, 'the undo')
+  assert.deepEqual(withdrawn()![1], [1])
   await page.close()
 })
 
