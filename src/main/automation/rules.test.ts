@@ -1104,6 +1104,33 @@ test('what waits for a service goes by what its rule says by then, unless the us
   assert.deepEqual(await subjectsIn(account, 'INBOX'), ['Deleted', 'Switched off', 'Used for others'])
 })
 
+for (const fate of ['switched off', 'deleted']) {
+  test(`a rule that is run by hand on a mail does not wait for one that is ${fate} by then`, async () => {
+    saveConfig('webhooks', true, {
+      endpoints: [{ id: 'away', name: 'Away', url: 'http://127.0.0.1:1/', enabled: true }],
+    })
+    const account = await syncedAccount()
+    const ruleWith = (enabled: boolean) =>
+      testRule([['from', 'contains', 'bob']], [['send_webhook', 'away']], { id: 'waiting', enabled })
+    const file = testRule([], [['move_to_mailbox', account.mailboxId('Bills')]], { id: 'file' })
+    replaceAutomationRules([ruleWith(true)])
+    await account.append('INBOX', testMail({ subject: 'March' }))
+    await account.sync()
+    const hasTried = () =>
+      readDeferredActions<{ awayMs?: number }>().some(
+        ({ accountId, items }) => accountId === account.id && items[0]?.awayMs,
+      )
+    await until(() => settleArrivals().then(hasTried))
+
+    const rules = fate === 'deleted' ? [file] : [ruleWith(false), file]
+    await requests['automation-rules:replace'](event, rules)
+    await processDeferredAutomationQueue()
+    const mailPids = account.rows('INBOX').map(row => row.pid)
+    await requests['automation-rules:run-on-mails'](event, { ruleId: 'file', mailPids })
+    await until(async () => (await subjectsIn(account, 'Bills')).length === 1)
+  })
+}
+
 test('a webhook is called for an arriving mail, and no more than five times in a row in vain over a folder', async t => {
   let calls = 0
   const server = createServer((_request, response) => response.writeHead(++calls === 1 ? 200 : 404).end())

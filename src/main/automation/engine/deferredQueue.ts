@@ -128,6 +128,9 @@ export async function runOrDeferActions(
   accountId: number,
 ): Promise<boolean> {
   const pid = run.mailPid
+  // The user does not wait behind what a rule that is off or gone has left.
+  const earlier = (run.isAskedFor && queue.get(pid)) || []
+  for (const item of earlier) if (typeof currentAction(item) !== 'object') item.notBefore = 0
   const mustWait = waitsForSync(actions, accountId) || queue.has(pid)
   const slow = actions.findIndex(action => !canRepeat(action))
   const deferred = mustWait
