@@ -52,9 +52,7 @@ export function isNamedByDraft(id: number): boolean {
   return named.get(itemFolder(id) + path.sep) !== undefined
 }
 
-/** Unless a draft names them: they go with a later cleanup. */
 export function removeOutboxFiles(id: number): void {
-  if (isNamedByDraft(id)) return
   removeFolderWhenReleased(itemFolder(id), `[Outbox] Failed to remove the files of item ${id}:`)
 }
 
