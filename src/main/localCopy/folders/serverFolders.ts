@@ -115,16 +115,21 @@ export function rowsStaleAfterServerChange(accountId: number): void {
 }
 
 /**
- * For a target that the server lacks: the name that another device has given it, else its own, under which it is created.
- * Many programs delete a folder by putting it into the trash, where nothing may follow it that the user wants to keep.
+ * The name that another device has given to a target which the server lacks. Many programs delete a folder by putting it
+ * into the trash, where nothing may follow it that the user wants to keep.
  */
-export async function replaceMissingTarget(client: ImapFlow, target: Folder): Promise<string> {
+export async function newNameOfTarget(client: ImapFlow, target: Folder): Promise<string | undefined> {
   const renamed = await findUnderNewName(client, target)
-  if (renamed && !isInTrash(target.accountId, renamed)) {
-    invalidateMailboxListCache(target.accountId)
-    requestAccountSync(target.accountId)
-    return renamed
-  }
+  if (!renamed || isInTrash(target.accountId, renamed)) return undefined
+  invalidateMailboxListCache(target.accountId)
+  requestAccountSync(target.accountId)
+  return renamed
+}
+
+/** Without a new name, the target is created. */
+export async function replaceMissingTarget(client: ImapFlow, target: Folder): Promise<string> {
+  const renamed = await newNameOfTarget(client, target)
+  if (renamed) return renamed
   await client.mailboxCreate(target.path).catch(error => {
     if (!isMailboxAlreadyExistsError(error)) throw error
   })

@@ -19,6 +19,7 @@ import {
   sameEnvelope,
   sameSubject,
 } from '#main/identity/envelopeFingerprint.ts'
+import { newNameOfTarget } from '#main/localCopy/folders/serverFolders.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 import { allPidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
@@ -133,7 +134,7 @@ function keyOf({ messageId, from, date }: EnvelopeFingerprint): string {
 }
 
 async function readCandidates(client: ImapFlow, target: MoveTarget, count: number) {
-  const read = async () => {
+  const read = async (path: string) => {
     // A folder that stays selected tells of what other connections did only with the answer to a command.
     await client.noop()
     const exists = client.mailbox ? client.mailbox.exists : 0
@@ -146,14 +147,16 @@ async function readCandidates(client: ImapFlow, target: MoveTarget, count: numbe
     const open = uids.filter(uid => !others.has(uid)).slice(-(count + SPARE_CANDIDATES))
     return {
       candidates: await describeMails(client, open),
-      uidValidity: selectedValidityIfPath(client, target.path),
+      uidValidity: selectedValidityIfPath(client, path),
     }
   }
+  const readIn = (path: string) => withReplayLock(client, path, 'move:locate', () => read(path))
   try {
-    return await withReplayLock(client, target.path, 'move:locate', read)
+    return await readIn(target.path)
   } catch (error) {
     if (!isMissingMailboxError(error)) throw error
-    return { candidates: new Map<number, Description>(), uidValidity: 0 }
+    const renamed = await newNameOfTarget(client, target)
+    return renamed ? readIn(renamed) : { candidates: new Map<number, Description>(), uidValidity: 0 }
   }
 }
 

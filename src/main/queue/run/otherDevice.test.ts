@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
+import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
@@ -328,6 +329,24 @@ for (const withoutExtensions of [false, true])
       assert.equal(account.rows(path).length, subjects.split(' ').length)
     }
   })
+
+test('a line that is cut in a move into a renamed folder leaves one copy there', async () => {
+  const account = await accountWithMails(world, 'in', { withoutExtensions: true })
+  const client = await account.other()
+  await client.mailboxCreate('Work')
+  await account.append('Work', testMail({ subject: 'stays' }))
+  await account.sync()
+  await whileOffline(() => moveTo(selection(account, 'INBOX'), account.id, 'Work'))
+  await client.mailboxRename('Work', 'Job')
+  account.proxy.onCommand(/UID COPY .*Job/, { cut: 'after' }, 1)
+  await until(async () => {
+    BackoffManager.clearBackoff(account.id)
+    await drainQueue()
+    return readActions(db, 'mail_account_id = ?', account.id).length === 0
+  }, 20_000)
+  assert.equal(subjectsOf(await account.onServer('Job')), 'in stays')
+  assert.equal(subjectsOf(await account.onServer('INBOX')), '')
+})
 
 for (const how of ['deleted', 'put into the trash'])
   test(`what waits for a folder that another device has ${how} goes neither after it nor into a copy of it`, async () => {
