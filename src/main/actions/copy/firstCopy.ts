@@ -5,8 +5,8 @@ import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { contentHashOf } from '#main/queue/PendingAppends.ts'
 import type { AppendTarget, Landed, MailToAppend } from './checkedAppend.ts'
 
-/** So far below a copy lies that of a device which copied the same mails at the same moment. */
-const NEIGHBOURS = 20
+/** How many UIDs below its own a device looks: another one may copy several mails at the same moment. */
+const UIDS_TO_LOOK_AT = 20
 
 /**
  * Devices that run the same rule on a mail at the same moment all copy it. Each looks once its own copy is there, and the
@@ -19,7 +19,7 @@ export function keepFirstCopy(
 ): Promise<Landed> {
   const client = target.client()
   const look = async () => {
-    const range = `${Math.max(1, own.uid - NEIGHBOURS)}:${own.uid}`
+    const range = `${Math.max(1, own.uid - UIDS_TO_LOOK_AT)}:${own.uid}`
     const header = { 'Message-ID': envelope?.messageId ?? '' }
     const found = (await client.search({ uid: range, header, deleted: false }, { uid: true })) || []
     const hash = await contentHashOf(source)

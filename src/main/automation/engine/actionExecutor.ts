@@ -60,7 +60,7 @@ interface Circumstances {
   aggregatesBroadcast?: boolean
   /** The actions that follow. */
   later?: readonly RuleAction[]
-  /** It has waited for its server or service already. It goes on when that is switched off now. */
+  /** It has waited for its server or service already, and goes on waiting when that is switched off by now. */
   waitsOn?: boolean
 }
 

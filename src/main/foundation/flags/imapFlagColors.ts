@@ -40,13 +40,11 @@ export function provideConnectionClosedTest(test: (client: FlagStoringClient) =>
   isConnectionClosed = test
 }
 
-/**
- * Where it is false, some servers answer OK and leave the flag as it is. Not every server lists the keywords that its mails
- * have.
- */
+/** Where it is false, some servers answer OK and leave the flag as it is. */
 export function mayChangeFlag({ mailbox }: Pick<ImapFlow, 'mailbox'>, flag: string): boolean {
   if (!mailbox) return true
   const { readOnly, permanentFlags } = mailbox
+  // Not every server lists the keywords that its mails have.
   const isKeyword = !flag.startsWith('\\')
   return !readOnly && (isKeyword || !permanentFlags || permanentFlags.has('\\*') || permanentFlags.has(flag))
 }
