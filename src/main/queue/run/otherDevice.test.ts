@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
-import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
@@ -339,11 +338,7 @@ test('a line that is cut in a move into a renamed folder leaves one copy there',
   await whileOffline(() => moveTo(selection(account, 'INBOX'), account.id, 'Work'))
   await client.mailboxRename('Work', 'Job')
   account.proxy.onCommand(/UID COPY .*Job/, { cut: 'after' }, 1)
-  await until(async () => {
-    BackoffManager.clearBackoff(account.id)
-    await drainQueue()
-    return readActions(db, 'mail_account_id = ?', account.id).length === 0
-  }, 20_000)
+  await drainQueue()
   assert.equal(subjectsOf(await account.onServer('Job')), 'in stays')
   assert.equal(subjectsOf(await account.onServer('INBOX')), '')
 })
