@@ -5,6 +5,7 @@ import { permittedKeywordSpelling, serverKeywordSpelling } from '#main/connectio
 import { IMAP_UID_CHUNK_SIZE, runImapCommandOrThrow, usableUids } from '#main/connections/imapStoreOps.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { mayChangeFlag } from '#main/foundation/flags/imapFlagColors.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { assertUidsNotReused } from '#main/localCopy/folders/reusedUids.ts'
 import { assertUidGeneration } from '#main/localCopy/folders/UidGenerationGuard.ts'
@@ -85,8 +86,7 @@ export async function storeTagOverRange(
     const losesTag = replacesKeywords.some(replaced => permittedKeywordSpelling(client, replaced))
     return sameOutcome(targets, { state: losesTag ? 'not-permitted' : 'noop' })
   }
-  // Some servers answer OK and keep it.
-  if (!add && client.mailbox && client.mailbox.readOnly)
+  if (!add && !mayChangeFlag(client, keywords[0]!))
     return sameOutcome(targets, { state: 'noop', isReadOnly: true })
 
   const flags = (add ? keywords.slice(0, 1) : keywords).map(each => serverKeywordSpelling(client, each))
