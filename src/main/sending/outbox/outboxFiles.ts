@@ -46,7 +46,7 @@ export function copyAttachmentsToOutbox(
   })
 }
 
-/** A draft that is saved while the disk is full keeps the files where they are. It takes a look at every attachment. */
+/** A draft that is saved while the disk is full keeps the files where they are. Reads every attachment row. */
 export function isNamedByDraft(id: number): boolean {
   const named = db.prepare('SELECT 1 FROM attachments WHERE draft_local = 1 AND instr(filepath, ?) = 1')
   return named.get(itemFolder(id) + path.sep) !== undefined
