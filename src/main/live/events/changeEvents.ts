@@ -217,7 +217,7 @@ function unlikeRows({ accountId, path }: Watch, reports: readonly TimedReport[])
   const find = prepared<{ flags: unknown }>(db, 'SELECT flags FROM mails WHERE mailbox_id = ? AND uid = ?')
   return reports.filter(({ event }) => {
     const row = find.get(formatMailboxId(path, accountId), event.uid)
-    return row && !flagsJsonEquivalent(row.flags, event.flags)
+    return row && !flagsJsonEquivalent(row.flags, normalizeFlagList(event.flags))
   })
 }
 
