@@ -320,6 +320,26 @@ function followRun(next: RuleRun, before: RuleRun, after: RuleRun): void {
     if (next[fact] === before[fact]) Object.assign(next, { [fact]: after[fact] })
 }
 
+/** Returns whether the action has succeeded, unless it has to be tried again. */
+async function actOrWait(pid: number, item: DeferredAutomationItem): Promise<boolean | 'waits'> {
+  const before = { ...item.run }
+  item.hasBegun = !canRepeat(item.action)
+  if (item.hasBegun) keep(pid)
+  const [, ...later] = queue.get(pid)!.map(({ action }) => action)
+  const waitsOn = item.awayMs !== undefined && !isOffForGood(item)
+  const outcome = await finishBeforeExit(
+    executeAutomationAction(item.action, item.run, { aggregatesBroadcast: true, later, waitsOn }),
+  )
+  for (const { run } of queue.get(pid)!) followRun(run, before, item.run)
+  setOffSince(pid, outcome === 'switched off' ? (item.offSince ?? Date.now()) : undefined)
+  if (typeof outcome === 'boolean') return outcome
+  if (!scheduleRetry(item, outcome !== 'locked')) return false
+  // It has not acted, and is still to do after a crash.
+  item.hasBegun = false
+  keep(pid)
+  return 'waits'
+}
+
 async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
   const counts = { processed: 0, failed: 0 }
   let tagsChanged = false
@@ -359,29 +379,10 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
         scheduleRetry(item, true)
         break
       }
-      const before = { ...item.run }
-      item.hasBegun = !canRepeat(item.action)
-      if (item.hasBegun) keep(pid)
-      const outcome = await finishBeforeExit(
-        executeAutomationAction(item.action, item.run, {
-          aggregatesBroadcast: true,
-          later: queue
-            .get(pid)!
-            .slice(1)
-            .map(({ action }) => action),
-          waitsOn: item.awayMs !== undefined && !isOffForGood(item),
-        }),
-      )
-      for (const { run } of queue.get(pid)!) followRun(run, before, item.run)
+      const outcome = await actOrWait(pid, item)
       tagsChanged ||= item.run.tagsChanged === true
-      setOffSince(pid, outcome === 'switched off' ? (item.offSince ?? Date.now()) : undefined)
-      if (typeof outcome === 'string' && scheduleRetry(item, outcome !== 'locked')) {
-        // It has not acted, and is still to do after a crash.
-        item.hasBegun = false
-        keep(pid)
-        continue
-      }
-      counts[outcome === true ? 'processed' : 'failed']++
+      if (outcome === 'waits') continue
+      counts[outcome ? 'processed' : 'failed']++
       await goOn(pid, item)
     }
   }
