@@ -36,6 +36,10 @@ const holds = (folder: string, senders: string, ...search: string[]) =>
 const message = (sender: string) =>
   `[...document.querySelectorAll('article')].find(one => one.innerText.includes('${sender}@'))`
 
+/** Its name also tells how many mails are unread. */
+const clickOn = (name: string) =>
+  `[...document.querySelectorAll('[role=treeitem]')].find(row => row.innerText.startsWith('${name}')).click()`
+
 const openShortcuts = async () => {
   await main.press('F10')
   await main.click('menuitem', 'Help')
@@ -55,6 +59,8 @@ beforeEach(async () => {
 })
 
 test('commands act on the message of a conversation that was opened or clicked last, and on no other', async () => {
+  // The newest has come last, and opens by itself.
+  await main.until(`${message('dmitri')}.querySelector('h3 button').ariaExpanded === 'true'`)
   for (const isOpen of [false, true]) {
     await click(`${message('dmitri')}.querySelector('h3 button')`)
     await main.until(`${message('dmitri')}.querySelector('h3 button').ariaExpanded === '${isOpen}'`)
@@ -176,15 +182,13 @@ test('a tag goes to the clicked message or to its whole conversation, and undoin
 test('what was redirected is redirected again, and does not pass for written by the user', async () => {
   await imap.deliver(ALICE, testMail({ subject: 'Passed on', headers: { To: ALICE } }), 'Sent')
   await main.press('F5')
-  await main.click('treeitem', 'Sent')
+  await main.evaluate(clickOn('Sent'))
   await openMail('Passed on')
   await main.click('button', 'More')
   await main.click('menuitem', 'Send again…')
   await main.sees('dialog', 'Redirect this email?')
   await main.click('button', 'Cancel')
-  await main.evaluate(
-    `[...document.querySelectorAll('[role=treeitem]')].find(row => row.innerText.startsWith('Inbox')).click()`,
-  )
+  await main.evaluate(clickOn('Inbox'))
 })
 
 test('neither another dialog nor the key that quits drops a half-written note', async () => {

@@ -28,10 +28,13 @@ let undoneId = 0
 const coming = shallowRef<readonly Promise<unknown>[]>([])
 
 const handedOver = new BroadcastChannel('handed-over-undo')
-handedOver.addEventListener(
-  'message',
-  ({ data }) => void undo(steps.value.find(step => step.handedOverAs === data)),
-)
+/** Asked for before the step itself has come: the two take different ways. */
+const askedEarly = new Set<string>()
+handedOver.addEventListener('message', ({ data }) => {
+  const step = steps.value.find(step => step.handedOverAs === data)
+  if (step) void undo(step)
+  else askedEarly.add(data)
+})
 
 /** For what the main window takes back, as this one may close before. Returns the name to hand over with it. */
 export function addHandedOverStep(): string {
@@ -44,7 +47,8 @@ export const canUndo = computed(() => steps.value.length > 0 || coming.value.len
 
 /** Pressed right behind a command, it means that one and not the step before. */
 export async function undoLatest(): Promise<void> {
-  await Promise.allSettled(coming.value)
+  // A command that has read its mails may go on to something else that is waited for.
+  while (coming.value.length > 0) await Promise.allSettled(coming.value)
   await undo(steps.value.at(-1))
 }
 
@@ -85,6 +89,7 @@ export function addUndoStep(message: string, takeBack: TakeBack, toWhat?: string
   const noticeId = toast.add({ type: 'success', ...texts(message), timeoutMs: NOTICE_MS, action })
   const step: UndoStep = { noticeId, message, takeBack, handedOverAs }
   steps.value = [...steps.value, step].slice(-MAX_STEPS)
+  if (handedOverAs && askedEarly.delete(handedOverAs)) void undo(step)
   return {
     reword(changed: string): void {
       step.message = changed
