@@ -580,10 +580,16 @@ test('what is read of a long mail stays where it is when the mail takes another 
   await page.until(`${FRAME}.offsetHeight > 5000`)
   await page.evaluate(`document.querySelector('.scroller').scrollTop = ${await placeOf()}`)
   const place = await placeOf()
+  /** The mail's frame hears of a scroll once the window has drawn it. */
+  const knowsPlace = async () => {
+    await page.evaluate('new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))')
+    await placeOf()
+  }
   const resize = (width: number) => () => page.resize(width, 760)
   const largeLetters = () =>
     page.evaluate(`document.documentElement.style.setProperty('--qx-root-font-size', '19px')`)
   for (const change of [resize(900), resize(1500), largeLetters]) {
+    await knowsPlace()
     const before = await page.evaluate<number>(`${FRAME}.offsetHeight`)
     await change()
     await page.until(`${FRAME}.offsetHeight !== ${before}`)
