@@ -1,5 +1,6 @@
 import type { ImapFlow, MailboxLockOptions } from 'imapflow'
 import { refusalMark, refusalSince } from './imapCommandRefusals.ts'
+import { isMailboxSelected } from './imapMailbox.ts'
 
 /**
  * Runs `body` with the folder selected and the connection's other users kept out. The lock is not
@@ -24,4 +25,9 @@ export async function withMailboxLock<T>(
       // The connection is gone, and its lock with it.
     }
   }
+}
+
+/** Before the server is asked whether a folder is gone: some go on answering to the connection that has it selected. */
+export async function leaveFolder(client: ImapFlow, path: string): Promise<void> {
+  if (isMailboxSelected(client, path)) await withMailboxLock(client, 'INBOX', () => {})
 }

@@ -1,5 +1,6 @@
 import type { ImapFlow } from 'imapflow'
-import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
+import { leaveFolder, withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -74,7 +75,12 @@ export async function findUnderNewName(
   const key = `${uidValidity} ${mailboxId}`
   const hadMails = idOfUid.size > 0
   const last = looks.get(key)
-  if (last && wallAgeMs(last.at) < LOOK_HOLDS_MS && (last.hadMails || !hadMails)) return last.name
+  const holds = last && wallAgeMs(last.at) < LOOK_HOLDS_MS && (last.hadMails || !hadMails)
+  if (holds) {
+    // It may have got yet another name since.
+    if (last.name) await leaveFolder(client, last.name)
+    if (!last.name || !(await targetMailboxIsMissing(client, last.name))) return last.name
+  }
   const candidates = await foldersNumberedLike(client, path, uidValidity)
   const name = await chooseRenamed(client, accountId, candidates, idOfUid)
   looks.set(key, { at: Date.now(), name, hadMails })

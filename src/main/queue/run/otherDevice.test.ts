@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import type { ImapFlow } from 'imapflow'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
+import { findUnderNewName } from '#main/localCopy/folders/renamedElsewhere.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { applyTagsToMails } from '#main/tags/changes/userTagChanges.ts'
 import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
@@ -328,6 +331,20 @@ for (const withoutExtensions of [false, true])
       assert.equal(account.rows(path).length, subjects.split(' ').length)
     }
   })
+
+test('a folder that another device renames again at once is found under its latest name', async () => {
+  const account = await world.addAccount()
+  const other = await account.other()
+  await other.mailboxCreate('Work')
+  await account.append('Work', testMail())
+  await account.sync()
+  const names = ['Work', 'Job', 'Task']
+  for (const [at, name] of names.slice(1).entries()) {
+    await other.mailboxRename(names[at]!, name)
+    const find = (client: ImapFlow) => findUnderNewName(client, { accountId: account.id, path: 'Work' })
+    assert.equal(await withImapClient(account.id, find, () => 'no connection'), name)
+  }
+})
 
 test('a line that is cut in a move into a renamed folder leaves one copy there', async () => {
   const account = await accountWithMails(world, 'in', { withoutExtensions: true })

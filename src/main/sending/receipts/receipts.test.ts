@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { after, test } from 'node:test'
+import { after, type TestContext, test } from 'node:test'
 import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
@@ -12,6 +12,16 @@ import { receiptRequests } from './receiptRequests.ts'
 
 const world = await startMailWorld()
 after(world.close)
+
+async function readerWhoIsAsked(t: TestContext) {
+  const reader = await addSendingAccount(world, t)
+  const bob = 'bob@example.org'
+  await reader.append('INBOX', testMail({ headers: { From: bob, 'Disposition-Notification-To': bob } }))
+  await reader.sync()
+  const { pid } = reader.rows('INBOX')[0]!
+  await until(() => receiptRequestState(pid).action === 'ask')
+  return { reader, pid }
+}
 
 test('a header counts only when it names exactly one plain address', () => {
   const bob = { address: 'bob@example.org' }
@@ -127,12 +137,7 @@ test('a request that another device has answered is not answered here, also befo
 })
 
 test('other devices know of a receipt before it leaves, but of none that cannot leave', async t => {
-  const reader = await addSendingAccount(world, t)
-  const bob = 'bob@example.org'
-  await reader.append('INBOX', testMail({ headers: { From: bob, 'Disposition-Notification-To': bob } }))
-  await reader.sync()
-  const { pid } = reader.rows('INBOX')[0]!
-  await until(() => receiptRequestState(pid).action === 'ask')
+  const { reader, pid } = await readerWhoIsAsked(t)
   const send = () => receiptRequests['send-mdn-response']({} as RequestEvent, pid, 'manual')
   const isMarked = async () => (await reader.onServer('INBOX'))[0]!.flags.has('$MDNSent')
   const hasBeenMarked = () => reader.proxy.commands.some(command => command.includes('$MDNSent'))
@@ -153,12 +158,7 @@ test('other devices know of a receipt before it leaves, but of none that cannot 
 })
 
 test('a receipt leaves although the incoming server does not answer', async t => {
-  const reader = await addSendingAccount(world, t)
-  const bob = 'bob@example.org'
-  await reader.append('INBOX', testMail({ headers: { From: bob, 'Disposition-Notification-To': bob } }))
-  await reader.sync()
-  const { pid } = reader.rows('INBOX')[0]!
-  await until(() => receiptRequestState(pid).action === 'ask')
+  const { reader, pid } = await readerWhoIsAsked(t)
   reader.proxy.onCommand(/ (SELECT|FETCH) /, { delay: 30_000 })
   void receiptRequests['send-mdn-response']({} as RequestEvent, pid, 'manual')
   await until(() => reader.smtp.received.length === 1, 20_000)

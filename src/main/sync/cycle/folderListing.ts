@@ -3,10 +3,9 @@ import type { ImapFlow, ListResponse } from 'imapflow'
 import { noteNewFolders } from '#main/arrivals/appearance.ts'
 import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { imapConnectionGoneError, isImapConnectionClosed } from '#main/connections/imapErrors.ts'
-import { isMailboxSelected } from '#main/connections/imapMailbox.ts'
 import { targetMailboxIsMissing } from '#main/connections/imapStoreOps.ts'
 import { ownPrefixOf } from '#main/connections/namespaces.ts'
-import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { leaveFolder } from '#main/connections/withMailboxLock.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { foldCase } from '#main/foundation/foldCase.ts'
@@ -213,8 +212,7 @@ export async function pruneVanishedFolders(
 
   const gone: Mailbox[] = []
   for (const folder of plan.toRemove) {
-    // Some servers go on answering for a deleted folder to the connection that has it selected.
-    if (isMailboxSelected(client, folder.path)) await withMailboxLock(client, 'INBOX', () => {})
+    await leaveFolder(client, folder.path)
     const isGone = plan.namespaceTwins.includes(folder) || (await isNoMore(client, folder.path, all))
     if (isImapConnectionClosed(client) || attempt.shouldStop()) return
     if (isGone) gone.push(folder)
