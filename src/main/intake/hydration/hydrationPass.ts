@@ -4,7 +4,7 @@ import { useImapflow } from '#main/connections/useImapflow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import { getCredentialRowForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
-import { findByIdWithMailboxes } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { FolderRun, type HydrationConnection, type PassAccount, reportHydration } from './hydrationFolder.ts'
 import {
@@ -35,7 +35,7 @@ function shouldAttemptSecondConnection({ accountId, queue }: HydrationPass, prov
 /** What it leaves undone stays in the pass's queue. */
 export async function runHydrationPass(pass: HydrationPass): Promise<void> {
   const { accountId } = pass
-  const mailAccount = shouldContinue(pass) && findByIdWithMailboxes(accountId)
+  const mailAccount = shouldContinue(pass) && findById(accountId)
   if (!mailAccount) return
   const { leaseImapClient, releaseImapClient } = useImapflow()
   const pooled: HydrationConnection = {

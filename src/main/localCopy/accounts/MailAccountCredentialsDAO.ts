@@ -1,5 +1,6 @@
 import type { BridgeCertificate, TokenRefreshResult } from '#main/connections/accountServices.ts'
 import { clearGmailDetectionCache } from '#main/connections/providerProfile.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import {
@@ -23,7 +24,7 @@ const reportedAccounts = new Set<number>()
 let hasReportedMissingStore = false
 
 const NEWEST_ROW = 'SELECT * FROM mail_account_credentials WHERE mail_account_id = ? ORDER BY id DESC LIMIT 1'
-const ACCOUNT_TYPE = "SELECT ifnull(account_type, 'imap') FROM mail_accounts WHERE id = ?"
+const ACCOUNT_TYPE = "SELECT ifnull(account_type, 'imap') AS type FROM mail_accounts WHERE id = ?"
 
 // ── Reading ─────────────────────────────────────────────────────────────
 
@@ -96,11 +97,11 @@ export function listMailAccountIdsWithoutCredentials(): number[] {
 
 /** Without secrets. */
 export function newestRow(accountId: number): MailAccountCredentials | undefined {
-  return db.prepare<[number], MailAccountCredentials>(NEWEST_ROW).get(accountId)
+  return prepared<MailAccountCredentials>(db, NEWEST_ROW).get(accountId)
 }
 
 export function accountType(accountId: number): string | undefined {
-  return db.prepare<[number], string>(ACCOUNT_TYPE).pluck().get(accountId)
+  return prepared<{ type: string }>(db, ACCOUNT_TYPE).get(accountId)?.type
 }
 
 function isLocalAccount(accountId: number): boolean {

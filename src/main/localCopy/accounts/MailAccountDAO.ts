@@ -20,13 +20,6 @@ const ALL_ACCOUNTS = `
 
 const ALL_FOLDERS = `SELECT * FROM mailboxes ORDER BY ${MAILBOX_DISPLAY_ORDER}`
 
-const WANTED_ACCOUNTS = `
-  SELECT * FROM mail_accounts WHERE id IN (SELECT value FROM json_each(?)) ORDER BY order_number, id`
-
-const WANTED_FOLDERS = `
-  SELECT * FROM mailboxes WHERE mail_account_id IN (SELECT value FROM json_each(?))
-  ORDER BY ${MAILBOX_DISPLAY_ORDER}`
-
 /** Every account, Local Folders among them, in the user's order and with its `provider`. */
 export function findAll(): MailAccount[] {
   return db.prepare<[], object>(ALL_ACCOUNTS).all().map(accountWithProvider)
@@ -66,20 +59,6 @@ interface FolderRow {
   mail_account_id: number
   amount_messages: number
   amount_unseen: number
-}
-
-export function findByIdWithMailboxes(accountId: number): MailAccount | undefined {
-  return findByIdsWithMailboxes([accountId])[0]
-}
-
-/** In the user's order; an id without an account is passed over. */
-function findByIdsWithMailboxes(accountIds: readonly number[] | null | undefined): MailAccount[] {
-  const wanted = JSON.stringify(accountIds ?? [])
-  const accounts = prepared<object>(db, WANTED_ACCOUNTS)
-    .all(wanted)
-    .map(row => MailAccount.fromDbRow(row))
-  const folders = prepared<object>(db, WANTED_FOLDERS).all(wanted)
-  return attachFolders(accounts, folders)
 }
 
 function accountWithProvider(row: object): MailAccount {
@@ -172,10 +151,11 @@ export function setAccountNotificationsEnabled(accountId: number, enabled: unkno
 
 /** Seldom written, since all windows load the accounts anew when a row changes. */
 export function noteAccountSynced(accountId: number): void {
-  db.prepare(`
-    UPDATE mail_accounts SET synced_at = unixepoch()
-    WHERE id = ? AND (synced_at IS NULL OR abs(unixepoch() - synced_at) > 12 * 3600)
-  `).run(accountId)
+  prepared(
+    db,
+    `UPDATE mail_accounts SET synced_at = unixepoch()
+     WHERE id = ? AND (synced_at IS NULL OR abs(unixepoch() - synced_at) > 12 * 3600)`,
+  ).run(accountId)
 }
 
 /** For a row `ma` of `mail_accounts`: its server has not been reached for two days, and may be gone for good. */

@@ -1,5 +1,6 @@
 import type { Connection } from '#main/database/connection.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { normalizeImapflowValue } from '#main/foundation/flags/flagLists.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -77,14 +78,15 @@ export function forgetAllMailPath(accountId: number): void {
   paths.delete(accountId)
 }
 
+const STATES_WITHOUT_FOLDER = `
+  SELECT mailbox_path AS path FROM mailbox_state
+  WHERE mail_account_id = ? AND id NOT IN (SELECT id FROM mailboxes)`
+
 /** Gmail's own folders that the sync keeps no row of. */
 function statesWithoutFolder(db: Connection, accountId: number): string[] {
-  return db
-    .prepare<[number], string>(`
-      SELECT mailbox_path FROM mailbox_state
-      WHERE mail_account_id = ? AND id NOT IN (SELECT id FROM mailboxes)`)
-    .pluck()
+  return prepared<{ path: string }>(db, STATES_WITHOUT_FOLDER)
     .all(accountId)
+    .map(({ path }) => path)
     .filter(isSystemFolder)
 }
 

@@ -28,24 +28,24 @@ async function readRows(mailboxId: string, more: string, above?: number): Promis
   return JSON.parse(snapshot!.rows)
 }
 
-/**
- * The number to compare with the server's count. While a row has no UID it is -1, which equals no
- * count: such a row must not stand in for a missing mail.
- */
-export async function countFolderRows(mailboxId: string): Promise<number> {
-  const row = await dbAsync.get<{ count: number }>(
-    `SELECT CASE
-       WHEN EXISTS (SELECT 1 FROM mails WHERE mailbox_id = @mailboxId AND uid IS NULL)
-         OR EXISTS (SELECT 1 FROM mails WHERE mailbox_id = @mailboxId AND uid <= 0) THEN -1
-       ELSE (SELECT count(*) FROM mails WHERE mailbox_id = @mailboxId)
-     END AS count`,
-    [{ mailboxId }],
-  )
-  return row!.count
+export interface FolderRowCounts {
+  /** -1 while a row has no UID, which equals no count: such a row must not stand in for a missing mail. */
+  all: number
+  unread: number
 }
 
-/** To compare with the unread mails that the server counts. */
-export async function countUnreadRows(mailboxId: string): Promise<number> {
-  const sql = 'SELECT count(*) AS count FROM mails WHERE mailbox_id = ? AND is_seen = 0'
-  return (await dbAsync.get<{ count: number }>(sql, [mailboxId]))!.count
+/** The numbers to compare with the server's counts, by folder. */
+export async function countFolderRows(mailboxIds: readonly string[]): Promise<Map<string, FolderRowCounts>> {
+  const rows = await dbAsync.all<FolderRowCounts & { id: string }>(
+    `SELECT folder.value AS id,
+       CASE
+         WHEN EXISTS (SELECT 1 FROM mails WHERE mailbox_id = folder.value AND uid IS NULL)
+           OR EXISTS (SELECT 1 FROM mails WHERE mailbox_id = folder.value AND uid <= 0) THEN -1
+         ELSE (SELECT count(*) FROM mails WHERE mailbox_id = folder.value)
+       END AS "all",
+       (SELECT count(*) FROM mails WHERE mailbox_id = folder.value AND is_seen = 0) AS unread
+     FROM json_each(?) AS folder`,
+    [JSON.stringify(mailboxIds)],
+  )
+  return new Map(rows.map(row => [row.id, row]))
 }

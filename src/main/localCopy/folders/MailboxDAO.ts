@@ -46,7 +46,8 @@ export function findAllForMailAccount(accountId: number): Mailbox[] {
 
 /** Until then nobody knows which folders the server has, nor how it calls its Drafts. */
 export function wereFoldersListed(accountId: number): boolean {
-  return findAllForMailAccount(accountId).some(folder => folder.server_confirmed === 1)
+  const sql = 'SELECT 1 FROM mailboxes WHERE mail_account_id = ? AND server_confirmed = 1'
+  return prepared(db, sql).get(accountId) !== undefined
 }
 
 export function findNotificationEnabledForMailAccount(accountId: number): Mailbox[] {

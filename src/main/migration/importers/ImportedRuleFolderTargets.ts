@@ -3,6 +3,7 @@
 
 import { announceRulesChanged } from '#main/automation/store/ruleCache.ts'
 import { isAccountDeleted } from '#main/connections/SyncState.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
@@ -116,7 +117,7 @@ export function recordPendingRuleFolders(ruleId: string, pending: PendingFolder[
 /** For the sync, once it has stored a complete, fresh folder list. Never throws. */
 export function settleImportedRuleFoldersAfterList(accountId: number): void {
   try {
-    const waiting = db.prepare<[number], WaitingTarget>(WAITING).all(accountId)
+    const waiting = prepared<WaitingTarget>(db, WAITING).all(accountId)
     const rows = waiting.length > 0 ? folderRows(accountId) : []
     if (rows.length === 0) return
     const byRule = Map.groupBy(waiting, ({ ruleId }) => ruleId)

@@ -2,6 +2,7 @@ import type { ImapFlow } from 'imapflow'
 import type { BatchToken } from '#main/connections/SyncState.ts'
 import type { MailAccount } from '#main/foundation/records/MailAccount.ts'
 import type { ProfilerScope } from '#main/intake/SyncProfiler.ts'
+import type { FolderRowCounts } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import type { SyncProgress } from '../channels.ts'
 import type { DeletionOrder } from '../reconcile/guardedDeletion.ts'
 import type { SyncAsk } from './syncOptions.ts'
@@ -26,6 +27,8 @@ export interface Attempt {
   pendingFlagPids(): Set<number>
   /** Their rows changed. The windows hear of them at the end of the cycle. */
   changedFolders: Set<string>
+  /** Counted for all folders at once before the first is visited. Empty as soon as a pass may change rows. */
+  rowCounts: Promise<ReadonlyMap<string, FolderRowCounts>>
   /** Bodies that were fetched right away, over all folders. */
   bodyCount: number
   /**

@@ -22,7 +22,7 @@ import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPen
 import { emitMailboxCounterUpdatesForMailbox } from '#main/localCopy/folders/mailboxCounters.ts'
 import { clearPendingMailDeletions } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { folderSyncedRecently, noteFolderSynced } from '../FolderSyncStamps.ts'
-import { type VisitOutcome, visitFolder } from '../folder/folderVisit.ts'
+import { countRowsAhead, NOT_COUNTED, type VisitOutcome, visitFolder } from '../folder/folderVisit.ts'
 import { lookElsewhere, noteLookedEverywhere } from '../lookElsewhere.ts'
 import { isBeingEmptied } from '../reconcile/emptiedAccount.ts'
 import {
@@ -85,6 +85,7 @@ export async function syncSingleAccountAttempt(order: AttemptOrder): Promise<Att
       profiler,
       accountTag,
       pendingFlagPids: makePendingFlagPidsGetter(accountId),
+      rowCounts: NOT_COUNTED,
       bodyCount: 0,
       deferredDeletions: [],
     }
@@ -183,11 +184,15 @@ async function visitFolders(
 ): Promise<Record<VisitOutcome, ListResponse[]>> {
   const { mailAccount, client, token, ask, shouldStop } = attempt
   const visited: Record<VisitOutcome, ListResponse[]> = { synced: [], refused: [], failed: [] }
+  const isAsked = ({ path }: ListResponse) => !ask.folders?.length || ask.folders.includes(path)
+  countRowsAhead(
+    attempt,
+    folders.filter(isAsked).map(({ path }) => formatMailboxId(path, mailAccount.id)),
+  )
   for (const [index, folder] of folders.entries()) {
     if (shouldStop() || isImapConnectionClosed(client)) break
     const mailboxId = formatMailboxId(folder.path, mailAccount.id)
-    if (ask.folders?.length && (!ask.folders.includes(folder.path) || folderSyncedRecently(mailboxId)))
-      continue
+    if (!isAsked(folder) || (ask.folders?.length && folderSyncedRecently(mailboxId))) continue
     setAccountBatchSyncFolder(mailAccount.id, token, folder.path)
     const position = { mailboxIndex: index + 1, mailboxCount: folders.length }
     const outcome = await guarded(

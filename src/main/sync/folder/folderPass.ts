@@ -176,7 +176,7 @@ async function takeNewMailsOnly(pass: FolderPass): Promise<Comparison | null> {
     uidValidity,
     mailbox.id,
   )
-  if ((await countFolderRows(mailbox.id)) !== selected.exists - hidden) return null
+  if ((await countFolderRows([mailbox.id])).get(mailbox.id)!.all !== selected.exists - hidden) return null
   return { highestUid: newUids.at(-1) ?? 0, isComplete: true, gone: [], earlierUids: null }
 }
 

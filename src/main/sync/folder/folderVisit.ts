@@ -6,13 +6,14 @@ import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { fullTurn } from '#main/foundation/timeBasedYielder.ts'
 import { enqueueBackgroundHydration } from '#main/intake/hydration/backgroundHydration.ts'
 import { readWaitingMails } from '#main/intake/hydration/placeholderQueries.ts'
 import { putOffUids } from '#main/intake/hydration/putOffMails.ts'
-import { countFolderRows, countUnreadRows } from '#main/localCopy/folders/FolderRowSnapshot.ts'
+import { countFolderRows, type FolderRowCounts } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { findById, updateMailboxUidValidity } from '#main/localCopy/folders/MailboxDAO.ts'
 import { evaluateMailboxStatusSkip, readMailboxState } from '#main/localCopy/folders/MailboxState.ts'
 import { isMailboxSwitchPending } from '#main/localCopy/folders/MailboxSwitchPending.ts'
@@ -56,7 +57,7 @@ export async function visitFolder(
   // Where it can't be asked, the pass says what is wrong.
   if (isUnchanged && !(await wasRestored(attempt.client, mailbox).catch(() => true))) {
     // The live connection may have read the folder before any pass did.
-    updateMailboxUidValidity(mailboxId, uidValidity)
+    if (uidValidityOf(uidValidity) !== row.uid_validity) updateMailboxUidValidity(mailboxId, uidValidity)
     if (!handedToHydration.has(mailboxId) || putOffUids(mailboxId).size > 0)
       await handWaitingBodiesToHydration(mailbox)
     return 'synced'
@@ -75,11 +76,27 @@ export async function visitFolder(
   }
 }
 
+export const NOT_COUNTED: Attempt['rowCounts'] = Promise.resolve(new Map())
+
+/** Most syncs find nothing to do, and spend their time on questions. */
+export function countRowsAhead(attempt: Attempt, mailboxIds: readonly string[]): void {
+  if (mailboxIds.length === 0) return
+  attempt.rowCounts = guarded(
+    '[sync] counting the mails of all folders failed:',
+    () => countFolderRows(mailboxIds),
+    new Map(),
+  )
+}
+
+async function rowCountsOf(attempt: Attempt, mailboxId: string): Promise<FolderRowCounts> {
+  const counted = (await attempt.rowCounts).get(mailboxId)
+  return counted ?? (await countFolderRows([mailboxId])).get(mailboxId)!
+}
+
 async function lookAtFolder(attempt: Attempt, { id, path, mail_account_id: accountId }: Mailbox) {
-  const [status, localCount, unread] = await Promise.all([
+  const [status, { all: localCount, unread }] = await Promise.all([
     statusOf(attempt.client, path),
-    countFolderRows(id),
-    countUnreadRows(id),
+    rowCountsOf(attempt, id),
   ])
   const hidden = hiddenFlaggedDeletionCount(db, accountId, path, uidValidityOf(status?.uidValidity), id)
   const verdict = evaluateMailboxStatusSkip(status, readMailboxState(id), localCount, hidden)
@@ -150,6 +167,7 @@ async function passOverFolder(
   mailbox: Mailbox,
   position: FolderPosition,
 ): Promise<VisitOutcome> {
+  attempt.rowCounts = NOT_COUNTED
   const newest = newestKnownMail(mailbox.id)
   const opened = await selectAgain(client, mailbox.path).catch(error => {
     if (isImapConnectionClosed(client) || isNetworkError(error) || isPassingRefusal(error)) throw error
