@@ -75,14 +75,14 @@ reportRatio(
   1.5,
   mb => `${mb} MB`,
 )
-for (const [count, { idleSyncMs, listAndStatusMs }] of [
+for (const [count, { idleSyncMs, bareQuestionsMs }] of [
   ['10,000', small],
   ['50,000', large],
 ] as const) {
   reportRatio(
-    `a sync of ${count} mails with nothing to do, against LIST and STATUS`,
+    `a sync of ${count} mails with nothing to do, against its bare LIST, SELECT and STATUS`,
     idleSyncMs,
-    listAndStatusMs,
+    bareQuestionsMs,
     2,
   )
 }
