@@ -22,6 +22,8 @@ export class WindowPlace {
   #restingBounds: Rectangle
   #changesUntil = 0
   #state: WindowState = 'normal'
+  /** Also of a window that is minimized by now. */
+  #isMaximized = false
   readonly #opened = Promise.withResolvers<void>()
   /** Changes of place and state, one after the other; the first waits for the window to be there. */
   #changes = this.#opened.promise
@@ -88,6 +90,12 @@ export class WindowPlace {
     })
   }
 
+  /** Window managers do not always bring a maximized window back as it was. */
+  restore(): void {
+    const whole = () => (this.#isMaximized ? 'maximized' : 'normal')
+    this.changeState(state => (state === 'minimized' ? whole() : state))
+  }
+
   enqueue(change: (target: PageTarget) => Promise<unknown>): void {
     this.#changes = this.#changes
       .then(async () => {
@@ -152,6 +160,7 @@ export class WindowPlace {
       windowState !== 'normal' && this.#state === 'normal' && performance.now() < this.#changesUntil
     if (isGrowing) this.#normalBounds = this.#restingBounds
     this.#state = windowState
+    if (windowState !== 'minimized') this.#isMaximized = windowState === 'maximized'
     if (windowState === 'normal') this.#noteNormalBounds()
   }
 

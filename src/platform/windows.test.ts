@@ -101,8 +101,11 @@ test('a maximized window is so again after it was hidden, and after its user had
     () => execFileSync('xdotool', ['search', '--name', 'Large', 'windowminimize']),
   ]
   for (const away of putAway) {
-    away()
-    await eventually(() => window.isMinimized(), 'out of sight')
+    await eventually(() => {
+      // The window may still be coming to the front.
+      away()
+      return window.isMinimized()
+    }, 'out of sight')
     window.show()
     await eventually(() => window.isMaximized(), 'maximized again')
   }

@@ -233,7 +233,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   restore(): void {
-    this.#place.changeState(state => (state === 'minimized' ? 'normal' : state))
+    this.#place.restore()
   }
 
   setFullScreen(fullScreen: boolean): void {
