@@ -257,8 +257,15 @@ test('a mail that is sent again asks for a read receipt as before', async () => 
     mail_to,
   }
   page.answers['get-mail-for-mailpid'] = () => new Mail({ ...mail, mdn_requested: 'mara@studio.example' })
+  page.answers['export-mail-attachments-to-temp'] = () => ({
+    status: 'none',
+    files: [],
+    expected: 0,
+    saved: 0,
+  })
   await page.push('init-compose-mail-data', { type: 'resend', mailPid: 1, mailAccountId: 1 })
-  await page.until(TAKES_KEYS)
+  // Nothing is sent while its files are looked for.
+  await page.until(`${TAKES_KEYS} && !document.querySelector('.attached-files')`)
   await page.press('Control+Enter')
   const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
   await eventually(sent, 'the mail leaves')
