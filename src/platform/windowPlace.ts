@@ -80,7 +80,7 @@ export class WindowPlace {
       const before = this.#state
       const windowState = next(before)
       if (windowState === before) return
-      // A maximized window that is minimized directly comes back maximized.
+      // Only then does it come back maximized when its user brings it back.
       const isDirect = before === 'maximized' && windowState === 'minimized'
       // The browser knows no other way from one of the other states to the next.
       if (before !== 'normal' && windowState !== 'normal' && !isDirect)
@@ -90,10 +90,12 @@ export class WindowPlace {
     })
   }
 
-  /** Window managers do not always bring a maximized window back as it was. */
+  /** Brings a minimized window back as it was, which window managers now and then forget. */
   restore(): void {
-    const whole = () => (this.#isMaximized ? 'maximized' : 'normal')
-    this.changeState(state => (state === 'minimized' ? whole() : state))
+    this.changeState(state => {
+      if (state !== 'minimized') return state
+      return this.#isMaximized ? 'maximized' : 'normal'
+    })
   }
 
   enqueue(change: (target: PageTarget) => Promise<unknown>): void {

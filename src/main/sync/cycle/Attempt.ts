@@ -27,7 +27,10 @@ export interface Attempt {
   pendingFlagPids(): Set<number>
   /** Their rows changed. The windows hear of them at the end of the cycle. */
   changedFolders: Set<string>
-  /** Counted for all folders at once before the first is visited. Empty as soon as a pass may change rows. */
+  /**
+   * Counted for all folders at once before the first is visited. Empty as soon as a pass may change rows; what the user
+   * or the live connection changes meanwhile costs a needless pass, or is seen by the next sync.
+   */
   rowCounts: Promise<ReadonlyMap<string, FolderRowCounts>>
   /** Bodies that were fetched right away, over all folders. */
   bodyCount: number

@@ -57,7 +57,7 @@ export async function visitFolder(
   // Where it can't be asked, the pass says what is wrong.
   if (isUnchanged && !(await wasRestored(attempt.client, mailbox).catch(() => true))) {
     // The live connection may have read the folder before any pass did.
-    if (uidValidityOf(uidValidity) !== row.uid_validity) updateMailboxUidValidity(mailboxId, uidValidity)
+    updateMailboxUidValidity(mailboxId, uidValidity)
     if (!handedToHydration.has(mailboxId) || putOffUids(mailboxId).size > 0)
       await handWaitingBodiesToHydration(mailbox)
     return 'synced'
