@@ -22,7 +22,7 @@ export interface FirstSyncFigures {
   longestTurnMs: number
   peakMb: number
   idleSyncMs: number
-  bareQuestionsMs: number
+  listAndStatusMs: number
 }
 
 const LIMIT_MS = 20 * 60_000
@@ -66,18 +66,15 @@ if (db.prepare("SELECT 1 FROM mails WHERE mail_body NOT LIKE '%The text of%'").g
   throw new Error('Bodies are missing')
 
 const client = (await useImapflow().createDedicatedClientResult(accountId)).client!
-/** What a server says of the folder that is open may be old, so that one is opened again, as the sync does. */
-async function bareQuestions(): Promise<void> {
-  const items = { messages: true, unseen: true, uidNext: true, uidValidity: true, highestModseq: true }
+async function listAndStatus(): Promise<void> {
   for (const { path } of await client.list()) {
-    if (path === 'INBOX') await client.mailboxOpen(path)
-    await client.status(path, items)
+    await client.status(path, { messages: true, uidNext: true, uidValidity: true, highestModseq: true })
   }
 }
 const times: [number[], number[]] = [[], []]
 for (let round = 0; round < 2 * ROUNDS; round++) {
   const since = performance.now()
-  await (round % 2 ? bareQuestions() : sync())
+  await (round % 2 ? listAndStatus() : sync())
   times[round % 2]!.push(performance.now() - since)
 }
 await Promise.all([client.logout(), cleanupAllImapConnections()])
@@ -113,6 +110,6 @@ const figures: FirstSyncFigures = {
   longestTurnMs: turns.max / 1e6,
   peakMb,
   idleSyncMs: median(times[0]),
-  bareQuestionsMs: median(times[1]),
+  listAndStatusMs: median(times[1]),
 }
 process.send!(figures, () => process.exit())

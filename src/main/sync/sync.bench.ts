@@ -75,14 +75,14 @@ reportRatio(
   1.5,
   mb => `${mb} MB`,
 )
-for (const [count, { idleSyncMs, bareQuestionsMs }] of [
+for (const [count, { idleSyncMs, listAndStatusMs }] of [
   ['10,000', small],
   ['50,000', large],
 ] as const) {
   reportRatio(
-    `a sync of ${count} mails with nothing to do, against its bare LIST, SELECT and STATUS`,
+    `a sync of ${count} mails with nothing to do, against LIST and STATUS`,
     idleSyncMs,
-    bareQuestionsMs,
+    listAndStatusMs,
     2,
   )
 }
