@@ -95,17 +95,17 @@ async function passAlone(files: string[]): Promise<boolean> {
 }
 
 /**
- * A browser keeps several cores busy, so few run at once. In each lane the slowest files start
- * first, as far as their text tells: those that start other processes, and of those the longest.
+ * A file with its servers or its browser keeps several cores busy: with more at once all of them take longer. In each
+ * lane the slowest files start first, as far as their text tells: those that start other processes, and of those the longest.
  */
 function intoLanes(files: string[]): [withBrowser: Lane, others: Lane] {
   const isSlow = (text: string) => Number(STARTS_PROCESSES.test(text))
   const sorted = files
     .map(file => ({ file, text: readFileSync(file, 'utf8') }))
     .sort((a, b) => isSlow(b.text) - isSlow(a.text) || b.text.length - a.text.length)
-  const lane = (withBrowser: boolean, shareOfCores: number) => ({
+  const lane = (withBrowser: boolean) => ({
     files: sorted.filter(({ text }) => STARTS_BROWSER.test(text) === withBrowser).map(({ file }) => file),
-    concurrency: Math.ceil(availableParallelism() * shareOfCores),
+    concurrency: Math.ceil(availableParallelism() / 3),
   })
-  return [lane(true, 1 / 3), lane(false, 1 / 2)]
+  return [lane(true), lane(false)]
 }
