@@ -14,17 +14,18 @@ interface Failure {
   reason: string
 }
 
-/** Files that start in their order, at most so many at a time. */
-export interface Lane {
-  files: string[]
-  concurrency: number
+/** Files that start in their order. */
+export interface Queue {
+  files: readonly string[]
+  /** Where others have files left, too. */
+  atOnce?: number
 }
 
 /**
- * Runs the lanes side by side, each file in a process of its own; what failed stands together at the end.
- * Returns which files failed.
+ * Runs so many files at a time, each in a process of its own, and of each queue the next; what failed stands together at
+ * the end. Returns which files failed.
  */
-export async function runTestFiles(lanes: Lane[]): Promise<string[]> {
+export async function runTestFiles(queues: Queue[], atOnce: number): Promise<string[]> {
   const failures: Failure[] = []
   const output = new Map<string, string[]>()
   const counts = { passed: 0, failed: 0, skipped: 0 }
@@ -33,14 +34,14 @@ export async function runTestFiles(lanes: Lane[]): Promise<string[]> {
     // The runner names a file as it was given here, and by its full path in a failure.
     if (file) output.set(resolve(file), [...(output.get(resolve(file)) ?? []), message])
   }
-  const runLane = async ({ files, concurrency }: Lane) => {
-    const stream = run({ files, concurrency, timeout: TEST_TIMEOUT_MS, execArgv })
+  const runFile = async (file: string) => {
+    const stream = run({ files: [file], timeout: TEST_TIMEOUT_MS, execArgv })
     stream.on('test:stdout', keepOutput)
     stream.on('test:stderr', keepOutput)
     stream.on('test:complete', ({ name, details }) => {
-      if (!files.includes(relative('.', name))) return
+      if (relative('.', name) !== file) return
       const seconds = (details.duration_ms / 1000).toFixed(1)
-      console.log(`${details.passed ? '✔' : '✖'} ${relative('.', name)} (${seconds} s)`)
+      console.log(`${details.passed ? '✔' : '✖'} ${file} (${seconds} s)`)
     })
     stream.on('test:pass', ({ skip, details }) => {
       if (details.type !== 'suite') counts[skip === undefined ? 'passed' : 'skipped']++
@@ -54,7 +55,16 @@ export async function runTestFiles(lanes: Lane[]): Promise<string[]> {
     })
     for await (const _ of stream);
   }
-  await Promise.all(lanes.filter(({ files }) => files.length > 0).map(runLane))
+  const waiting = queues.map(({ files, atOnce = Infinity }) => ({ files: [...files], free: atOnce }))
+  const runNext = async (): Promise<void> => {
+    const queue = waiting.find(({ files, free }) => files.length > 0 && free > 0)
+    if (!queue) return
+    queue.free--
+    await runFile(queue.files.shift()!)
+    queue.free++
+    return runNext()
+  }
+  await Promise.all(Array.from({ length: atOnce }, runNext))
 
   for (const [file, ofFile] of Map.groupBy(failures, failure => failure.file)) {
     const path = relative('.', file)

@@ -8,7 +8,7 @@ import { buildTestPages, PAGES_VARIABLE } from '#test/pages/buildTestPages.ts'
 import { startVirtualDisplay } from '#test/servers/display.ts'
 import { startSessionBus } from '#test/servers/sessionBus.ts'
 import { findFiles } from './findFiles.ts'
-import { type Lane, runTestFiles } from './runTestFiles.ts'
+import { type Queue, runTestFiles } from './runTestFiles.ts'
 
 const CHECKS: [name: string, program: string, ...args: string[]][] = [
   ['types', 'tsc', '-p', '.'],
@@ -21,6 +21,10 @@ const CHECKS: [name: string, program: string, ...args: string[]][] = [
 const STARTS_BROWSER = /#test\/(app|shell|pages\/)|\bstartApp\w*\(/
 const STARTS_PROCESSES = /#test\/(servers|processes)\/|[dD]ovecot|child_process/
 
+/** Each with its servers or its browser keeps more than one core busy: with more at once, all of them take longer. */
+const FILES_AT_ONCE = Math.ceil(availableParallelism() * (3 / 4))
+const BROWSERS_AT_ONCE = Math.ceil(FILES_AT_ONCE / 2)
+
 /** More are no accident. */
 const MOST_UNSTEADY_FILES = 6
 
@@ -29,7 +33,7 @@ const paths = process.argv.slice(2).map(path => relative(root, path))
 process.chdir(root)
 process.env.PATH = `${dirname(process.execPath)}:${join(root, 'node_modules/.bin')}:${process.env.PATH}`
 
-const lanes = intoLanes(await findFiles('.test.ts', paths))
+const queues = intoQueues(await findFiles('.test.ts', paths))
 const checks = paths.length ? Promise.resolve<string[]>([]) : runChecks()
 await buildForAll()
 const havePassed = await runTests()
@@ -60,7 +64,7 @@ async function runChecks(): Promise<string[]> {
 
 /** A single file makes its own build if it needs any. */
 async function buildForAll(): Promise<void> {
-  if (lanes[0].files.length <= 1) return
+  if (queues[0].files.length <= 1) return
   const [app, pages] = await Promise.all([buildOnce().catch(() => ''), buildTestPages().catch(() => '')])
   process.env[BUILD_VARIABLE] = app
   process.env[PAGES_VARIABLE] = pages
@@ -73,7 +77,7 @@ async function runTests(): Promise<boolean> {
   const bus = await startSessionBus()
   const display = await startVirtualDisplay()
   try {
-    const failed = await runTestFiles(lanes)
+    const failed = await runTestFiles(queues, FILES_AT_ONCE)
     return failed.length === 0 || (await passAlone(failed))
   } finally {
     await display.stop()
@@ -88,24 +92,20 @@ async function runTests(): Promise<boolean> {
 async function passAlone(files: string[]): Promise<boolean> {
   if (paths.length || files.length > MOST_UNSTEADY_FILES) return false
   console.log('\n════ Once more, one after the other')
-  const failedAgain = await runTestFiles([{ files, concurrency: 1 }])
+  const failedAgain = await runTestFiles([{ files }], 1)
   const unsteady = files.filter(file => !failedAgain.includes(file))
   if (unsteady.length) console.log(`Unsteady, failed only beside other tests: ${unsteady.join(', ')}`)
   return failedAgain.length === 0
 }
 
-/**
- * A file with its servers or its browser keeps several cores busy: with more at once all of them take longer. In each
- * lane the slowest files start first, as far as their text tells: those that start other processes, and of those the longest.
- */
-function intoLanes(files: string[]): [withBrowser: Lane, others: Lane] {
+/** In each queue the slowest start first, as far as their text tells: those that start other processes, and of those the longest. */
+function intoQueues(files: string[]): [withBrowser: Queue, others: Queue] {
   const isSlow = (text: string) => Number(STARTS_PROCESSES.test(text))
   const sorted = files
     .map(file => ({ file, text: readFileSync(file, 'utf8') }))
     .sort((a, b) => isSlow(b.text) - isSlow(a.text) || b.text.length - a.text.length)
-  const lane = (withBrowser: boolean) => ({
-    files: sorted.filter(({ text }) => STARTS_BROWSER.test(text) === withBrowser).map(({ file }) => file),
-    concurrency: Math.ceil(availableParallelism() / 3),
-  })
-  return [lane(true), lane(false)]
+  const [withBrowser, others] = [true, false].map(startsBrowser =>
+    sorted.filter(({ text }) => STARTS_BROWSER.test(text) === startsBrowser).map(({ file }) => file),
+  ) as [string[], string[]]
+  return [{ files: withBrowser, atOnce: BROWSERS_AT_ONCE }, { files: others }]
 }
