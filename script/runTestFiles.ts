@@ -17,13 +17,13 @@ interface Failure {
 /** Files that start in their order. */
 export interface Queue {
   files: readonly string[]
-  /** Where others have files left, too. */
-  atOnce?: number
+  /** So many of them run at a time at most; without it, as many as there is room for. */
+  limit?: number
 }
 
 /**
- * Runs so many files at a time, each in a process of its own, and of each queue the next; what failed stands together at
- * the end. Returns which files failed.
+ * Runs `atOnce` files at a time, each in a process of its own. The next one comes from the first queue that may start
+ * another. What failed stands together at the end. Returns which files failed.
  */
 export async function runTestFiles(queues: Queue[], atOnce: number): Promise<string[]> {
   const failures: Failure[] = []
@@ -55,7 +55,7 @@ export async function runTestFiles(queues: Queue[], atOnce: number): Promise<str
     })
     for await (const _ of stream);
   }
-  const waiting = queues.map(({ files, atOnce = Infinity }) => ({ files: [...files], free: atOnce }))
+  const waiting = queues.map(({ files, limit = Infinity }) => ({ files: [...files], free: limit }))
   const runNext = async (): Promise<void> => {
     const queue = waiting.find(({ files, free }) => files.length > 0 && free > 0)
     if (!queue) return

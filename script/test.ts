@@ -21,7 +21,7 @@ const CHECKS: [name: string, program: string, ...args: string[]][] = [
 const STARTS_BROWSER = /#test\/(app|shell|pages\/)|\bstartApp\w*\(/
 const STARTS_PROCESSES = /#test\/(servers|processes)\/|[dD]ovecot|child_process/
 
-/** Each with its servers or its browser keeps more than one core busy: with more at once, all of them take longer. */
+/** A test file with its servers or its browser keeps more than one core busy: with more at once, all take longer. */
 const FILES_AT_ONCE = Math.ceil(availableParallelism() * (3 / 4))
 const BROWSERS_AT_ONCE = Math.ceil(FILES_AT_ONCE / 2)
 
@@ -107,5 +107,5 @@ function intoQueues(files: string[]): [withBrowser: Queue, others: Queue] {
   const [withBrowser, others] = [true, false].map(startsBrowser =>
     sorted.filter(({ text }) => STARTS_BROWSER.test(text) === startsBrowser).map(({ file }) => file),
   ) as [string[], string[]]
-  return [{ files: withBrowser, atOnce: BROWSERS_AT_ONCE }, { files: others }]
+  return [{ files: withBrowser, limit: BROWSERS_AT_ONCE }, { files: others }]
 }
