@@ -69,6 +69,20 @@ test('each kind of task answers as the main connection would, rows as stored', a
   )
 })
 
+test('a repeated question is answered anew after each commit, whoever made it', async () => {
+  const count = async (most: number) => {
+    const sql = 'SELECT count(*) AS count FROM notes WHERE id < ?'
+    return (await dbAsync.get<{ count: number }>(sql, [most], { isRepeated: true }))!.count
+  }
+  const before = await count(1e9)
+  assert.equal(await count(1e9), before)
+  db.prepare("INSERT INTO notes (text) VALUES ('from the main connection')").run()
+  assert.equal(await count(1e9), before + 1)
+  await dbAsync.run("INSERT INTO notes (text) VALUES ('from the write lane')")
+  assert.equal(await count(1e9), before + 2)
+  assert.equal(await count(2), 1)
+})
+
 test('a batch of many megabytes arrives whole and in its place', async () => {
   const texts = Array.from({ length: 300 }, (_, index) => `${index}`.padEnd(40_000, 'x'))
   const before = dbAsync.run('CREATE TABLE large (text TEXT)')

@@ -43,6 +43,11 @@ export interface ReadOptions {
   lane?: 'ui' | 'search'
 }
 
+interface QueryOptions extends ReadOptions {
+  /** For a question that is asked again and again: while nothing has been committed, the last answer holds. */
+  isRepeated?: boolean
+}
+
 const TASK_MS = 30_000
 const CHECKPOINT_MS = 120_000
 /** So much work of the write lane fills some 100 MB of log. */
@@ -211,18 +216,18 @@ export const dbAsync = {
   all<Row = Record<string, unknown>>(
     sql: string,
     params?: Params,
-    options: ReadOptions = {},
+    { isRepeated, ...options }: QueryOptions = {},
   ): Promise<Row[]> {
-    const task: Task = { type: 'query', sql, params, method: 'all' }
+    const task: Task = { type: 'query', sql, params, method: 'all', isRepeated }
     return carryOut(readLaneOf(options), { task, name: 'Query', detail: sql })
   },
 
   get<Row = Record<string, unknown>>(
     sql: string,
     params?: Params,
-    options: ReadOptions = {},
+    { isRepeated, ...options }: QueryOptions = {},
   ): Promise<Row | undefined> {
-    const task: Task = { type: 'query', sql, params, method: 'get' }
+    const task: Task = { type: 'query', sql, params, method: 'get', isRepeated }
     return carryOut(readLaneOf(options), { task, name: 'Query', detail: sql })
   },
 

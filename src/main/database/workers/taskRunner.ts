@@ -11,7 +11,7 @@ const MAX_STATEMENTS = 200
 export function createTaskRunner(conn: Connection): (task: Exclude<Task, { type: 'shutdown' }>) => unknown {
   const statements = new LRUCache<string, PreparedStatement>(MAX_STATEMENTS)
   const contactTexts: ContactTextCache = new Map()
-  let lastOrder: { key: string; ids: number[] } | undefined
+  const kept = new Map<string, { question: string; answer: unknown }>()
 
   function prepare(sql: string): PreparedStatement {
     let statement = statements.get(sql)
@@ -26,20 +26,30 @@ export function createTaskRunner(conn: Connection): (task: Exclude<Task, { type:
     return statement[method](...params)
   }
 
-  /** Scrolling through a list sorts it once. Only read lanes sort, and for them every commit changes the version. */
+  /**
+   * The last answer of its kind, when the question is the same and nobody has committed anything since.
+   * For read lanes only: a connection does not see its own commits in the version.
+   */
+  function unlessChanged<Answer>(kind: string, asked: unknown[], find: () => Answer): Answer {
+    const question = JSON.stringify([prepare('PRAGMA data_version').get(), ...asked])
+    if (kept.get(kind)?.question !== question) kept.set(kind, { question, answer: find() })
+    return kept.get(kind)!.answer as Answer
+  }
+
+  /** Scrolling through a list sorts it once. */
   function collatedPage(request: CollatedPageRequest) {
     const { keySql, params, locale, desc } = request
-    const key = JSON.stringify([prepare('PRAGMA data_version').get(), keySql, params, locale, desc])
-    return runCollatedPage(prepare, textCollator(locale), request, sort => {
-      if (lastOrder?.key !== key) lastOrder = { key, ids: sort() }
-      return lastOrder.ids
-    })
+    return runCollatedPage(prepare, textCollator(locale), request, sort =>
+      unlessChanged('order', [keySql, params, locale, desc], sort),
+    )
   }
 
   return task => {
     switch (task.type) {
       case 'query':
-        return execute(prepare(task.sql), task.method, task.params)
+        return task.isRepeated
+          ? unlessChanged(task.sql, [task.params], () => execute(prepare(task.sql), task.method, task.params))
+          : execute(prepare(task.sql), task.method, task.params)
       case 'batch': {
         const run = conn.transaction(() =>
           task.statements.map(({ sql, params, method = 'run' }) => execute(prepare(sql), method, params)),

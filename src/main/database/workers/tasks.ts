@@ -32,7 +32,7 @@ export interface CheckpointResult {
 
 /** What a lane's worker carries out, one at a time in the order of arrival. */
 export type Task =
-  | { type: 'query'; sql: string; params?: Params; method: Method }
+  | { type: 'query'; sql: string; params?: Params; method: Method; isRepeated?: boolean }
   | { type: 'batch'; statements: Statement[] }
   | { type: 'prepared-batch'; sql: string; paramsList: Params[]; method: Method }
   | { type: 'collated-page'; request: CollatedPageRequest }

@@ -46,6 +46,7 @@ export async function countFolderRows(mailboxIds: readonly string[]): Promise<Ma
        (SELECT count(*) FROM mails WHERE mailbox_id = folder.value AND is_seen = 0) AS unread
      FROM json_each(?) AS folder`,
     [JSON.stringify(mailboxIds)],
+    { isRepeated: true },
   )
   return new Map(rows.map(row => [row.id, row]))
 }
