@@ -5,7 +5,11 @@ import { run } from 'node:test'
 /** A test that hangs is named instead of holding up the run. */
 const TEST_TIMEOUT_MS = 400_000
 const MAX_OUTPUT_LINES = 40
-const execArgv = ['--import', import.meta.resolve('./silenceWatch.ts')]
+const execArgv = [
+  ...['./silenceWatch.ts', './quickImports.ts'].flatMap(name => ['--import', import.meta.resolve(name)]),
+  // On a busy machine the threads that help V8 mostly wait for each other.
+  '--v8-pool-size=1',
+]
 
 interface Failure {
   file: string
@@ -14,18 +18,14 @@ interface Failure {
   reason: string
 }
 
-/** Files that start in their order. */
-export interface Queue {
-  files: readonly string[]
-  /** So many of them run at a time at most; without it, as many as there is room for. */
-  limit?: number
-}
+/** Files that are still to run. They start in their order. */
+export type Queue = string[]
 
 /**
- * Runs `atOnce` files at a time, each in a process of its own. The next one comes from the first queue that may start
- * another. What failed stands together at the end. Returns which files failed.
+ * Runs each file in a process of its own, and as many at a time as there are lanes. A lane takes its next file from
+ * the first of its queues that has one. What failed stands together at the end. Returns which files failed.
  */
-export async function runTestFiles(queues: Queue[], atOnce: number): Promise<string[]> {
+export async function runTestFiles(lanes: Queue[][]): Promise<string[]> {
   const failures: Failure[] = []
   const output = new Map<string, string[]>()
   const counts = { passed: 0, failed: 0, skipped: 0 }
@@ -55,16 +55,14 @@ export async function runTestFiles(queues: Queue[], atOnce: number): Promise<str
     })
     for await (const _ of stream);
   }
-  const waiting = queues.map(({ files, limit = Infinity }) => ({ files: [...files], free: limit }))
-  const runNext = async (): Promise<void> => {
-    const queue = waiting.find(({ files, free }) => files.length > 0 && free > 0)
-    if (!queue) return
-    queue.free--
-    await runFile(queue.files.shift()!)
-    queue.free++
-    return runNext()
+  const runLane = async (queues: Queue[]) => {
+    for (;;) {
+      const file = queues.find(queue => queue.length > 0)?.shift()
+      if (!file) return
+      await runFile(file)
+    }
   }
-  await Promise.all(Array.from({ length: atOnce }, runNext))
+  await Promise.all(lanes.map(runLane))
 
   for (const [file, ofFile] of Map.groupBy(failures, failure => failure.file)) {
     const path = relative('.', file)

@@ -8,7 +8,8 @@ import { buildTestPages, PAGES_VARIABLE } from '#test/pages/buildTestPages.ts'
 import { startVirtualDisplay } from '#test/servers/display.ts'
 import { startSessionBus } from '#test/servers/sessionBus.ts'
 import { findFiles } from './findFiles.ts'
-import { type Queue, runTestFiles } from './runTestFiles.ts'
+import { takeLargerPages } from './largerPages.ts'
+import { runTestFiles } from './runTestFiles.ts'
 
 const CHECKS: [name: string, program: string, ...args: string[]][] = [
   ['types', 'tsc', '-p', '.'],
@@ -21,9 +22,10 @@ const CHECKS: [name: string, program: string, ...args: string[]][] = [
 const STARTS_BROWSER = /#test\/(app|shell|pages\/)|\bstartApp\w*\(/
 const STARTS_PROCESSES = /#test\/(servers|processes)\/|[dD]ovecot|child_process/
 
-/** A test file with its servers or its browser keeps more than one core busy: with more at once, all take longer. */
-const FILES_AT_ONCE = Math.ceil(availableParallelism() * (3 / 4))
-const BROWSERS_AT_ONCE = Math.ceil(FILES_AT_ONCE / 2)
+/** A file with a browser or servers keeps more than one core busy: with more of them at once, all take longer. */
+const BROWSERS_AT_ONCE = Math.ceil(availableParallelism() * (3 / 8))
+const SERVERS_AT_ONCE = BROWSERS_AT_ONCE
+const OTHERS_AT_ONCE = Math.ceil(availableParallelism() / 4)
 
 /** More are no accident. */
 const MOST_UNSTEADY_FILES = 6
@@ -33,7 +35,8 @@ const paths = process.argv.slice(2).map(path => relative(root, path))
 process.chdir(root)
 process.env.PATH = `${dirname(process.execPath)}:${join(root, 'node_modules/.bin')}:${process.env.PATH}`
 
-const queues = intoQueues(await findFiles('.test.ts', paths))
+const files = await findFiles('.test.ts', paths)
+const [browsers, servers, others] = intoQueues(files)
 const checks = paths.length ? Promise.resolve<string[]>([]) : runChecks()
 await buildForAll()
 const havePassed = await runTests()
@@ -64,7 +67,7 @@ async function runChecks(): Promise<string[]> {
 
 /** A single file makes its own build if it needs any. */
 async function buildForAll(): Promise<void> {
-  if (queues[0].files.length <= 1) return
+  if (browsers.length <= 1) return
   const [app, pages] = await Promise.all([buildOnce().catch(() => ''), buildTestPages().catch(() => '')])
   process.env[BUILD_VARIABLE] = app
   process.env[PAGES_VARIABLE] = pages
@@ -76,10 +79,18 @@ async function buildForAll(): Promise<void> {
 async function runTests(): Promise<boolean> {
   const bus = await startSessionBus()
   const display = await startVirtualDisplay()
+  const giveBack = takeLargerPages()
+  // Each goes on with what is left of the others, so that all end together.
+  const lanes = [
+    ...Array(BROWSERS_AT_ONCE).fill([browsers, servers, others]),
+    ...Array(SERVERS_AT_ONCE).fill([servers, others, browsers]),
+    ...Array(OTHERS_AT_ONCE).fill([others]),
+  ]
   try {
-    const failed = await runTestFiles(queues, FILES_AT_ONCE)
+    const failed = await runTestFiles(lanes)
     return failed.length === 0 || (await passAlone(failed))
   } finally {
+    giveBack()
     await display.stop()
     await bus.stop()
   }
@@ -92,20 +103,18 @@ async function runTests(): Promise<boolean> {
 async function passAlone(files: string[]): Promise<boolean> {
   if (paths.length || files.length > MOST_UNSTEADY_FILES) return false
   console.log('\n════ Once more, one after the other')
-  const failedAgain = await runTestFiles([{ files }], 1)
+  const failedAgain = await runTestFiles([[[...files]]])
   const unsteady = files.filter(file => !failedAgain.includes(file))
   if (unsteady.length) console.log(`Unsteady, failed only beside other tests: ${unsteady.join(', ')}`)
   return failedAgain.length === 0
 }
 
-/** In each queue the slowest start first, as far as their text tells: those that start other processes, and of those the longest. */
-function intoQueues(files: string[]): [withBrowser: Queue, others: Queue] {
-  const isSlow = (text: string) => Number(STARTS_PROCESSES.test(text))
-  const sorted = files
-    .map(file => ({ file, text: readFileSync(file, 'utf8') }))
-    .sort((a, b) => isSlow(b.text) - isSlow(a.text) || b.text.length - a.text.length)
-  const [withBrowser, others] = [true, false].map(startsBrowser =>
-    sorted.filter(({ text }) => STARTS_BROWSER.test(text) === startsBrowser).map(({ file }) => file),
-  ) as [string[], string[]]
-  return [{ files: withBrowser, limit: BROWSERS_AT_ONCE }, { files: others }]
+/** In each queue the longest text first, which mostly takes longest. */
+function intoQueues(files: string[]): [browsers: string[], servers: string[], others: string[]] {
+  const queues: [string[], string[], string[]] = [[], [], []]
+  const texts = files.map(file => ({ file, text: readFileSync(file, 'utf8') }))
+  for (const { file, text } of texts.sort((a, b) => b.text.length - a.text.length)) {
+    queues[STARTS_BROWSER.test(text) ? 0 : STARTS_PROCESSES.test(text) ? 1 : 2].push(file)
+  }
+  return queues
 }

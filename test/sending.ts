@@ -101,7 +101,7 @@ print(json.dumps({
 
 /** What a parser that shares no code with the app makes of a message. */
 export function readWithPython(raw: Buffer): ReadMail {
-  return JSON.parse(execFileSync('python3', ['-c', READER], { input: raw }).toString())
+  return JSON.parse(execFileSync('/usr/bin/python3', ['-c', READER], { input: raw }).toString())
 }
 
 /** The messages of a folder on the server. */

@@ -60,7 +60,8 @@ test('Python reads an exported folder, and a failed export leaves the earlier fi
     mail_account_id: account.id,
     mailbox_path: 'INBOX',
   }
-  const exported = () => JSON.parse(execFileSync('python3', ['-c', READ_MBOX, chosen], { encoding: 'utf8' }))
+  const exported = () =>
+    JSON.parse(execFileSync('/usr/bin/python3', ['-c', READ_MBOX, chosen], { encoding: 'utf8' }))
   const mails = [
     ['Read', true],
     ['Unread', false],

@@ -130,7 +130,7 @@ test('the login item of macOS is a property list with the command word for word'
   assert.ok(macOS.launchesAtLogin())
   const read = `import json, plistlib, sys; print(json.dumps(plistlib.load(open(sys.argv[1], 'rb'))))`
   const file = join(folder, 'Library/LaunchAgents/pendravell.login.plist')
-  const agent = JSON.parse(execFileSync('python3', ['-c', read, file], { encoding: 'utf8' }))
+  const agent = JSON.parse(execFileSync('/usr/bin/python3', ['-c', read, file], { encoding: 'utf8' }))
   assert.partialDeepStrictEqual(agent, { ProgramArguments: ['/opt/node', HOSTILE], RunAtLoad: true })
   macOS.launchAtLogin(null)
   assert.ok(!macOS.launchesAtLogin())
