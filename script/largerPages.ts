@@ -5,20 +5,23 @@ const SETTINGS = ['16kB', '32kB', '64kB', '128kB'].flatMap(size =>
 )
 
 /**
- * Has Linux hand out memory in larger pieces until the returned function is called. It lets nobody but root ask for
- * that, who runs the tests where the machine is theirs alone. In a virtual one they take a tenth less time.
+ * Has Linux hand out memory in larger pieces until this process ends, which spares a whole run in a virtual machine
+ * a twentieth of its time. Only root may set that, as in CI; for others nothing changes.
  */
-export function takeLargerPages(): () => void {
-  const former = SETTINGS.flatMap(setting => {
+export function takeLargerPages(): void {
+  const changed = SETTINGS.flatMap(setting => {
     try {
-      const [, value = ''] = /\[(\w+)\]/.exec(readFileSync(setting, 'utf8')) ?? []
+      const [, former = ''] = /\[(\w+)\]/.exec(readFileSync(setting, 'utf8')) ?? []
+      if (former === 'always') return []
       writeFileSync(setting, 'always')
-      return [{ setting, value }]
+      return [{ setting, former }]
     } catch {
       return []
     }
   })
-  return () => {
-    for (const { setting, value } of former) writeFileSync(setting, value)
-  }
+  process.once('exit', () => {
+    for (const { setting, former } of changed) writeFileSync(setting, former)
+  })
+  // Without a listener, a signal ends the process with no "exit".
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => process.exit(1))
 }

@@ -1,8 +1,9 @@
+import { existsSync } from 'node:fs'
 import { registerHooks } from 'node:module'
 import packageFile from '../package.json' with { type: 'json' }
 
 // Loaded into the process of every test file. Node.js asks the disk several times about each module
-// before it loads one. The sources say exactly where each is, and most tests load a thousand.
+// before it loads one. The sources say exactly where each is, and most tests load hundreds.
 
 const folders = new Map(
   Object.entries(packageFile.imports).map(([name, path]) => [
@@ -14,7 +15,10 @@ const folders = new Map(
 registerHooks({
   resolve(specifier, context, next) {
     const url = specifier.endsWith('.ts') && locate(specifier, context.parentURL)
-    return url ? { url, format: 'module-typescript', shortCircuit: true } : next(specifier, context)
+    // Node.js says best what is wrong with an import.
+    return url && existsSync(new URL(url))
+      ? { url, format: 'module-typescript', shortCircuit: true }
+      : next(specifier, context)
   },
 })
 

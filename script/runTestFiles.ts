@@ -7,7 +7,7 @@ const TEST_TIMEOUT_MS = 400_000
 const MAX_OUTPUT_LINES = 40
 const execArgv = [
   ...['./silenceWatch.ts', './quickImports.ts'].flatMap(name => ['--import', import.meta.resolve(name)]),
-  // On a busy machine the threads that help V8 mostly wait for each other.
+  // One thread that helps V8, in place of four: many files run at once.
   '--v8-pool-size=1',
 ]
 
@@ -18,14 +18,11 @@ interface Failure {
   reason: string
 }
 
-/** Files that are still to run. They start in their order. */
-export type Queue = string[]
-
 /**
- * Runs each file in a process of its own, and as many at a time as there are lanes. A lane takes its next file from
- * the first of its queues that has one. What failed stands together at the end. Returns which files failed.
+ * Runs each file in a process of its own, and as many at a time as there are lanes. A lane takes its next file out of
+ * the first of its queues that still has one. What failed stands together at the end. Returns which files failed.
  */
-export async function runTestFiles(lanes: Queue[][]): Promise<string[]> {
+export async function runTestFiles(lanes: string[][][]): Promise<string[]> {
   const failures: Failure[] = []
   const output = new Map<string, string[]>()
   const counts = { passed: 0, failed: 0, skipped: 0 }
@@ -55,7 +52,7 @@ export async function runTestFiles(lanes: Queue[][]): Promise<string[]> {
     })
     for await (const _ of stream);
   }
-  const runLane = async (queues: Queue[]) => {
+  const runLane = async (queues: string[][]) => {
     for (;;) {
       const file = queues.find(queue => queue.length > 0)?.shift()
       if (!file) return

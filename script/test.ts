@@ -22,11 +22,6 @@ const CHECKS: [name: string, program: string, ...args: string[]][] = [
 const STARTS_BROWSER = /#test\/(app|shell|pages\/)|\bstartApp\w*\(/
 const STARTS_PROCESSES = /#test\/(servers|processes)\/|[dD]ovecot|child_process/
 
-/** A file with a browser or servers keeps more than one core busy: with more of them at once, all take longer. */
-const BROWSERS_AT_ONCE = Math.ceil(availableParallelism() * (3 / 8))
-const SERVERS_AT_ONCE = BROWSERS_AT_ONCE
-const OTHERS_AT_ONCE = Math.ceil(availableParallelism() / 4)
-
 /** More are no accident. */
 const MOST_UNSTEADY_FILES = 6
 
@@ -79,21 +74,27 @@ async function buildForAll(): Promise<void> {
 async function runTests(): Promise<boolean> {
   const bus = await startSessionBus()
   const display = await startVirtualDisplay()
-  const giveBack = takeLargerPages()
-  // Each goes on with what is left of the others, so that all end together.
-  const lanes = [
-    ...Array(BROWSERS_AT_ONCE).fill([browsers, servers, others]),
-    ...Array(SERVERS_AT_ONCE).fill([servers, others, browsers]),
-    ...Array(OTHERS_AT_ONCE).fill([others]),
-  ]
+  if (!paths.length) takeLargerPages()
   try {
-    const failed = await runTestFiles(lanes)
+    const failed = await runTestFiles(layLanes())
     return failed.length === 0 || (await passAlone(failed))
   } finally {
-    giveBack()
     await display.stop()
     await bus.stop()
   }
+}
+
+/**
+ * One for each core. A file with a browser keeps more than one busy: with more than half of the lanes for those,
+ * all take longer. Each lane goes on with what is left of the others, so that all end together.
+ */
+function layLanes(): string[][][] {
+  const cores = availableParallelism()
+  return [
+    ...Array(Math.ceil(cores / 2)).fill([browsers, servers, others]),
+    ...Array(Math.round(cores / 4)).fill([servers, others]),
+    ...Array(Math.floor(cores / 4)).fill([others, servers]),
+  ]
 }
 
 /**

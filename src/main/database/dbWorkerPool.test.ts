@@ -70,17 +70,17 @@ test('each kind of task answers as the main connection would, rows as stored', a
 })
 
 test('a repeated question is answered anew after each commit, whoever made it', async () => {
-  const count = async (most: number) => {
-    const sql = 'SELECT count(*) AS count FROM notes WHERE id < ?'
-    return (await dbAsync.get<{ count: number }>(sql, [most], { isRepeated: true }))!.count
+  const sql = 'SELECT count(*) AS count FROM notes WHERE id <= ?'
+  const count = async (last: number) => {
+    const [row] = await dbAsync.all<{ count: number }>(sql, [last], { isRepeated: true })
+    return row!.count
   }
   const before = await count(1e9)
-  assert.equal(await count(1e9), before)
+  assert.deepEqual([await count(1), await count(1e9)], [1, before])
   db.prepare("INSERT INTO notes (text) VALUES ('from the main connection')").run()
   assert.equal(await count(1e9), before + 1)
   await dbAsync.run("INSERT INTO notes (text) VALUES ('from the write lane')")
   assert.equal(await count(1e9), before + 2)
-  assert.equal(await count(2), 1)
 })
 
 test('a batch of many megabytes arrives whole and in its place', async () => {

@@ -43,8 +43,11 @@ export interface ReadOptions {
   lane?: 'ui' | 'search'
 }
 
-interface QueryOptions extends ReadOptions {
-  /** For a question that is asked again and again: while nothing has been committed, the last answer holds. */
+interface RepeatableReadOptions extends ReadOptions {
+  /**
+   * For a question that is asked again and again: the worker keeps the answer while nothing is committed.
+   * It must hold no blobs, which leave the worker for good.
+   */
   isRepeated?: boolean
 }
 
@@ -216,7 +219,7 @@ export const dbAsync = {
   all<Row = Record<string, unknown>>(
     sql: string,
     params?: Params,
-    { isRepeated, ...options }: QueryOptions = {},
+    { isRepeated, ...options }: RepeatableReadOptions = {},
   ): Promise<Row[]> {
     const task: Task = { type: 'query', sql, params, method: 'all', isRepeated }
     return carryOut(readLaneOf(options), { task, name: 'Query', detail: sql })
@@ -225,9 +228,9 @@ export const dbAsync = {
   get<Row = Record<string, unknown>>(
     sql: string,
     params?: Params,
-    { isRepeated, ...options }: QueryOptions = {},
+    options: ReadOptions = {},
   ): Promise<Row | undefined> {
-    const task: Task = { type: 'query', sql, params, method: 'get', isRepeated }
+    const task: Task = { type: 'query', sql, params, method: 'get' }
     return carryOut(readLaneOf(options), { task, name: 'Query', detail: sql })
   },
 

@@ -2,16 +2,18 @@ import { type CollatedPageRequest, runCollatedPage, textCollator } from '#main/f
 import { LRUCache } from '#main/foundation/LRUCache.ts'
 import { type ContactTextCache, runRankedContactSearch } from '#main/foundation/suggestionRanking.ts'
 import type { Connection, PreparedStatement } from '../connection.ts'
-import { hasWrite, type Method, type Params, type Task } from './tasks.ts'
+import { hasWrite, type Method, type Params, type Query, type Task } from './tasks.ts'
 
 /** Callers repeat their SQL; lists of placeholders in varying lengths must not pile up. */
 const MAX_STATEMENTS = 200
+const MAX_KEPT_ANSWERS = 50
 
 /** Carries out the tasks of one worker, on the connection that it owns. */
 export function createTaskRunner(conn: Connection): (task: Exclude<Task, { type: 'shutdown' }>) => unknown {
   const statements = new LRUCache<string, PreparedStatement>(MAX_STATEMENTS)
   const contactTexts: ContactTextCache = new Map()
-  const kept = new Map<string, { question: string; answer: unknown }>()
+  const kept = new LRUCache<string, { version: unknown; answer: unknown }>(MAX_KEPT_ANSWERS)
+  let lastOrder: { key: string; ids: number[] } | undefined
 
   function prepare(sql: string): PreparedStatement {
     let statement = statements.get(sql)
@@ -26,30 +28,34 @@ export function createTaskRunner(conn: Connection): (task: Exclude<Task, { type:
     return statement[method](...params)
   }
 
-  /**
-   * The last answer of its kind, when the question is the same and nobody has committed anything since.
-   * For read lanes only: a connection does not see its own commits in the version.
-   */
-  function unlessChanged<Answer>(kind: string, asked: unknown[], find: () => Answer): Answer {
-    const question = JSON.stringify([prepare('PRAGMA data_version').get(), ...asked])
-    if (kept.get(kind)?.question !== question) kept.set(kind, { question, answer: find() })
-    return kept.get(kind)!.answer as Answer
+  /** For read lanes, every commit changes it. A connection does not see its own in it. */
+  const dataVersion = () => prepare('PRAGMA data_version').pluck().get()
+
+  function repeatedQuery({ sql, method, params }: Query): unknown {
+    const version = dataVersion()
+    const question = JSON.stringify([sql, method, params])
+    let last = kept.get(question)
+    if (!last || last.version !== version) {
+      last = { version, answer: execute(prepare(sql), method, params) }
+      kept.set(question, last)
+    }
+    return last.answer
   }
 
   /** Scrolling through a list sorts it once. */
   function collatedPage(request: CollatedPageRequest) {
     const { keySql, params, locale, desc } = request
-    return runCollatedPage(prepare, textCollator(locale), request, sort =>
-      unlessChanged('order', [keySql, params, locale, desc], sort),
-    )
+    const key = JSON.stringify([dataVersion(), keySql, params, locale, desc])
+    return runCollatedPage(prepare, textCollator(locale), request, sort => {
+      if (lastOrder?.key !== key) lastOrder = { key, ids: sort() }
+      return lastOrder.ids
+    })
   }
 
   return task => {
     switch (task.type) {
       case 'query':
-        return task.isRepeated
-          ? unlessChanged(task.sql, [task.params], () => execute(prepare(task.sql), task.method, task.params))
-          : execute(prepare(task.sql), task.method, task.params)
+        return task.isRepeated ? repeatedQuery(task) : execute(prepare(task.sql), task.method, task.params)
       case 'batch': {
         const run = conn.transaction(() =>
           task.statements.map(({ sql, params, method = 'run' }) => execute(prepare(sql), method, params)),

@@ -30,9 +30,17 @@ export interface CheckpointResult {
   checkpointed: number
 }
 
+export interface Query {
+  type: 'query'
+  sql: string
+  params?: Params
+  method: Method
+  isRepeated?: boolean
+}
+
 /** What a lane's worker carries out, one at a time in the order of arrival. */
 export type Task =
-  | { type: 'query'; sql: string; params?: Params; method: Method; isRepeated?: boolean }
+  | Query
   | { type: 'batch'; statements: Statement[] }
   | { type: 'prepared-batch'; sql: string; paramsList: Params[]; method: Method }
   | { type: 'collated-page'; request: CollatedPageRequest }
