@@ -28,8 +28,11 @@ export async function runOnWholeView(
   const { emailAPI } = window
   const { filterTab, grouping, newestPid } = view
   const scope = view.scope()
-  const inTrash = action === 'trash' ? await emailAPI.bulkScopeCountInTrash(scope, filterTab, grouping) : 0
+  const countInTrash = () => emailAPI.bulkScopeCountInTrash(scope, filterTab, grouping)
+  const inTrash = action === 'trash' ? await countInTrash() : 0
   if (!(await isWanted(scope, view, action, inTrash))) return
+  // The user has not agreed to lose what came into the trash while the question stood.
+  if (inTrash > 0 && (await countInTrash()) > inTrash) return runOnWholeView(view, action, folder)
   const rememberSteps = forgetUndoSteps()
 
   const toast = useToast()

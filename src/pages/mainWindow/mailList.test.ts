@@ -1116,6 +1116,22 @@ test('a view that goes on showing its deleted mail keeps none of it selected', a
   await page.selects('')
 })
 
+test('what comes into the trash while the user is asked about deleting all of it is asked about, too', async t => {
+  let inTrash = 300
+  const page = await openWithAllSelected(t, {
+    'bulk-scope-action:count': () => inTrash,
+    'bulk-scope-action:count-in-trash': () => inTrash,
+  })
+  await page.press('Delete')
+  await page.sees('dialog', 'Delete 300 emails for good?')
+  inTrash = 302
+  await page.click('button', 'Delete')
+  await page.sees('dialog', 'Delete 302 emails for good?')
+  assert.deepEqual(page.callsOf('bulk-scope-action:run'), [])
+  await page.click('button', 'Delete')
+  await page.call('bulk-scope-action:run')
+})
+
 /** Such a list shows a mail wherever it lies. */
 async function openTag(t: TestContext, mails: Mail[], answers: Answers) {
   const page = await openWith(t, mails, {
