@@ -19,6 +19,7 @@ export function takeLargerPages(): void {
       return []
     }
   })
+  if (changed.length === 0) return
   process.once('exit', () => {
     for (const { setting, former } of changed) writeFileSync(setting, former)
   })

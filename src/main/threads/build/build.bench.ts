@@ -5,6 +5,7 @@ import { releaseGarbage } from '#main/runtime/heapGrowth.ts'
 import { median, reportRatio, timeOf } from '#test/bench.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { buildThreadsForAccount } from './accountBuild.ts'
+import { LARGE_BUILD_MAILS } from './builderMessages.ts'
 import { loadBuildJob } from './buildInput.ts'
 import { buildThreadsInWorker, shutdownThreadBuilder } from './threadBuilderPool.ts'
 
@@ -56,7 +57,7 @@ async function measure(count: number) {
     times.building.push(await timeOf(async () => buildThreadsInWorker((await loadBuildJob(1))!)))
     // The worker gives its memory back after a large build, and getting it again takes some computers long.
     // So the index begins with as little, once both are done with that.
-    if (count > 20_000) releaseGarbage()
+    if (count >= LARGE_BUILD_MAILS) releaseGarbage()
     await delay(200)
     times.indexing.push(await timeOf(indexMails))
   }

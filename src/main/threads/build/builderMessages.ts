@@ -11,3 +11,6 @@ export interface BuildRequest {
 }
 
 export type BuildReply = { result: BuildPlan } | { error: string }
+
+/** From this size on a build leaves tens of megabytes behind, which the worker then gives back. */
+export const LARGE_BUILD_MAILS = 20_000

@@ -4,14 +4,12 @@ import { releaseGarbage } from '#main/runtime/heapGrowth.ts'
 import {
   type BuildReply,
   type BuildRequest,
+  LARGE_BUILD_MAILS,
   PROGRESS_DONE,
   PROGRESS_ROUNDS,
   PROGRESS_STEP,
 } from './builderMessages.ts'
 import { planBuild } from './buildPlan.ts'
-
-/** From this size on a build leaves tens of megabytes behind. */
-const LARGE_BUILD_MAILS = 20_000
 
 parentPort?.on('message', (request: BuildRequest) => {
   const reply = build(request)
