@@ -175,8 +175,8 @@ export interface BulkScopeRequest {
   grouping?: ListGrouping
   /** Rows above it have come since the user was asked, and are left alone. */
   newestPid?: number
-  /** Mails of a "trash" job that are in Trash already are deleted for good. */
-  deleteInTrash?: boolean
+  /** What the user has agreed to lose: of the mails that are in Trash already, a "trash" job deletes only these. */
+  deletablePids?: number[]
   markAsReadFirst?: boolean
 }
 
@@ -266,11 +266,11 @@ export interface TriageRequests {
 
   /** Mails, or conversations in a grouped list. */
   'bulk-scope-action:count': (scope: BulkScope, filterTab?: string, grouping?: ListGrouping) => number
-  'bulk-scope-action:count-in-trash': (
+  'bulk-scope-action:pids-in-trash': (
     scope: BulkScope,
     filterTab?: string,
     grouping?: ListGrouping,
-  ) => number
+  ) => number[]
   'bulk-scope-action:newest-pid': () => number
   /** Answers when the job has ended. */
   'bulk-scope-action:run': (request: BulkScopeRequest) => BulkJobAnswer

@@ -28,11 +28,9 @@ export async function runOnWholeView(
   const { emailAPI } = window
   const { filterTab, grouping, newestPid } = view
   const scope = view.scope()
-  const countInTrash = () => emailAPI.bulkScopeCountInTrash(scope, filterTab, grouping)
-  const inTrash = action === 'trash' ? await countInTrash() : 0
-  if (!(await isWanted(scope, view, action, inTrash))) return
-  // The user has not agreed to lose what came into the trash while the question stood.
-  if (inTrash > 0 && (await countInTrash()) > inTrash) return runOnWholeView(view, action, folder)
+  const deletablePids =
+    action === 'trash' ? await emailAPI.bulkScopePidsInTrash(scope, filterTab, grouping) : []
+  if (!(await isWanted(scope, view, action, deletablePids.length))) return
   const rememberSteps = forgetUndoSteps()
 
   const toast = useToast()
@@ -60,7 +58,7 @@ export async function runOnWholeView(
       grouping,
       newestPid,
       target: folder && { toMailAccountId: folder.mail_account_id, toMailboxPath: folder.path },
-      deleteInTrash: inTrash > 0,
+      deletablePids,
       markAsReadFirst:
         (action === 'trash' || action === 'archive' || action === 'junk') && marksAsReadFirst(action),
     })
@@ -98,8 +96,8 @@ async function isWanted(
   inTrash: number,
 ): Promise<boolean> {
   if (inTrash > 0) {
-    const { bulkScopeCount, bulkScopeCountInTrash } = window.emailAPI
-    const ofAllTabs = filterTab === 'all' ? inTrash : await bulkScopeCountInTrash(scope)
+    const { bulkScopeCount, bulkScopePidsInTrash } = window.emailAPI
+    const ofAllTabs = filterTab === 'all' ? inTrash : (await bulkScopePidsInTrash(scope)).length
     if (ofAllTabs === (await bulkScopeCount(scope))) return confirmDeletion(inTrash)
   }
   const texts = [

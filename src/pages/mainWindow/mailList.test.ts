@@ -1108,7 +1108,7 @@ test('who groups a selected view in another way has nothing selected that the li
 })
 
 test('a view that goes on showing its deleted mail keeps none of it selected', async t => {
-  const page = await openWithAllSelected(t, { 'bulk-scope-action:count-in-trash': () => 0 })
+  const page = await openWithAllSelected(t, { 'bulk-scope-action:pids-in-trash': () => [] })
   await page.press('Delete')
   await page.sees('dialog', 'Move all 300 to the trash?')
   await page.press('Enter')
@@ -1116,20 +1116,14 @@ test('a view that goes on showing its deleted mail keeps none of it selected', a
   await page.selects('')
 })
 
-test('what comes into the trash while the user is asked about deleting all of it is asked about, too', async t => {
-  let inTrash = 300
-  const page = await openWithAllSelected(t, {
-    'bulk-scope-action:count': () => inTrash,
-    'bulk-scope-action:count-in-trash': () => inTrash,
-  })
+test('deleting everything in the trash takes what the question named', async t => {
+  const inTrash = Array.from({ length: 300 }, (_, index) => index + 1)
+  const page = await openWithAllSelected(t, { 'bulk-scope-action:pids-in-trash': () => inTrash })
   await page.press('Delete')
   await page.sees('dialog', 'Delete 300 emails for good?')
-  inTrash = 302
   await page.click('button', 'Delete')
-  await page.sees('dialog', 'Delete 302 emails for good?')
-  assert.deepEqual(page.callsOf('bulk-scope-action:run'), [])
-  await page.click('button', 'Delete')
-  await page.call('bulk-scope-action:run')
+  const [request] = await page.call('bulk-scope-action:run')
+  assert.partialDeepStrictEqual(request, { action: 'trash', deletablePids: inTrash })
 })
 
 /** Such a list shows a mail wherever it lies. */

@@ -32,7 +32,7 @@ export function triageBridge({ request, subscription, allow }: Calls) {
       getReactionsForMessageIds: request('get-reactions-for-message-ids'),
 
       bulkScopeCount: request('bulk-scope-action:count'),
-      bulkScopeCountInTrash: request('bulk-scope-action:count-in-trash'),
+      bulkScopePidsInTrash: request('bulk-scope-action:pids-in-trash'),
       bulkScopeNewestPid: request('bulk-scope-action:newest-pid'),
       bulkScopeRun: request('bulk-scope-action:run'),
       bulkScopeCancel: request('bulk-scope-action:cancel'),

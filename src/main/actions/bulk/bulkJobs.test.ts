@@ -7,7 +7,7 @@ import { checkAndInsertChangelogMail } from '#main/desktop/changelog/changelogMa
 import { createSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
 import type { BulkJobResult, BulkScope, BulkScopeGrouping, BulkScopeRequest } from '#main/triage/channels.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
-import { ask } from '#test/mailWorldActions.ts'
+import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { whileOffline } from '#test/tagging.ts'
 import { cancelBulkScopeAction, runBulkRefsJob } from './bulkJob.ts'
@@ -17,7 +17,7 @@ import {
   collectScopeMailRefs,
   countScopeGroups,
   countScopeMails,
-  countScopeMailsInTrash,
+  scopePidsInTrash,
 } from './scopeCollection.ts'
 
 const world = await startMailWorld()
@@ -25,6 +25,17 @@ after(world.close)
 
 const jobId = 'job'
 const run = (request: Omit<BulkScopeRequest, 'jobId'>) => runBulkScopeAction({ jobId, ...request })
+/** For a user who agrees to lose what lies in Trash. */
+const runDeleting = async (request: Omit<BulkScopeRequest, 'jobId' | 'action'>) => {
+  const { scope, filterTab, grouping } = request
+  const deletablePids = await bulkRequests['bulk-scope-action:pids-in-trash'](
+    NOBODY,
+    scope,
+    filterTab,
+    grouping,
+  )
+  return run({ ...request, action: 'trash', deletablePids })
+}
 
 /** Mails by folder, as their flags. */
 async function accountWith(mails: Record<string, string[][]>, headers = {}) {
@@ -76,21 +87,33 @@ test('a job works on what the tab shows, and reports its progress', async () => 
 test('mails that are in Trash already are deleted only when the request says so', async () => {
   const { counts } = await accountWith({ INBOX: [['\\Flagged'], []], Trash: [['\\Flagged']] })
   const scope: BulkScope = { kind: 'virtual', specialUse: 'flagged' }
-  assert.deepEqual([await countScopeMails(scope), await countScopeMailsInTrash(scope)], [2, 1])
+  assert.deepEqual([await countScopeMails(scope), (await scopePidsInTrash(scope)).length], [2, 1])
   await run({ scope, action: 'trash' })
   assert.deepEqual(await counts('INBOX', 'Trash'), [1, 2])
-  assert.partialDeepStrictEqual(await run({ scope, action: 'trash', deleteInTrash: true }), {
+  assert.partialDeepStrictEqual(await runDeleting({ scope }), {
     done: 2,
     deleted: 2,
   })
   assert.deepEqual(await counts('INBOX', 'Trash'), [1, 0])
 })
 
+test('nothing is deleted for good that came into Trash while the user was asked', async () => {
+  const { account, counts } = await accountWith({ INBOX: [['\\Flagged']], Trash: [['\\Flagged']] })
+  const scope: BulkScope = { kind: 'virtual', specialUse: 'flagged' }
+  const deletablePids = await scopePidsInTrash(scope)
+  // As many leave it as come into it.
+  await moveTo(selection(account, 'Trash'), account.id, 'Archive')
+  await moveTo(selection(account, 'INBOX'), account.id, 'Trash')
+  assert.partialDeepStrictEqual(await run({ scope, action: 'trash', deletablePids }), { total: 1, done: 1 })
+  assert.deepEqual(await counts('INBOX', 'Trash', 'Archive'), [0, 2, 0])
+  assert.partialDeepStrictEqual(await runDeleting({ scope }), { deleted: 2 })
+})
+
 test('what was deleted from a view that still holds it is in no job over the others', async () => {
   const { account, counts } = await accountWith({ INBOX: [['\\Flagged']], Trash: [['\\Flagged']] })
   const excludePids = account.rows('Trash').map(({ pid }) => pid)
   const scope: BulkScope = { kind: 'virtual', specialUse: 'flagged', excludePids }
-  assert.deepEqual([await countScopeMails(scope), await countScopeMailsInTrash(scope)], [1, 0])
+  assert.deepEqual([await countScopeMails(scope), await scopePidsInTrash(scope)], [1, []])
   await run({ scope, action: 'archive', grouping: { mode: 'thread' } })
   assert.deepEqual(await counts('INBOX', 'Trash', 'Archive'), [0, 1, 1])
 })
@@ -106,7 +129,7 @@ test('a job over a whole view leaves alone what has come since the user was aske
   const grouping = { mode: 'thread' as const, senderEmails: [] }
   const remove = (path: string, filterTab: string) => {
     const scope = { kind: 'mailbox', mailboxId: account.mailboxId(path) } as const
-    return run({ scope, filterTab, grouping, newestPid, action: 'trash', deleteInTrash: true })
+    return runDeleting({ scope, filterTab, grouping, newestPid })
   }
   assert.partialDeepStrictEqual(await remove('Trash', 'all'), { total: 1, deleted: 1 })
   assert.partialDeepStrictEqual(await remove('INBOX', 'unread'), { total: 0 })
@@ -119,7 +142,7 @@ test('a mail that is deleted while its job waits for it makes no failure of the 
   const { pid, uid } = account.rows('Trash')[0]!
   const deleting = ask('delete-messages-from-mailbox', [pid], [uid], account.id, 'Trash')
   const scope = { kind: 'mailbox', mailboxId: account.mailboxId('Trash') } as const
-  const answer = await run({ scope, action: 'trash', deleteInTrash: true })
+  const answer = await runDeleting({ scope })
   assert.partialDeepStrictEqual(answer, { done: 2, failed: 0 })
   assert.deepEqual([await deleting, await counts('Trash')], [true, [0]])
 })
@@ -160,9 +183,8 @@ test('a row of a grouped list stands for its whole conversation', async () => {
     filterTab: 'unread',
     grouping,
   }
-  const asked = await bulkRequests['bulk-scope-action:count-in-trash'](NOBODY, rows.scope, 'unread', grouping)
-  const { deleted } = (await run({ ...rows, action: 'trash', deleteInTrash: true })) as BulkJobResult
-  assert.deepEqual([asked, deleted], [2, 2], 'the question names what goes for good')
+  const { deleted } = (await runDeleting(rows)) as BulkJobResult
+  assert.equal(deleted, 2, 'the question names what goes for good')
 })
 
 test('a conversation moves without what was sent or deleted, unless its row shows such a mail', async () => {

@@ -1,3 +1,4 @@
+import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { newestPid } from '#main/queue/copiedSources.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -14,8 +15,9 @@ import {
   collectScopeMailRefs,
   countScopeGroups,
   countScopeMails,
-  countScopeMailsInTrash,
+  isInTrash,
   leaveStayingMails,
+  scopePidsInTrash,
   withRowsInInbox,
 } from './scopeCollection.ts'
 
@@ -31,10 +33,10 @@ export const bulkRequests = {
     const grouping = normalizeBulkScopeGrouping(listGrouping)
     return grouping ? countScopeGroups(scope, filterTab, grouping) : countScopeMails(scope, filterTab)
   },
-  'bulk-scope-action:count-in-trash': (_event, scope, filterTab, listGrouping) =>
+  'bulk-scope-action:pids-in-trash': (_event, scope, filterTab, listGrouping) =>
     isValidBulkScope(scope)
-      ? countScopeMailsInTrash(scope, filterTab, normalizeBulkScopeGrouping(listGrouping))
-      : 0,
+      ? scopePidsInTrash(scope, filterTab, normalizeBulkScopeGrouping(listGrouping))
+      : [],
   'bulk-scope-action:newest-pid': newestPid,
   'bulk-scope-action:run': (_event, request) => runBulkScopeAction(request),
   'bulk-scope-action:cancel': (_event, jobId) => cancelBulkScopeAction(String(jobId ?? '')),
@@ -49,15 +51,17 @@ export async function runBulkScopeAction(request: BulkScopeRequest): Promise<Bul
   if (action === 'move' && !target) return { jobId, error: 'invalid' }
 
   const grouping = normalizeBulkScopeGrouping(request.grouping)
+  const deletable = new Set(action === 'trash' ? positiveIds(request.deletablePids) : [])
   return runBulkRefsJob({
     jobId,
     action,
     target,
-    deleteInTrash: action === 'trash' && request.deleteInTrash === true,
+    deleteInTrash: deletable.size > 0,
     markAsReadFirst: MOVES_MARKING_READ.includes(action) && request.markAsReadFirst === true,
     async collect() {
-      const refs = await collectScopeMailRefs(scope, filterTab, action, grouping, request.newestPid)
-      if (action === 'seen' || action === 'unseen') return refs
+      const found = await collectScopeMailRefs(scope, filterTab, action, grouping, request.newestPid)
+      if (action === 'seen' || action === 'unseen') return found
+      const refs = action === 'trash' ? found.filter(ref => !isInTrash(ref) || deletable.has(ref.pid)) : found
       return withRowsInInbox(grouping ? leaveStayingMails(refs, action) : refs)
     },
   })

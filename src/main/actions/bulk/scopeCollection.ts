@@ -95,10 +95,7 @@ export function leaveStayingMails(refs: ScopeMailRef[], action: BulkAction): Sco
 export async function withRowsInInbox(refs: ScopeMailRef[]): Promise<ScopeMailRef[]> {
   // A row in Trash may be left of a message that another device has brought back to the inbox.
   const elsewhere = refs.filter(
-    ref =>
-      isGmailAccount(ref.mail_account_id) &&
-      ref.mailbox_path !== 'INBOX' &&
-      folderRoleOf(ref.special_use) !== 'trash',
+    ref => isGmailAccount(ref.mail_account_id) && ref.mailbox_path !== 'INBOX' && !isInTrash(ref),
   )
   const inInbox = await inPortions(pidsOf(elsewhere), pids => [...rowsInInbox(pids).values()])
   const missing = new Set(inInbox.flat()).difference(new Set(pidsOf(refs)))
@@ -110,17 +107,26 @@ export function countScopeMails(scope: BulkScope, filterTab = 'all'): Promise<nu
   return countWhere(scope, tabCondition(filterTab))
 }
 
+export function isInTrash(ref: ScopeMailRef): boolean {
+  return folderRoleOf(ref.special_use) === 'trash'
+}
+
 /** With a grouping, of the mails that a job over the rows would take. */
-export async function countScopeMailsInTrash(
+export async function scopePidsInTrash(
   scope: BulkScope,
   filterTab = 'all',
   grouping?: BulkScopeGrouping | null,
-): Promise<number> {
+): Promise<number[]> {
   const tab = tabCondition(filterTab)
-  const inTrash = await countWhere(scope, grouping ? [IN_TRASH] : [...tab, IN_TRASH])
-  if (!grouping || tab.length === 0 || inTrash === 0) return inTrash
+  const view = await viewOf(scope)
+  if (!view) return []
+  const conditions = grouping ? [IN_TRASH] : [...tab, IN_TRASH]
+  const sql = `SELECT json_group_array(m.pid) AS pids ${fromWhere(view, conditions)}`
+  const found = await dbAsync.get<{ pids: string }>(sql, [view.params], { lane: 'ui' })
+  const inTrash: number[] = JSON.parse(found?.pids ?? '[]')
+  if (!grouping || tab.length === 0 || inTrash.length === 0) return inTrash
   const refs = await collectScopeMailRefs(scope, filterTab, 'trash', grouping)
-  return refs.filter(ref => folderRoleOf(ref.special_use) === 'trash').length
+  return pidsOf(refs.filter(isInTrash))
 }
 
 export async function countScopeGroups(
