@@ -249,7 +249,7 @@ test('a mail that is nothing but a file gives that file', async () => {
   assert.match((await requests['get-attachment-text'](event, file.id))?.text ?? '', /^Subject: The post/)
 })
 
-test('a mail whose type its server cannot read, or takes for a text, gives its files', async () => {
+test('a mail whose type or boundary its server cannot read gives its text and its files', async () => {
   const file = 'Content-Type: text/plain\r\nContent-Disposition: attachment; filename='
   const body = `--b\r\n\r\nHello\r\n--b\r\n${file}a.txt\r\n\r\none\r\n--b\r\n${file}b.txt\r\n\r\ntwo\r\n--b--`
   const asText = (line: string) =>
@@ -259,14 +259,17 @@ test('a mail whose type its server cannot read, or takes for a text, gives its f
     ['multipart/mixed boundary="b"', asSent],
     ['multipart/mixed boundary="b"', asText],
     ['multipart/mixed; charset="utf-8" boundary="b"', asSent],
+    ['multipart/mixed; boundary="another"', asSent],
+    ['multipart/mixed;\r\nboundary="b"', asSent],
   ] as const) {
     const account = await world.addAccount()
     account.proxy.onAnswer(/BODYSTRUCTURE/, { edit })
     await account.append('INBOX', testMail({ headers: { 'Content-Type': type }, body }))
     await account.sync()
-    const { pid } = await until(() =>
+    const { pid, mail_body } = await until(() =>
       account.rows('INBOX').find(row => bodyStateOf(row.mail_body) === 'present'),
     )
+    assert.equal(mail_body, 'Hello<br>')
     const texts = readRowsOfMail(pid).map(
       async ({ id }) => (await requests['get-attachment-text'](event, id))?.text,
     )

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 import type { FetchMessageObject, ImapFlow, MessageAddressObject } from 'imapflow'
-import { decodeUndeclared, textCharsetOf } from '#main/foundation/charsets.ts'
-import { isMisdeclared, replaceEncodedWords } from '#main/foundation/encodedWords.ts'
+import { decodeUndeclared, readAsWindows1252, textCharsetOf } from '#main/foundation/charsets.ts'
+import { decodeEncodedWords, isMisdeclared, replaceEncodedWords } from '#main/foundation/encodedWords.ts'
 import type { MessageEnvelope } from '#main/foundation/mails/messageIds.ts'
 import { endOfString, type Response, type StreamerOf } from './boundedResponses.ts'
 
@@ -102,9 +102,9 @@ function withReadableEnvelope(message: FetchMessageObject): FetchMessageObject {
   const charset = textCharsetOf(bodyStructure)
   const read = (bytes: Buffer) => (bodyStructure ? decodeUndeclared(bytes, charset) : bytes.toString())
   const { subject } = envelope
-  if (subject && isMarked(subject)) {
-    envelope.subject = fromMarks(subject, read)
-    ;(envelope as MessageEnvelope).subjectAsUtf8 = fromMarks(subject, bytes => bytes.toString())
+  if (subject && (isMarked(subject) || subject.includes('=?'))) {
+    envelope.subject = readable(subject, read)
+    ;(envelope as MessageEnvelope).subjectAsUtf8 = fromMarks(subject, asEarlier)
   }
   for (const list of [
     envelope.from,
@@ -119,15 +119,22 @@ function withReadableEnvelope(message: FetchMessageObject): FetchMessageObject {
 }
 
 function readAddress(entry: MessageAddressObject, read: (bytes: Buffer) => string): void {
-  if (entry.name && isMarked(entry.name)) entry.name = fromMarks(entry.name, read)
+  if (entry.name) entry.name = readable(entry.name, read)
   if (entry.address && isMarked(entry.address))
     entry.address = fromMarks(entry.address, bytes => bytes.toString())
 }
+
+/** The library leaves encoded words as they are that have a question mark within. */
+const readable = (text: string, read: (bytes: Buffer) => string) => decodeEncodedWords(fromMarks(text, read))
+
+/** Only from words that say Latin-1 does UTF-8 come here. */
+const asEarlier = (bytes: Buffer) => (isUtf8(bytes) ? readAsWindows1252(bytes) : bytes.toString())
 
 /** All marks begin with this half, and the texts that old Japanese programs write in seven bits with an escape. */
 const isMarked = (text: string) => text.includes('\udbff') || text.includes('\x1b$')
 
 function fromMarks(text: string, read: (bytes: Buffer) => string): string {
+  if (!isMarked(text)) return text
   return text.replace(RAW_TEXT, run => {
     if (!isMarked(run)) return run
     return read(

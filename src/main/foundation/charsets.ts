@@ -13,6 +13,10 @@ const LATIN1_LABELS = new Set([
   '28591',
   'cp28591',
 ])
+/** What programs declare out of habit, whatever they write. */
+const HABITUAL_LABELS = new Set([...LATIN1_LABELS, 'windows1252', 'cp1252', 'iso885915', 'latin9'])
+/** In a text of Latin-1, a capital with a sign behind it can pass for one letter of a rare script, as in "CAFÉ®". */
+const SURELY_UTF8 = /[\u00a0-\u017f]|[\u0180-\u07ff]{2}|[\u0800-\ufffc\u{10000}-\u{10ffff}]/u
 export const UTF8_LABELS = new Set(['utf8', 'usascii', 'ascii', 'ansix341968', 'iso646us', 'us'])
 const ISO_2022_JP_FAMILY = /^(?:jis$|(?:cs)?iso2022jp|cp5022[012]$)/
 /** The converter knows these too, and would turn the text into digits. */
@@ -41,10 +45,28 @@ function decodeKnown(bytes: Buffer, charset: string): string | null {
   const normalized = normalizeCharsetLabel(charset)
   if (UTF8_LABELS.has(normalized)) return bytes.toString('utf8')
   if (NO_CHARSETS.has(normalized)) return null
+  if (isUtf8Under(normalized, bytes)) return bytes.toString()
   if (normalized === 'iso2022kr') return iconv.decode(fromIso2022Kr(bytes), 'euc-kr')
   if (normalized === 'hzgb2312' || normalized === 'hz') return iconv.decode(fromHz(bytes), 'gb2312')
   const label = LATIN1_LABELS.has(normalized) ? 'windows-1252' : charset.trim()
   return iconv.encodingExists(label) ? iconv.decode(bytes, label) : decodeWithTextDecoder(bytes, charset)
+}
+
+/** Whether a text is in UTF-8 though its label says Latin-1. Its end may be cut off within a character. */
+export function isUtf8Under(charset: string, bytes: Buffer): boolean {
+  return (
+    HABITUAL_LABELS.has(normalizeCharsetLabel(charset)) &&
+    [0, 1, 2, 3].some(cut => isUtf8(bytes.subarray(0, bytes.length - cut))) &&
+    SURELY_UTF8.test(bytes.toString())
+  )
+}
+
+export const readAsWindows1252 = (bytes: Buffer) => iconv.decode(bytes, 'windows-1252')
+
+/** Takes back that reading of a text in UTF-8. */
+export function rereadAsUtf8(text: string): string {
+  const bytes = iconv.encode(text, 'windows-1252')
+  return isUtf8Under('windows1252', bytes) && readAsWindows1252(bytes) === text ? bytes.toString() : text
 }
 
 /**

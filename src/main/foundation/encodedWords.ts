@@ -1,8 +1,9 @@
 import { isUtf8 } from 'node:buffer'
-import { decodeUndeclared, decodeWithCharset, normalizeCharsetLabel } from './charsets.ts'
+import { decodeUndeclared, decodeWithCharset, isUtf8Under, normalizeCharsetLabel } from './charsets.ts'
 
-const WORD = /=\?([^?\s]+)\?([bq])\?([^?]*)\?=/gi
-const NEIGHBOURS = /=\?[^?\s]+\?[bq]\?[^?]*\?=(?:\s*=\?[^?\s]+\?[bq]\?[^?]*\?=)*/gi
+/** Some programs leave the question marks of a text as they are. */
+const WORD = /=\?([^?\s]+)\?([bq])\?([^?]*(?:(?<!=)\?(?!=)[^?]*)*)\?=/gi
+const NEIGHBOURS = new RegExp(`${WORD.source}(?:\\s*${WORD.source})*`, 'gi')
 /** Most programs write UTF-8 by now, and some only say so. */
 const MISUSED_LABELS = new Set(['utf8', 'unknown', 'xunknown', 'unknown8bit'])
 
@@ -40,8 +41,9 @@ export function replaceEncodedWords(text: string, read: (words: Words) => string
 }
 
 /** Whether words are in another charset than they say. */
-export function isMisdeclared(charset: string, bytes: Uint8Array): boolean {
-  return MISUSED_LABELS.has(normalizeCharsetLabel(charset)) && !isUtf8(bytes)
+export function isMisdeclared(charset: string, bytes: Buffer): boolean {
+  const isMisused = MISUSED_LABELS.has(normalizeCharsetLabel(charset))
+  return isMisused ? !isUtf8(bytes) : isUtf8Under(charset, bytes)
 }
 
 function fromQ(payload: string): Buffer {

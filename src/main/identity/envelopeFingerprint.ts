@@ -1,4 +1,6 @@
 import { isFilledIn } from '#main/foundation/addresses/addressHeaders.ts'
+import { rereadAsUtf8 } from '#main/foundation/charsets.ts'
+import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import { type MessageEnvelope, withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 
 /** What the sender wrote about a mail. It stays when a server stores the mail anew, with another size, time or id. */
@@ -38,7 +40,12 @@ export function fingerprintOfEnvelope(
 }
 
 export function sameSubject(a: string | null | undefined, b: string | null | undefined): boolean {
-  const [one, other] = [a, b].map(subject => (subject ?? '').replace(/\s+/g, ' ').trim()) as [string, string]
+  const [one, other] = [a, b].map(subject =>
+    // Earlier versions stored some as they were written.
+    rereadAsUtf8(decodeEncodedWords(subject ?? ''))
+      .replace(/\s+/g, ' ')
+      .trim(),
+  ) as [string, string]
   return one === other || agreesWhereRead(one, other) || agreesWhereRead(other, one)
 }
 

@@ -19,13 +19,20 @@ const TEXTS = {
   'iso-2022-jp': '会議のお知らせ',
   gb2312: '会议通知',
   'utf-8': 'Žluťoučký kůň',
-  // Encoded, and said to be UTF-8.
   'iso-8859-2': 'Żółw, Łódź',
+  'iso-8859-15': 'Grüße von mir',
+  'windows-1252': 'Können wir? Ja!',
+}
+
+/** Some are encoded, by programs that say another charset or leave question marks within. */
+const WORDS: Record<string, string> = {
+  'iso-8859-2': `=?utf-8?B?${iconv.encode(TEXTS['iso-8859-2'], 'iso-8859-2').toString('base64')}?=`,
+  'iso-8859-15': '=?ISO-8859-1?Q?Gr=C3=BC=C3=9Fe_von_mir?=',
+  'windows-1252': '=?utf-8?Q?K=C3=B6nnen_wir?_Ja!?=',
 }
 
 function inCharset(text: string, charset: string): Buffer {
-  if (charset === 'iso-8859-2')
-    return Buffer.from(`=?utf-8?B?${iconv.encode(text, charset).toString('base64')}?=`)
+  if (WORDS[charset]) return Buffer.from(WORDS[charset])
   if (charset !== 'iso-2022-jp') return iconv.encode(text, charset)
   const rows = iconv.encode(text, 'euc-jp').map(byte => byte & 0x7f)
   return Buffer.concat([Buffer.from('\x1b$B'), rows, Buffer.from('\x1b(B')])
@@ -125,4 +132,5 @@ test('mails of one id whose subjects differ behind an old character keep their r
   await fill('312')
   assert.deepEqual(rows().sort(), before)
   assert.equal(sameSubject('Pr\ufffdfung 1', 'Prüfung 2'), false)
+  assert.ok(sameSubject('GrÃ¼ÃŸe', 'Grüße'))
 })

@@ -2,6 +2,7 @@ import type { MessageStructureObject } from 'imapflow'
 import type { AddressObject, HeaderLines, SimpleParserOptions } from 'mailparser'
 import type { AddressEntry, ParsedAddresses } from '#main/foundation/addresses/addressHeaders.ts'
 import { textCharsetOf } from '#main/foundation/charsets.ts'
+import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { embedCidImages } from '../EmbeddedCidImages.ts'
 import { readableContentOf, textPartsOf } from '../parts/mailContent.ts'
@@ -94,6 +95,8 @@ export async function parseWithSimpleParser(source: Uint8Array | string): Promis
   const structure = toImapflowBodyStructure(parts)!
   const readable = headerInUtf8(header, textCharsetOf(structure))
   const mail = await simpleParser(readable ?? header, HEADER_OPTIONS)
+  const asEarlier = readable ? (await simpleParser(header, HEADER_OPTIONS)).subject : mail.subject
+  if (mail.subject) mail.subject = decodeEncodedWords(mail.subject)
   const root = partsOfStructure(structure)
   const byId = new Map(parts.map(part => [part.partId, part]))
   const attachments = leavesOf(root)
@@ -116,7 +119,7 @@ export async function parseWithSimpleParser(source: Uint8Array | string): Promis
     reaction: detectReaction(bytes, mail.inReplyTo),
     bcc: mail.bcc && [mail.bcc].flat().map(({ value }) => ({ value: value ?? [] })),
     subject: mail.subject,
-    ...(readable && { subjectAsUtf8: (await simpleParser(header, HEADER_OPTIONS)).subject }),
+    ...(mail.subject !== asEarlier && { subjectAsUtf8: asEarlier }),
     from: addressEntries(mail.from),
     to: addressEntries(mail.to),
     cc: addressEntries(mail.cc),
@@ -168,7 +171,7 @@ function addressEntries(header: AddressObject | AddressObject[] | undefined): Ad
     .flat()
     .flatMap(({ value }) => value.flatMap(entry => [entry, ...(entry.group ?? [])]))
     .slice(0, MAX_ADDRESSES)
-    .map(({ address, name }) => ({ address: address ?? '', name: name ?? '' }))
+    .map(({ address, name }) => ({ address: address ?? '', name: decodeEncodedWords(name ?? '') }))
 }
 
 /** The parser would give the current time for a date it cannot read. */

@@ -34,18 +34,26 @@ export interface MessagePart {
 const READABLE_TEXTS = ['text/plain', 'text/html', 'text/enriched', 'text/richtext', 'text/markdown']
 const REPORT =
   /^(?:message\/(?:global-)?(?:delivery-status|disposition-notification|headers)|text\/rfc822-headers)$/
+const HEADERS = /headers$/
 const SIGNATURES = [
   'application/pgp-signature',
   'application/pkcs7-signature',
   'application/x-pkcs7-signature',
 ]
+/** What nobody writes a mail in. */
+const DATA_TEXT = /^text\/(?:x-)?(?:calendar|vcalendar|vcard|directory|csv|rtf|xml)$/
 const MAX_PLAIN_BYTES = 256 * 1024
 const MAX_HTML_BYTES = 1024 * 1024
 /** Of all text parts together. */
 export const MAX_SHOWN_BYTES = 2 * 1024 * 1024
 
-export function partsOfStructure(root: StructureNode): MessagePart {
-  return describe(root, null, 0, isEncryptedContainerStructure(root))
+export function partsOfStructure(node: StructureNode): MessagePart {
+  const root = describe(node, null, 0, isEncryptedContainerStructure(node))
+  // Some servers say nothing to people when a mail could not be delivered.
+  if (!holdsText(root))
+    for (const leaf of leavesOf(root))
+      if (leaf.role === 'report' && !HEADERS.test(leaf.type)) leaf.role = 'text'
+  return root
 }
 
 function describe(
@@ -93,13 +101,13 @@ function roleOf(
   // Some older programs gave the text of an OpenPGP mail a type of its own.
   const isText =
     READABLE_TEXTS.includes(type) || (type === 'application/pgp' && node.parameters?.format === 'text')
-  if (isText && isInline) return 'text'
+  const isNamed = structurePartFilename(node) !== ''
+  // Some scripts call the only text a file, or make up a type for it.
+  const isWholeText = !isNamed && !parent && type.startsWith('text/') && !DATA_TEXT.test(type)
+  const isForm = !isNamed && parent?.type === 'multipart/alternative'
+  if (isWholeText || (isText && (isInline || isForm))) return 'text'
   // Some scripts put their files among the forms of the text.
-  const isVariant =
-    parent?.type === 'multipart/alternative' &&
-    type.startsWith('text/') &&
-    isInline &&
-    structurePartFilename(node) === ''
+  const isVariant = isForm && type.startsWith('text/') && isInline
   return isVariant && type !== 'text/calendar' ? 'variant' : 'file'
 }
 

@@ -18,6 +18,8 @@ const [LF, CR, SPACE, TAB] = [0x0a, 0x0d, 0x20, 0x09]
 const NEXT_DELIMITER = Buffer.from('\n--')
 /** RFC 2046 allows 70 characters; a longer line than this is text. */
 const MAX_DELIMITER_BYTES = 1000
+const FIRST_DELIMITER = /^--([^\r\n]{1,200}?)[ \t]*\r?\ncontent-[\w-]+:/im
+const MAX_PREAMBLE_BYTES = 64 * 1024
 
 export interface SourcePart {
   /** The IMAP section. A multipart root has ''. */
@@ -76,7 +78,8 @@ export function splitSource(message: Uint8Array): SourcePart {
     parent?.parts.push(part)
     count++
     const { value, params } = part.contentType
-    const boundary = (params.boundary ?? '').trimEnd()
+    const declared = (params.boundary ?? '').trimEnd()
+    const boundary = !parent && value.startsWith('multipart/') ? usedBoundary(bodyStart, declared) : declared
     if (!value.startsWith('multipart/') || !boundary) {
       if (value.startsWith('multipart/')) readAsText(part)
     } else if (open.length < MAX_MIME_DEPTH) {
@@ -84,6 +87,13 @@ export function splitSource(message: Uint8Array): SourcePart {
       places.set(boundary, open.length - 1)
     }
     return part
+  }
+
+  /** Some scripts declare another boundary than they write, or break the line before it so that it belongs to no field. */
+  function usedBoundary(bodyStart: number, declared: string): string {
+    if (declared && bytes.includes(`--${declared}`, bodyStart, 'latin1')) return declared
+    const start = bytes.toString('latin1', bodyStart, bodyStart + MAX_PREAMBLE_BYTES)
+    return FIRST_DELIMITER.exec(start)?.[1] ?? declared
   }
 
   function close(): SourcePart {

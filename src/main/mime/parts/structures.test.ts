@@ -318,6 +318,34 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     ]),
     '안녕 a~b 你好',
   ],
+  'a script: a type turned around, a misspelt encoding': [
+    entity(
+      ['Content-Type: html/text; charset=utf-8', 'Content-Transfer-Encoding: base-64'],
+      Buffer.from('<b>Grüße</b>').toString('base64'),
+    ),
+    'Grüße',
+  ],
+  'a script: a made-up type': [entity(['Content-Type: text/utf-8'], 'the text'), 'the text'],
+  'a calendar alone': [entity(['Content-Type: text/calendar'], 'BEGIN:VCALENDAR'), '', ['invite.ics']],
+  'a gateway that calls every text a file': [
+    multipart('alternative', [
+      entity(['Content-Type: text/plain', 'Content-Disposition: attachment'], 'plain'),
+      entity(['Content-Type: text/html', 'Content-Disposition: attachment'], '<b>rich</b>'),
+    ]),
+    'rich',
+  ],
+  'a report without words for people': [
+    multipart('report', [entity(['Content-Type: message/delivery-status'], 'Action: failed')]),
+    'Action: failed',
+  ],
+  'UTF-8 that is called Latin-1': [
+    entity(['Content-Type: text/plain; charset=ISO-8859-1'], 'Grüße'),
+    'Grüße',
+  ],
+  'Latin-1 that could pass for UTF-8': [
+    latin1('Content-Type: text/plain; charset=iso-8859-1\r\n\r\nCAF\xc9\xae'),
+    'CAFÉ®',
+  ],
   'no charset, windows-1252': [latin1('Content-Type: text/plain\r\n\r\nGr\xfc\xdfe'), 'Grüße'],
   'no charset, but the HTML names it': [
     latin1(

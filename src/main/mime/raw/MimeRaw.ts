@@ -5,7 +5,7 @@
 const CR = 0x0d
 const LF = 0x0a
 const EQUALS = 0x3d
-const UUENCODED = /^(?:x-)?uu/
+const UUENCODED = /^x?uu/
 const BASE64_LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'
 
 export interface HeaderBlock {
@@ -103,10 +103,9 @@ export function parseContentType(header: string | null | undefined): MimeParams 
     header?.replace(/^(\s*[^\s/;,]+\/[^\s/;,]+)[\s,]+(?=[\w*-]+=)/, '$1; '),
   )
   const isFile = /^(?:application|image|audio|video)\b/.test(value)
-  return {
-    value: MEDIA_TYPE.exec(value)?.[0] ?? (isFile ? 'application/octet-stream' : 'text/plain'),
-    params,
-  }
+  const [, turnedAround] = /^(html|plain)(?:\/text)?$/.exec(value) ?? []
+  const type = turnedAround ? `text/${turnedAround}` : MEDIA_TYPE.exec(value)?.[0]
+  return { value: type ?? (isFile ? 'application/octet-stream' : 'text/plain'), params }
 }
 
 function closingQuote(text: string, opening: number): number {
@@ -149,9 +148,11 @@ export function decodeTransferEncoding(headerSection: string, body: Uint8Array):
 /** `encoding` in lower case; the bytes come back unchanged for one that only says how many bits they have. */
 export function decodeBytes(encoding: string | null, body: Uint8Array): Buffer {
   const bytes = asBuffer(body)
-  if (encoding === 'quoted-printable') return decodeQuotedPrintable(bytes)
-  if (UUENCODED.test(encoding ?? '')) return decodeUuencoded(bytes.toString('latin1'))
-  if (encoding !== 'base64') return bytes
+  // Some scripts write "base-64", or "quoted printable".
+  const name = encoding?.replace(/[^a-z0-9]+/g, '') ?? ''
+  if (name === 'quotedprintable') return decodeQuotedPrintable(bytes)
+  if (UUENCODED.test(name)) return decodeUuencoded(bytes.toString('latin1'))
+  if (name !== 'base64') return bytes
   const latin1 = bytes.toString('latin1')
   const footer = footerOf(latin1)
   return footer
