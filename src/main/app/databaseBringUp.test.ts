@@ -6,6 +6,7 @@ import { sweepOrphanedStoredCredentials } from '#main/accounts/credentialsUpkeep
 import { cleanupOrphanedCacheDirectories } from '#main/attachments/stores/AttachmentCache.ts'
 import { draftAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts'
 import { noticeCopiedProfile, takeInNewerMails } from '#main/backup/copiedProfile.ts'
+import { tellOfLostDatabase } from '#main/backup/lostDatabase.ts'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { backupSubsystem } from '#main/backup/subsystem.ts'
 import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttachmentStore.ts'
@@ -34,6 +35,7 @@ import { STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
 import { addToOutbox, cleanupOrphanedOutboxAttachments } from '#main/sending/outbox/OutboxDAO.ts'
 import { cleanupOrphanedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
+import { dialogs } from '#platform/dialogs.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { createMemorySettings } from '#test/profile.ts'
@@ -44,6 +46,7 @@ mock.method(console, 'error', () => {})
 mock.method(windows, 'create', () => {
   throw new Error('No display')
 })
+provideSettings(createMemorySettings())
 
 test('the start ends where the disk has no room for the mails that an upgrade moves', async t => {
   const database = openTestDatabase()
@@ -172,6 +175,34 @@ test('a database file that was taken away may be put back, and until then the ma
   await takeInNewerMails()
   assert.deepEqual(db.prepare('SELECT subject FROM mails').pluck().all(), ['Kept'])
 })
+
+for (const encrypted of [true, false]) {
+  test(`the mails of Local Folders outlast ${encrypted ? 'an encrypted' : 'a plain'} database that is damaged and given up`, async t => {
+    forgetDatabaseKey()
+    const database = openTestDatabase({ encrypted })
+    t.after(() => database.close())
+    const folder = ensureLocalMailboxPath(['Old'])
+    assert.ok(folder.ok)
+    const mail = Buffer.from(testMail({ subject: 'Kept' }))
+    await importRawMessageToLocalFolder(mail, folder.accountId, folder.path)
+    t.mock.method(dialogs, 'showMessage', async (_parent: null, { buttons }: { buttons: string[] }) => ({
+      response: buttons.findIndex(button => button.startsWith('Delete')),
+    }))
+    await startWith(() => writeFileSync(getDatabasePath(), 'damaged'.repeat(10_000)))
+    const events: string[] = []
+    onBroadcast(channel => events.push(channel))
+    tellOfLostDatabase()
+    assert.deepEqual(events, [])
+    await takeInNewerMails()
+    await cleanupOrphanedLocalMailFiles({ now: Date.now() + 100 * 3_600_000 })
+    const kept = db.prepare<[], { pid: number; subject: string }>('SELECT pid, subject FROM mails').all()
+    assert.deepEqual(
+      kept.map(({ subject }) => subject),
+      ['Kept'],
+    )
+    assert.match(String(await readRawForPid(kept[0]!.pid)), /The text of Kept/)
+  })
+}
 
 for (const [choice, isEncrypted] of [
   ['encrypts', true],

@@ -1,5 +1,6 @@
 import { statfsSync } from 'node:fs'
 import path from 'node:path'
+import { noteGivenUpDatabase } from '#main/backup/lostDatabase.ts'
 import {
   getDatabaseEncryptionKey,
   isPlainModeStored,
@@ -152,6 +153,7 @@ async function resetData(): Promise<boolean> {
   })
   if (response !== 1) return false
   try {
+    noteGivenUpDatabase()
     resetOrphanedDatabase()
     return true
   } catch (error) {

@@ -19,6 +19,7 @@ import { app } from '#platform/app.ts'
 
 /** In the settings until the new database has noted what it lacks: the start that makes it may end before. */
 const LOST_DATABASE = 'isDatabaseLost'
+const GIVEN_UP = 'given up'
 /** In the new database until the user has heard of it. */
 const NOTICE_DUE = 'lost_database_notice'
 
@@ -29,16 +30,23 @@ const NOTICE_DUE = 'lost_database_notice'
 export function noticeLostDatabase(): void {
   // A start that ended too soon leaves an empty file.
   const { size = 0 } = statSync(getDatabasePath(), { throwIfNoEntry: false }) ?? {}
-  if (size > 0 || !hasStoredFiles()) return
+  if (size > 0 || !hasStoredFiles() || settings().get(LOST_DATABASE) === GIVEN_UP) return
   settings().set(LOST_DATABASE, true)
   // The files that no row names wait for the old one to be put back.
   noteLocalDataReset(Date.now(), isNewKeyNoticePending())
 }
 
+/** The user has deleted one that did not open, and knows that it is gone. */
+export function noteGivenUpDatabase(): void {
+  settings().set(LOST_DATABASE, GIVEN_UP)
+}
+
 /** Prepares the new database for what the lost one has left. */
 export function makeUpForLostDatabase(): void {
-  if (settings().get(LOST_DATABASE) !== true) return
-  db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTICE_DUE, '1')
+  const lost = settings().get(LOST_DATABASE)
+  if (lost !== true && lost !== GIVEN_UP) return
+  if (lost === true)
+    db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTICE_DUE, '1')
   passOverLostNumbers()
   expectNewerFiles(0)
 }

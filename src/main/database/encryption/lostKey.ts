@@ -14,7 +14,7 @@ import {
   storeDatabaseKey,
   storedDatabaseKey,
 } from './databaseKey.ts'
-import { noteLocalDataReset } from './localDataReset.ts'
+import { isNewKeyNoticePending, noteLocalDataReset } from './localDataReset.ts'
 import { decryptFromBase64, isSecureStorageAvailable } from './SecureStorage.ts'
 
 /**
@@ -71,21 +71,23 @@ export function tryRestoreDatabaseKey(text: string): boolean {
 }
 
 /**
- * Gives up a database whose key is lost; the next `initDB` creates an empty one.
- * The messages of Local Folders stay, readable again should the key be found.
+ * Gives up a database that does not open; the next `initDB` creates an empty one. The messages of Local Folders stay:
+ * beside a damaged file they are whole, and their key serves the new one. If it is lost, they are readable again should
+ * it be found.
  */
 export function resetOrphanedDatabase(): void {
+  const isKeyAtHand = whatKeepsDatabaseClosed() === 'damage'
   const path = getDatabasePath()
   removeFile(path)
   removeCompanionFiles(path)
   try {
-    forgetDatabaseKey()
+    if (!isKeyAtHand) forgetDatabaseKey()
   } catch {
     // The next open finds the stale key and asks again.
   }
   wipeFileStores('database reset')
   try {
-    noteLocalDataReset()
+    noteLocalDataReset(Date.now(), !isKeyAtHand || isNewKeyNoticePending())
   } catch (error) {
     console.warn('[DB] Could not record the reset:', errorMessage(error))
   }
