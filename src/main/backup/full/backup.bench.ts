@@ -3,7 +3,9 @@ import { randomBytes } from 'node:crypto'
 import { open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
+import { keyOfDatabaseFile } from '#main/database/encryption/databaseKey.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { isDatabaseFileSound } from '#main/database/upkeep/soundFile.ts'
 import { ratio } from '#test/bench.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { writeFullBackupFile } from './writeBackup.ts'
@@ -24,14 +26,15 @@ async function backUp(): Promise<void> {
   await rm(target)
 }
 
-/** By another process: this one would lose its lock on the file. A backup is flushed, so the copy is too. */
-async function copy(): Promise<void> {
+/** By another process: this one would lose its lock on the file. A backup is flushed and its database checked, so the copy is too. */
+async function copyAndCheck(): Promise<void> {
   execFileSync('cp', ['--reflink=never', getDatabasePath(), target])
   const file = await open(target, 'r+')
   await file.sync()
   await file.close()
   await rm(target)
+  await isDatabaseFileSound(getDatabasePath(), keyOfDatabaseFile())
 }
 
-await ratio('a full backup against copying its files', backUp, copy, 2, 3)
+await ratio('a full backup against copying and checking its files', backUp, copyAndCheck, 1.5, 3)
 await database.close()

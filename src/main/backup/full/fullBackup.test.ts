@@ -162,6 +162,28 @@ test('a backup tells how many files it could not read', () => {
   assert.equal(leftOut, 2)
 })
 
+test('a damaged database gives no backup that would pass for one, and the earlier file stays', async () => {
+  db.exec('CREATE TABLE ballast AS SELECT randomblob(1000000) AS content')
+  closeDB()
+  const file = fs.openSync(join(PROFILE, 'mails'), 'r+')
+  fs.writeSync(file, 'damage', fs.fstatSync(file).size - 500_000)
+  fs.closeSync(file)
+  start()
+  const path = join(scratch, 'earlier.json')
+  fs.writeFileSync(path, 'earlier')
+  mock.method(dialogs, 'showSave', async () => path)
+  assert.deepEqual(await fullBackupRequests['backup:export-full'](), {
+    success: false,
+    error: 'The file that holds your emails is damaged.',
+  })
+  await shutdownDBWorker()
+  assert.equal(fs.readFileSync(path, 'utf8'), 'earlier')
+  assert.deepEqual(
+    fs.readdirSync(scratch).filter(name => name.endsWith('.partial')),
+    [],
+  )
+})
+
 test('a backup from under another keyring is restored with the recovery key, and its queues wait for the user', async () => {
   assert.equal(await stage(BACKUP, null), 'keyRequired')
   assert.deepEqual(leftovers(), [])

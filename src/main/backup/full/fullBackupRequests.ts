@@ -2,7 +2,7 @@ import type { FileHandle } from 'node:fs/promises'
 import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
-import { DatabaseFileBusyError } from '#main/database/upkeep/frozenFile.ts'
+import { DamagedDatabaseError, DatabaseFileBusyError } from '#main/database/upkeep/frozenFile.ts'
 import { answerOrFailure, errorMessage, guarded } from '#main/foundation/failures.ts'
 import { type KeyEnding, t } from '#main/i18n/mainI18n.ts'
 import { UNREADABLE_CREDENTIALS_KEY } from '#main/localCopy/accounts/sealedCredentials.ts'
@@ -77,7 +77,9 @@ async function exportFullBackup(): Promise<Saved> {
     return { success: true, path, ...(await writeFullBackupFile(path, carried)) }
   } catch (error) {
     console.error('backup:export-full error:', error)
-    return error instanceof DatabaseFileBusyError ? refusal('databaseBusy') : refused(errorMessage(error))
+    if (error instanceof DatabaseFileBusyError) return refusal('databaseBusy')
+    if (error instanceof DamagedDatabaseError) return refused(t('dialog.orphanedDb.recovery.damagedMessage'))
+    return refused(errorMessage(error))
   }
 }
 

@@ -7,6 +7,7 @@ import { keyOfDatabaseFile } from '../encryption/databaseKey.ts'
 import { db, isDatabaseOpenedEncrypted } from '../sqliteDatabase.ts'
 import { stopBackgroundIntegrityCheck } from './integrityCheck.ts'
 import { copyInOtherProcess } from './readInOtherProcess.ts'
+import { isDatabaseFileSound } from './soundFile.ts'
 import { truncateWal } from './walCheckpoints.ts'
 
 export class DatabaseFileBusyError extends Error {
@@ -17,10 +18,19 @@ export class DatabaseFileBusyError extends Error {
   }
 }
 
+/** The app may still work beside it, but no restore would take such a file. */
+export class DamagedDatabaseError extends Error {
+  override name = 'DamagedDatabaseError'
+
+  constructor() {
+    super('The database is damaged.')
+  }
+}
+
 export interface FrozenFile {
   /** Never open it: that would cost the process its locks on the database. */
   path: string
-  /** Appends the file's bytes up to `size`. */
+  /** Appends the file's bytes up to `size`, and fails with `DamagedDatabaseError` when they hold no sound database. */
   copyTo(target: FileHandle): Promise<void>
   /** Bytes from the start of the file that are complete and stay unchanged. */
   size: number
@@ -55,12 +65,23 @@ export async function withFrozenDatabaseFile<Result>(
       conn.prepare('SELECT count(*) FROM sqlite_master').get()
       if (!isWalEmpty(path)) continue
       const { size } = statSync(path)
-      return await use({ path, size, conn, copyTo: target => copyInOtherProcess(path, size, target) })
+      return await use({ path, size, conn, copyTo: target => copySound(path, key, size, target) })
     } finally {
       conn.close()
     }
   }
   throw new DatabaseFileBusyError()
+}
+
+/** Both at once: most disks that a backup goes to are slower than the check. */
+async function copySound(path: string, key: string | null, size: number, target: FileHandle): Promise<void> {
+  const stop = new AbortController()
+  const copy = copyInOtherProcess(path, size, target).catch(error => {
+    stop.abort()
+    throw error
+  })
+  const [, isSound] = await Promise.all([copy, isDatabaseFileSound(path, key, stop.signal)])
+  if (!isSound) throw new DamagedDatabaseError()
 }
 
 function foldWal(): void {
