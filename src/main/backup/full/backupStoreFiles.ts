@@ -22,16 +22,17 @@ export interface StoreFile {
 /** The files that rows name and that exist nowhere else, by name. What can be downloaded again stays out. */
 export function listBackupStoreFiles(conn: Connection, userData: string): StoreFile[] {
   const column = (sql: string) => conn.prepare(sql).pluck().all() as string[]
+  const ofDrafts = column(`SELECT filepath FROM attachments WHERE draft_local = 1 AND filepath <> ''`)
+  const ofWaiting = column(`SELECT attachments_json FROM outbox WHERE attachments_json <> ''`)
+    .flatMap(list => outboxAttachmentList(list) ?? [])
+    .flatMap(file => (typeof file?.path === 'string' ? [file.path] : []))
   const pathsByStore = {
     [ATTACHMENT_CACHE_DIR_NAME]: column(
       `SELECT cached_path FROM attachments a WHERE cached_path <> '' AND ${ONLY_COPY_SQL}`,
     ),
-    [DRAFT_ATTACHMENTS_DIR_NAME]: column(
-      `SELECT filepath FROM attachments WHERE draft_local = 1 AND filepath <> ''`,
-    ),
-    [OUTBOX_ATTACHMENTS_DIR_NAME]: column(`SELECT attachments_json FROM outbox WHERE attachments_json <> ''`)
-      .flatMap(list => outboxAttachmentList(list) ?? [])
-      .flatMap(file => (typeof file?.path === 'string' ? [file.path] : [])),
+    [DRAFT_ATTACHMENTS_DIR_NAME]: ofDrafts,
+    // A mail that is taken back while the disk is full leaves its files there.
+    [OUTBOX_ATTACHMENTS_DIR_NAME]: [...ofWaiting, ...ofDrafts],
     [SENT_PENDING_DIR_NAME]: column(`SELECT raw_file FROM pending_sent_copies WHERE raw_file <> ''`).map(
       name => join(userData, SENT_PENDING_DIR_NAME, name),
     ),

@@ -122,6 +122,12 @@ before(async () => {
     INSERT INTO integration_configs (id, enabled, created_at, updated_at) VALUES ('script_runner', 1, 1, 1);
     CREATE TRIGGER "on ""again" AFTER UPDATE ON integration_configs
       BEGIN UPDATE integration_configs SET enabled = 1; END`)
+  const takenBack = join(scratch, 'elsewhere', 'outbox_attachments', '5', '0', 'letter.txt')
+  fs.mkdirSync(join(takenBack, '..'), { recursive: true })
+  fs.writeFileSync(takenBack, 'Dear Ann')
+  db.prepare(
+    "INSERT INTO attachments (mail_pid, filename, size, filepath, draft_local) VALUES (1, 'letter', 8, ?, 1)",
+  ).run(takenBack)
   recoveryKey = keyOfDatabaseFile()!
   const unreadable = join(scratch, 'elsewhere', PROFILE_IMAGES_DIR_NAME, 'loop.png')
   fs.symlinkSync('loop.png', unreadable)
@@ -245,7 +251,7 @@ test('the drafts and waiting mails of a backup carry no other file of this compu
   start()
   const named = db
     .prepare<[], string>(
-      "SELECT filepath FROM attachments WHERE draft_local = 1 UNION ALL SELECT attachments_json ->> '$[0].path' FROM outbox",
+      "SELECT filepath FROM attachments WHERE filename IN ('a', 'b') UNION ALL SELECT attachments_json ->> '$[0].path' FROM outbox",
     )
     .pluck()
     .all()
@@ -255,6 +261,13 @@ test('the drafts and waiting mails of a backup carry no other file of this compu
     assert.ok(!fs.existsSync(file), file)
   }
   assert.deepEqual([getCacheStats().itemCount, getCacheStats().totalSize], [0, 0])
+})
+
+test('a draft keeps the files that it shares with the mail it was taken back from', async () => {
+  assert.equal(await stage(), 'staged')
+  start()
+  const file = db.prepare<[], string>("SELECT filepath FROM attachments WHERE filename = 'letter'").pluck()
+  assert.equal(fs.readFileSync(file.get()!, 'utf8'), 'Dear Ann')
 })
 
 const replaced = (bytes: Buffer, text: string | RegExp, by: string) =>

@@ -25,7 +25,7 @@ export function disownOutsideFiles(conn: Connection, userData: string): void {
   )
   const point = conn.prepare('UPDATE attachments SET filepath = ? WHERE id = ?')
   for (const { id, filepath } of files.all())
-    if (!isInsideDir(drafts, filepath) && !isInsideDir(imported, filepath))
+    if (![drafts, outbox, imported].some(store => isInsideDir(store, filepath)))
       point.run(missingFile(drafts, filepath), id)
 
   const waiting = conn.prepare<[], { id: number; list: unknown }>(

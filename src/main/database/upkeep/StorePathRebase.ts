@@ -13,6 +13,7 @@ import {
 const PATH_COLUMNS = [
   { folder: ATTACHMENT_CACHE_DIR_NAME, table: 'attachments', column: 'cached_path' },
   { folder: DRAFT_ATTACHMENTS_DIR_NAME, table: 'attachments', column: 'filepath', flag: 'draft_local' },
+  { folder: OUTBOX_ATTACHMENTS_DIR_NAME, table: 'attachments', column: 'filepath', flag: 'draft_local' },
   { folder: PROFILE_IMAGES_DIR_NAME, table: 'contacts', column: 'profile_image' },
 ]
 
