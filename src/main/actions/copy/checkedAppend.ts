@@ -12,7 +12,7 @@ import { useImapflow } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { fingerprintOfEnvelope } from '#main/identity/envelopeFingerprint.ts'
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
-import { inFolder } from '#main/localCopy/folders/serverFolders.ts'
+import { ensureTargetFolder, inFolder } from '#main/localCopy/folders/serverFolders.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
 import { withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
@@ -41,6 +41,8 @@ export interface AppendTarget extends Folder {
   /** The floor of the next copy, known from the one that landed before. */
   next: { floor: Floor; since: number } | null
   room: MailboxRoom
+  /** It is not created again when another device has deleted it. */
+  keepGone?: boolean | undefined
 }
 
 /** Under an older UIDNEXT, a twin that arrived since then would pass for the copy. */
@@ -97,6 +99,12 @@ export async function leaseAppendTarget(
   return { accountId, path, client: () => client, reconnect, release, next: null, room }
 }
 
+/** Has the target created when the server lacks it, or follows it to its new name. Throws `TargetGoneError`. */
+export async function ensureAppendTarget(target: AppendTarget): Promise<void> {
+  target.path = await ensureTargetFolder(target.client(), target, target.keepGone)
+  target.next = null
+}
+
 /** The whole message from the selected folder; undefined when the folder no longer has it. */
 export async function fetchForAppend(client: ImapFlow, uid: number): Promise<MailToAppend | undefined> {
   const query = { source: true, flags: true, internalDate: true, envelope: true }
@@ -141,7 +149,17 @@ export async function appendCheckingLanding(
       origin,
     })
   const first = await appendOnce(target, mail, fingerprint, note)
-  if (first.kind !== 'not-landed' || !first.network) return first
+  if (first.kind !== 'not-landed') return first
+  if (isMissingMailboxError(first.error)) {
+    // As long as it was selected, the server went on answering about it.
+    try {
+      await ensureAppendTarget(target)
+    } catch (error) {
+      return { ...first, error }
+    }
+    return appendOnce(target, mail, fingerprint, note)
+  }
+  if (!first.network) return first
   const isConnected = !isImapConnectionClosed(target.client()) || (await target.reconnect())
   return isConnected ? appendOnce(target, mail, fingerprint, note) : first
 }

@@ -14,12 +14,7 @@ import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { resolveServerId, withDupUidSuffix } from '#main/identity/storedId.ts'
 import { checkBatchSignIn, unavailableAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
-import {
-  ensureTargetFolder,
-  inFolder,
-  remapIfRenumbered,
-  TargetGoneError,
-} from '#main/localCopy/folders/serverFolders.ts'
+import { inFolder, remapIfRenumbered, TargetGoneError } from '#main/localCopy/folders/serverFolders.ts'
 import { copyLongBody } from '#main/localCopy/mails/longBodies.ts'
 import type { Folder, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf, pidsBehindQueuedMoves, pidsOf, placesOf } from '#main/localCopy/mails/mailPlaces.ts'
@@ -39,7 +34,12 @@ import { repeatedGmailRows } from '../move/gmailRows.ts'
 import type { HistoryOption } from '../move/historyNotes.ts'
 import { recordCopyHistory } from '../move/historyNotes.ts'
 import type { AppendTarget, Landed, MailToAppend } from './checkedAppend.ts'
-import { appendCheckingLanding, fetchForAppend, leaseAppendTarget } from './checkedAppend.ts'
+import {
+  appendCheckingLanding,
+  ensureAppendTarget,
+  fetchForAppend,
+  leaseAppendTarget,
+} from './checkedAppend.ts'
 import { holderIn, insertCopyOfRow, rowNamed, type TargetRow } from './copyRows.ts'
 import { keepFirstCopy } from './firstCopy.ts'
 
@@ -147,10 +147,12 @@ async function appendCopy(
   target: AppendTarget,
   options: CopyOptions,
 ): Promise<CopyResult> {
-  await ensureTargetFolder(target.client(), target, options.keepGoneTarget)
+  target.keepGone = options.keepGoneTarget
+  await ensureAppendTarget(target)
   const flags = appendFlagsForCarriedTags(message.flags, tagsOfIdentity(db, [mail.accountId], mail.messageId))
   const result = await appendCheckingLanding(target, { ...message, flags }, 'copy')
   if (result.kind === 'not-landed') {
+    if (result.error instanceof TargetGoneError) throw result.error
     console.error(`${LABEL}: Failed to append email:`, result.error)
     explainRefusal(target.accountId, result.error)
     return { success: false, error: describeImapError(result.error), mayWorkLater: result.network }

@@ -220,6 +220,25 @@ test('a mail counts as copied only while the target holds it, and not for anothe
   assert.equal(await there(), 'a alarm alarm b')
 })
 
+test('mails that are copied, or come from another account, follow a folder that another device has renamed', async () => {
+  const [source, target] = [
+    await accountWithMails(world, 'copied moved'),
+    await accountWithMails(world, 'within'),
+  ]
+  const other = await target.other()
+  await other.mailboxCreate('Work')
+  await target.append('Work', testMail({ subject: 'stays' }))
+  await target.sync()
+  // The app's connection still has it selected.
+  await other.mailboxRename('Work', 'Job')
+  assert.equal((await copyTo(selection(source, 'INBOX', 'copied'), target.id, 'Work')).copied, 1)
+  assert.equal(await moveTo(selection(source, 'INBOX', 'moved'), target.id, 'Work'), true)
+  assert.equal((await copyTo(selection(target, 'INBOX'), target.id, 'Work')).copied, 1)
+  await target.sync()
+  await assertFolder(target, 'Job', 'copied moved stays within')
+  assert.ok((await other.list()).every(({ path }) => path !== 'Work'))
+})
+
 test('a copy in Local Folders or another account has the tags and the note of its mail', async () => {
   const [source, target] = [await accountWithMails(world, 'a'), await accountWithMails(world, '')]
   const mails = selection(source, 'INBOX')

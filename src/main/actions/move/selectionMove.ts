@@ -3,13 +3,13 @@ import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { leaseSoon } from '#main/connections/withImapClient.ts'
 import { accountNameOf, isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { findById as findAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
-import { ensureTargetFolder, TargetGoneError } from '#main/localCopy/folders/serverFolders.ts'
+import { TargetGoneError } from '#main/localCopy/folders/serverFolders.ts'
 import type { Folder, MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, mailboxIdOf, partition, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { refusalFromLeaseCause } from '#main/queue/shared/moveRefusal.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { MoveOutcome, MoveRefusalReason } from '../channels.ts'
-import { leaseAppendTarget } from '../copy/checkedAppend.ts'
+import { ensureAppendTarget, leaseAppendTarget } from '../copy/checkedAppend.ts'
 import { moveAcrossAccounts } from './crossAccountMove.ts'
 import type { Tally } from './folderMoves.ts'
 import { countFailed, moveAheadOfServer, moveWithinAccount, newTally } from './folderMoves.ts'
@@ -99,8 +99,8 @@ async function moveOnline(
   }
   try {
     // A move within the account creates its target by itself, when the server says that it is missing.
-    if (foreign.length > 0 || options.keepGoneTarget)
-      await ensureTargetFolder(connection.client(), target, options.keepGoneTarget)
+    connection.keepGone = options.keepGoneTarget
+    if (foreign.length > 0 || options.keepGoneTarget) await ensureAppendTarget(connection)
   } catch (error) {
     connection.release()
     if (error instanceof TargetGoneError) return { ok: false, targetGone: true }

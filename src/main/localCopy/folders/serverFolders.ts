@@ -156,15 +156,18 @@ export class TargetGoneError extends Error {
 }
 
 /**
- * Creates a target folder that the server lacks. With `keepGone`, which rules ask for, a folder that the server once
- * had is not created again: that throws `TargetGoneError`.
+ * Returns the path of a target that the server has now: its new name, or it was created. With `keepGone`, which rules ask
+ * for, a folder that the server once had is not looked for or created again: that throws `TargetGoneError`.
  */
-export async function ensureTargetFolder(client: ImapFlow, target: Folder, keepGone = false): Promise<void> {
-  if (!(await targetMailboxIsMissing(client, target.path))) return
+export async function ensureTargetFolder(
+  client: ImapFlow,
+  target: Folder,
+  keepGone = false,
+): Promise<string> {
+  if (!(await targetMailboxIsMissing(client, target.path))) return target.path
   if (keepGone && findById(mailboxIdOf(target))?.server_confirmed !== 0) {
     invalidateMailboxListCache(target.accountId)
     throw new TargetGoneError('The target folder is gone from the server')
   }
-  await client.mailboxCreate(target.path)
-  onTargetMailboxCreated(target)
+  return replaceMissingTarget(client, target)
 }
