@@ -10,7 +10,7 @@ import type { ActionRequests, RoleMoveAnswer } from './channels.ts'
 import { copyMailsToLocalFolder } from './copy/localTransfer.ts'
 import { clearDeletedMark } from './delete/DeletedMarkDAO.ts'
 import { deleteMails } from './delete/deleteMails.ts'
-import { emptySpecialFolders } from './delete/emptyFolders.ts'
+import { emptySpecialFolders, pidsInSpecialFolders } from './delete/emptyFolders.ts'
 import { setFlagColor } from './flags/flagColor.ts'
 import {
   getUnreadPids,
@@ -174,8 +174,9 @@ export const mailActionRequests: Subsystem<ActionRequests>['requests'] = {
     const mails = admit('deleteMessagesFromMailbox', pids, uids, accountId, path)
     return mails !== null && (await deleteMails(mails.items)) === 'deleted' && mails.refusedPids.length === 0
   },
-  'empty-special-folders': (_event, role, mailboxId, newestPid) =>
-    emptySpecialFolders(role, mailboxId, newestPid),
+  'pids-in-special-folders': (_event, role, mailboxId) => pidsInSpecialFolders(role, mailboxId),
+  'empty-special-folders': (_event, role, mailboxId, agreedPids) =>
+    emptySpecialFolders(role, mailboxId, agreedPids),
   'mail:clear-deleted-mark': (_event, pid) =>
     guarded('mail:clear-deleted-mark failed:', () => clearDeletedMark(pid), 'failed' as const),
 }

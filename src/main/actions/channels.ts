@@ -161,10 +161,11 @@ export interface ActionRequests {
   ) => LocalTransferResult
   'delete-messages-from-mailbox': (pids: number[], uids: number[], accountId: number, path: string) => boolean
   /** Without a folder, that of every account. */
+  'pids-in-special-folders': (role: EmptyFolderRole, mailboxId: string | null) => number[]
   'empty-special-folders': (
     role: EmptyFolderRole,
     mailboxId: string | null,
-    newestPid?: number,
+    agreedPids?: number[],
   ) => { results: EmptiedFolder[] }
   'mail:clear-deleted-mark': (pid: number) => DeletedMarkAnswer
 }

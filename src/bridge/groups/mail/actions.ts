@@ -36,8 +36,9 @@ export function actionsBridge({ request, subscription, allow }: Calls) {
       return deleteMessages(pids, uids, Number(accountId), String(Array.isArray(paths) ? paths[0] : paths))
     },
 
-    emptySpecialFolders: (role: EmptyFolderRole, mailboxId?: string | null, newestPid?: number) =>
-      emptyFolders(role, mailboxId ?? null, newestPid),
+    pidsInSpecialFolders: request('pids-in-special-folders'),
+    emptySpecialFolders: (role: EmptyFolderRole, mailboxId?: string | null, agreedPids?: number[]) =>
+      emptyFolders(role, mailboxId ?? null, agreedPids),
     setMailsAsSeenOrUnseen: request('set-mails-as-seen-or-unseen'),
     markAllAsReadInMailbox: request('mark-all-as-read-in-mailbox'),
     markAllAsReadInAllInboxes: request('mark-all-as-read-in-all-inboxes'),

@@ -8,7 +8,6 @@ import { RELEASE_UID } from '#main/localCopy/folders/releasedUids.ts'
 import { markUidRemapPending } from '#main/localCopy/folders/UidRemapPending.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { extractUidReplayTargets } from '#main/localCopy/queue/uidHandover.ts'
-import { newestPid } from '#main/queue/copiedSources.ts'
 import { emptyReplayResult } from '#main/queue/replay/replayResult.ts'
 import { completeActionWithUidHandover } from '#main/queue/run/completeAction.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
@@ -161,15 +160,15 @@ test('emptying takes Trash and Junk only, and its notice names the account that 
   await assertFolder(bad, 'Trash', 'c')
 })
 
-test('emptying the trash spares what has come into it since the user was asked', async () => {
-  const account = await accountWithMails(world, 'seen mistake')
-  const [pids, uids, ids, , paths] = selection(account, 'INBOX', 'seen')
-  await ask('move-messages-to-trash-mailbox', pids, uids, ids, account.id, paths)
-  const newest = newestPid()
+test('emptying the trash spares what has come into it since the user was asked, here or elsewhere', async () => {
+  const account = await accountWithMails(world, 'seen here elsewhere')
+  await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX', 'seen'))
+  const agreedPids = await ask('pids-in-special-folders', 'trash', account.mailboxId('Trash'))
+  await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX', 'here'))
   await (await account.other('INBOX')).messageMove('1:*', 'Trash')
   await account.sync()
-  await emptySpecialFolders('trash', account.mailboxId('Trash'), newest)
-  await assertFolder(account, 'Trash', 'mistake')
+  await ask('empty-special-folders', 'trash', account.mailboxId('Trash'), agreedPids)
+  await assertFolder(account, 'Trash', 'elsewhere here')
 })
 
 test('a mail that is on its way out of the trash stays when the trash is emptied, which is no failure', async () => {

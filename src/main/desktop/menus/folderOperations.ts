@@ -1,6 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import type { EmptyFolderRole } from '#main/actions/channels.ts'
-import { emptySpecialFolders } from '#main/actions/delete/emptyFolders.ts'
+import { emptySpecialFolders, pidsInSpecialFolders } from '#main/actions/delete/emptyFolders.ts'
 import { purgeFlaggedFolder, surveyFlaggedFolder } from '#main/actions/delete/FlaggedDeletionPurge.ts'
 import { actionSettings } from '#main/actions/settings.ts'
 import { emptyFolderNotice } from '#main/actions/shared/emptySpecialFolder.ts'
@@ -16,7 +16,6 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { type MessageKey, type MessageParams, t } from '#main/i18n/mainI18n.ts'
 import { collectHeldMails } from '#main/intake/uidCollection.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
-import { newestPid } from '#main/queue/copiedSources.ts'
 import type { Toast } from '#main/runtime/channels.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { FolderMenuRequest } from '../channels.ts'
@@ -160,7 +159,10 @@ async function purge(
 
 export async function emptyFolderFromMenu(role: EmptyFolderRole, mailboxId: string): Promise<void> {
   const question = role === 'trash' ? 'emptyTrash' : 'deleteAllJunk'
-  const newest = newestPid()
+  // Without its id, the folders of all accounts would be emptied.
+  if (!mailboxId) return
+  const failure = `Exception while emptying ${role}:`
+  const agreedPids = guarded(failure, () => pidsInSpecialFolders(role, mailboxId), [])
   const isWanted = await confirm({
     askSetting: role === 'trash' ? actionSettings.confirmEmptyTrash : actionSettings.confirmDeleteAllJunk,
     title: t(`mainProcess.confirm.${question}Title`),
@@ -168,11 +170,8 @@ export async function emptyFolderFromMenu(role: EmptyFolderRole, mailboxId: stri
     detail: t('mainProcess.confirm.cannotBeUndone'),
     verb: t(`mainProcess.confirm.${question}Button`),
   })
-  // Without its id, the folders of all accounts would be emptied.
-  if (!isWanted || !mailboxId) return
-  const answer = await guarded(`Exception while emptying ${role}:`, () =>
-    emptySpecialFolders(role, mailboxId, newest),
-  )
+  if (!isWanted) return
+  const answer = await guarded(failure, () => emptySpecialFolders(role, mailboxId, agreedPids))
   if (answer) broadcast('show-toast', { title: '', ...emptyFolderNotice(role, false, answer, t) })
   else tell('error', 'mainProcess.toast.errorTitle', 'mailList.emptyFolder.error')
   broadcast('refresh-all-mail-data-from-db')

@@ -110,7 +110,8 @@ async function markAllRead(view: MailView): Promise<void> {
 async function emptyFolders(role: EmptyFolderRole, folder?: FolderRecord): Promise<void> {
   const question = role === 'trash' ? 'emptyTrash' : 'deleteAllJunk'
   const asks = role === 'trash' ? actionSettings.confirmEmptyTrash : actionSettings.confirmDeleteAllJunk
-  const newestPid = await window.emailAPI.bulkScopeNewestPid()
+  const { pidsInSpecialFolders, emptySpecialFolders } = window.emailAPI
+  const agreedPids = await pidsInSpecialFolders(role, folder?.id ?? null)
   const isWanted =
     !useSetting(asks).value ||
     (await useConfirm().confirm({
@@ -121,6 +122,6 @@ async function emptyFolders(role: EmptyFolderRole, folder?: FolderRecord): Promi
     }))
   if (!isWanted) return
   forgetUndoSteps()
-  const answer = await window.emailAPI.emptySpecialFolders(role, folder?.id, newestPid)
+  const answer = await emptySpecialFolders(role, folder?.id, agreedPids)
   useToast().add(emptyFolderNotice(role, folder === undefined, answer, t))
 }
