@@ -49,6 +49,7 @@ export function provideTestAccounts(services: Partial<AccountServices> = {}): Te
       return true
     },
     findAllAccounts: () => [...stored.keys()].map(id => ({ id, account_type: 'imap' })),
+    mayBeClosed: () => false,
     detectGmail: ({ provider }) => provider === 'gmail',
     gmailSavesSentCopy: ({ provider }) => provider === 'gmail',
     ...services,

@@ -7,7 +7,7 @@ import {
   setBridgeCertForMailAccount,
   storeRefreshedOAuthTokens,
 } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
-import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { findAll, mayBeClosed } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { refreshMicrosoftTokenResult } from './oauth/MicrosoftOAuthShared.ts'
 import { refreshGoogleAccessTokenResult } from './oauth/OAuthGoogleClient.ts'
 import { microsoftTenantForProvider } from './shared/microsoftMailProviders.ts'
@@ -24,6 +24,7 @@ export function provideAccountsToConnections(): void {
     getBridgeCertForMailAccount,
     setBridgeCertForMailAccount,
     findAllAccounts: findAll,
+    mayBeClosed,
     detectGmail,
     gmailSavesSentCopy,
   })

@@ -66,6 +66,21 @@ test('a bridge on this computer does not hide an outage of the other servers', a
   await server.close()
 })
 
+test('a server that nobody has reached for days is no outage, unless others are out of reach as well', async () => {
+  const gone = await listen()
+  const down = await listen()
+  await Promise.all([gone.close(), down.close()])
+  const renamed = { ...gone.target, mayBeGone: true }
+  const check = (targets: object[], publicName = 'localhost') =>
+    new NetworkMonitor({
+      readTargets: () => targets as (typeof renamed)[],
+      publicNames: [publicName],
+    }).checkNow()
+  assert.equal(await check([renamed]), true)
+  assert.equal(await check([renamed], 'name.invalid'), false)
+  assert.equal(await check([renamed, down.target]), false)
+})
+
 test('without any account only public names decide', async () => {
   const check = (publicNames: string[]) =>
     new NetworkMonitor({ readTargets: () => [], publicNames }).checkNow()

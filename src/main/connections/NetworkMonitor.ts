@@ -14,6 +14,8 @@ interface ServerTarget {
   port: number
   /** Runs on this computer and passes on to a provider, so it answers without a network, too. */
   isBridge?: boolean
+  /** Nobody has reached it for days: it may have another name now, or be gone for good. */
+  mayBeGone?: boolean
 }
 
 interface NetworkMonitorOptions {
@@ -123,8 +125,9 @@ export class NetworkMonitor {
       const servers = [...targets.values()].filter(target => !target.isBridge)
       if (servers.length === 0) return await anyConnects([...targets.values()])
       if (await anyConnects(servers)) return true
-      // The bridge may still reach its provider.
-      return servers.length < targets.size && (await anyNameResolves(this.#options.publicNames))
+      // The bridge may still reach its provider. And as long as the app counts as offline, nobody hears of a gone server.
+      const mayTell = servers.length === targets.size && !servers.every(target => target.mayBeGone)
+      return !mayTell && (await anyNameResolves(this.#options.publicNames))
     } catch {
       return false
     }
@@ -192,7 +195,7 @@ export async function canSend(): Promise<boolean> {
 }
 
 function serversOf(side: 'incoming' | 'outgoing'): ServerTarget[] {
-  const { findAllAccounts, getStoredCredentialsForMailAccount } = accountServices()
+  const { findAllAccounts, getStoredCredentialsForMailAccount, mayBeClosed } = accountServices()
   const orNone = <T>(read: () => T[]): T[] => {
     try {
       return read()
@@ -206,7 +209,8 @@ function serversOf(side: 'incoming' | 'outgoing'): ServerTarget[] {
       const host = credentials?.[`${side}_server`]
       if (!host) return []
       const port = Number(credentials[`${side}_port`]) || DEFAULT_PORTS[side]
-      return [{ host, port, isBridge: isLocalProtonBridge(credentials.provider, host) }]
+      const isBridge = isLocalProtonBridge(credentials.provider, host)
+      return [{ host, port, isBridge, mayBeGone: mayBeClosed(id) }]
     }),
   )
 }

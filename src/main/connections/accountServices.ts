@@ -49,6 +49,8 @@ export interface AccountServices {
     options?: { onlyIfUnpinned?: boolean },
   ): boolean
   findAllAccounts(): { id: number; account_type: string }[]
+  /** Its server has not been reached for days. */
+  mayBeClosed(accountId: number): boolean
   detectGmail(credentials: Partial<MailAccountCredentials>): boolean
   gmailSavesSentCopy(credentials: Partial<MailAccountCredentials>): boolean
 }
