@@ -33,6 +33,7 @@ test('the best suggestions are found among more matches than are ranked', async 
     store('Übel, Žofie', ['Zofie@x.org', 'zofie@home.org'], 1)
     store("O'Brien", ['ob@x.org'], 1)
     store('nameless@x.org', ['nameless@x.org'], 1)
+    store('Jane', ['jane@firm.com'], 9)
   })()
   const best = async (query: string, taken: string[] = []) =>
     (await suggestRecipients(query, taken)).map(({ name, address }) => `${name} ${address}`)
@@ -45,6 +46,10 @@ test('the best suggestions are found among more matches than are ranked', async 
     ['zofie', ['Übel, Žofie zofie@home.org'], ['zofie@X.org']],
     ['brien', ["O'Brien ob@x.org"]],
     ['nameless', [' nameless@x.org']],
+    ['jane@firm.c', ['Jane jane@firm.com']],
+    ['jane@firm.co', [' jane@firm.co', 'Jane jane@firm.com']],
+    ['Jane@Firm.com', ['Jane jane@firm.com']],
+    ['kim@firm.co', []],
     ["' OR 1", []],
     [' ', []],
   ] as [string, string[], string[]?][])

@@ -1,5 +1,7 @@
+import { parse } from 'tldts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import {
   buildSuggestionKey,
   normalizeSuggestionText,
@@ -70,10 +72,18 @@ async function bestRecipients(query: string, taken: readonly string[]): Promise<
     { lane: 'ui' },
   )
   const ranked = rankSuggestions(rows, keyOf, query, { limit: SHOWN, purpose: 'recipient' })
-  return ranked.map(({ email, name }) => ({
+  const people = ranked.map(({ email, name }) => ({
     address: email,
     name: normalizeSuggestionText(name) === normalizeSuggestionText(email) ? '' : (name ?? ''),
   }))
+  return people.length > 0 ? withWholeAddress(query.trim(), people) : people
+}
+
+/** "jane@firm.co" is an address of its own, and goes before the known "jane@firm.com" that begins like it. */
+function withWholeAddress(typed: string, people: AddressEntry[]): AddressEntry[] {
+  const isWhole = isValidEmail(typed) && parse(typed.slice(typed.lastIndexOf('@') + 1)).isIcann
+  const isAmong = people.some(({ address }) => comparableAddress(address) === comparableAddress(typed))
+  return isWhole && !isAmong ? [{ address: typed, name: '' }, ...people] : people
 }
 
 const keyOf = (row: CandidateRow) =>
