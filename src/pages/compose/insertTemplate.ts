@@ -1,13 +1,24 @@
 import { parseTemplateVariables } from '#main/compose/shared/templateVariableSyntax.ts'
+import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
+import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { formatLocale } from '#pages/formats.ts'
-import { editor, mail } from './composition.ts'
+import { editor, mail, recipients } from './composition.ts'
 import { chooseSender, senderSettled } from './opening.ts'
 import { identityOf } from './senders.ts'
 import TemplateValuesDialog from './TemplateValuesDialog.vue'
 import { fillTemplate, knownValues, withWholePlaceholders } from './templateValues.ts'
 
 const SENDER_VARIABLES = ['my_name', 'my_email']
+
+/** Undefined for many at once: whoever writes to the members of a club is often the only one in "To". */
+function greeted(): AddressEntry | undefined {
+  const { ownAddresses } = useMailAccounts()
+  const isOther = ({ address }: AddressEntry) => !ownAddresses.value.has(comparableAddress(address))
+  const others = recipients.value.filter(isOther)
+  return mail.to.find(isOther) ?? (others.length > 1 ? undefined : (others[0] ?? mail.to[0]))
+}
 
 /** Puts a template at the caret, after asking for the values that are not known. */
 export async function insertTemplate({
@@ -23,7 +34,7 @@ export async function insertTemplate({
   if (namesSender) await senderSettled()
   const { fromName = '', fromAddress = '' } = identityOf(mail.from) ?? {}
   const known = knownValues({
-    recipient: mail.to[0],
+    recipient: greeted(),
     sender: { name: fromName, address: fromAddress },
     subject: mail.subject,
     locale: formatLocale(),

@@ -9,6 +9,7 @@ import { comingQuotes } from '#pages/editor/longQuotes.ts'
 import type { Editor } from '#pages/editor/RichEditor.vue'
 import { t } from '#pages/i18n.ts'
 import { editor, lacksText, mail, origin, peopleJson, phase, told } from './composition.ts'
+import { withoutKeys } from './crypto/cryptoChoice.ts'
 import { draft } from './draft.ts'
 import { attach, attachFilesOfMail } from './files.ts'
 import { type Prefill, prefillFor } from './prefill.ts'
@@ -101,6 +102,8 @@ function changeSender(selection: string): void {
   const before = defaultSignatureId
   defaultSignatureId = signatureOf(selection)
   swapDefaultSignature(before, defaultSignatureId)
+  // A key that was chosen for one address would tell the readers of the other whose it is.
+  if (selection !== mail.from) mail.crypto = withoutKeys(mail.crypto)
   mail.from = selection
 }
 

@@ -4,6 +4,7 @@ import type { AccountRecord, ConferencingSummary } from '#main/accounts/channels
 import type { ComposePayload, DraftSavePayload, EditOutboxPayload } from '#main/compose/channels.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { Template } from '#main/foundation/records/Template.ts'
+import type { PgpKey } from '#main/openpgp/channels.ts'
 import type { SubmittedMail } from '#main/sending/channels.ts'
 import { TAKES_KEYS } from '#test/composeWindows.ts'
 import { eventually } from '#test/pages/hands.ts'
@@ -210,6 +211,62 @@ test('a text that names its sender, and a meeting in his name, hold on to him', 
   await page.until(`document.querySelector('dialog select')?.selectedOptions[0].text === 'Zoom · Home'`)
   await page.press('Escape')
   await page.sees('button', `From Mara Lindqvist ${alias.email_address}`)
+  await page.close()
+})
+
+test('a key that was chosen for one sender does not sign for the next', async () => {
+  const keys = ['a1', 'b2'].map((end, i) => ({
+    id: i + 1,
+    email: 'mara@studio.example',
+    fingerprint: end.repeat(20),
+  }))
+  const page = await pages.open({
+    route: 'compose-mail',
+    answers: {
+      ...calmAnswers([accountRecord(1, 'Studio'), accountRecord(2, 'Home')]),
+      'pgp:list-keys': () => keys as PgpKey[],
+      'pgp:own-encryption-key': () => ({ status: 'ok', keyId: 1 }),
+      'autocrypt:get-encryption-recommendation': () => ({ ok: true, recommendation: 'disable' }),
+      'smime:list-certificates': () => [],
+      'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+    },
+  })
+  await page.push('init-compose-mail-data', { type: 'new', to: ['bob@example.org'], mailAccountId: 1 })
+  await page.until(TAKES_KEYS)
+  const isChosen = async (name: string) => {
+    await page.click('button', 'Encryption options')
+    await page.until(`[...document.querySelectorAll('[role=menuitemradio][aria-checked=true]')]
+      .some(({ innerText }) => innerText.includes('${name}'))`)
+    await page.press('Escape')
+  }
+  await page.click('button', 'Encryption options')
+  await page.click('menuitemradio', 'mara@studio.example · B2B2B2B2')
+  await isChosen('B2B2B2B2')
+  await page.click('button', 'From Mara Lindqvist mara@studio.example')
+  await page.click('menuitemradio', 'Mara Lindqvist <mara@home.example>')
+  await isChosen('usual key')
+  await page.close()
+})
+
+test('a template greets nobody by the name of the sender, who is alone in "To" when many are written to', async () => {
+  const own = 'Mara Lindqvist <mara@studio.example>'
+  const page = await pages.open({
+    route: 'compose-mail',
+    answers: {
+      ...calmAnswers([accountRecord(1, 'Studio')]),
+      'list-templates': () => [new Template('Greeting', 'Dear {{first_name}}!')],
+      'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+    },
+  })
+  const members = ['Bob <bob@example.org>', 'Kim <kim@example.org>']
+  await page.push('init-compose-mail-data', { type: 'mailto', to: [own], cc: [], bcc: members, subject: '', body: '' })
+  await page.until(TAKES_KEYS)
+  await page.click('button', 'Templates and snippets')
+  await page.click('menuitem', 'Greeting')
+  await page.fill('first_name', 'members')
+  await page.click('button', 'Insert')
+  const text = `document.querySelector('iframe').contentDocument.getElementById('text')`
+  await page.until(`${text}.innerText.includes('Dear members!')`)
   await page.close()
 })
 

@@ -68,6 +68,12 @@ export function methodWithKeys(wanted: CryptoMethod, abilities: Abilities): Cryp
   return abilities[wanted].keys?.length === 0 && abilities[other].keys?.length ? other : wanted
 }
 
+/** With the usual key of whoever sends it. */
+export const withoutKeys = ({ pgp, smime }: DraftCryptoChoice): DraftCryptoChoice => ({
+  pgp: { ...pgp, signingKeyId: null },
+  smime: { ...smime, signingCertId: null },
+})
+
 /** The switches for one method, with the other one off. */
 export function choiceFor(
   method: CryptoMethod,
