@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import sharp from 'sharp'
 import { Mail } from '#main/foundation/records/Mail.ts'
+import { Snippet } from '#main/foundation/records/Snippet.ts'
 import { TAKES_KEYS } from '#test/composeWindows.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { type Answers, openPages } from '#test/pages/openPages.ts'
@@ -142,4 +143,28 @@ test('in an enlarged window there is room for the text, and a save that was aske
   await page.until(
     `[...document.querySelectorAll('[role=status]')].some(({ innerText }) => /^Draft/.test(innerText))`,
   )
+})
+
+test('a slash that belongs to the text inserts no snippet', async () => {
+  const snippets = [
+    new Snippet('Home address', 'Quay 4'),
+    new Snippet('Thanks', 'Many thanks', 0, false, 't'),
+  ]
+  const page = await openDraft('', { answers: { 'list-snippets': () => snippets } })
+  const isListed = `document.querySelector('#snippets')`
+  await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
+  for (const [typed, key] of [
+    ['60 km /h', 'Enter'],
+    ['/ho', 'Enter'],
+    [' /t', 'Tab'],
+    [' /', 'ArrowDown'],
+  ] as const) {
+    await page.type(typed)
+    await page.until(isListed)
+    await page.press(key)
+  }
+  await page.press('Enter')
+  await page.until(`!${isListed}`)
+  const written = await page.evaluate<string>(`${TEXT}.innerText`)
+  assert.equal(written.trim().replace(/\s+/g, ' '), '60 km /h Quay 4 Many thanks Quay 4')
 })

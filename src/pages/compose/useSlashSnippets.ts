@@ -6,18 +6,25 @@ const SHOWN = 8
 const SLASH_WORD = /(?:^|\s)\/([^\s/]*)$/
 const MAX_KEYWORD_LENGTH = 100
 
+/** 2 for the snippet of that keyword, 1 for one that begins like the word. One letter is no beginning, as in "60 km /h". */
+function closeness({ name, trigger_keyword: keyword = '' }: Snippet, word: string): number {
+  const texts = [name, keyword].map(text => text.toLowerCase())
+  if (word && texts[1] === word) return 2
+  return Number(word.length > 1 && texts.some(text => text.startsWith(word)))
+}
+
 /** A "/" at the start of a word lists the snippets at the caret; what follows narrows the list, and Tab or Enter inserts. */
 export function useSlashSnippets(snippets: () => readonly Snippet[]) {
   const typed = shallowRef<{ word: string; style: Record<string, string> } | null>(null)
-  const active = ref(0)
+  /** Below zero, Tab and Enter mean the text. */
+  const active = ref(-1)
 
   const matches = computed(() => {
     if (!typed.value) return []
     const word = typed.value.word.toLowerCase()
-    const isExact = (snippet: Snippet) => Number(snippet.trigger_keyword?.toLowerCase() === word)
     return snippets()
       .filter(({ name, trigger_keyword = '' }) => `${name} ${trigger_keyword}`.toLowerCase().includes(word))
-      .sort((a, b) => isExact(b) - isExact(a))
+      .sort((a, b) => closeness(b, word) - closeness(a, word))
       .slice(0, SHOWN)
   })
 
@@ -30,13 +37,14 @@ export function useSlashSnippets(snippets: () => readonly Snippet[]) {
   /** After every change of the text. */
   function follow(): void {
     const word = snippets().length > 0 ? wordAtCaret() : undefined
-    active.value = 0
     if (word === undefined) return close()
     const { left, top, bottom } = editor.value!.caretPlace()
     const { offsetHeight: height } = document.body
     const side: Record<string, string> =
       bottom < height * 0.6 ? { top: `${bottom + 4}px` } : { bottom: `${height - top + 4}px` }
     typed.value = { word, style: { ...side, left: `min(${left}px, 100cqw - 260px)` } }
+    const [best] = matches.value
+    active.value = best && closeness(best, word.toLowerCase()) > 0 ? 0 : -1
   }
 
   function close(): void {
@@ -58,9 +66,10 @@ export function useSlashSnippets(snippets: () => readonly Snippet[]) {
     const count = matches.value.length
     if (count === 0 || event.ctrlKey || event.metaKey) return
     if (wordAtCaret() !== typed.value?.word) return close()
+    const chosen = matches.value[active.value]
     if (event.key === 'ArrowDown') active.value = (active.value + 1) % count
-    else if (event.key === 'ArrowUp') active.value = (active.value + count - 1) % count
-    else if (event.key === 'Tab' || event.key === 'Enter') insert(matches.value[active.value]!)
+    else if (event.key === 'ArrowUp') active.value = (Math.max(active.value, 0) + count - 1) % count
+    else if (chosen && (event.key === 'Tab' || event.key === 'Enter')) insert(chosen)
     else if (event.key === 'Escape') close()
     else return
     event.preventDefault()
