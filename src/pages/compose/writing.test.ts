@@ -401,12 +401,17 @@ test('more photos than a mail can carry in its text are attached, where they can
   await closed()
 })
 
-test('what is pasted is what was seen, and can be written on: a picture, indented lines, a table, light text, arrows', async () => {
+test('what is pasted is what was seen, and can be written on: a picture, indented lines, a table, light text, emojis, arrows', async () => {
   const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Pasted' })
   for (const [html, text, shown] of [
     ['<img src="https://a.example/x.png">', 'https://a.example/x.png', `querySelector('[src^="data:"]')`],
     ['', 'if\n\tthen', `innerText.includes('then')`],
     ['<span style="color: rgb(240, 240, 240)">White</span>', 'White', `innerText.includes('White')`],
+    [
+      '<p>Chart<img src="https://a.example/x.png"><img src="file:///C:/x.png"><img src="https://a.example/y" alt="👍"> <span style="background: red url(https://a.example/z)">Red</span> line</p>',
+      'Chart',
+      `innerText.includes('Red line')`,
+    ],
     [
       '<table><tr><td><span style="font-family:Wingdings">à<br>ü</span></td></tr><tr style="display:none"><td>Margin</td></tr></table>',
       'à\nü',
@@ -423,9 +428,14 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
     }`)
     await window.until(`${TEXT}.${shown}`)
   }
+  await window.until(`document.body.innerText.includes('Copy each image by itself')`)
   await window.type('Below')
   const html = (await send(window)).part('text/html')
-  assert.match(html, /<img src="cid:.*(?:&nbsp;){4}then.*White.*→<br>✓.*<\/table><div>Below/s)
+  assert.match(
+    html,
+    /<img src="cid:.*(?:&nbsp;){4}then.*White.*Chart👍.*red.*Red.*line.*→<br>✓.*<\/table><div>.*Below/s,
+  )
+  assert.equal(html.match(/<img/g)?.length, 1)
   assert.doesNotMatch(html, /a\.example|rgb\(240|Margin|Wingdings/)
 })
 

@@ -3,6 +3,7 @@ import squireFile from 'squire-rte/dist/squire.js?url'
 import type { ComposeFont } from '#main/compose/shared/composeDefaultFont.ts'
 import { editableNodes, ownNodes } from './editableHtml.ts'
 import { withWholeQuotes } from './longQuotes.ts'
+import { noteCopied } from './pasting.ts'
 import { knownNamed, replaceHtml, withPhotos } from './pictures.ts'
 import { keepPartsApart } from './signatureLines.ts'
 
@@ -68,7 +69,7 @@ export function createSquire(frame: EditorWindow): Squire {
   const squire = new frame.Squire(root, {
     sanitizeToDOMFragment: html =>
       frame.document.importNode(withPhotos(editableNodes(knownNamed(html))), true),
-    willCutCopy: withWholeQuotes,
+    willCutCopy: html => noteCopied(withWholeQuotes(html)),
     undo: { documentSizeThreshold: 200_000, undoLimit: 50 },
   })
   // Undo goes through here; the original adds line breaks that change the layout of a quote.

@@ -15,6 +15,14 @@ export function isTextCopied(copied: DataTransfer): boolean {
   return body.textContent.trim() !== '' || body.querySelectorAll('img').length !== 1
 }
 
+let copiedHere = ''
+
+/** What is cut or copied here, and may come back. */
+export function noteCopied(html: string): string {
+  copiedHere = html
+  return html
+}
+
 /** What Squire would do to pasted text that surprises somebody who writes a mail. */
 export function setPasting(squire: Squire): void {
   const insertPlainText = squire.insertPlainText.bind(squire)
@@ -32,6 +40,8 @@ export function setPasting(squire: Squire): void {
     writeSignsOut(fragment)
     if (dropForeignMarks(fragment))
       useToast().add({ type: 'warning', message: t('compose.window.incompleteSource'), timeoutMs: 0 })
+    if (dropUnseenPictures(fragment))
+      useToast().add({ type: 'warning', message: t('editor.picturesLeftOut'), timeoutMs: 0 })
   })
   const insertHTML = squire.insertHTML.bind(squire)
   squire.insertHTML = (html, isPaste) => {
@@ -51,6 +61,30 @@ function dropHidden(pasted: DocumentFragment): void {
   for (const element of pasted.querySelectorAll<HTMLElement>('[style*="display" i]'))
     if (element.style.display === 'none') element.remove()
 }
+
+const UNSEEN = 'img:not([src^="data:"], [data-long-quote])'
+const INVISIBLE = ':is([width="0"], [width="1"], [height="0"], [height="1"])'
+const REMOTE_URL = /url\(\s*(?!["']?data:)(?:"[^"]*"|'[^']*'|[^\s"'()]*)\s*\)/gi
+
+/**
+ * Pictures from the web, or from the disk of another program, are not shown here, but their readers would see them, and
+ * their servers would hear of it. Those of a quoted mail may be moved. Returns whether the user will miss any.
+ */
+function dropUnseenPictures(pasted: DocumentFragment): boolean {
+  const unseen = [...pasted.querySelectorAll<HTMLImageElement>(UNSEEN)].filter(picture => {
+    const address = picture.getAttribute('src')
+    return !address || !copiedHere.includes(address.replaceAll('&', '&amp;'))
+  })
+  for (const element of pasted.querySelectorAll<HTMLElement>('[background], [style*="url(" i]')) {
+    element.removeAttribute('background')
+    element.style.cssText = element.style.cssText.replace(REMOTE_URL, 'none')
+  }
+  // Many sites show emojis that way.
+  for (const picture of unseen) picture.replaceWith(isEmoji(picture.alt) ? picture.alt : '')
+  return unseen.some(picture => !picture.matches(INVISIBLE) && !isEmoji(picture.alt))
+}
+
+const isEmoji = (text: string): boolean => /^\p{RGI_Emoji}+$/v.test(text)
 
 /** Black or white text without a background has its color from the page that it was copied from, and may be unreadable here or at its reader's. */
 function dropThemeColors(pasted: DocumentFragment): void {
