@@ -226,7 +226,7 @@ test('a key that was chosen for one sender does not sign for the next', async ()
       ...calmAnswers([accountRecord(1, 'Studio'), accountRecord(2, 'Home')]),
       'pgp:list-keys': () => keys as PgpKey[],
       'pgp:own-encryption-key': () => ({ status: 'ok', keyId: 1 }),
-      'autocrypt:get-encryption-recommendation': () => ({ ok: true, recommendation: 'disable' }),
+      'autocrypt:get-encryption-recommendation': () => ({ ok: true, recommendation: 'disable', peers: [] }),
       'smime:list-certificates': () => [],
       'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
     },
@@ -259,7 +259,14 @@ test('a template greets nobody by the name of the sender, who is alone in "To" w
     },
   })
   const members = ['Bob <bob@example.org>', 'Kim <kim@example.org>']
-  await page.push('init-compose-mail-data', { type: 'mailto', to: [own], cc: [], bcc: members, subject: '', body: '' })
+  await page.push('init-compose-mail-data', {
+    type: 'mailto',
+    to: [own],
+    cc: [],
+    bcc: members,
+    subject: '',
+    body: '',
+  })
   await page.until(TAKES_KEYS)
   await page.click('button', 'Templates and snippets')
   await page.click('menuitem', 'Greeting')
