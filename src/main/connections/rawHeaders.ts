@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import type { FetchMessageObject, ImapFlow, MessageAddressObject } from 'imapflow'
+import { withWholeNames } from '#main/foundation/addresses/displayTexts.ts'
 import { decodeUndeclared, readAsWindows1252, textCharsetOf } from '#main/foundation/charsets.ts'
 import { decodeEncodedWords, isMisdeclared, replaceEncodedWords } from '#main/foundation/encodedWords.ts'
 import type { MessageEnvelope } from '#main/foundation/mails/messageIds.ts'
@@ -106,15 +107,12 @@ function withReadableEnvelope(message: FetchMessageObject): FetchMessageObject {
     envelope.subject = readable(subject, read)
     ;(envelope as MessageEnvelope).subjectAsUtf8 = fromMarks(subject, asEarlier)
   }
-  for (const list of [
-    envelope.from,
-    envelope.sender,
-    envelope.replyTo,
-    envelope.to,
-    envelope.cc,
-    envelope.bcc,
-  ])
+  for (const field of ['from', 'sender', 'replyTo', 'to', 'cc', 'bcc'] as const) {
+    const list = envelope[field]
     for (const entry of list ?? []) readAddress(entry, read)
+    // The id that is made up for a mail without one names its senders as the server does.
+    if (list && envelope.messageId) envelope[field] = withWholeNames(list)
+  }
   return message
 }
 

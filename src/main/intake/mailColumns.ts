@@ -1,7 +1,12 @@
 import type { FetchMessageObject, MessageEnvelopeObject } from 'imapflow'
 import { authResultColumns } from '#main/authenticity/AuthenticationResultsParser.ts'
-import { parsedAddressesToEnvelopeFormat } from '#main/foundation/addresses/addressHeaders.ts'
+import {
+  isValidEmail,
+  parsedAddressesToEnvelopeFormat,
+  parseFromHeader,
+} from '#main/foundation/addresses/addressHeaders.ts'
 import { cutAt } from '#main/foundation/cutText.ts'
+import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { flagColorFromFlags } from '#main/foundation/flags/flagColors.ts'
 import { hasMailFlag, normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
@@ -48,6 +53,28 @@ export function messageOfSource(source: Buffer, parsed: ParsedMessage): Envelope
     ...{ seq: 0, uid: 0, source, size: source.length, bodyStructure: parsed.structure },
     envelope: { ...parsed, subject, sender: from, replyTo: parsed.replyTo ?? from, bcc: undefined },
   }
+}
+
+/**
+ * Of a name with signs that belong in quotes, as in "Ann @ Work <ann@work.example>", a server makes an address of its own.
+ * The header has the right one. True when the envelope was corrected.
+ */
+export function restoreSender(message: EnvelopedMessage, parsed: ParsedMessage | null): boolean {
+  const { envelope } = message
+  const isReadable = (list: MessageEnvelopeObject['from']) =>
+    (list ?? []).some(({ address }) => isValidEmail(address))
+  if (!envelope.messageId || isReadable(envelope.from)) return false
+  const headers = parsed?.headers.length ? parsed.headers : headersOf(message)
+  const valuesOf = (name: string) =>
+    headers.filter(({ key }) => key.toLowerCase() === name).map(({ value }) => value)
+  const [written = '', ...others] = valuesOf('from')
+  const { name, address } = parseFromHeader(written)
+  if (others.length > 0 || written.split('<').length !== 2 || !isValidEmail(address)) return false
+  envelope.from = [{ name: decodeEncodedWords(name), address }]
+  // A server repeats the sender where these are missing.
+  if (valuesOf('sender').length === 0) envelope.sender = envelope.from
+  if (valuesOf('reply-to').length === 0) envelope.replyTo = envelope.from
+  return true
 }
 
 /** A row whose body has not been fetched; the parse, if any, fills in what the envelope lacks. */

@@ -5,6 +5,7 @@ import { cachedOrDerivedBuffer } from '#main/attachments/reading/TnefChildConten
 import { handleExpandTnefMail } from '#main/attachments/rows/expandStoredMail.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { bodyStateOf, TOO_LARGE_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { MAX_ATTACHMENT_ROWS } from '#main/mime/raw/limits.ts'
 import { entity, filePart, multipart, textPart, winmail } from '#test/mail/rawMail.ts'
 import { hydrate, storeFolder } from '#test/storedFolder.ts'
@@ -114,6 +115,40 @@ for (const content of ['metadata', 'text parts', 'source', 'a sync'] as const) {
     )
   })
 }
+
+/** With the name that each is shown under. */
+const WITHOUT_QUOTES: Record<string, string> = {
+  'Miller, Ann <Ann@work.example>': 'Miller, Ann',
+  'Smith & Co, Sales, Inc. <ann@work.example>': 'Smith & Co, Sales, Inc.',
+  'Ann @ Work <Ann@work.example>': 'Ann @ Work',
+  '[Work] =?utf-8?Q?=C3=84nn?= <ann@work.example>': '[Work] Änn',
+}
+
+test('a sender keeps the address though the name lacks its quotes', async () => {
+  const account = await world.addAccount()
+  for (const from of Object.keys(WITHOUT_QUOTES))
+    await account.append('INBOX', testMail({ headers: { From: from } }))
+  // Which of the two is it?
+  await account.append('INBOX', testMail({ headers: { From: 'A [x] <a@one.example> <b@two.example>' } }))
+  const senders = () =>
+    db
+      .prepare<[string], { mail_from: string; sender_email: string }>(
+        'SELECT mail_from, sender_email FROM mails WHERE mailbox_id = ? ORDER BY uid',
+      )
+      .all(account.mailboxId('INBOX'))
+      .map(({ mail_from, sender_email }) => [
+        parseRowJsonArray<{ name: string }>(mail_from)[0]?.name,
+        sender_email,
+      ])
+  const wanted = Object.values(WITHOUT_QUOTES).map(name => [name, 'ann@work.example'])
+  for (const content of ['text parts', 'source', 'metadata'] as const) {
+    db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(account.mailboxId('INBOX'))
+    const uids = await storeFolder(account, 'INBOX', content)
+    if (content === 'metadata') await hydrate(account, { INBOX: uids })
+    assert.deepEqual(senders().slice(0, -1), wanted, content)
+    assert.doesNotMatch(String(senders().at(-1)), /@(one|two)/)
+  }
+})
 
 test('thousands of pictures beside a long text do not hold up the sync', async () => {
   const account = await world.addAccount()

@@ -101,6 +101,11 @@ test('nobody hides or turns around what is shown of a sender', () => {
   columns.push('[{"name":"Ann","address":"missing_mailbox@missing_domain"}]')
   assert.deepEqual(columns.map(displayedSenderAddress), ['ann@example.org', null, null, null, null, null])
   assert.deepEqual(displayedSender('[{"name":"","address":"root@MISSING_DOMAIN"}]'), { name: 'root' })
+  const unquoted = [
+    { name: '', address: 'Miller@MISSING_DOMAIN' },
+    { name: 'Ann', address: 'ann@example.org' },
+  ]
+  assert.deepEqual(displayedSender(unquoted), { name: 'Miller, Ann', address: 'ann@example.org' })
 })
 
 const accounts = [

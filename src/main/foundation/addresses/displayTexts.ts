@@ -53,11 +53,32 @@ export function withoutFilledIn(entry: SenderEntry): SenderEntry {
   return { name: visibleDisplayText(entry.name) || (/^missing_mailbox$/i.test(mailbox) ? '' : mailbox) }
 }
 
+/**
+ * "Miller, Ann <ann@x.example>" is one person, whom her program has named without quotes. Servers list a Miller without an
+ * address, and then Ann.
+ */
+export function withWholeNames<Entry extends SenderEntry>(entries: readonly Entry[]): Entry[] {
+  let before: Entry[] = []
+  const whole = entries.flatMap(entry => {
+    const address = String(entry.address ?? '')
+    if (isFilledIn(address) && !/syntax_error$/i.test(address)) {
+      before.push(entry)
+      return []
+    }
+    const parts = before
+    before = []
+    if (!entry.name || !address || isFilledIn(address)) return [...parts, entry]
+    const names = [...parts.map(withoutFilledIn), entry].map(({ name }) => name)
+    return [{ ...entry, name: names.filter(Boolean).join(', ') }]
+  })
+  return [...whole, ...before]
+}
+
 /** The entry of a From column (JSON text or list) that is shown as the sender. */
 export function displayedSender(mailFrom: unknown): SenderEntry | null {
-  const first = parseRowJsonArray<SenderEntry | null>(mailFrom)[0]
-  if (typeof first !== 'object' || first === null) return null
-  return withoutFilledIn(first)
+  const entries = parseRowJsonArray<SenderEntry | null>(mailFrom).filter(entry => typeof entry === 'object')
+  const [first] = withWholeNames(entries.filter(entry => entry !== null))
+  return first ? withoutFilledIn(first) : null
 }
 
 /** Trimmed and in lower case; null without one. */

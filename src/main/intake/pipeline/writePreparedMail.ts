@@ -187,6 +187,8 @@ export function buildContentPayload(item: PreparedMailItem, existing: ExistingRo
   return pick(row, [
     // The envelope has no References: a fetch without the header must not wipe them, and the one with it brings them.
     ...(row.mail_references === '[]' ? [] : ['mail_references']),
+    // Nor has it every sender.
+    ...(row.sender_email ? ['sender_email', 'mail_from', 'mail_sender', 'mail_replyto'] : []),
     ...(!item.metadataOnly || isAnotherMail ? BODY_COLUMNS : []),
     ...(row.auth_checked === 1 ? AUTH_RESULT_COLUMN_NAMES : []),
     ...(!existing.priority && row.priority ? ['priority'] : []),
