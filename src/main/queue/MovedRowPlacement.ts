@@ -9,6 +9,7 @@ import { HAND_SNOOZE_OVER_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { settleThreads, threadIdsOfPids } from '#main/localCopy/mails/ThreadSettle.ts'
 import { hasUnfinishedMoveForPid } from '#main/localCopy/queue/movingMails.ts'
 import { idOf, listIn } from '#main/localCopy/queue/payloads.ts'
+import { readActionsFor } from '#main/localCopy/queue/queueRows.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
 
 // Where the row of a moved mail lands. It keeps its pid, and with it its snooze, history and body. Two server
@@ -235,8 +236,9 @@ function dropGhost(db: Connection, accountId: number, ghost: GhostRow, doomed: R
 
   const survivor = survivorOf(db, accountId, ghost, row.identity, doomed)
   if (survivor !== undefined) handOver(db, ghost.pid, survivor)
-  // Another device has moved it, and a sync finds it there.
-  else prepared(db, noteLeavingMailsSql('?')).run(ghost.pid)
+  // Another device has moved it, and a sync finds it there. What still waits to be done to it follows.
+  if (survivor === undefined || readActionsFor(db, [ghost.pid]).length > 0)
+    prepared(db, noteLeavingMailsSql('?')).run(ghost.pid)
   const results = deleteMailsWithTracesSql('?', 'stay').map(sql => prepared(db, sql).run(ghost.pid))
   return results.at(-1)!.changes > 0
 }

@@ -73,7 +73,7 @@ export function bulkPayloadFault({ action_type, payload }: QueuedAction): string
 /**
  * The mails of an action with the uids to send: the one handed over, else that of the mail's row, else the
  * payload's. The row counts only in the action's folder or while it runs ahead of a queued move: anywhere else its
- * uid names another mail. Mails without a uid are left out.
+ * uid names another mail. Mails without a uid are left out, but for those of `forgetUids`.
  */
 export function resolveReplayUids(db: Connection, action: Action): ReplayTarget[] {
   const targets = extractUidReplayTargets(action)
@@ -95,7 +95,7 @@ export function resolveReplayUids(db: Connection, action: Action): ReplayTarget[
       const isMoving = Number(movingPids.has(target.mailPid))
       return { ...target, ...(handedOver.get(placeOf(target)) ?? rowOf.get({ ...target, isMoving })) }
     })
-    .filter(target => target.uid > 0)
+    .filter(target => target.uid > 0 || handedOver.has(placeOf(target)))
 }
 
 const HANDOVERS = `
@@ -118,6 +118,10 @@ export function allHandovers(db: Connection): Handover[] {
   return prepared<Handover>(db, HANDOVERS).all()
 }
 
+const BIND = `
+  INSERT OR REPLACE INTO replay_uid_overrides (action_id, mail_account_id, mail_pid, mailbox_path, uid, uid_validity)
+  VALUES (@actionId, @accountId, @mailPid, @mailboxPath, @uid, nullif(@uidValidity, 0))`
+
 /**
  * Binds each uid to the actions behind `from` that will use it, up to the one that takes the mail out of that folder.
  * Their status does not matter: one that failed, waits or is discarded needs it just as well. Run it in the
@@ -126,13 +130,7 @@ export function allHandovers(db: Connection): Handover[] {
 export function handOver(db: Connection, from: QueuedAction, transitions: readonly UidTransition[]): void {
   if (transitions.length === 0) return
   const open = new Map(transitions.map(transition => [placeOf(transition), transition]))
-  const bind = prepared(
-    db,
-    `
-    INSERT OR REPLACE INTO replay_uid_overrides (action_id, mail_account_id, mail_pid, mailbox_path, uid, uid_validity)
-    VALUES (@actionId, @accountId, @mailPid, @mailboxPath, @uid, nullif(@uidValidity, 0))
-  `,
-  )
+  const bind = prepared(db, BIND)
   const pids = transitions.map(transition => transition.mailPid)
   for (const action of readActionsBehindFor(db, from, pids)) {
     if (isNonRetryableError(action.last_error) || bulkPayloadFault(action)) continue
@@ -142,6 +140,16 @@ export function handOver(db: Connection, from: QueuedAction, transitions: readon
       if (!isOneOf(FLAG_WRITING_ACTION_TYPES, action.action_type)) open.delete(place)
     }
   }
+}
+
+/**
+ * For a change whose mails another device has taken to where only a sync can find them: the payload's uids could name other
+ * mails by now, so 0 is handed over.
+ */
+export function forgetUids(db: Connection, action: QueuedAction, pids: ReadonlySet<number>): void {
+  for (const target of extractUidReplayTargets(action))
+    if (pids.has(target.mailPid))
+      prepared(db, BIND).run({ ...target, uid: 0, uidValidity: 0, actionId: action.id })
 }
 
 export function clearReplayUidOverridesForAction(db: Connection, actionId: number): void {

@@ -22,6 +22,7 @@ import {
   clearReplayUidOverridesForAction,
   clearReplayUidOverridesOfMails,
   extractUidReplayTargets,
+  forgetUids,
   handoversOf,
 } from '#main/localCopy/queue/uidHandover.ts'
 import { type EndedMove, type RollbackMode, rollBackEndedMoves, usualRollbackMode } from './moveRollback.ts'
@@ -76,7 +77,8 @@ export function endAction(action: QueuedAction, ending: Ending): Promise<void> {
 
 /**
  * Fails the actions behind `action` that name one of the mails, and those behind them for any of theirs. Returns
- * what `rollBackEndedMoves` needs. An open check of a snooze stays: it needs no uid.
+ * what `rollBackEndedMoves` needs. An open check of a snooze stays: it needs no uid. So do marks and tags of mails that
+ * another device has moved: they follow them.
  */
 export function cascadeDependencyFailure(
   action: QueuedAction,
@@ -91,6 +93,11 @@ export function cascadeDependencyFailure(
     if (later.status === 'processing' || isOpenCheck || isNonRetryableError(later.last_error)) continue
     const named = actionMailPids(later.payload)
     if (!named.some(pid => affected.has(pid))) continue
+    const isMark = isOneOf(FLAG_WRITING_ACTION_TYPES, later.action_type)
+    if (reason === PREDECESSOR_RESOLVED && isMark && later.mail_account_id === action.mail_account_id) {
+      forgetUids(db, later, affected)
+      continue
+    }
     // Another device has these mails elsewhere; the others have their way to go.
     const ended = reason === PREDECESSOR_RESOLVED && takeOut(later, affected)
     if (ended) {

@@ -11,6 +11,7 @@ import { formatMailboxId, mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { rowInNewPlace } from '#main/identity/knownMails.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { UidGenerationChangedError } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { partition } from '#main/localCopy/mails/mailPlaces.ts'
 import {
   FLAG_SET_ACTION_TYPES,
   isOneOf,
@@ -198,8 +199,8 @@ async function writeWhereTheyAre(
   write: (ofFolder: FlagWrite[]) => Promise<ReadonlySet<number>>,
 ): Promise<{ lost: FlagWrite[]; hasMoved: boolean }> {
   const writeAll = async (all: readonly FlagWrite[]) => {
-    const gone: FlagWrite[] = []
-    for (const ofFolder of Map.groupBy(all, mail => mail.mailboxPath).values()) {
+    const [placed, gone] = partition(all, mail => mail.uid > 0)
+    for (const ofFolder of Map.groupBy(placed, mail => mail.mailboxPath).values()) {
       const uids = await write(ofFolder).catch(error => {
         if (!isMissingMailboxError(error)) throw error
         return new Set(ofFolder.map(mail => mail.uid))

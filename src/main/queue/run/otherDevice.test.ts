@@ -150,6 +150,28 @@ test('marks reach a mail that the user has moved offline to where another device
   assert.equal(subjectsOf(account.rows('Archive')), 'both read tagged')
 })
 
+test('marks that follow on an offline move or snooze reach the mail where another device has put it', async () => {
+  const account = await accountWithMails(world, 'moved asleep gone other')
+  const pids = selection(account, 'INBOX')[0]
+  await whileOffline(async () => {
+    const mailPids = selection(account, 'INBOX', 'asleep')[0]
+    await moveTo(selection(account, 'INBOX', 'moved gone other'), account.id, 'Archive')
+    await scheduleSnoozes({ mailPids, wake_at: Date.now() + 60_000_000 })
+    await writeReadState(pids, true)
+    await applyTagsToMails(newTag('Behind'), pids, [])
+  })
+  await elsewhere(account, 'moved asleep', 'Junk')
+  await elsewhere(account, 'gone', null)
+  await until(async () => {
+    await drainQueue()
+    return readActions(db, 'mail_account_id = ?', account.id).length === 0
+  }, 20_000)
+  await account.sync()
+  const marks = 'Behind \\Seen'
+  assert.deepEqual(await flagsIn(account, 'Junk'), { moved: marks, asleep: marks })
+  assert.deepEqual(await flagsIn(account, 'Archive'), { other: marks })
+})
+
 async function copyElsewhere(account: TestAccount, uid: number, target: string): Promise<void> {
   const client = await account.other('INBOX')
   await client.messageCopy(String(uid), target, { uid: true })
