@@ -15,8 +15,11 @@ import { useImapflow } from '#main/connections/useImapflow.ts'
 import { invalidateBlockedCache } from '#main/contacts/blockedCache.ts'
 import { setContactBlocked } from '#main/contacts/blocking.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { buildMetadataFetchOptions } from '#main/intake/fetchItems.ts'
-import { applyFetchedMessage } from '#main/intake/pipeline/postWriteWork.ts'
+import { applyFetchedMessage, runPostWriteWorkSingle } from '#main/intake/pipeline/postWriteWork.ts'
+import { prepareMailWrite } from '#main/intake/pipeline/prepareMailWrite.ts'
+import { writePreparedMail } from '#main/intake/pipeline/writePreparedMail.ts'
 import {
   forgetStoredCredentials,
   getStoredCredentialsForMailAccount,
@@ -463,6 +466,31 @@ test('a mail from before the weekend has arrived, also when a sync ends while it
   )
   await settleArrivals()
   assert.equal((await account.onServer('Trash')).length, 1)
+})
+
+test('a mail that a watched folder stores right before the sync meets the rules once, also after a restart', async () => {
+  const account = await world.addAccount()
+  await account.sync()
+  replaceAutomationRules([testRule([['subject', 'equals', 'Twice seen']], [['notify', 'Twice seen']])])
+  await appendAll(account, 'INBOX', [testMail({ subject: 'Twice seen' })])
+  const client = await account.other('INBOX')
+  const [message] = await client.fetchAll('1', { ...buildMetadataFetchOptions(), source: true })
+  const mailboxId = account.mailboxId('INBOX')
+  const folder = { mailAccount: findById(account.id)!, mailbox: { path: 'INBOX' }, mailboxId }
+  const uidValidity = selectedValidityIfPath(client, 'INBOX')
+  const item = await prepareMailWrite({ ...folder, message: message!, uidValidity })
+  const { storing } = await withTransactionLock(async () => {
+    const storing = storeFolder(account, 'INBOX')
+    await until(() => account.proxy.commands.some(line => / UID FETCH /.test(line)))
+    // By then it has looked for the row, and waits for this lock.
+    await delay(500)
+    await runPostWriteWorkSingle(writePreparedMail(item!, folder), item!, folder)
+    return { storing }
+  })
+  await storing
+  holdUnfinishedArrivals()
+  await settleArrivals()
+  assert.equal(world.sent('show-toast').filter(({ message }) => message === 'Twice seen').length, 1)
 })
 
 test('while nobody can tell who is blocked, no mail passes for a welcome one', async () => {

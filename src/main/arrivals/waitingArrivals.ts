@@ -15,7 +15,8 @@ const IN_HAND = 0
 
 const NOTE_NEW_ROW = `
   INSERT OR IGNORE INTO automation_pending_rules (pid, mailbox_id, headers, held_at, was_read)
-  SELECT pid, mailbox_id, @headers, ${IN_HAND}, is_seen FROM mails WHERE mailbox_id = @mailboxId AND uid = @uid`
+  SELECT pid, mailbox_id, @headers, ${IN_HAND}, is_seen FROM mails
+  WHERE mailbox_id = @mailboxId AND uid = @uid AND pid > @newestPid`
 
 const HOLD = `
   INSERT INTO automation_pending_rules (pid, mailbox_id, headers, held_at, was_read)
@@ -39,12 +40,16 @@ export interface WaitingArrival {
   isBodyPending: number
 }
 
-/** They go into the transaction of the mail's row. */
-export function newRowNotes(item: PreparedMailItem, wasThere: boolean): Statement[] {
+/**
+ * They go into the transaction of the mail's row. `newestPid` is that of the newest row before: where the insert meets a row
+ * that somebody else has just stored or moved there, that one acts on the mail.
+ */
+export function newRowNotes(item: PreparedMailItem, wasThere: boolean, newestPid = 0): Statement[] {
   if (wasThere) return []
   const { tempMessage, message, uid } = item
   const headers = extractHeaderString(message) ?? null
-  return [{ sql: NOTE_NEW_ROW, params: [{ mailboxId: String(tempMessage.mailbox_id), uid, headers }] }]
+  const mailboxId = String(tempMessage.mailbox_id)
+  return [{ sql: NOTE_NEW_ROW, params: [{ mailboxId, uid, headers, newestPid }] }]
 }
 
 /**

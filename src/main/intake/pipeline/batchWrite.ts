@@ -206,7 +206,7 @@ function planAttachments(plan: Plan): void {
   for (const item of plan.inserts.splice(0)) {
     if (item.attachments) {
       plan.inserts.push(item)
-      plan.attachments.push(...item.attachments, ...newRowNotes(item, plan.wasThere(item)))
+      plan.attachments.push(...item.attachments)
     } else {
       plan.singles.push({ item })
     }
@@ -268,9 +268,12 @@ async function writeTransaction(plan: Plan, target: BatchTarget): Promise<Writte
   const mayTouchDraft = updates.some(
     ({ existing, revision }) => isDrafts || revision > 0 || draftOwesServer(existing.pid),
   )
+  const newestPid = prepared<{ pid: number }>(db, 'SELECT ifnull(max(pid), 0) AS pid FROM mails').get()!.pid
+  const notes = plan.inserts.flatMap(item => newRowNotes(item, plan.wasThere(item), newestPid))
+  const further = [...plan.attachments, ...notes]
   const results = mayTouchDraft
-    ? writeHere(rows, payloads, plan.attachments)
-    : await writeOnWorker(rows, payloads, plan.attachments, target)
+    ? writeHere(rows, payloads, further)
+    : await writeOnWorker(rows, payloads, further, target)
 
   const written = updates.map(({ item, existing, revision }): WrittenMail => {
     const { pid } = existing
@@ -288,12 +291,12 @@ async function writeTransaction(plan: Plan, target: BatchTarget): Promise<Writte
 async function writeOnWorker(
   rows: MailRow[],
   updates: MailUpdate[],
-  attachments: Statement[],
+  further: Statement[],
   target: BatchTarget,
 ) {
   const startedAt = performance.now()
   const inserts = buildMailInsertQueries(rows)
-  const answers = await dbAsync.batch([...inserts, ...buildMailUpdateByPidQueries(updates), ...attachments])
+  const answers = await dbAsync.batch([...inserts, ...buildMailUpdateByPidQueries(updates), ...further])
   const results = mapMailInsertResults(rows, answers.slice(0, inserts.length))
   if (results.some(result => result.inserted)) markAccountHasNewMails(target.mailAccount.id)
   const sizes = { inserts: rows.length, updates: updates.length }
@@ -301,11 +304,11 @@ async function writeOnWorker(
   return results
 }
 
-function writeHere(rows: MailRow[], updates: MailUpdate[], attachments: Statement[]): BatchInsertRowResult[] {
+function writeHere(rows: MailRow[], updates: MailUpdate[], further: Statement[]): BatchInsertRowResult[] {
   return db.transaction(() => {
     const results = addMailsBatchInDB(rows)
     updateMailsBatchByPidInDB(updates)
-    for (const { sql, params = [] } of attachments) prepared(db, sql).run(...params)
+    for (const { sql, params = [] } of further) prepared(db, sql).run(...params)
     return results
   })()
 }
