@@ -102,6 +102,20 @@ test('new mail and rebuilt conversations move neither the selection nor the rows
   assert.deepEqual(await page.evaluate(place), before)
 })
 
+test('of two selected mails, the one that is left when the other goes by itself is not opened by that', async t => {
+  const mails = mailsUpTo(3)
+  const page = await openWith(t, mails)
+  await page.press('ArrowDown')
+  await page.press('Shift+ArrowDown')
+  await page.selects('1 2')
+  mails.shift()
+  await page.push('mail-deleted', { mailPids: [1] })
+  await page.selects('2')
+  await page.sees('heading', '1 conversation selected')
+  await page.click('button', 'Delete')
+  await page.lists('3')
+})
+
 test('rows that scroll in take over the elements of those that left, but never that of the keyboard', async t => {
   const page = await openWith(t, mailsUpTo(50))
   const rows = `[...document.querySelectorAll('.mail-list .row')]`

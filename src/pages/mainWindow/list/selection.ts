@@ -39,7 +39,10 @@ export const cursorKey = ref<string | null>(null)
 export const wholeView = shallowRef<WholeView | null>(null)
 /** Where a range begins. */
 let anchorKey: string | null = null
-/** The mail that the selected row showed when it was chosen; a newer one in its group does not replace it. */
+/**
+ * The mail that the selected row showed when it was chosen; a newer one in its group does not replace it. Null for a row
+ * that is left of several, which nobody has opened.
+ */
 const openedPid = ref<number | null>(null)
 
 export const indexOfKey = (key: string | null): number => placeOfKey(groupedList.value, key)
@@ -52,10 +55,10 @@ export const selectedGroups = computed(() => {
 
 export const selectedCount = computed(() => wholeView.value?.count ?? selectedKeys.value.size)
 
-/** What the reading pane shows: nothing unless exactly one row is selected. */
+/** What the reading pane shows: nothing unless exactly one row was chosen. */
 export const openedMail = computed(() => {
   const [only, second] = selectedGroups.value
-  if (!only || second || wholeView.value) return undefined
+  if (!only || second || wholeView.value || openedPid.value === null) return undefined
   return only.mails.find(({ pid }) => pid === openedPid.value) ?? only.mails[0]
 })
 
@@ -263,6 +266,7 @@ function findRowsAgain(now: GroupedList<ListRow>, before: GroupedList<ListRow>):
   const neighbour = before.groups.slice(place).find(isLeft) ?? before.groups.findLast(isLeft)
 
   selectedKeys.value = new Set(kept)
+  if (selected.size > 1) openedPid.value = null
   anchorKey = newKey(anchorKey)
   cursorKey.value = newKey(neighbour?.key ?? null)
   if (kept.length > 0) return
