@@ -65,6 +65,7 @@ export const MAIL_LIST_INDEXES: MailIndexes = {
     subject, mail_from, mail_to, mail_cc, uid)`,
   // Each row of a list counts the files of its conversation, which may have thousands of mails.
   idx_mails_thread_files: '(thread_id, message_id, amount_attachments) WHERE amount_attachments > 0',
+  idx_mails_thread_reactions: '(thread_id, message_id) WHERE is_reaction = 1',
   idx_mails_in_reply_to: '(in_reply_to) WHERE in_reply_to IS NOT NULL',
   idx_mails_pgp_counts: `(pgp_status, pgp_signed_by) WHERE pgp_status != 'signed' OR pgp_signed_by != ''`,
   // The dashboard counts the verdicts of a month.

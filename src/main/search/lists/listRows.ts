@@ -51,12 +51,37 @@ const THREAD_ATTACHMENTS_COUNT_SQL = `
   CASE WHEN t.thread_id IS NULL THEN ifnull(m.amount_attachments, 0)
     ELSE (${ATTACHMENTS_OF_THREAD}) END AS thread_attachments_count`
 
+const FOLDERS_OF_TRASH = `SELECT id FROM mailboxes WHERE special_use = 'trash'`
+/** So many are counted of the mails that were deleted from one conversation. */
+const MOST_DELETED = 100
+
+/**
+ * The messages that the reading pane shows of the thread: no reactions, and what was deleted only to whoever opens it
+ * from the trash. Needs the thread as `t` and the mail's folder as `mb`.
+ */
+const SHOWN_MESSAGES_SQL = `
+  t.number_of_mails - iif(t.number_of_mails < 2, 0, (
+    SELECT count(DISTINCT hidden.mail_identity) FROM (
+      SELECT mail_identity FROM mails WHERE thread_id = t.thread_id AND is_reaction = 1
+      UNION ALL
+      SELECT deleted.mail_identity FROM (
+        SELECT mail_identity, mail_account_id FROM mails
+        WHERE mailbox_id IN (${FOLDERS_OF_TRASH}) AND thread_id = t.thread_id AND mb.special_use IS NOT 'trash'
+        LIMIT ${MOST_DELETED}
+      ) deleted WHERE NOT EXISTS (
+        SELECT 1 FROM mails kept
+        WHERE kept.mail_account_id = deleted.mail_account_id AND kept.mail_identity = deleted.mail_identity
+          AND kept.mailbox_id NOT IN (${FOLDERS_OF_TRASH})
+      )
+    ) hidden
+  )) AS number_of_mails`
+
 /** The statement for list rows up to its WHERE. A folder's own list holds only mails whose folder row exists. */
 export function selectListRows(kind: 'folder' | 'combined', furtherColumns: string[] = []): string {
   return `
     SELECT ${namesOf(LIST_COLUMNS).map(name => `m.${name}`)}, ${PEOPLE_SQL}, ${LIST_BODY_STATE_SQL},
       ${NOTE_SELECT_SQL}, ${TAGS_SELECT_SQL}, ${FOLLOW_UP_STATUS_SQL} AS follow_up_status,
-      t.thread_id, t.number_of_mails, ${THREAD_ATTACHMENTS_COUNT_SQL},
+      t.thread_id, ${SHOWN_MESSAGES_SQL}, ${THREAD_ATTACHMENTS_COUNT_SQL},
       ifnull(mb.name, ${PATH_OF_MAILBOX_ID}) AS mb_name, ifnull(mb.special_use, '') AS mb_special_use
       ${furtherColumns.map(column => `, ${column}`).join('')}
     FROM mails m

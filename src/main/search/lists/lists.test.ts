@@ -98,6 +98,26 @@ test('a mail that came back from a snooze stands as if it had arrived then, on w
   assert.deepEqual(pidsOf(await findByMailboxPaged('1-INBOX', 0, 3, 'oldest')), [4, 9, 8])
 })
 
+test('a row counts the messages that its conversation shows: no reactions, and nothing that was deleted', async () => {
+  insert('mailboxes', {
+    id: '1-Trash',
+    path: 'Trash',
+    name: 'Trash',
+    mail_account_id: 1,
+    special_use: 'trash',
+  })
+  insert('threads', { thread_id: 't', mail_account_id: 1, created_at: 0, number_of_mails: 4 })
+  const thread_id = 't'
+  mail(1, '1-INBOX', { thread_id })
+  mail(2, '1-Trash', { thread_id })
+  mail(3, '1-Sent', { thread_id, is_reaction: 1 })
+  mail(4, '1-Sent', { thread_id })
+  mail(5, '1-Trash', { thread_id, message_id: '4@x' })
+  const countIn = async (folder: string) => (await findByMailboxPaged(folder))[0]!.thread.number_of_mails
+  assert.equal(await countIn('1-INBOX'), 2)
+  assert.equal(await countIn('1-Trash'), 3)
+})
+
 test('pinned mails lead a view, and its pages continue each other', async () => {
   for (let pid = 1; pid <= 7; pid++) mail(pid)
   mail(8, '1-Sent')
