@@ -102,4 +102,13 @@ test('the application menu opens from its button, but from no mail, and its keys
   await until('document.documentElement.style.zoom > 1')
   await press('Control+0')
   await until('document.documentElement.style.zoom == 1')
+
+  // A modal window has no menu, and the size that its parent has.
+  await press('Control+=')
+  const dialog = await shell.open('main', { parent: window, modal: true })
+  const inDialog = shell.hands(dialog)
+  await inDialog.until('document.documentElement.style.zoom > 1')
+  await inDialog.press('Control+0')
+  await inDialog.until('document.documentElement.style.zoom == 1')
+  await until('document.documentElement.style.zoom == 1')
 })

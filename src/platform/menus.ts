@@ -3,6 +3,7 @@ import { quit } from './browser/lifecycle.ts'
 import type { ShellPage } from './browser/shellPage.ts'
 import type { MenuEntry, MenuPlace } from './page/reports.ts'
 import type { AppWindow, KeyInput, MenuItem, MenuRole, Menus } from './types.ts'
+import { windows } from './windows.ts'
 
 const isMac = process.platform === 'darwin'
 const ZOOM_STEP = 1.2
@@ -33,13 +34,13 @@ const ROLES: Partial<Record<MenuRole, Role>> = {
     accelerator: isMac ? 'Cmd+Alt+I' : 'Ctrl+Shift+I',
     run: ({ page }) => page.openDevTools(),
   },
-  resetZoom: { label: 'Actual Size', accelerator: 'CmdOrCtrl+0', run: window => zoom(window, () => 0) },
+  resetZoom: { label: 'Actual Size', accelerator: 'CmdOrCtrl+0', run: () => zoomTo(0) },
   zoomIn: {
     label: 'Zoom In',
     accelerator: 'CmdOrCtrl+Plus',
-    run: window => zoom(window, level => level + 1),
+    run: () => zoomTo(zoomLevel + 1),
   },
-  zoomOut: { label: 'Zoom Out', accelerator: 'CmdOrCtrl+-', run: window => zoom(window, level => level - 1) },
+  zoomOut: { label: 'Zoom Out', accelerator: 'CmdOrCtrl+-', run: () => zoomTo(zoomLevel - 1) },
   togglefullscreen: {
     label: 'Toggle Full Screen',
     accelerator: isMac ? 'Ctrl+Cmd+F' : 'F11',
@@ -55,7 +56,11 @@ const ROLES: Partial<Record<MenuRole, Role>> = {
 const MODIFIERS = ['Ctrl', 'Alt', 'Shift', 'Cmd']
 const MAC_SYMBOLS: Record<string, string> = { Ctrl: '⌃', Alt: '⌥', Shift: '⇧', Cmd: '⌘' }
 
-const zoomLevels = new WeakMap<AppWindow, number>()
+/** What works in a modal window, which has no application menu. */
+const MODAL_KEYS: MenuItem[] = [{ role: 'resetZoom' }, { role: 'zoomIn' }, { role: 'zoomOut' }]
+
+/** The same in all windows of the app: who needs larger letters needs them in the next one, too. */
+let zoomLevel = 0
 let nameKeys = (keys: string) => keys
 let applicationMenu: (window: AppWindow) => MenuItem[] = () => []
 
@@ -73,12 +78,13 @@ export const menus: Menus = {
 /** Gives every window the application menu and its keys; part of starting the app. */
 export function attachApplicationMenu(): void {
   appEvents.on('window-created', window => {
-    if (window.modal && !isMac) return
+    if (zoomLevel !== 0) applyZoom(window)
     const page = window.page as ShellPage
-    page.onApplicationMenu = () => void show(window, applicationMenu(window), 'application')
+    const hasMenu = !window.modal || isMac
+    if (hasMenu) page.onApplicationMenu = () => void show(window, applicationMenu(window), 'application')
     page.onUnusedKey = input => {
       if (matches('F10', input)) return page.onApplicationMenu()
-      const item = findByKey(applicationMenu(window), input)
+      const item = findByKey(hasMenu ? applicationMenu(window) : MODAL_KEYS, input)
       if (item) run(item, window)
     }
   })
@@ -130,11 +136,14 @@ function editing(
   return { label, accelerator, isEditing: true, run: ({ page }) => page.edit(command) }
 }
 
-function zoom(window: AppWindow, change: (level: number) => number): void {
-  const wanted = change(zoomLevels.get(window) ?? 0)
-  const level = Math.max(-MAX_ZOOM_LEVEL, Math.min(MAX_ZOOM_LEVEL, wanted))
-  zoomLevels.set(window, level)
-  window.page.setZoomFactor(ZOOM_STEP ** level)
+function zoomTo(level: number): void {
+  zoomLevel = Math.max(-MAX_ZOOM_LEVEL, Math.min(MAX_ZOOM_LEVEL, level))
+  windows.all().forEach(applyZoom)
+}
+
+/** What is printed keeps its size. */
+function applyZoom({ page }: AppWindow): void {
+  if ((page as ShellPage).preferences.bridge === 'app') page.setZoomFactor(ZOOM_STEP ** zoomLevel)
 }
 
 // ── Accelerators ──
