@@ -109,7 +109,7 @@ test('of two selected mails, the one that is left when the other goes by itself 
   await page.press('Shift+ArrowDown')
   await page.selects('1 2')
   mails.shift()
-  await page.push('mail-deleted', { mailPids: [1] })
+  await page.push('sidebar-counts-changed')
   await page.selects('2')
   await page.sees('heading', '1 conversation selected')
   await page.click('button', 'Delete')
