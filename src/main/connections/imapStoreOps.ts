@@ -174,9 +174,12 @@ export async function moveOrThrowReplacingTarget(
  * selected folder alone.
  */
 export async function targetMailboxIsMissing(client: ImapFlow, path: string): Promise<boolean> {
+  const mark = refusalMark()
   try {
-    await client.status(path, { messages: true })
-    return false
+    if (await client.status(path, { messages: true })) return false
+    // So the client answers when only the folders below it are left: the name is still listed.
+    const { code, text } = refusalSince(client, mark) ?? {}
+    return isMissingMailboxError({ serverResponseCode: code, responseText: text })
   } catch (error) {
     return isMissingMailboxError(error)
   }

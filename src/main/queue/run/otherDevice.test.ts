@@ -3,6 +3,7 @@ import { after, test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
 import { writeReadState } from '#main/actions/flags/readState.ts'
 import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
+import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
@@ -412,6 +413,32 @@ for (const how of ['deleted', 'put into the trash'])
     assert.equal(subjectsOf(await account.onServer('Copy')), 'gone out stays')
     assert.equal(subjectsOf(await account.onServer('Work')), 'in')
     assert.equal(subjectsOf(await account.onServer('Archive')), how === 'deleted' ? '' : 'out')
+  })
+
+for (const road of ['online', 'offline'])
+  test(`a folder of which another device has left only those below it takes mails again (${road})`, async () => {
+    const [account, second] = [await accountWithMails(world, 'in'), await accountWithMails(world, 'across')]
+    const client = await account.other()
+    for (const path of ['Work', 'Work/Sub']) await client.mailboxCreate(path)
+    await account.append('Work', testMail({ subject: 'out' }))
+    await account.sync()
+    const change = async () => {
+      await moveTo(selection(account, 'Work'), account.id, 'Archive')
+      await moveTo(selection(account, 'INBOX'), account.id, 'Work')
+      await moveTo(selection(second, 'INBOX'), account.id, 'Work')
+    }
+    if (road === 'offline') await whileOffline(change)
+    await (await account.other('INBOX')).mailboxDelete('Work')
+    // The server remembers for a while that a folder was deleted under a connection.
+    await useImapflow().cleanupImapConnectionForAccount(account.id)
+    if (road === 'online') await change()
+    await drainQueue()
+    await until(async () => {
+      await account.sync()
+      return subjectsOf(account.rows('Work')) === 'across in'
+    })
+    assert.equal(subjectsOf(await account.onServer('Work')), 'across in')
+    assert.deepEqual([account.rows('Archive'), readActions(db, 'mail_account_id = ?', account.id)], [[], []])
   })
 
 test('a mail that two accounts on one mailbox have both moved offline gets one copy', async () => {
