@@ -20,7 +20,7 @@ import { isStructuralBounce } from '#main/intake/kinds/BounceParser.ts'
 import type { FolderContext, PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
-import { moveItemsOf, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { moveItemsOf, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
 import { extractHeaderString } from '#main/search/conditions/headerText.ts'
@@ -40,7 +40,7 @@ import {
  *
  * - A blocked sender's mail goes to Junk or Trash, but not out of a folder in NEVER_EMPTIED_BY_BLOCKS, and not once the
  *   user has filed it. Nobody else acts.
- * - The notifier tells of it (`folderAnnouncesNewMail`), unless a rule moves it away.
+ * - The notifier tells of it (`folderAnnouncesNewMail`), unless a rule moves it away; of one that could not be moved, then.
  * - The rules run (`rulesRunInFolder`), and then the clean-up of a bounce.
  *
  * In a folder of another user or of everybody, only rules that name it change anything.
@@ -97,6 +97,14 @@ function readArrivedMail(
   return { ...mail, wasFiled: wasRead && !isInInbox }
 }
 
+/** By pid, how to tell of the mails that a rule is to move away: it may fail. */
+const untold = new Map<number, () => Promise<unknown>>()
+
+function endArrival(pid: number): void {
+  untold.delete(pid)
+  releaseArrival(pid)
+}
+
 /** For each new row of a fetched mail. Never rejects; a mail that nobody could act on yet is held. */
 export async function actOnNewRow(
   pid: number,
@@ -125,14 +133,10 @@ async function act(
   if (isFromBlockedSender(mail)) return moveBlocked([mail])
 
   const meetsRules = rulesRunInFolder(mail.mailboxId, folder.mailbox.specialUse)
-  await announceIfNewArrival({
-    pid,
-    item,
-    folder,
-    wouldRuleMove: meetsRules
-      ? async () => checkAutomationWouldMoveMail({ mailPid: pid, readHeaders })
-      : undefined,
-  })
+  const arrival = { pid, item, folder }
+  const wouldRuleMove = async () => checkAutomationWouldMoveMail({ mailPid: pid, readHeaders })
+  const outcome = await announceIfNewArrival(meetsRules ? { ...arrival, wouldRuleMove } : arrival)
+  if (outcome === 'rule-moves') untold.set(pid, () => announceIfNewArrival(arrival))
   if (!meetsRules) return releaseArrival(pid)
   // For a body that will never come, no arrival of one would start a pass.
   if ((await dealWith(mail, readHeaders, { mayWaitForBody: true })) === 'held') scheduleSettleArrivals()
@@ -173,12 +177,12 @@ async function moveBlocked(mails: readonly ArrivedMail[]): Promise<void> {
       history: { actor: 'system', reason: 'blocked_sender' },
     })
   }
-  for (const { pid } of mails) releaseArrival(pid)
+  for (const { pid } of mails) endArrival(pid)
 }
 
 /** Has the rules act, and then the clean-up of a bounce; or all of it waits. */
 async function dealWith(
-  { pid, accountId, isBounce, isOfOthers, wasFiled }: ArrivedMail,
+  { pid, accountId, mailboxId, isBounce, isOfOthers, wasFiled }: ArrivedMail,
   readHeaders: () => string | undefined,
   options: { mayWaitForBody: boolean },
 ): Promise<'held' | 'done'> {
@@ -196,10 +200,11 @@ async function dealWith(
   if (judgement && judgement.results.length > 0) {
     // From here on, what they still have to do is noted by itself, so that a crash in between costs and doubles nothing.
     releaseArrival(pid)
-    await actOn(judgement, { wasFiled })
+    const isFine = await actOn(judgement, { wasFiled })
+    if (!isFine && readPlaces([pid])[0]?.mailboxId === mailboxId) await untold.get(pid)?.()
   }
   if (cleansUp) await guarded('[arrivals] the clean-up of a bounce failed:', () => cleanUpBounce(pid))
-  releaseArrival(pid)
+  endArrival(pid)
   return 'done'
 }
 
@@ -256,10 +261,10 @@ async function settleOne(pid: number, held: WaitingArrival, blocked: ArrivedMail
   const mail = held.isInPlace ? readArrivedMail(pid, readHeaders, held.wasRead === 1) : undefined
   if (!mail) {
     console.log('[arrivals] nobody acts on mailPid', pid, 'which waited: moved, deleted or an own answer')
-    releaseArrival(pid)
+    endArrival(pid)
   } else if (isAccountBatchSyncing(mail.accountId)) return
   else if (isFromBlockedSender(mail)) blocked.push(mail)
-  else if (!rulesRunInFolder(mail.mailboxId)) releaseArrival(pid)
+  else if (!rulesRunInFolder(mail.mailboxId)) endArrival(pid)
   else {
     const mayWaitForBody =
       held.isBodyPending === 1 && (hydratingAccounts.has(mail.accountId) || !hasWaitedInVain(held))

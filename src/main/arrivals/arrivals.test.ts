@@ -385,6 +385,38 @@ test('a mail that a rule moves is announced only if its target account is signed
   )
 })
 
+test('a mail that a rule should have moved, but could not, is announced', async () => {
+  const account = await world.addAccount()
+  const other = await account.other()
+  await other.mailboxCreate('Lists')
+  await account.sync()
+  replaceAutomationRules([
+    testRule([['subject', 'starts_with', 'Gone']], [['move_to_mailbox', account.mailboxId('Lists')]]),
+    testRule([['subject', 'starts_with', 'Full']], [['move_to_archive']]),
+    testRule([['subject', 'ends_with', 'moved']], [['move_to_trash']]),
+  ])
+  account.proxy.onCommand(/ UID MOVE .*Archive/, { refuse: 'NO [OVERQUOTA] Full' })
+  await appendAll(account, 'INBOX', [testMail({ subject: 'Full, by sync' })])
+  await account.sync()
+  await settleArrivals()
+  await account.goLive()
+  // As another device does it.
+  await other.mailboxDelete('Lists')
+  const subjects = ['Gone, live', 'Full, live', 'Live, moved']
+  await appendAll(
+    account,
+    'INBOX',
+    subjects.map(subject => testMail({ subject })),
+  )
+  await until(async () => (await account.onServer('Trash')).length === 1)
+  await delay(3 * NOTICE_DELAY_MS)
+  assert.deepEqual(notified.filter(text => /^(Full|Gone|Live),/.test(text)).sort(), [
+    'Full, by sync',
+    'Full, live',
+    'Gone, live',
+  ])
+})
+
 test('a mail that one rule files and a later one brings back to the inbox is announced', async () => {
   const account = await world.addAccount()
   await account.sync()
