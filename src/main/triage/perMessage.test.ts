@@ -346,6 +346,20 @@ test('a follow-up on a mail that was answered before waits for the next answer',
   assert.equal(status(), 'replied')
 })
 
+test('an answer that lies in Junk ends no follow-up before the user has found it there', async () => {
+  const account = await world.addAccount()
+  await account.append('Sent', testMail({ headers: { 'Message-ID': '<lost@x>' } }))
+  await account.append('Junk', testMail({ headers: { From: 'ann@example.org', 'In-Reply-To': '<lost@x>' } }))
+  await account.sync()
+  const mailPid = account.rows('Sent')[0]!.pid
+  scheduleFollowUp({ mailPid, remind_at: Date.now() + DAY_MS, tracked_recipients: ['ann@example.org'] })
+  db.prepare('UPDATE follow_up_reminders SET remind_at = ? WHERE mail_pid = ?').run(Date.now(), mailPid)
+  assert.equal(processDueFollowUps(), 1)
+  await move(account, 'Junk', account, 'INBOX')
+  checkForReplies()
+  assert.equal(listFollowUps(mailPid)[0]?.status, 'replied')
+})
+
 test('an absence notice, a report of any kind and a copy of the mail itself are no answer', async () => {
   const account = await world.addAccount()
   const offer = testMail({ subject: 'Offer', headers: { 'Message-ID': '<offer@x>' } })

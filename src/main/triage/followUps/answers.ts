@@ -26,6 +26,7 @@ const IS_OWN_POST = `is_newsletter = 1 AND EXISTS (
 
 // The plus signs keep the planner off the indexes of sender and date. Neither a report nor an absence notice is an
 // answer; which a mail is shows in its header, which comes with its text. A reminder that is due doesn't wait for that.
+// Nor has the user got one that lies in Junk.
 const ANSWERS = `
   SELECT pid FROM mails
   WHERE (in_reply_to = NULLIF(@messageId, '') OR (thread_id = NULLIF(@threadId, '') AND +date > @sentAt))
@@ -33,6 +34,7 @@ const ANSWERS = `
       OR +sender_email NOT IN (SELECT value FROM json_each(@own))
         AND iif(${IS_ON_LIST}, in_reply_to = @messageId, ${WANTS_ANSWERS_THERE}))
     AND pid IS NOT @pid AND mail_identity IS NOT @identity AND NOT ifnull(${IS_OWN_POST}, 0)
+    AND mailbox_id NOT IN (SELECT id FROM mailboxes WHERE special_use IN ('junk', 'spam'))
     AND is_bounce IS NOT 1 AND is_read_receipt IS NOT 1 AND dsn_status IS NOT '${AUTOMATIC_ANSWER}'
     AND (@isDue OR mail_body IS NOT '${METADATA_BODY_PLACEHOLDER}')
     AND (@lastKnown IS NULL OR +date > ifnull((SELECT date FROM mails WHERE pid = @lastKnown), @createdAt))`
