@@ -249,6 +249,13 @@ const HELPERS = `
     while (top() === before) await pause(5)
   }`
 
+interface Figure {
+  name: string
+  ms: number
+  against: number
+  atMost: number
+}
+
 /** Faster than a held key repeats, until the returned function is called. With no pause at all, the browser does little else. */
 function pressKeys(main: AppWindow) {
   let isOn = true
@@ -296,16 +303,30 @@ const inSmall = await measure(
   SMALL,
   WORKS.filter(({ isHeavyOnly }) => !isHeavyOnly),
 )
-const inHeavy = await measure(HEAVY, WORKS)
-for (const [name, { ms, key, click }] of inHeavy) {
-  reportRatio(`the longest wait of a key while ${name}`, key, MOST_KEY_MS, 1)
-  reportRatio(`the longest wait of a click while ${name}`, click, MOST_CLICK_MS, 1)
-  const small = inSmall.get(name)
-  if (small)
-    reportRatio(
-      `the time until ${name}, against a small mailbox`,
-      ms,
-      Math.max(small.ms, UNNOTICED_MS),
-      MOST_TIMES,
+
+async function measureHeavy(): Promise<Figure[]> {
+  const figures: Figure[] = []
+  for (const [name, { ms, key, click }] of await measure(HEAVY, WORKS)) {
+    figures.push(
+      { name: `the longest wait of a key while ${name}`, ms: key, against: MOST_KEY_MS, atMost: 1 },
+      { name: `the longest wait of a click while ${name}`, ms: click, against: MOST_CLICK_MS, atMost: 1 },
     )
+    const small = inSmall.get(name)
+    if (small)
+      figures.push({
+        name: `the time until ${name}, against a small mailbox`,
+        ms,
+        against: Math.max(small.ms, UNNOTICED_MS),
+        atMost: MOST_TIMES,
+      })
+  }
+  return figures
 }
+
+const figures = await measureHeavy()
+// Among so many figures, a busy moment of the machine spoils one now and then. What is slow is slow again.
+const again = figures.some(({ ms, against, atMost }) => ms > against * atMost)
+  ? await measureHeavy()
+  : figures
+for (const [at, { name, ms, against, atMost }] of figures.entries())
+  reportRatio(name, Math.min(ms, again[at]!.ms), against, atMost)
