@@ -100,7 +100,8 @@ test('a redirect whose answer was lost does not pass for unsent', async t => {
 
 test('a mail goes on whatever its Message-ID is made of', async t => {
   const account = await addSendingAccount(world, t)
-  for (const id of ['<\xe9@x>', '<a@x__dup_uid1>', '<a@x> <b@x>', '<[1]>', null])
+  const two = '<gateway@x>\r\nMessage-ID: <sender@x>'
+  for (const id of ['<\xe9@x>', '<a@x__dup_uid1>', '<a@x> <b@x>', '<[1]>', two, null])
     await account.append('Archive', Buffer.from(testMail({ headers: { 'Message-ID': id } }), 'latin1'))
   await account.sync()
   for (const mail of account.rows('Archive')) {

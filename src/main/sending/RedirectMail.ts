@@ -18,7 +18,7 @@ import { findAll, findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { fetchRawSourceBuffer } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { hasUnfinishedMoveForPid } from '#main/localCopy/queue/movingMails.ts'
 import { formatAddressHeaderForWire } from '#main/mime/raw/AddressHeaderWire.ts'
-import { extractHeaderField } from '#main/mime/raw/RawMessageHeaders.ts'
+import { headerBlocksOf } from '#main/mime/raw/MimeRaw.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { SYNTHETIC_MESSAGE_ID_SUFFIX } from '#main/threads/joinRules.ts'
@@ -164,15 +164,18 @@ async function fetchAndSend(
 function isTheSameMail(target: RedirectTarget, source: Buffer, uidValidity: number): boolean {
   const known = [target.uid_validity, target.folder_uid_validity].flatMap(value => positiveInt(value) ?? [])
   if (uidValidity > 0 && known.length > 0 && !known.includes(uidValidity)) return false
-  const messageId = messageIdInSource(source)
-  if (messageIdOf({ messageId })) return identityMatches(target.message_id, { messageId })
+  // A gateway may have added its own, and each server takes another one of the two.
+  const ids = messageIdsInSource(source).filter(messageId => messageIdOf({ messageId }))
+  if (ids.length > 0) return ids.some(messageId => identityMatches(target.message_id, { messageId }))
   const stored = plainMessageId(target.message_id ?? '')
   return !stored.includes('@') || stored.endsWith(SYNTHETIC_MESSAGE_ID_SUFFIX)
 }
 
 /** Read as UTF-8, as the mail client reads the envelope. */
-function messageIdInSource(source: Buffer): string {
-  return Buffer.from(extractHeaderField(source, 'Message-ID') ?? '', 'latin1').toString()
+function messageIdsInSource(source: Buffer): string[] {
+  return headerBlocksOf(source)
+    .filter(({ lowerName }) => lowerName === 'message-id')
+    .map(({ value }) => Buffer.from(value, 'latin1').toString())
 }
 
 /** The column is set at once: a server that keeps no keywords would never tell of $Redirected. Never throws. */
@@ -186,7 +189,7 @@ function recordRedirect(
     enqueueSentCopy({
       mail_account_id: target.mail_account_id,
       raw_file: copyFile,
-      message_id: getSanitizedMessageId(messageIdInSource(raw)),
+      message_id: getSanitizedMessageId(messageIdsInSource(raw)[0] ?? ''),
       subject: target.subject,
       redirected_pid: target.pid,
       resent_message_id: getSanitizedMessageId(resentMessageId),
