@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
 import { eventTimes } from './eventTimes.ts'
 import { parseICS } from './IcsParser.ts'
-import { parseCalendar, writeLines } from './icsLines.ts'
+import { parseCalendar, unescapeText, writeLines } from './icsLines.ts'
 
 process.env.TZ = 'America/New_York'
 
@@ -162,6 +162,16 @@ test('a simple program may fold inside a character, and leave the lines of a des
     calendar.children[0]!.properties.map(({ raw }) => raw),
     ['SUMMARY:Größe', 'DESCRIPTION:Dial in'],
   )
+})
+
+test('the texts of an old calendar are read as their program encoded them', () => {
+  const event = eventOf(`DTSTART:20260815T140000Z
+SUMMARY;ENCODING=QUOTED-PRINTABLE;CHARSET=UTF-8:Gr=C3=B6=C3=9Fe, M;=
+ Co
+LOCATION;CHARSET=ISO-8859-1;ENCODING=QUOTED-PRINTABLE:K=F6ln
+DESCRIPTION;ENCODING=QUOTED-PRINTABLE:one=0D=0Atwo`)
+  const texts = [event.summary, event.location, event.description].map(unescapeText)
+  assert.deepEqual(texts, ['Größe, M; Co', 'Köln', 'one\ntwo'])
 })
 
 test('written lines are folded by octets, and no value starts a line', () => {

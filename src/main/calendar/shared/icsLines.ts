@@ -60,8 +60,29 @@ function parseContentLine(raw: string): IcsProperty | null {
 const contentLinesOf = (text: string) =>
   text
     .replace(/\r\n?/g, '\n')
+    .replace(QUOTED_PRINTABLE, (_, head: string, value: string) => plainLine(head, value))
     .replace(/\n[ \t]/g, '')
     .split('\n')
+
+/** As phones and booking systems wrote calendars of version 1.0. Such a value goes on behind a "=" at the end of its line. */
+const QUOTED_PRINTABLE =
+  /^([a-z\d-]{1,60};(?:[^\n:]{0,200};)?ENCODING=QUOTED-PRINTABLE[^\n:]{0,200}):((?:[^\n]*=\n)*[^\n]*)/gim
+
+function plainLine(head: string, value: string): string {
+  const latin1 = value
+    .replaceAll('=\n', '')
+    .replace(/=([\da-f]{2})/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)))
+  // What is not encoded was decoded with the whole text.
+  const text = latin1.replace(/[\x80-\xff]+/g, run => {
+    const bytes = Uint8Array.from(run, character => character.charCodeAt(0))
+    try {
+      return new TextDecoder(/;CHARSET=([\w-]+)/i.exec(head)?.[1] ?? 'utf-8', { fatal: true }).decode(bytes)
+    } catch {
+      return new TextDecoder('latin1').decode(bytes)
+    }
+  })
+  return `${head.replace(/;(?:ENCODING|CHARSET)=[^;]*/gi, '')}:${escapeText(text)}`
+}
 
 /** Null without a calendar. Lines that cannot be read are left out, and so is all outside the calendar. */
 export const parseCalendar = (text: string): IcsComponent | null => parseLines(contentLinesOf(text))
