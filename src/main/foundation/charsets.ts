@@ -1,4 +1,4 @@
-import { isUtf8 } from 'node:buffer'
+import { isAscii, isUtf8 } from 'node:buffer'
 import iconv from 'iconv-lite'
 
 /** Read as windows-1252, as browsers do: senders who declare Latin-1 use its extra characters. */
@@ -46,6 +46,9 @@ function decodeKnown(bytes: Buffer, charset: string): string | null {
   if (UTF8_LABELS.has(normalized)) return bytes.toString('utf8')
   if (NO_CHARSETS.has(normalized)) return null
   if (isUtf8Under(normalized, bytes)) return bytes.toString()
+  // It has seven bits: some scripts forget to convert their text.
+  if (ISO_2022_JP_FAMILY.test(normalized) && !isAscii(bytes))
+    return isUtf8(bytes) ? bytes.toString() : iconv.decode(bytes, 'shift_jis')
   if (normalized === 'iso2022kr') return iconv.decode(fromIso2022Kr(bytes), 'euc-kr')
   if (normalized === 'hzgb2312' || normalized === 'hz') return iconv.decode(fromHz(bytes), 'gb2312')
   const label = LATIN1_LABELS.has(normalized) ? 'windows-1252' : charset.trim()

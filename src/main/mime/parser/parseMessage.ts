@@ -7,7 +7,7 @@ import {
   assembleBodyFromBodyParts,
   type SelectivelyFetched,
 } from '../content/bodyAssembly.ts'
-import { restoreRawNames } from '../parts/rawNames.ts'
+import { restoreEncoding, restoreRawNames } from '../parts/rawNames.ts'
 import { asBuffer } from '../raw/MimeRaw.ts'
 import { type BodyDescription, describeBody } from '../shownBody.ts'
 import { inThread, MAX_BYTES_HERE } from './messageThreads.ts'
@@ -55,6 +55,7 @@ export async function assembleBody(
   options: AssemblyOptions = {},
 ): Promise<AssembledBody> {
   restoreRawNames(message)
+  restoreEncoding(message)
   const { bodyStructure: structure, bodyParts, headers } = message
   // Of a mail that is deleted in this moment, a server may answer with something else.
   const bytes = [...(bodyParts?.values() ?? []), headers].map(part =>

@@ -49,11 +49,18 @@ export const MAX_SHOWN_BYTES = 2 * 1024 * 1024
 
 export function partsOfStructure(node: StructureNode): MessagePart {
   const root = describe(node, null, 0, isEncryptedContainerStructure(node))
-  // Some servers say nothing to people when a mail could not be delivered.
-  if (!holdsText(root))
-    for (const leaf of leavesOf(root))
-      if (leaf.role === 'report' && !HEADERS.test(leaf.type)) leaf.role = 'text'
+  if (!holdsText(root)) for (const leaf of leavesOf(root)) if (mayStandForText(leaf)) leaf.role = 'text'
   return root
+}
+
+/**
+ * Some scripts call their text a file, or make up a type for it, and some servers have no words for people when a mail
+ * could not be delivered.
+ */
+function mayStandForText({ role, type, node }: MessagePart): boolean {
+  if (role === 'report') return !HEADERS.test(type)
+  const isText = type.startsWith('text/') && !DATA_TEXT.test(type)
+  return role === 'file' && isText && structurePartFilename(node) === ''
 }
 
 function describe(
@@ -101,13 +108,13 @@ function roleOf(
   // Some older programs gave the text of an OpenPGP mail a type of its own.
   const isText =
     READABLE_TEXTS.includes(type) || (type === 'application/pgp' && node.parameters?.format === 'text')
-  const isNamed = structurePartFilename(node) !== ''
-  // Some scripts call the only text a file, or make up a type for it.
-  const isWholeText = !isNamed && !parent && type.startsWith('text/') && !DATA_TEXT.test(type)
-  const isForm = !isNamed && parent?.type === 'multipart/alternative'
-  if (isWholeText || (isText && (isInline || isForm))) return 'text'
+  if (isText && isInline) return 'text'
   // Some scripts put their files among the forms of the text.
-  const isVariant = isForm && type.startsWith('text/') && isInline
+  const isVariant =
+    parent?.type === 'multipart/alternative' &&
+    type.startsWith('text/') &&
+    isInline &&
+    structurePartFilename(node) === ''
   return isVariant && type !== 'text/calendar' ? 'variant' : 'file'
 }
 

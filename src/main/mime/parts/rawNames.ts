@@ -47,6 +47,14 @@ export function headersForRawNames(structure: Structure): { key: string; maxLeng
   return [...names, ...subjects].slice(0, MAX_HEADERS)
 }
 
+/** Some servers read the encoding only beside a Content-Type, and in the standard's own spelling. */
+export function restoreEncoding({ bodyStructure: root, headers }: SelectivelyFetched) {
+  const field = headerBlocksOf(headers ?? Buffer.alloc(0)).find(
+    ({ lowerName }) => lowerName === 'content-transfer-encoding',
+  )
+  if (root && !root.childNodes?.length && field) root.encoding = parseMimeParams(field.value).value
+}
+
 /** Puts the names into the structure, for all who read it from here on. */
 export function restoreRawNames({ bodyStructure, bodyParts }: SelectivelyFetched) {
   const nodes = ownNodes(bodyStructure)

@@ -334,6 +334,25 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     ]),
     'rich',
   ],
+  'a script: an encoding without a type': [
+    entity(['Content-Transfer-Encoding: base64'], Buffer.from('the text').toString('base64')),
+    'the text',
+  ],
+  'a script: a text of no known disposition': [
+    multipart('mixed', [
+      entity(['Content-Type: text/plain', 'Content-Disposition: null'], 'the text'),
+      pdf('bill.pdf'),
+    ]),
+    'the text',
+    ['bill.pdf'],
+  ],
+  'Japanese of eight bits that says it has seven': [
+    Buffer.concat([
+      latin1('Content-Type: text/plain; charset=ISO-2022-JP\r\n\r\n'),
+      iconv.encode('予定表', 'shift_jis'),
+    ]),
+    '予定表',
+  ],
   'a report without words for people': [
     multipart('report', [entity(['Content-Type: message/delivery-status'], 'Action: failed')]),
     'Action: failed',
@@ -416,6 +435,7 @@ test('what the text parts do not tell is read from the whole message', async () 
   const outlook = winmail({ 4115: Buffer.from('<p>The text</p>') }, [{ name: 'a.txt', content: 'A' }])
   const broken = [
     latin1('Content-Type: text/html charset=iso-8859-1\r\n\r\n<p>Gr\xfc\xdfe</p>'),
+    entity(['Content-Type: "text/html"'], '<p>In quotes</p>'),
     multipart('mixed', [textPart('bill'), entity(['Content-Type: application/pdf name="bill.pdf"'], 'pdf')]),
     ...['The  text', 'Can you open this? I can not,\r\nsorry.\r\n\r\n> The text'].map(text =>
       multipart('mixed', [textPart(text), filePart('winmail.dat', 'application/ms-tnef', outlook)]),
@@ -427,6 +447,7 @@ test('what the text parts do not tell is read from the whole message', async () 
   await until(() => account.rows('INBOX').every(row => bodyStateOf(row.mail_body) === 'present'))
   assert.deepEqual(read(), [
     ['<p>Grüße</p>', []],
+    ['<p>In quotes</p>', []],
     ['bill<br>', ['bill.pdf']],
     ['<p>The text</p>', ['a.txt']],
     [`Can you open this? I can not,<br>sorry.<br>${PART_MARK}<p>The text</p>`, ['a.txt']],

@@ -100,7 +100,7 @@ export function isMediaType(type: string): boolean {
 /** A Content-Type as its sender meant it: some leave out the subtype, or the semicolon behind it. */
 export function parseContentType(header: string | null | undefined): MimeParams {
   const { value, params } = parseMimeParams(
-    header?.replace(/^(\s*[^\s/;,]+\/[^\s/;,]+)[\s,]+(?=[\w*-]+=)/, '$1; '),
+    header?.replace(/^\s*"([^"]*)"/, '$1').replace(/^(\s*[^\s/;,]+\/[^\s/;,]+)[\s,]+(?=[\w*-]+=)/, '$1; '),
   )
   const isFile = /^(?:application|image|audio|video)\b/.test(value)
   const [, turnedAround] = /^(html|plain)(?:\/text)?$/.exec(value) ?? []
