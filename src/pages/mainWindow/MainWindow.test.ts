@@ -145,6 +145,22 @@ test('an enlarged page still fits into its window', async () => {
   await page.close()
 })
 
+test('with the pane below the list or hidden, a small or enlarged window shows no more than it has room for', async () => {
+  for (const position of ['bottom', 'hidden']) {
+    const page = await pages.open({ answers, settings: { emailDetail: { position } }, width: 1100 })
+    await page.sees('treeitem', 'Studio')
+    await page.resize(640, 760)
+    await page.misses('treeitem', 'Studio')
+    await page.until('document.querySelector(".list").offsetWidth >= 600')
+    await page.resize(800, 600)
+    await page.sees('treeitem', 'Studio')
+    await page.evaluate('document.documentElement.style.zoom = 2')
+    await page.until('document.querySelector(".list, .pane").offsetWidth >= 390')
+    await page.until('document.querySelector(".list, .pane").offsetHeight >= 180')
+    await page.close()
+  }
+})
+
 test('a moved divider stands where it was at the next start, and follows imported settings', async () => {
   const page = await pages.open({ answers, width: 1500 })
   await page.evaluate('document.querySelector("[role=separator]").focus()')

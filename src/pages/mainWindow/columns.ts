@@ -9,6 +9,8 @@ export const HEADER_HEIGHT = 55
 const BAND = 12
 /** With the pane at the right, a narrower window leaves the column out. */
 const ROOM_FOR = { sidebar: 1280, list: 800 }
+/** With less, as in an enlarged page, list and pane would hide each other if one lay below the other. */
+const LEAST_HEIGHT_FOR_BOTTOM = 420
 const MIN = { sidebar: 160, list: 240, pane: 450, listHeight: 120, paneHeight: 160 }
 /** Shares of the width. Beside the sidebar, list and pane together have 85 when they lie one above the other. */
 const SHARES = { sidebar: 15, list: 21, pane: 64 }
@@ -50,9 +52,13 @@ export function useColumns() {
 
   const position = computed<PanePosition>(() => {
     const chosen = setting('emailDetail.position')
-    return chosen === 'bottom' || chosen === 'hidden' ? chosen : 'right'
+    const isPossible = chosen === 'hidden' || (chosen === 'bottom' && size.height >= LEAST_HEIGHT_FOR_BOTTOM)
+    return isPossible ? chosen : 'right'
   })
-  const hasRoomFor = (column: Column) => position.value !== 'right' || size.width >= ROOM_FOR[column]
+  const hasRoomFor = (column: Column) =>
+    position.value === 'right'
+      ? size.width >= ROOM_FOR[column]
+      : column === 'list' || size.width >= least.value.sidebar + MIN.pane
   const isShown = (column: Column) => hasRoomFor(column) && setting(COLLAPSED[column]) !== true
 
   const shares = computed(() => {
