@@ -633,6 +633,20 @@ test('a message that is on its way out of a conversation does not move again wit
   assert.deepEqual((await page.call('move-messages-to-trash-mailbox'))[0], [1])
 })
 
+test('back in the list by key, a command takes the whole conversation and not the message that was clicked', async t => {
+  const mails = [listMail(1, { thread_id: 't' }), listMail(2, { thread_id: 't' })]
+  const page = await openWith(t, mails, { 'move-messages-to-archive-mailbox': () => true })
+  await page.press('ArrowDown')
+  await page.until('document.querySelector(".pane article")')
+  await page.evaluate('document.querySelector(".pane article:last-child h3").click()')
+  await page.until('document.querySelector(".pane article[aria-current]")')
+  await page.evaluate('document.querySelector(".pane [tabindex]").focus()')
+  await page.press('Shift+F6')
+  await page.until('document.activeElement.role === "listbox"')
+  await page.press('Control+e')
+  assert.deepEqual((await page.call('move-messages-to-archive-mailbox'))[0], [1, 2])
+})
+
 test('behind a message that was archived comes the next one of its folder, not the answer between them', async t => {
   const inThread = { thread_id: 't' }
   const mails = [

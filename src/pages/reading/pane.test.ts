@@ -761,6 +761,17 @@ test('who writes to the sender from the card that their mail has opened does so 
   assert.partialDeepStrictEqual(opened()![1], { to: ['bob@example.org'], mailAccountId: 1 })
 })
 
+test('the card of each reader of a mail opens from the keyboard, too', async () => {
+  const page = await openFolder(['Hello'], { 'contacts:get-by-emails': () => ({}) })
+  db.exec(`UPDATE mails SET mail_to = '[{"address":"ann@example.org"},{"address":"cem@example.org"}]'`)
+  await openRow(page)
+  await page.click('button', 'To ann@example.org, cem@example.org')
+  for (const key of ['Tab', 'ArrowDown', 'Enter']) await page.press(key)
+  await page.until(
+    `[...document.querySelectorAll('dialog[open] input')].some(({ value }) => value === 'cem@example.org')`,
+  )
+})
+
 test('in Local Folders, from where no mail can leave, none offers a reaction', async () => {
   const local = accountRecord(1, 'Local', { Work: 0 }, { account_type: 'local' })
   const page = await openFolder(['Kept'], { 'load-mailaccounts-from-db': () => [local] })
