@@ -103,9 +103,9 @@ export class SyncRequestQueue {
 
     await Promise.all(this.#barriers)
     const outcome = await this.#run(batch)
-    if (outcome !== 'busy') return this.#answer(batch, outcome)
+    if (outcome !== 'busy' && outcome !== 'unfinished') return this.#answer(batch, outcome)
     this.#add(batch)
-    this.#plan(BUSY_RETRY_MS)
+    this.#plan(outcome === 'busy' ? BUSY_RETRY_MS : SETTLE_MS)
   }
 
   async #run({ ask, answers }: Batch): Promise<CycleOutcome> {

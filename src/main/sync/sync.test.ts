@@ -3,6 +3,7 @@ import { after, describe, test } from 'node:test'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
+import { ACCOUNT_SYNC_DEADLINE_MS } from '#main/connections/AccountSyncWatchdog.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { cleanupAllImapConnections } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -410,6 +411,36 @@ test('a new account whose server fails for a moment gets its mail once it answer
   assert.deepEqual(subjects(account, 'INBOX'), ['First'])
   const failures = world.sent('imap-sync-progress').filter(({ accountId }) => accountId === account.id)
   assert.ok(!failures.some(({ stage, nextRetryMs }) => stage === 'account-failed' && nextRetryMs === 0))
+})
+
+test('a first sync that takes longer than a cycle may goes on by itself and is no failure', async t => {
+  const account = await world.addAccount()
+  await fill(account, 'INBOX', ['First'])
+  await fill(account, 'Archive', ['Second'])
+  const { now } = Date
+  const wait = setTimeout
+  let passDeadline = () => {}
+  t.mock.method(globalThis, 'setTimeout', (callback: () => void, ms?: number) => {
+    if (ms === ACCOUNT_SYNC_DEADLINE_MS) passDeadline = callback
+    return wait(callback, ms)
+  })
+  const afterDeadline = (line: string) => {
+    t.mock.method(Date, 'now', () => now() + ACCOUNT_SYNC_DEADLINE_MS)
+    return line
+  }
+  const interrupted = (line: string) => {
+    passDeadline()
+    return line
+  }
+  account.proxy.onAnswer(/^\* 1 FETCH/, { edit: afterDeadline }, 1)
+  account.proxy.onCommand(/ SELECT "?Archive/, { edit: interrupted }, 1)
+  assert.equal(await syncNewAccount(account.id, 'New'), true)
+  assert.deepEqual(subjects(account, 'Archive'), ['Second'])
+  const stages = world.sent('imap-sync-progress').filter(({ accountId }) => accountId === account.id)
+  assert.deepEqual(
+    stages.map(({ stage }) => stage).filter(stage => /^account/.test(stage)),
+    ['account-start', 'account-start', 'account-complete'],
+  )
 })
 
 test('a refused password is reported as such and not tried again', async () => {

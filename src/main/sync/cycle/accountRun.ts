@@ -43,18 +43,23 @@ const SYNC_MAX_RETRIES = 3
 const SYNC_BASE_RETRY_DELAY_MS = 2_000
 /** Right after a start, the network may not be up yet. */
 const FAILURES_BY_CHANCE = 3
+/** A run that has told of mails so lately does not hang. */
+const AT_WORK_MS = 2 * 60_000
 
 type AccountRun = Omit<AttemptOrder, 'token'>
 
 /**
  * What a cycle tries: it minds the back-off, makes up to three attempts and has a deadline. True when the account
- * synced. Rejects with a failure that trying again will not fix, such as a refused password.
+ * synced. "unfinished": it has more mail than one cycle brings. Rejects with a failure that trying again will not fix,
+ * such as a refused password.
  */
 export async function syncSingleAccountGuarded(
   order: Omit<AccountRun, 'emitProgress' | 'watch'>,
-): Promise<boolean> {
+): Promise<boolean | 'unfinished'> {
   const { id: accountId, name: accountName, email_address: accountEmail } = order.mailAccount
-  const emitProgress = (progress: SyncProgress) =>
+  let progressAt = 0
+  const emitProgress = (progress: SyncProgress) => {
+    progressAt = Date.now()
     broadcast('imap-sync-progress', {
       accountId,
       accountName,
@@ -62,19 +67,23 @@ export async function syncSingleAccountGuarded(
       ...progress,
       ...quietSyncPayload(order.ask),
     })
+  }
   const start = (watch: WatchedRun) => syncSingleAccountWithRetry({ ...order, emitProgress, watch })
   try {
     return await withAccountSyncDeadline(accountId, start, ACCOUNT_SYNC_DEADLINE_MS, awakeMsSince)
   } catch (error) {
     if (!(error instanceof AccountSyncTimeoutError)) throw error
     abandonAccountBatchSync(accountId)
-    const nextRetryMs = BackoffManager.recordStall(accountId, error.message)
-    console.error(
-      `[syncSingleAccount] ${error.message}. Next sync will wait ${seconds(nextRetryMs)}s before attempting.`,
-    )
-    emitProgress({ stage: 'account-failed', error: error.message, nextRetryMs })
+    const isAtWork = awakeMsSince(progressAt) < AT_WORK_MS
+    if (!isAtWork) {
+      const nextRetryMs = BackoffManager.recordStall(accountId, error.message)
+      console.error(
+        `[syncSingleAccount] ${error.message}. Next sync will wait ${seconds(nextRetryMs)}s before attempting.`,
+      )
+      emitProgress({ stage: 'account-failed', error: error.message, nextRetryMs })
+    }
     await useImapflow().cleanupImapConnectionForAccount(accountId)
-    return false
+    return isAtWork && 'unfinished'
   }
 }
 

@@ -80,6 +80,7 @@ async function runCycle(accountId: number, ask: SyncAsk): Promise<CycleOutcome> 
     broadcast('imap-sync-progress', { stage: 'sync-finalizing', ...quietSyncPayload(ask) })
     if (changedFolders.size > 0) broadcast('mail:folders-synced', { mailboxIds: [...changedFolders] })
     broadcast('refresh-all-mail-data-from-db')
+    if (synced === 'unfinished') return synced
     return synced ? 'synced' : 'failed'
   } finally {
     await finishCycle(accountId, frame)

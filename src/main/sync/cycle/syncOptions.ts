@@ -8,8 +8,12 @@ export interface SyncAsk {
   folders?: readonly string[]
 }
 
-/** All but the first two say that nothing was tried. */
-export type CycleOutcome = 'synced' | 'failed' | 'busy' | 'offline' | 'shutting-down' | 'no-account'
+/**
+ * "unfinished": the first sync of a large mailbox may take hours, and what waits for the end of a cycle gets its turn in
+ * between. All behind it say that nothing was tried.
+ */
+export type CycleOutcome =
+  'synced' | 'failed' | 'unfinished' | 'busy' | 'offline' | 'shutting-down' | 'no-account'
 
 /** A sync of opened folders refreshes the lists without showing itself. */
 export function quietSyncPayload({ folders }: SyncAsk): { quiet?: true } {
