@@ -17,6 +17,7 @@ import { isEmailBlocked } from '../blockedCache.ts'
 import { createContact, getContactByEmail } from '../store/ContactDAO.ts'
 import type { CommitRequest, FetchedBook, SourceRow } from './channels.ts'
 import { applyMapping } from './headerMapping.ts'
+import { parseVcfString } from './readers/vcard.ts'
 
 const database = openTestDatabase()
 const web = await startWebService()
@@ -164,6 +165,18 @@ test('a card that was folded inside a character keeps its text', async () => {
   assert.ok(getContactByEmail('ada@a.org')!.name === 'Büron '.repeat(9_000).trim())
 })
 
+test('a card gives its name in the order in which it is said, also where the parts of it come first', () => {
+  for (const [parts, said] of [
+    ['Byron;Ada;Augusta;Dr.;', 'Dr. Ada Augusta Byron'],
+    ['Nagy;János;;;', 'Nagy János'],
+    ['田中;太郎;;;', '田中太郎'],
+  ])
+    assert.equal(
+      parseVcfString(`BEGIN:VCARD\nN:${parts}\nFN:${said}\nEMAIL:a@a.org\nEND:VCARD`)[0]!.name,
+      said,
+    )
+})
+
 test('a name is joined from its parts, and never said twice', () => {
   const cases: [SourceRow, string][] = [
     [{ Name: 'Mum', 'Given Name': 'Mum' }, 'Mum'],
@@ -245,6 +258,7 @@ test('people who share an address stay two, and one who has no other is refused'
     [cards, 2, 0, 1],
     [cards, 0, 2, 1],
     [[cards[1]], 0, 1, 0],
+    [['BEGIN:VCARD\r\nFN:Ben\r\nTEL:1\r\nEMAIL:family@a.org\r\nEND:VCARD\r\n'], 0, 0, 1],
   ] as const) {
     const result = await importFile(fileOf('family.vcf', rows.join('')))
     assert.deepEqual([result.created, result.updated, result.skipped.length], counts)

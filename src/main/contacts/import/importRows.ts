@@ -49,11 +49,10 @@ export function createRowWriter(mapping: Mapping) {
   }
 
   /** The address that the contact is known by. Couples may share one, and two rows are two people. */
-  function chooseOwnAddress(addresses: readonly TypedEmail[], name: string | undefined): string | undefined {
-    const free = addresses.map(({ email }) => email).filter(email => !areTwo(nameByAddress.get(email), name))
-    // Who has no other address may be the same person under a new name.
-    return free.find(email => !isSharedWithOther(email, name)) ?? free[0]
-  }
+  const chooseOwnAddress = (addresses: readonly TypedEmail[], name: string | undefined) =>
+    addresses
+      .map(({ email }) => email)
+      .find(email => !areTwo(nameByAddress.get(email), name) && !isSharedWithOther(email, name))
 
   /** Returns the addresses that are blocked from now on: a blocked contact may come back or get more. */
   function writeRow(row: NumberedRow): string[] {

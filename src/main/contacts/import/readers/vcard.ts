@@ -80,6 +80,10 @@ function turnOf({ name, valuesOf }: Property): number {
 
 const textOf = (raw: string) => unescapeVcardText(raw).replace(/\s+/g, ' ').trim()
 
+/** The parts of N have one order for everybody; FN has that in which the name is said: "田中 太郎", "Dr. Ada Byron". */
+const haveSameLetters = (...names: [string, string]) =>
+  new Set(names.map(name => [...name.replaceAll(' ', '')].sort().join(''))).size === 1
+
 type Property = ReturnType<typeof parseProperty>
 
 function consumeProperty(card: SourceRow, { name, valuesOf, raw }: Property): void {
@@ -88,7 +92,7 @@ function consumeProperty(card: SourceRow, { name, valuesOf, raw }: Property): vo
   const parts = (separator?: string) => splitVcardComponents(raw, separator).map(textOf)
   switch (name) {
     case 'FN':
-      card.name ||= text
+      if (!card.name || haveSameLetters(card.name, text)) card.name = text
       break
     case 'N': {
       const [family, given, ...others] = parts().filter(Boolean)
