@@ -7,6 +7,7 @@ import {
   normalizeSuggestionText,
   rankSuggestions,
 } from '#main/foundation/suggestionRanking.ts'
+import { isEmailBlocked } from '../blockedCache.ts'
 import { syncContacts } from '../contactSync.ts'
 import { IS_LIVE_SQL } from '../store/contactSql.ts'
 import { contactSearchWords, containsWordsSql, type SqlValues, TEXT_FIELDS } from './searchCondition.ts'
@@ -34,7 +35,7 @@ interface CandidateRow {
 const AFTER_TYPING_MS = 300
 let whenTyped: NodeJS.Timeout | undefined
 
-/** The addresses that fit best to what is typed, without those that are `taken` and those of blocked contacts. */
+/** The addresses that fit best to what is typed, without those that are `taken` or blocked. */
 export function suggestRecipients(query: string, taken: readonly string[]): Promise<AddressEntry[]> {
   // Who wrote a minute ago is told by the event that follows.
   clearTimeout(whenTyped)
@@ -71,7 +72,8 @@ async function bestRecipients(query: string, taken: readonly string[]): Promise<
     [values],
     { lane: 'ui' },
   )
-  const ranked = rankSuggestions(rows, keyOf, query, { limit: SHOWN, purpose: 'recipient' })
+  const welcome = rows.filter(({ email }) => !isEmailBlocked(email))
+  const ranked = rankSuggestions(welcome, keyOf, query, { limit: SHOWN, purpose: 'recipient' })
   const people = ranked.map(({ email, name }) => ({
     address: email,
     name: normalizeSuggestionText(name) === normalizeSuggestionText(email) ? '' : (name ?? ''),
