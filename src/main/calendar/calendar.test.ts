@@ -761,11 +761,15 @@ def text(moment):
   return moment.astimezone(datetime.timezone.utc).strftime('%m-%d %H:%M') if moment.tzinfo else 'no zone'
 series, *changes = sorted(calendar.vevent_list, key=lambda event: 'recurrence-id' in event.contents)
 isTimed = isinstance(series.dtstart.value, datetime.datetime)
-dates = {text(date if isTimed else date.date()) for date in series.rruleset}
+dates = {text(date if isTimed else datetime.date(date.year, date.month, date.day))
+  for date in series.rruleset or [series.dtstart.value]}
 for change in changes:
   dates.remove(text(change.recurrence_id.value))
   dates.add(text(change.dtstart.value))
 print(json.dumps(sorted(dates)))`
+
+const startsIn = (input: string): string[] =>
+  JSON.parse(execFileSync('/usr/bin/python3', ['-c', DATES_READER], { input }).toString())
 
 test('a series keeps its right hours through a moved and a cancelled date, whatever program wrote them', async t => {
   const { account, receive } = await inbox(t)
@@ -796,11 +800,12 @@ END:VCALENDAR
       )
     const storedStarts = async () => {
       await until(() => getCalDAVQueueStatus().length === 0)
-      const input = await entry(uid)
-      return JSON.parse(execFileSync('/usr/bin/python3', ['-c', DATES_READER], { input }).toString())
+      return startsIn(await entry(uid))
     }
     await (await mail('REQUEST', series, 0)).answer('ACCEPTED')
     assert.deepEqual(await storedStarts(), starts, program)
+    const answer = readWithPython(account.smtp.received.at(-1)!.raw).parts.at(-1)!.text
+    assert.deepEqual(startsIn(answer), [starts[0]], program)
     await (await mail('REQUEST', moved, 1)).answer('ACCEPTED')
     await (await mail('CANCEL', cancelled, 1)).byRule()
     assert.deepEqual(await storedStarts(), startsAfterwards, program)

@@ -15,9 +15,9 @@ import {
   writeCalendar,
 } from '../shared/icsLines.ts'
 import { CALENDAR_EVENT_METHODS } from '../shared/invitationKinds.ts'
-import { systemZone } from '../shared/systemZone.ts'
 import { ORIGIN_SENDER_PROPERTY } from './CalDAVEventAuthority.ts'
 import { holdsOnlySingleDates, nameDatesLikeSeries, withDatesCancelled } from './singleDates.ts'
+import { simplifyZoneNames } from './zoneNames.ts'
 
 /** They change from one sending of an invitation to the next. */
 const CHANGING_PROPERTIES = ['DTSTAMP', 'LAST-MODIFIED', 'CREATED', 'SEQUENCE', 'ATTENDEE']
@@ -91,29 +91,6 @@ export function changeOfEntry(
   return action === 'delete' && holdsOnlySingleDates(ics)
     ? { ics: withDatesCancelled(ics), action: 'put' }
     : { ics, action }
-}
-
-/**
- * Servers and calendars lose the zone whose name must be escaped in one place and quoted in the other, and one that the
- * text neither defines nor calls by its common name.
- */
-function simplifyZoneNames(calendar: IcsComponent): void {
-  const simple = (name: string) => name.replace(/[\\",;:]/g, '').trim()
-  const zones = new Set(
-    childrenNamed(calendar, 'VTIMEZONE').map(zone => simple(propertyOf(zone, 'TZID')?.value ?? '')),
-  )
-  const clear = (name: string) => (zones.has(simple(name)) ? simple(name) : systemZone(simple(name)))
-  const visit = (component: IcsComponent) => {
-    component.properties = component.properties.map(property => {
-      const { TZID } = property.params
-      if (TZID && clear(TZID) !== TZID) return withParameter(property, 'TZID', clear(TZID))
-      return component.name === 'VTIMEZONE' && property.name === 'TZID'
-        ? icsProperty('TZID', simple(property.value))
-        : property
-    })
-    component.children.forEach(visit)
-  }
-  visit(calendar)
 }
 
 function synthesiseUid({ properties }: IcsComponent): string {

@@ -127,6 +127,7 @@ test('an event is placed at its time in the local zone', () => {
       '08-15 10:00',
       '08-15 10:00',
     ],
+    ['DTSTART;TZID=Iran Standard Time:20260815T173000', '08-15 10:00', '08-15 10:00'],
     ['DTSTART:20260815T160000', '08-15 16:00', '08-15 16:00'],
     ['DTSTART;VALUE=DATE:20260815\nDTEND;VALUE=DATE:20260818', '08-15 00:00', '08-17 00:00'],
     ['DTSTART;VALUE=DATE:20260815', '08-15 00:00', '08-15 00:00'],

@@ -159,11 +159,14 @@ function knownOffset(timeZone: string, wall: number): number | null {
   }
 }
 
+export const definedZone = (calendar: IcsComponent, tzid: string): IcsComponent | undefined =>
+  childrenNamed(calendar, 'VTIMEZONE').find(
+    zone => propertyOf(zone, 'TZID')?.value.replaceAll('\\', '').trim() === tzid,
+  )
+
 /** By what the text itself says of the zone. Null when it says nothing, or nothing that we can read. */
 function definedOffset(calendar: IcsComponent, tzid: string, wall: number): number | null {
-  const zone = childrenNamed(calendar, 'VTIMEZONE').find(
-    candidate => propertyOf(candidate, 'TZID')?.value.replaceAll('\\', '').trim() === tzid,
-  )
+  const zone = definedZone(calendar, tzid)
   const lines = zone?.children.flatMap(({ properties }) => properties) ?? []
   if (lines.reduce((sum, { raw }) => sum + raw.length, 0) > MAX_ZONE_LENGTH) return null
   const periods = (zone?.children ?? []).map(period => ({ period, onsets: onsetsOf(period, wall) }))
