@@ -10,7 +10,7 @@ export interface WebRequest {
   body: string
 }
 
-/** A number is a bare status, null no answer ever, a text the body as it stands; anything else goes as JSON. */
+/** A number is a bare status, null no answer ever, a text or a `Response` the answer as it stands; anything else goes as JSON. */
 type Route = (request: WebRequest) => unknown
 
 /** A stand-in for a service on the web; what is not among its `routes` gets 404. */
@@ -23,6 +23,7 @@ export async function startWebService(routes: Record<string, Route> = {}) {
     received.push(request)
     const answer = await (routes[request.route] ?? (() => 404))(request)
     if (typeof answer === 'number') response.writeHead(answer).end()
+    else if (answer instanceof Response) response.writeHead(answer.status).end(await answer.text())
     else if (answer !== null) response.end(typeof answer === 'string' ? answer : JSON.stringify(answer))
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')

@@ -460,6 +460,51 @@ test('an event that the server has filed under another name is declined there, t
   await account.settled()
 })
 
+const refusedFor = (rule: string, place = '') =>
+  new Response(
+    `<d:error xmlns:d="DAV:"><${rule} xmlns="urn:ietf:params:xml:ns:caldav"><d:href>${place}</d:href></${rule}></d:error>`,
+    { status: 403 },
+  )
+
+test('an event that the user has moved to another calendar is changed there', async t => {
+  const { account, receive } = await inbox(t)
+  const rules = ['no-uid-conflict', 'unique-scheduling-object-resource']
+  const service = await startCalendarServer(
+    t,
+    Object.assign(
+      {},
+      ...rules.map(rule => ({
+        [`PUT /work/${rule}.ics`]: () => refusedFor(rule, `/private/${rule}`),
+        [`GET /private/${rule}`]: () => invitationText({ uid: rule, attendee: account.user }),
+        [`PUT /private/${rule}`]: () => 204,
+      })),
+    ),
+  )
+  for (const uid of rules) {
+    await (await receive({ uid, sequence: 1, summary: 'Later' })).answer('ACCEPTED')
+    await until(() => getCalDAVQueueStatus().length === 0)
+    assert.match(service.to(`PUT /private/${uid}`)[0]!.body, /SUMMARY:Later.*PARTSTAT=ACCEPTED/s)
+  }
+  await account.settled()
+})
+
+test('an event that breaks a rule of its calendar is reported, and not taken for a refused sign-in', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'against-the-rules'
+  await startCalendarServer(t, { [`PUT /work/${uid}.ics`]: () => refusedFor('max-attendees-per-instance') })
+  const before = world.sent('show-toast').length
+  await (await receive({ uid })).answer('ACCEPTED')
+  await until(() => getCalDAVQueueStatus().length === 0)
+  assert.deepEqual(
+    world
+      .sent('show-toast')
+      .slice(before)
+      .map(({ title }) => title),
+    ['Calendar not updated'],
+  )
+  await account.settled()
+})
+
 test('an invitation neither makes the calendar write to others nor answer a second time', async t => {
   const { account, receive } = await inbox(t)
   const uid = 'quiet'

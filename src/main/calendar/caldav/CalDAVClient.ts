@@ -7,6 +7,7 @@ import { type HttpAnswer, isSuccess } from '#main/integrations/httpRequest.ts'
 import type { CalDAVCalendar, CalDAVCredentials, CalDAVDiscovery } from '../channels.ts'
 import { mainEventOf, parseCalendar, propertyOf } from '../shared/icsLines.ts'
 import {
+  CALDAV_NAMESPACE,
   CALDAV_RESULT,
   CalDAVFailure,
   calDAVBaseUrl,
@@ -27,7 +28,6 @@ const MAX_CALENDAR_HREF = 2048
 const MAX_CTAG = 256
 const DEFAULT_CALENDAR_COLOR = '#3B82F6'
 
-const CALDAV_NAMESPACE = 'urn:ietf:params:xml:ns:caldav'
 const NAMESPACES = `xmlns:d="DAV:" xmlns:c="${CALDAV_NAMESPACE}" xmlns:cs="http://calendarserver.org/ns/" xmlns:ic="http://apple.com/ns/ical/"`
 
 const isGone = (status: number) => status === 404 || status === 410
@@ -156,7 +156,7 @@ async function getEvent(account: CalDAVCredentials, url: URL): Promise<StoredEnt
   return { ics: answer.truncated ? null : answer.body, etag: answer.headers.etag?.trim() ?? '' }
 }
 
-interface PlacedEntry {
+export interface PlacedEntry {
   url: URL
   /** Null when there is none. */
   entry: StoredEntry | null
@@ -181,11 +181,20 @@ export async function findEvent(
   })
   // The text may also stand inside of other UIDs.
   for (const href of hrefs.slice(0, MAX_UIDS_READ)) {
-    const place = checkedAddress(account, href, calendar)
-    const other = await getEvent(account, place)
-    if (other?.ics && uidOf(other.ics) === uid) return { url: place, entry: other }
+    const found = await eventAt(account, checkedAddress(account, href, calendar), uid)
+    if (found) return found
   }
   return { url, entry: null }
+}
+
+/** Null when another event lies there, or none. */
+export async function eventAt(
+  account: CalDAVCredentials,
+  url: URL,
+  uid: string,
+): Promise<PlacedEntry | null> {
+  const entry = await getEvent(account, url)
+  return entry?.ics && uidOf(entry.ics) === uid ? { url, entry } : null
 }
 
 /** Throws when a later search may tell more. */
@@ -212,13 +221,15 @@ function uidOf(ics: string): string | undefined {
 /**
  * Stores the text, or deletes the entry for null, provided that the server still holds what was
  * read. Throws a `CalDAVFailure`; a transient one with the status 412 when that has changed.
+ * Nothing is stored where the server has the event in another place, such as a calendar that the user has moved it to:
+ * that place is returned if the server tells it.
  */
 export async function writeEvent(
   account: CalDAVCredentials,
   url: URL,
   ics: string | null,
   read: StoredEntry | null,
-): Promise<void> {
+): Promise<URL | null> {
   const condition = conditionFor(read)
   // The organizer hears of a refusal by our mail, and not once more from a server that answers by itself.
   const about: Record<string, string> =
@@ -230,10 +241,12 @@ export async function writeEvent(
     maxBytes: MAX_WRITE_ANSWER_BYTES,
   })
   const { status, body } = answer
-  // Another program has stored the event under a name of its own.
-  const isStoredElsewhere = (status === 403 || status === 409) && /no-uid-conflict/i.test(body)
-  if (isSuccess(status) || (ics === null ? isGone(status) : isStoredElsewhere)) return
-  throw statusFailure(answer, status === 412 && condition !== null)
+  if (isSuccess(status) || (ics === null && isGone(status))) return null
+  const isStoredElsewhere =
+    (status === 403 || status === 409) && /no-uid-conflict|unique-scheduling-object-resource/i.test(body)
+  if (ics === null || !isStoredElsewhere) throw statusFailure(answer, status === 412 && condition !== null)
+  const place = findText(parseXml(body), 'href')
+  return place ? checkedAddress(account, place, url) : null
 }
 
 /** A weak ETag would never match. */

@@ -11,9 +11,9 @@ import {
 import { calDAVResourceName } from '../ics/CalDAVInvitation.ts'
 import { withOwnMarks } from '../ics/ownMarks.ts'
 import { cancelsOnlyDates, holdsOnlySingleDates, withOtherDates } from '../ics/singleDates.ts'
-import { findEvent, writeEvent } from './CalDAVClient.ts'
+import { eventAt, findEvent, type PlacedEntry, writeEvent } from './CalDAVClient.ts'
 import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
-import { CALDAV_RESULT, CalDAVFailure, checkedAddress, isSignInRefusal } from './calDAVRequest.ts'
+import { CALDAV_RESULT, CalDAVFailure, checkedAddress } from './calDAVRequest.ts'
 import { entryLeftInPlace, withOtherAnswers } from './otherAnswers.ts'
 import { type CalendarChange, type PendingWrite, postpone, removeRow } from './pendingWrites.ts'
 
@@ -89,7 +89,7 @@ export async function attemptWrite(row: PendingWrite, isAwaited: boolean): Promi
     if (!(failure instanceof CalDAVFailure)) throw failure
     const { status } = failure
     const answer = status ? `HTTP ${status}` : 'no response'
-    if (isSignInRefusal(status)) reportSignIn(account, 'signInRefused')
+    if (failure.isSignInRefused) reportSignIn(account, 'signInRefused')
     else if (!failure.transient) {
       log(`${row.action} refused (${answer}), not retried`)
       return finish({ status: 'failed', error: failure.message })
@@ -116,7 +116,20 @@ function resolveTarget(row: PendingWrite): CalDAVAccount | string {
 async function deliver(row: PendingWrite, account: CalDAVAccount): Promise<WriteOutcome> {
   const place = `${row.calendarUrl.replace(/\/+$/, '')}/${calDAVResourceName(row.uid)}`
   const hasFailed = row.attempts > 0
-  const { url, entry } = await findEvent(account, checkedAddress(account, place), row.uid, hasFailed)
+  const found = await findEvent(account, checkedAddress(account, place), row.uid, hasFailed)
+  const outcome = await changeEvent(row, account, found)
+  if (!(outcome instanceof URL)) return outcome
+  const elsewhere = await eventAt(account, outcome, row.uid)
+  const second = elsewhere && (await changeEvent(row, account, elsewhere))
+  return !second || second instanceof URL ? { status: 'done' } : second
+}
+
+/** The address of the event when the server has it in another place than the one that was found. */
+async function changeEvent(
+  row: PendingWrite,
+  account: CalDAVAccount,
+  { url, entry }: PlacedEntry,
+): Promise<WriteOutcome | URL> {
   const facts = entry && calendarEventFacts(entry.ics)
   const isSingleDate = row.action === 'put' && holdsOnlySingleDates(row.ics)
   if (isSingleDate && !entry?.ics) {
@@ -129,7 +142,8 @@ async function deliver(row: PendingWrite, account: CalDAVAccount): Promise<Write
   if (verdict === 'refuse') return foreignEntry(facts?.organizer)
   if (verdict === 'write') {
     const isReplaced = change.confirmed && !isSingleDate
-    await writeEvent(account, url, textToStore(row, change, isReplaced ? null : entry?.ics), entry)
+    const text = textToStore(row, change, isReplaced ? null : entry?.ics)
+    return (await writeEvent(account, url, text, entry)) ?? { status: 'done' }
   }
   return { status: 'done' }
 }

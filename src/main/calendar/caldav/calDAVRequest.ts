@@ -1,3 +1,4 @@
+import { findElements, parseXml } from '#main/foundation/xml.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import {
   basicAuthorization,
@@ -10,6 +11,7 @@ import { replaceUpToLastGt } from '#main/mime/text/LinearScan.ts'
 import type { CalDAVCredentials } from '../channels.ts'
 
 export const CALDAV_RESULT = 'settings.integrations.caldav.result'
+export const CALDAV_NAMESPACE = 'urn:ietf:params:xml:ns:caldav'
 
 const IDLE_MS = 15_000
 const DEADLINE_MS = 60_000
@@ -23,11 +25,13 @@ export class CalDAVFailure extends Error {
   readonly status: number | null
   /** A later attempt may succeed. */
   readonly transient: boolean
+  readonly isSignInRefused: boolean
 
-  constructor(message: string, status: number | null = null, transient = false) {
+  constructor(message: string, status: number | null = null, transient = false, isSignInRefused = false) {
     super(message)
     this.status = status
     this.transient = transient
+    this.isSignInRefused = isSignInRefused
   }
 }
 
@@ -39,7 +43,14 @@ export function statusFailure(answer: HttpAnswer, transient = false): CalDAVFail
     statusMessage(answer),
     status,
     transient || status >= 500 || TRANSIENT_STATUSES.includes(status),
+    isSignInRefusal(status) && !isAboutEntry(answer),
   )
+}
+
+/** With 403 a server also refuses a single entry, and then names the rule of its calendars that this breaks. */
+function isAboutEntry({ body }: HttpAnswer): boolean {
+  const reasons = findElements(parseXml(body), 'error').flatMap(({ children }) => children)
+  return reasons.some(({ namespace }) => namespace === CALDAV_NAMESPACE)
 }
 
 function statusMessage({ status, body }: HttpAnswer): string {
