@@ -270,12 +270,17 @@ test('an invitation tells when its sender has changed or cancelled the event sin
   for (const mail of [first, second, forwarded]) assert.equal(await mail.laterWord(), 'cancelled')
 })
 
-test('an invitation tells when the event has another place since, though that counts as no new version', async t => {
+test('an invitation tells when the event has another place or hour since, though that counts as no new version', async t => {
   const { account, receive } = await inbox(t)
-  const text = invitationText({ uid: 'room', attendee: account.user })
-  const elsewhere = text.replace('Room 4', 'Room 5').replace('DTSTAMP:20260101', 'DTSTAMP:20260102')
-  const [before, after] = [await receive(text), await receive(elsewhere)]
-  assert.deepEqual([await before.laterWord(), await after.laterWord()], ['changed', null])
+  for (const [uid, before, after] of [
+    ['room', 'Room 4', 'Room 5'],
+    ['hour', 'T160000', 'T150000'],
+  ] as const) {
+    const text = invitationText({ uid, attendee: account.user })
+    const changed = text.replace(before, after).replace('DTSTAMP:20260101', 'DTSTAMP:20260102')
+    const mails = [await receive(text), await receive(changed)] as const
+    assert.deepEqual([await mails[0].laterWord(), await mails[1].laterWord()], ['changed', null], uid)
+  }
 })
 
 test('who is taken off the list of guests cancels the event for no other address of the user', async t => {

@@ -6,7 +6,7 @@ import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts
 import { getAllOwnAddresses, getOwnAddressesForAccount } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { LaterWord } from '../channels.ts'
 import { calendarEventFacts } from '../ics/CalDAVEventAuthority.ts'
-import { dateInSeries } from '../shared/eventTimes.ts'
+import { dateInSeries, eventTimes } from '../shared/eventTimes.ts'
 import { type IcsEvent, parseICS } from '../shared/IcsParser.ts'
 import { mailtoAddress, mainEventOf, parseShownCalendar, propertyOf } from '../shared/icsLines.ts'
 import { calendarCardKind } from '../shared/invitationKinds.ts'
@@ -75,9 +75,14 @@ function supersedes(later: IcsEvent, event: IcsEvent): boolean {
   if (later.uid !== event.uid || !(isOfAllDates || isSameDate(later, event))) return false
   if (kind === 'cancelled') return sequenceOf(later) >= sequenceOf(event)
   if (kind !== 'invitation') return false
-  // Another place needs no higher number.
-  const isElsewhere = later.location !== event.location && stampOf(later) > stampOf(event)
-  return sequenceOf(later) > sequenceOf(event) || (isElsewhere && sequenceOf(later) === sequenceOf(event))
+  if (sequenceOf(later) !== sequenceOf(event)) return sequenceOf(later) > sequenceOf(event)
+  // Another place needs no higher number, and some booking services never count.
+  return placeAndTimeOf(later) !== placeAndTimeOf(event) && stampOf(later) > stampOf(event)
+}
+
+function placeAndTimeOf(event: IcsEvent): string {
+  const times = eventTimes(event)
+  return JSON.stringify([event.location, times?.start, times?.end])
 }
 
 /** The same program may name a date now in its zone and now in UTC, or by its time and by its midnight. */
