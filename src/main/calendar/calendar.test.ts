@@ -56,10 +56,10 @@ const save = (changes: object) =>
 await requests['integrations:caldav:discover'](event, 'a', radicale.url, 'alice', 'calendar-secret', 'basic')
 await save({ password: 'calendar-secret' })
 
-/** As another program changes the calendar. */
-const putEntry = (name: string, body: string) =>
+/** As another program changes the calendar; without a text it deletes the entry. */
+const putEntry = (name: string, body?: string) =>
   fetch(new URL(`alice/work/${name}.ics`, radicale.url), {
-    method: 'PUT',
+    method: body ? 'PUT' : 'DELETE',
     headers: { Authorization: basicAuthorization('alice', 'calendar-secret') },
     body,
   })
@@ -772,6 +772,23 @@ test('a rule heeds an answer that was given before the sync had put the mail int
   await invitation.byRule()
   assert.equal(await entry('early'), '')
   await account.settled()
+})
+
+test('a rule heeds an answer that was given on another device, and is known here by its copy alone', async t => {
+  const { account, receive } = await inbox(t)
+  const mails = { DECLINED: await receive({ uid: 'no' }), ACCEPTED: await receive({ uid: 'yes' }) }
+  await until(() => account.rows('INBOX').every(row => row.thread_id))
+  for (const response of ['DECLINED', 'ACCEPTED'] as const) await mails[response].answer(response)
+  await account.settled()
+  await until(async () => (await entry('yes')) !== '')
+  await putEntry('yes')
+  db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(account.mailboxId('Sent'))
+  db.exec("DELETE FROM thread_events WHERE event_type = 'calendar_rsvp'")
+  await account.sync()
+  assert.equal(account.rows('Sent').length, 2)
+
+  for (const mail of Object.values(mails)) assert.deepEqual(await mail.byRule(), { success: true })
+  assert.deepEqual([await entry('no'), Boolean(await entry('yes'))], ['', true])
 })
 
 test('a rule that meets the latest mail of an event first, as over a folder, heeds it all the same', async t => {

@@ -12,6 +12,7 @@ import { checkBatchSignIn } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { lastAnswerTo } from '#main/sending/calendarReplies.ts'
 import { changeOfEntry, hexDigest, prepareInvitationForCalDAV } from '../ics/CalDAVInvitation.ts'
 import { holdsOnlySingleDates } from '../ics/singleDates.ts'
+import { wasDeclinedElsewhere } from '../replies/answerElsewhere.ts'
 import { laterWordOnEvent } from '../replies/laterWord.ts'
 import { parseICS } from '../shared/IcsParser.ts'
 import { escapeParamText, escapeText, utcStamp, writeLines } from '../shared/icsLines.ts'
@@ -93,7 +94,8 @@ async function invitationOf(context: ActionContext): Promise<Content | Integrati
   const event = parseICS(text)
   if (intent === 'delete' || !event) return change
   // The rule may act long after the mail came, and after those that came later. A later mail asks the user anew.
-  if (lastAnswerTo(mailAccountId, event, { mailPid, date })?.response === 'DECLINED')
+  const answer = lastAnswerTo(mailAccountId, event, { mailPid, date })
+  if (answer ? answer.response === 'DECLINED' : await wasDeclinedElsewhere(mailPid, event))
     return skip('the user has declined')
   const laterWord = await laterWordOnEvent(mailPid, event)
   if (laterWord === 'cancelled') return skip('it has been cancelled since')
