@@ -8,6 +8,8 @@ import { writeFileInFreshDir } from '#main/attachments/PrivateTempDir.ts'
 import { cleanupComposeTempFiles } from '#main/compose/composeWindows/composeFiles.ts'
 import { findSenderForRecipient } from '#main/compose/composeWindows/NewMailSender.ts'
 import { writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
+import { recoverCrashedComposeWindow } from '#main/compose/windows/ComposeCrashRecovery.ts'
+import { claimDraftWindow, trackComposeWindow } from '#main/compose/windows/DraftWindowRegistry.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { accountServices, type TokenRefreshResult } from '#main/connections/accountServices.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
@@ -19,7 +21,7 @@ import {
   storeRefreshedOAuthTokens,
 } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { notifications } from '#platform/notifications.ts'
-import type { RequestEvent } from '#platform/types.ts'
+import type { AppWindow, RequestEvent } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { addSendingAccount, PICTURE, readWithPython, sourcesOnServer, userFile } from '#test/sending.ts'
 import { startSmtpServer } from '#test/servers/smtp.ts'
@@ -326,6 +328,29 @@ function pressSend(
     extras,
   )
 }
+
+test('a window whose page crashes while its mail leaves speaks of no draft', async t => {
+  const account = await addSendingAccount(world, t)
+  const crashOn = async (pid: number | null) => {
+    let isOpen = true
+    const destroy = () => (isOpen = false)
+    const window = { once() {}, destroy, isDestroyed: () => !isOpen } as unknown as AppWindow
+    trackComposeWindow(window)
+    claimDraftWindow(pid, window)
+    await recoverCrashedComposeWindow(window)
+  }
+  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
+  account.line.onAnswer(/^354/, { delay: 300 }, 1)
+  const sending = sendMailOrQueue(account.mail({ draftPid: pid }))
+  await until(() => getOutboxItems().length === 1)
+  await crashOn(pid)
+  assert.partialDeepStrictEqual(await sending, { ok: true })
+  await crashOn(pid)
+  await crashOn(null)
+  const notices = world.sent('show-toast').filter(({ title }) => /closed unexpectedly/.test(title))
+  assert.match(notices.map(({ message }) => message).join(), /^[^.]+\. No draft had been saved yet\.$/)
+  await account.settled()
+})
 
 test('a window does not wait for a slow server, and the outbox tells how it ended', async t => {
   const account = await addSendingAccount(world, t)

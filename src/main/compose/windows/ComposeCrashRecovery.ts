@@ -3,8 +3,10 @@ import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { runWhenUnlocked } from '#main/security/AppLockMain.ts'
+import { findOutboxItemForDraft } from '#main/sending/outbox/OutboxDAO.ts'
 import type { AppWindow } from '#platform/types.ts'
 import { revisionOfDraft } from '../drafts/draftRows.ts'
+import { isDraftDeleted } from '../upload/uploadState.ts'
 import { showComposeCrashNotice } from './ComposeCrashNotice.ts'
 import { draftHeldBy, draftWindowFor } from './DraftWindowRegistry.ts'
 import { openComposeWindowFor } from './openComposeWindow.ts'
@@ -27,6 +29,8 @@ export async function recoverCrashedComposeWindow(window: AppWindow): Promise<vo
   if (isLeaving()) return
   if (!pid) return showComposeCrashNotice('noDraft')
   runWhenUnlocked(async () => {
+    // The mail was being sent, and the outbox tells how that ended.
+    if (findOutboxItemForDraft(pid) || isDraftDeleted(pid)) return
     if (wallAgeMs(reopenedAt.get(pid) ?? 0) >= RECRASH_GUARD_MS) {
       reopenedAt.set(pid, Date.now())
       await guarded('[ComposeCrashRecovery] opening the draft again failed:', () => reopen(pid))
