@@ -150,11 +150,10 @@ export function hasOpenDraftAppend(db: Connection, accountId: number, messageId:
   return readNotes(db, condition, accountId, bareMessageId(messageId)).length > 0
 }
 
-/** For the drafts among them that the user has sent or discarded. */
-export function noteDraftDiscarded(db: Connection, accountId: number, messageId: string | null): number {
-  const sql = `UPDATE pending_appends SET origin = 'discarded draft'
-    WHERE origin = 'draft' AND mail_account_id = ? AND message_id = ?`
-  return prepared(db, sql).run(accountId, bareMessageId(messageId)).changes
+/** For a draft that the user has sent or discarded, or whose text is safe elsewhere: its sender may have changed meanwhile. */
+export function noteDraftDiscarded(db: Connection, messageId: string | null): number {
+  const sql = `UPDATE pending_appends SET origin = 'discarded draft' WHERE origin = 'draft' AND message_id = ?`
+  return prepared(db, sql).run(bareMessageId(messageId)).changes
 }
 
 export function pendingAppendsOfDiscardedDrafts(db: Connection): PendingAppend[] {

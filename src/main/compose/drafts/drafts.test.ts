@@ -523,6 +523,24 @@ for (const isOneMailbox of [false, true])
     assert.deepEqual(await subjectsOnServer(other), ['Second'])
   })
 
+for (const end of ['is discarded', 'has its first sender again'])
+  test(`what an upload for another sender has left without an answer goes once the draft ${end}`, async () => {
+    const { account, pid, save } = await startDraft()
+    const other = await world.addAccount()
+    await other.sync()
+    other.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
+    save({ mail_account_id: other.id, subject: 'Moved' })
+    await idle(pid)
+    assert.deepEqual(await subjectsOnServer(other), ['Moved'])
+    BackoffManager.clearBackoff(other.id)
+    const isDiscarded = end === 'is discarded'
+    if (isDiscarded) await deleteDraftEverywhere(pid)
+    else save({ subject: 'Back' })
+    await idle(pid)
+    await until(async () => (await subjectsOnServer(other)).length === 0)
+    assert.deepEqual(await subjectsOnServer(account), isDiscarded ? [] : ['Back'])
+  })
+
 test('an account without a Drafts folder gets one', async () => {
   const account = await world.addAccount()
   await account.sync()

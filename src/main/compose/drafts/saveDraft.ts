@@ -246,7 +246,7 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
     writeFilesAndCrypto(pid, payload, saved)
     if (movesTo) {
       // An upload without an answer may have left a copy there, which nobody would delete with the draft.
-      noteDraftDiscarded(db, before.accountId, plainMessageId(before.identity ?? ''))
+      noteDraftDiscarded(db, plainMessageId(before.identity ?? ''))
       moveDraftRow(pid, movesTo)
     }
     oweDraft(pid, account?.id ?? 0)

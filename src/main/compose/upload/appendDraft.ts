@@ -119,7 +119,7 @@ async function keepOnDevice(upload: Upload, client?: ImapFlow): Promise<false> {
   // Its copy is being moved, and is still owed its removal.
   if (previous.uid > 0 && !stale) return false
   settleDraftRevision(draft.pid, draft.revision)
-  const hasLeftovers = noteDraftDiscarded(db, previous.accountId, draft.messageId) > 0
+  const hasLeftovers = noteDraftDiscarded(db, draft.messageId) > 0
   if (stale || changesAccount(upload)) {
     const removal = db.transaction(() => {
       if (!changesAccount(upload)) releaseDraft(draft.pid, draft.messageId)
@@ -195,7 +195,7 @@ async function uploadOver(client: ImapFlow, begun: Upload): Promise<boolean> {
     removeOwnCopies(client, target, earlier, isDeleted ? 0 : uid),
   )
   // From before the draft was filed elsewhere or changed its account.
-  for (const { accountId } of [previous, target]) noteDraftDiscarded(db, accountId, draft.messageId)
+  noteDraftDiscarded(db, draft.messageId)
   await removeLeftoversOfDiscardedDrafts(target.accountId)
   return !isDeleted
 }

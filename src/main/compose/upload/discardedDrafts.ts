@@ -53,6 +53,5 @@ export function endDrafts(pids: readonly number[]): boolean {
  */
 export function endDraftUploads(pid: number): boolean {
   forgetDraftDebt(pid)
-  const { accountId = 0, identity } = revisionOfDraft(pid) ?? {}
-  return noteDraftDiscarded(db, accountId, plainMessageId(identity ?? '')) > 0
+  return noteDraftDiscarded(db, plainMessageId(revisionOfDraft(pid)?.identity ?? '')) > 0
 }
