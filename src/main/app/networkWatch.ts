@@ -18,6 +18,7 @@ import { installSystemWake, onSystemWake } from '#main/runtime/SystemWake.ts'
 import { endWaitsOfCutOffs, processOutbox } from '#main/sending/outbox/processOutbox.ts'
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import { reactivateFailedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
+import { endDeadLines } from '#main/sending/smtpSignIn.ts'
 import { createConnectivityCatchUp } from '#main/sync/recovery/ConnectivityCatchUp.ts'
 import { createWakeRecovery } from '#main/sync/recovery/WakeRecovery.ts'
 import { power } from '#platform/power.ts'
@@ -40,6 +41,7 @@ async function replayPendingWork(): Promise<void> {
   // What failed then says nothing of the servers.
   BackoffManager.clearAll()
   endWaitsOfCutOffs()
+  endDeadLines()
   // None is waited for: a long mail on a slow line would keep back the news of every account.
   void guarded('Outbox processing on reconnect failed:', processOutbox)
   void processCalDAVWriteQueue({ networkRestored: true })

@@ -24,10 +24,16 @@ export async function bytesOfStream(stream: AsyncIterable<Buffer>): Promise<Buff
   return whole
 }
 
-/** For a library that would else take all of it at once. */
-export function streamOfBytes(content: Buffer | string): Readable {
+/** For a library that would else take all of it at once. `taken` hears of each piece. */
+export function streamOfBytes(content: Buffer | string, taken: () => void): Readable {
   const bytes = typeof content === 'string' ? Buffer.from(content) : content
-  return Readable.from(piecesOf(bytes), { objectMode: false })
+  async function* pieces() {
+    for await (const piece of piecesOf(bytes)) {
+      taken()
+      yield piece
+    }
+  }
+  return Readable.from(pieces(), { objectMode: false })
 }
 
 /** With `inLines` each piece but the last ends with a line feed, unless there is none. */

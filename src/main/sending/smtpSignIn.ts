@@ -12,13 +12,14 @@ import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts
 import { mailTrustAnchorsSettled } from '#main/connections/trust/MailTrustAnchors.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { streamOfBytes } from '#main/runtime/longBytes.ts'
 import type { RejectedRecipient } from './channels.ts'
 import { rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
-import { smtpTransportOptionsFromCreds } from './smtpTransport.ts'
+import { SOCKET_TIMEOUT_MS, smtpTransportOptionsFromCreds } from './smtpTransport.ts'
 import type { Envelope } from './writeMessage.ts'
 
 /** A server answers these only after the login, unless it asks for one. */
@@ -105,6 +106,31 @@ export async function ensureFreshSmtpCredentials(
   return { status: 'ok', credentials }
 }
 
+interface Line {
+  end: AbortController
+  /** When the server last took a piece of the message. */
+  movedAt: number
+  isHandedOver: boolean
+}
+
+/** Those of the mails that are leaving. */
+const lines = new Set<Line>()
+const SILENCE_MS = 30_000
+
+/**
+ * After a sleep, or over another network, a line may be dead without anybody noticing, and its mail would hold up those
+ * of its account for ten minutes. A server that has the whole mail may take as long for its answer, but the time asleep
+ * counts.
+ */
+export function endDeadLines(): void {
+  for (const line of lines) {
+    const { movedAt, isHandedOver } = line
+    const leftMs = isHandedOver ? SOCKET_TIMEOUT_MS - wallAgeMs(movedAt) : 0
+    const endIfDead = () => line.movedAt === movedAt && line.end.abort()
+    setTimeout(endIfDead, Math.max(leftMs, SILENCE_MS)).unref()
+  }
+}
+
 export interface MessageToDeliver {
   raw: Buffer | string
   envelope: Envelope
@@ -128,8 +154,9 @@ export async function deliverRawMessage(
   const [{ createTransport }] = await Promise.all([import('nodemailer'), mailTrustAnchorsSettled()])
   const options = smtpTransportOptionsFromCreds(credentials)
   const transport = createTransport(upgrade ? { ...options, requireTLS: true, ignoreTLS: false } : options)
+  const line: Line = { end: new AbortController(), movedAt: Date.now(), isHandedOver: false }
+  const { signal } = line.end
   let isSignedIn = false
-  let isHandedOver = false
   let answers: unknown
   // The message is opened after the sign-in, and read only after the server has asked for it.
   transport.use('stream', (mail, done) => {
@@ -137,23 +164,33 @@ export async function deliverRawMessage(
     answers = mail.message.getEnvelope()
     mail.message.processFunc(bytes => {
       isSignedIn = true
-      return bytes.once('end', () => (isHandedOver = true))
+      return bytes.once('end', () => Object.assign(line, { movedAt: Date.now(), isHandedOver: true }))
     })
     done()
   })
   // A server that wants no mail of this size says so before the upload.
   const envelope = { ...message.envelope, size: Buffer.byteLength(message.raw) }
+  const raw = streamOfBytes(message.raw, () => {
+    line.movedAt = Date.now()
+  })
+  lines.add(line)
   try {
-    const send = () => transport.sendMail({ raw: streamOfBytes(message.raw), envelope })
+    const send = () => transport.sendMail({ raw, envelope, signal })
     const answer = await withSmtpSignIn(accountId, credentials, send, !upgrade)
     const givenId = GIVEN_ID.exec(answer.response)?.[1]
     if (givenId)
       guarded('[SMTP] the Message-ID that the server gave is lost:', () => message.takeGivenId?.(givenId))
     return rejectedRecipientsOf(answer)
-  } catch (error) {
+  } catch (cause) {
+    const error = signal.aborted
+      ? Object.assign(new Error('The line was dead', { cause }), { code: 'ECONNRESET' })
+      : cause
     if (!isSignedIn || fieldsOf(error).responseCode || !isNetworkError(error)) throw error
-    throw isHandedOver ? new AnswerLostError(error, rejectedRecipientsOf(answers)) : new CutOffError(error)
+    throw line.isHandedOver
+      ? new AnswerLostError(error, rejectedRecipientsOf(answers))
+      : new CutOffError(error)
   } finally {
+    lines.delete(line)
     transport.close()
   }
 }

@@ -7,7 +7,8 @@ import {
 /** The same for every account: the computer's own name is nobody's business. */
 const SMTP_GREETING_NAME = '[127.0.0.1]'
 const CONNECT_TIMEOUT_MS = 20_000
-const SOCKET_TIMEOUT_MS = 600_000
+/** Servers may take that long to answer a whole mail (RFC 5321, 4.5.3.2). */
+export const SOCKET_TIMEOUT_MS = 600_000
 const SUBMISSION_PORT = 587
 
 /**

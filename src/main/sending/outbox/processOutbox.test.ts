@@ -26,6 +26,7 @@ import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { readyForOutbox, sendMailOrQueue } from '../sendMailOrQueue.ts'
 import { sendSMTPMail } from '../sendSMTPMail.ts'
 import { enqueueSentCopy } from '../sentCopies/SentCopyDAO.ts'
+import { endDeadLines } from '../smtpSignIn.ts'
 import {
   cancelDelayedSendTimer,
   flushDelayedSendsForShutdown,
@@ -101,6 +102,30 @@ test('wherever the line is cut, the mail waits and then leaves once, with its fi
   await account.settled()
   assert.equal((await sourcesOnServer(account, 'Sent')).length, 1)
   await until(async () => (await sourcesOnServer(account, 'Drafts')).length === 0)
+})
+
+test('a line that has died in a sleep or with its network holds up its mail no longer than others', async t => {
+  const account = await addSendingAccount(world, t)
+  const { setTimeout: wait } = globalThis
+  const hurried = (run: () => void, ms: number) => wait(run, ms === 30_000 ? 300 : ms)
+  const sendUntil = async (isReached: () => boolean, sleepsMs = 0) => {
+    BackoffManager.clearBackoff(account.id)
+    const sending = processOutbox()
+    await until(isReached)
+    if (sleepsMs > 0) t.mock.timers.enable({ apis: ['Date'], now: Date.now() + sleepsMs })
+    const { mock: hurry } = t.mock.method(globalThis, 'setTimeout', hurried)
+    endDeadLines()
+    hurry.restore()
+    return sending
+  }
+  addToOutbox(account.mail())
+  account.line.onCommand(/^DATA/, { delay: 600_000 }, 1)
+  assert.equal(await sendUntil(() => account.line.commands.some(line => line.startsWith('DATA'))), 0)
+  assert.deepEqual(states(), ['pending 0'])
+
+  account.line.onAnswer(/^250 .*queued/i, { delay: 600_000 }, 1)
+  assert.equal(await sendUntil(() => account.smtp.received.length === 1, 600_000), 0)
+  assert.deepEqual(states(), ['pending 1'])
 })
 
 test('a mail with photos in its text leaves whole, comes back as it was written, and leaves nothing behind', async t => {
