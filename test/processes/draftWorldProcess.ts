@@ -3,6 +3,7 @@ import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { activeMovePids } from '#main/actions/move/activeMoves.ts'
 import { closeForExit } from '#main/app/exit/teardown.ts'
 import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
+import { draftRowExists } from '#main/compose/drafts/draftRows.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { removeLeftoversOfDiscardedDrafts } from '#main/compose/upload/discardedDrafts.ts'
@@ -20,9 +21,19 @@ import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/Mai
 import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
 import { beginTeardown } from '#main/runtime/exitState.ts'
-import { flushDelayedSendsForShutdown, scheduleDelayedSend } from '#main/sending/outbox/delayedSends.ts'
+import {
+  cancelDelayedSendTimer,
+  flushDelayedSendsForShutdown,
+  scheduleDelayedSend,
+} from '#main/sending/outbox/delayedSends.ts'
 import { resetInterruptedSends } from '#main/sending/outbox/interruptedSends.ts'
-import { getOutboxItems, resetOutboxItem } from '#main/sending/outbox/OutboxDAO.ts'
+import {
+  deleteOutboxRowKeepAttachments,
+  getOutboxItemForEdit,
+  getOutboxItems,
+  markOutboxRowEditing,
+  resetOutboxItem,
+} from '#main/sending/outbox/OutboxDAO.ts'
 import { processOutboxWhenFree } from '#main/sending/outbox/processOutbox.ts'
 import { undoTimers } from '#main/sending/outbox/undoTimers.ts'
 import { sendMailOrQueue } from '#main/sending/sendMailOrQueue.ts'
@@ -72,7 +83,7 @@ const contentOf = (accountId: number, subject: string) => ({
   mail_account_id: accountId,
   subject,
   mail_body: `<p>${subject}</p>`,
-  to: ['bob@example.org'],
+  to: ['bob@example.org', 'carol@example.org'],
 })
 
 const commands = {
@@ -100,14 +111,32 @@ const commands = {
   },
   discard: deleteDraftEverywhere,
   /** As any mail of a list. */
-  file(accountId: number, pid: number, role: 'trash' | 'archive') {
-    const { uid, path } = readPlaces([pid])[0] ?? { uid: 0, path: '' }
+  file(pid: number, role: 'trash' | 'archive') {
+    const { accountId, uid, path } = readPlaces([pid])[0] ?? { accountId: 0, uid: 0, path: '' }
     return ask(`move-messages-to-${role}-mailbox`, [pid], [uid], [''], accountId, [path])
   },
-  async send(accountId: number, user: string, pid: number, subject: string, delaySeconds: number) {
+  async send(
+    accountId: number,
+    user: string,
+    pid: number,
+    subject: string,
+    delaySeconds: number,
+    isSavedFirst: boolean,
+  ) {
     const { to, mail_body } = contentOf(accountId, subject)
+    if (isSavedFirst) writeDraftUpdate({ ...contentOf(accountId, subject), pid }, null)
     const mail = { mail_account_id: accountId, from: user, to, subject, mail_body, draftPid: pid }
     return delaySeconds > 0 ? scheduleDelayedSend(mail, delaySeconds) : sendMailOrQueue(mail)
+  },
+  /** As a compose window does that opens on a waiting mail; returns its draft, or null when the mail is on its way. */
+  takeBack(id: number) {
+    cancelDelayedSendTimer(id)
+    const row = getOutboxItemForEdit(id)
+    if (!row || !markOutboxRowEditing(id)) return null
+    const content = contentOf(row.mail_account_id, row.subject ?? '')
+    const pid = draftRowExists(row.draft_pid ?? 0) ? row.draft_pid : writeNewDraft(content, null).pid
+    deleteOutboxRowKeepAttachments(id)
+    return pid
   },
   setOnline(online: boolean) {
     isOnline = online
@@ -117,9 +146,9 @@ const commands = {
     return syncWhenFree([accountId], { forceFreshList: true }, { immediate: true })
   },
   /** All that the app does by and by when the network is there. */
-  async catchUp(accountId: number) {
+  async catchUp(accountIds: number[]) {
     isOnline = true
-    BackoffManager.clearBackoff(accountId)
+    for (const accountId of accountIds) BackoffManager.clearBackoff(accountId)
     // For a moment after a move, no sync removes the rows that it has left behind.
     await until(() => activeMovePids.size === 0)
     await removeLeftoversOfDiscardedDrafts()
@@ -128,8 +157,8 @@ const commands = {
     await until(() => undoTimers.size === 0)
     db.prepare('UPDATE outbox SET delay_until = NULL').run()
     // The user looks, and sends it all the same.
-    for (const { id, last_error } of getOutboxItems())
-      if (last_error?.includes('another device')) resetOutboxItem(id)
+    for (const { id, status, last_error } of getOutboxItems())
+      if (status === 'failed' || last_error?.includes('another device')) resetOutboxItem(id)
     await processOutboxWhenFree()
     db.prepare('UPDATE pending_sent_copies SET next_attempt_at = 0').run()
     await processSentCopies()
@@ -137,11 +166,15 @@ const commands = {
     for (const { pid } of drafts()) flushDraftUploadOnClose(pid)
     await until(() => drafts().every(({ pid }) => !isUploadRunning(pid)))
     await runDraftRetryPass()
-    return commands.sync(accountId)
+    for (const accountId of accountIds) await commands.sync(accountId)
   },
   waiting: () => ({
     queue: db.prepare('SELECT action_type, status, payload, last_error FROM pending_actions').all(),
-    outbox: getOutboxItems().map(({ subject, status, last_error }) => ({ subject, status, last_error })),
+    outbox: getOutboxItems().map(({ id, subject, status, last_error, named_json }) => ({
+      ...{ id, status, last_error },
+      subject: subject ?? '',
+      hasPartlyLeft: named_json !== null,
+    })),
     sentCopies: db.prepare('SELECT subject, status, last_error FROM pending_sent_copies').all(),
     owed: countDraftsOwedToServer(),
   }),

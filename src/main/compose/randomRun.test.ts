@@ -23,12 +23,20 @@ const STEPS = 25
 const FIRST_WITH_FILING = 2_000
 /** From this seed on the other program has the habits of several: another Message-ID, the old copy first, or only marked. */
 const FIRST_WITH_HABITS = 3_000
+/** From this seed on the user has two accounts, changes the sender, and takes back what waits in the outbox. */
+const FIRST_WITH_SECOND_THOUGHTS = 4_000
 const FILED_IN = { trash: 'Trash', archive: 'Archive' } as const
 const IMAP_COMMANDS = [/ APPEND /, / UID STORE /, /EXPUNGE/, / UID FETCH /, / UID SEARCH /, / SELECT /]
 const SMTP_COMMANDS = [/^MAIL/, /^RCPT/, /^DATA/]
+/** The server takes the mail for Bob alone. */
+const REFUSE_CAROL = [/^RCPT TO:<carol/, { edit: () => 'NONE' }, 1] as const
 const startComputer = await starterOf('draftWorldProcess')
 
-const users = Object.fromEntries(SEEDS.map(seed => [`user${seed}@example.test`, 'secret']))
+const usersOf = (seed: number) =>
+  (seed < FIRST_WITH_SECOND_THOUGHTS ? ['user'] : ['user', 'other']).map(
+    name => `${name}${seed}@example.test`,
+  )
+const users = Object.fromEntries(SEEDS.flatMap(usersOf).map(user => [user, 'secret']))
 const servers = await Promise.all(
   [false, true].map(withoutExtensions => startDovecot({ users, withoutExtensions })),
 )
@@ -43,22 +51,26 @@ class Computer {
   readonly #folder = mkdtempSync(join(tmpdir(), 'pendravell-'))
   readonly imap: LineProxy
   readonly smtp: LineProxy
-  readonly #user: string
+  readonly #users: string[]
   #process: ChildProcess | undefined
-  accountId = 0
+  /** In the order of the users. */
+  accountIds: number[] = []
   /** The drafts that are open in compose windows, with what these show. */
   windows = new Map<number, string>()
 
-  constructor(name: string, user: string, imap: LineProxy, smtpLine: LineProxy) {
+  constructor(name: string, users: string[], imap: LineProxy, smtpLine: LineProxy) {
     this.#name = name
-    this.#user = user
+    this.#users = users
     this.imap = imap
     this.smtp = smtpLine
   }
 
   async setUp(): Promise<void> {
-    this.accountId = (await this.run('addAccount', this.imap.port, this.smtp.port, this.#user))!
-    await this.run('sync', this.accountId)
+    for (const user of this.#users) {
+      const id = (await this.run('addAccount', this.imap.port, this.smtp.port, user))!
+      this.accountIds.push(id)
+      await this.run('sync', id)
+    }
   }
 
   /** Undefined when the app ended meanwhile. */
@@ -117,17 +129,24 @@ async function asOther<T>(
   return work(client).finally(() => client.close())
 }
 
-const mailsIn = (server: Dovecot, user: string, path: string) =>
-  asOther(server, user, path, async client => {
+async function mailsOf(server: Dovecot, user: string, path: string) {
+  return asOther(server, user, path, async client => {
     const mails = await client.fetchAll({ deleted: false }, { envelope: true }, { uid: true })
     // One that is deleted in this moment comes without.
     return mails.flatMap(({ uid, envelope }) =>
-      envelope ? { uid, subject: envelope.subject!, messageId: envelope.messageId! } : [],
+      envelope ? { user, uid, subject: envelope.subject!, messageId: envelope.messageId! } : [],
     )
   })
+}
 
-async function runSeed(seed: number, computers: Computer[], server: Dovecot, user: string): Promise<void> {
+async function runSeed(seed: number, computers: Computer[], server: Dovecot): Promise<void> {
   const { below, pick } = randomOf(seed)
+  const own = usersOf(seed)
+  const hasSecondThoughts = seed >= FIRST_WITH_SECOND_THOUGHTS
+  const mailsIn = async (path: string) =>
+    (await Promise.all(own.map(user => mailsOf(server, user, path)))).flat()
+  const senderAt = (computer: Computer) =>
+    own.length > 1 ? pick(computer.accountIds) : computer.accountIds[0]!
   /** What the user has written and neither replaced, discarded nor sent since. */
   const live = new Set<string>()
   /** What was filed while it was the newest text: it lies there, unless another computer still had it in Drafts and went on. */
@@ -148,9 +167,9 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
 
   /** Before a computer replaces the text that one of its drafts shows. */
   async function noteOtherCopies(by: Computer, text: string): Promise<void> {
-    const own = (await by.insist('drafts')).filter(draft => draft.subject === text)
-    const copies = (await mailsIn(server, user, 'Drafts')).filter(mail => mail.subject === text)
-    if (own.some(({ uid, isOwed }) => !isOwed && copies.some(copy => copy.uid !== uid))) mayStay.add(text)
+    const here = (await by.insist('drafts')).filter(draft => draft.subject === text)
+    const copies = (await mailsIn('Drafts')).filter(mail => mail.subject === text)
+    if (here.some(({ uid, isOwed }) => !isOwed && copies.some(copy => copy.uid !== uid))) mayStay.add(text)
   }
 
   async function settle(text: string, by?: Computer): Promise<void> {
@@ -165,7 +184,7 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
   async function save(computer: Computer, pid: number | null, shown: string | null, isOpen: boolean) {
     const text = `t${++texts}`
     if (shown) await noteOtherCopies(computer, shown)
-    const saved = await computer.run('save', computer.accountId, pid, text, isOpen, below(3) > 0)
+    const saved = await computer.run('save', senderAt(computer), pid, text, isOpen, below(3) > 0)
     if (saved === null || (saved === undefined && !(await isThere(computer, text)))) return
     if (shown) await settle(shown, computer)
     live.add(text)
@@ -202,7 +221,9 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       if (!draft) return
       const { pid, subject } = draft
       await noteOtherCopies(computer, subject)
-      const sending = computer.run('send', computer.accountId, user, pid, subject, below(2) * 2)
+      const sender = senderAt(computer)
+      const from = own[computer.accountIds.indexOf(sender)]!
+      const sending = computer.run('send', sender, from, pid, subject, below(2) * 2, hasSecondThoughts)
       const end = below(4)
       if (end < 2) await delay(below(60))
       if (end === 0) await computer.quit()
@@ -222,18 +243,20 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
         count.least++
         await settle(subject, computer)
       }
+      // Written again right before, it may be a text that another device had replaced.
+      else if (hasSecondThoughts && !live.has(subject)) mayStay.add(subject)
     },
     /** Another mail program replaces a draft. */
     async other() {
-      const draft = pick(await mailsIn(server, user, 'Drafts'))
+      const draft = pick(await mailsIn('Drafts'))
       if (!draft) return
       const text = `o${++texts}`
       const [hasOwnId, deletesFirst, onlyMarks] =
         seed < FIRST_WITH_HABITS ? [] : [below(2) === 0, below(2) === 0, below(3) === 0]
       log('another program continues', draft.subject, 'as', text, { hasOwnId, deletesFirst, onlyMarks })
       const messageId = hasOwnId ? `<${text}@phone.example>` : draft.messageId
-      const message = `Message-ID: ${messageId}\r\nSubject: ${text}\r\nFrom: ${user}\r\nTo: bob@example.org\r\n\r\n${text}\r\n`
-      await asOther(server, user, 'Drafts', async client => {
+      const message = `Message-ID: ${messageId}\r\nSubject: ${text}\r\nFrom: ${draft.user}\r\nTo: bob@example.org\r\n\r\n${text}\r\n`
+      await asOther(server, draft.user, 'Drafts', async client => {
         const remove = () =>
           onlyMarks
             ? client.messageFlagsAdd(String(draft.uid), ['\\Deleted'], { uid: true })
@@ -246,9 +269,9 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       live.add(text)
     },
     /** After a cut line it goes on beside the next steps. */
-    sync: computer => Promise.race([computer.run('sync', computer.accountId), delay(500)]),
+    sync: computer => Promise.race([computer.run('sync', senderAt(computer)), delay(500)]),
     network: computer => computer.run('setOnline', below(2) === 0),
-    catchUp: computer => computer.run('catchUp', computer.accountId),
+    catchUp: computer => computer.run('catchUp', computer.accountIds),
     quit: computer => computer.quit(),
     wait: () => delay(below(200)),
   }
@@ -258,15 +281,29 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       if (!draft) return
       const { pid, subject } = draft
       const role = pick(['trash', 'archive'] as const)
-      await computer.run('file', computer.accountId, pid, role)
+      await computer.run('file', pid, role)
       // After a kill the server may have moved it, or the queue have the move, while the row still stands in its folder.
       const { queue } = await computer.insist('waiting')
       const isQueued = JSON.stringify(queue).includes(`"mailPids":[${pid}]`)
-      const isMoved = (await mailsIn(server, user, FILED_IN[role])).some(mail => mail.subject === subject)
+      const isMoved = (await mailsIn(FILED_IN[role])).some(mail => mail.subject === subject)
       if (!isQueued && !isMoved && (await isThere(computer, subject))) return
       const wasLive = live.has(subject)
       await settle(subject, computer)
       if (wasLive) filed.add(subject)
+    }
+  if (hasSecondThoughts)
+    steps.takeBack = async computer => {
+      const mail = pick((await computer.insist('waiting')).outbox.filter(one => !one.hasPartlyLeft))
+      if (!mail) return
+      const { id, subject } = mail
+      const pid = await computer.run('takeBack', id)
+      const isWaiting = (await computer.insist('waiting')).outbox.some(one => one.id === id)
+      if (pid === null || isWaiting || !(await isThere(computer, subject))) return
+      const count = sent.get(subject)!
+      count.least--
+      count.most--
+      live.add(subject)
+      if (pid) await save(computer, pid, subject, true)
     }
   const names = [
     ...Object.keys(steps),
@@ -290,7 +327,8 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
     const [name, fault] = [pick(names), below(8)]
     const isForSmtp = name === 'send' && below(2) === 0
     const line = isForSmtp ? computer.smtp : computer.imap
-    const command = pick(isForSmtp ? SMTP_COMMANDS : IMAP_COMMANDS)
+    const smtpCommands = hasSecondThoughts ? [...SMTP_COMMANDS, /^\.\s*$/] : SMTP_COMMANDS
+    const command = pick(isForSmtp ? smtpCommands : IMAP_COMMANDS)
     const kill = (text: string) => {
       computer.kill()
       return text
@@ -299,6 +337,7 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       fault
     ]
     if (action) line.onCommand(command, action, 1)
+    if (hasSecondThoughts && below(5) === 0) computer.smtp.onCommand(...REFUSE_CAROL)
     log(`step ${step}:`, name, 'live:', [...live].join(), action ? [command, action] : '')
     await steps[name]!(computer)
     if (below(2) === 0)
@@ -324,22 +363,24 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       round < 10,
       `Something waits for ever: ${JSON.stringify(await Promise.all(computers.map(one => one.insist('waiting'))))}`,
     )
-    for (const computer of computers) await computer.run('catchUp', computer.accountId)
+    for (const computer of computers) await computer.run('catchUp', computer.accountIds)
   }
 
-  const arrived = smtp.received
-    .filter(mail => mail.user === user)
-    .map(mail => /^Subject: (.*)/m.exec(String(mail.raw))![1]!)
+  const arrivedAt = (name: string) =>
+    smtp.received
+      .filter(mail => own.includes(mail.user) && mail.to.includes(`${name}@example.org`))
+      .map(mail => /^Subject: (.*)/m.exec(String(mail.raw))![1]!)
+      .sort()
+  const arrived = arrivedAt('bob')
+  assert.deepEqual(arrivedAt('carol'), arrived, 'What two recipients got')
   for (const [text, { least, most }] of sent) {
     const count = arrived.filter(subject => subject === text).length
     assert.ok(count >= least, `${text} was never sent`)
     assert.ok(count <= most, `${text} was sent ${count} times`)
   }
-  const inSent = (await mailsIn(server, user, 'Sent')).map(mail => mail.subject)
-  assert.deepEqual(inSent.sort(), arrived.sort(), 'Sent')
-  const inFolders = (
-    await Promise.all(Object.values(FILED_IN).map(path => mailsIn(server, user, path)))
-  ).flat()
+  const inSent = (await mailsIn('Sent')).map(mail => mail.subject)
+  assert.deepEqual(inSent.sort(), arrived, 'Sent')
+  const inFolders = (await Promise.all(Object.values(FILED_IN).map(path => mailsIn(path)))).flat()
   for (const text of filed)
     assert.equal(
       inFolders.filter(mail => mail.subject === text).length,
@@ -347,7 +388,7 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
       `Copies of ${text}, which was filed`,
     )
   const certain = (subjects: Iterable<string>) => [...subjects].filter(text => !mayStay.has(text)).sort()
-  const onServer = (await mailsIn(server, user, 'Drafts')).map(mail => mail.subject)
+  const onServer = (await mailsIn('Drafts')).map(mail => mail.subject)
   assert.deepEqual(certain(onServer), certain(live), 'Drafts on the server')
   for (const computer of computers) {
     const rows = await computer.insist('drafts')
@@ -363,15 +404,19 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot, use
 describe('a random run loses, doubles and sends no draft twice', { concurrency: 2 }, () => {
   for (const seed of SEEDS) {
     test(`seed ${seed}`, async t => {
-      const user = `user${seed}@example.test`
       const server = servers[seed % 2]!
       const computers: Computer[] = []
       t.after(() => Promise.all(computers.map(computer => computer.remove())))
       for (const name of ['A', 'B'])
         computers.push(
-          new Computer(name, user, await startLineProxy(server.port), await startLineProxy(smtp.port)),
+          new Computer(
+            name,
+            usersOf(seed),
+            await startLineProxy(server.port),
+            await startLineProxy(smtp.port),
+          ),
         )
-      await runSeed(seed, computers, server, user)
+      await runSeed(seed, computers, server)
     })
   }
 })
