@@ -61,6 +61,7 @@ test('the one-time repairs fetch wrong bodies again, once, and only where the se
     '<img src="data:image/png"> zvcids',
     'from a file',
     'from a file, of a mail that is gone',
+    'GrÃ¼ÃŸe',
   ]
   const { account } = await waitingMails(bodies.length)
   await (await account.other('INBOX')).messageDelete('6', { uid: true })
@@ -73,7 +74,7 @@ test('the one-time repairs fetch wrong bodies again, once, and only where the se
   attach.run(pids[1], 'text/plain', 'TNEF:0:0', null, null)
   attach.run(pids[2], 'image/png', '2', 'p@x', null)
   attach.run(pids[3], 'image/png', '2', 'p@x', 1)
-  for (const pid of pids.slice(4)) attach.run(pid, 'text/plain', '2', null, null)
+  for (const pid of pids.slice(4, 6)) attach.run(pid, 'text/plain', '2', null, null)
 
   const isFetched = () => account.rows('INBOX').map(row => row.mail_body.includes('text '))
   await runOneTimeRepairs()
@@ -83,8 +84,8 @@ test('the one-time repairs fetch wrong bodies again, once, and only where the se
   await repairServerBodies()
   assert.ok(!isFetched().includes(true), 'left to the next start')
   await repairServerBodies()
-  await until(() => isFetched().filter(Boolean).length >= 3)
-  assert.deepEqual(isFetched(), [true, false, true, false, true, false])
+  await until(() => isFetched().filter(Boolean).length >= 4)
+  assert.deepEqual(isFetched(), [true, false, true, false, true, false, true])
 
   setBody.run('from a file', pids[4])
   await runOneTimeRepairs()
