@@ -40,6 +40,7 @@ test('parts are decoded by their encoding and charset', t => {
     ['a=3db=\r\nc =ZZ 100=', 'utf-8', 'quoted-printable', 'a=bc =ZZ 100='],
     ['=80', 'ISO-8859-1', 'quoted-printable', '€'],
     ['SGk=\r\nIHlvdQ==', 'us-ascii', 'base64', 'Hi you'],
+    ['SGk=\r\n\r\n-- \r\nThe list says', 'utf-8', 'base64', 'Hi\r\n\r\n-- \r\nThe list says'],
     ['\x1b$BF|K\\\x1b(B', 'CP50221', '7bit', '日本'],
     ['\x93\xfa\x96{', 'Shift_JIS', '8bit', '日本'],
     ['\xc3\xa4', 'x-unheard', '', 'ä'],

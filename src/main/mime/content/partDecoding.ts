@@ -17,7 +17,7 @@ export function decodeBodyPart(
   charset?: string | null,
   encoding?: string | null,
 ): string {
-  return bytes?.length ? decodeText(decodeBytes(encoding ?? null, bytes), charset) : ''
+  return bytes?.length ? decodeText(decodeBytes(encoding ?? null, bytes, { isText: true }), charset) : ''
 }
 
 /** A charset that is unknown or not declared is taken from the text itself. */

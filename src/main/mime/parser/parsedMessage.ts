@@ -6,7 +6,13 @@ import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
 import { embedCidImages } from '../EmbeddedCidImages.ts'
 import { readableContentOf, textPartsOf } from '../parts/mailContent.ts'
-import { hasMoreThanSignatures, leavesOf, partsOfStructure, reportedType } from '../parts/partRoles.ts'
+import {
+  hasMoreThanSignatures,
+  isReportType,
+  leavesOf,
+  partsOfStructure,
+  reportedType,
+} from '../parts/partRoles.ts'
 import { bodyBytes, partContent } from '../parts/splitSource.ts'
 import { boundedHeader } from '../raw/boundedHeader.ts'
 import { asBuffer, findHeaderBodySeparator } from '../raw/MimeRaw.ts'
@@ -100,7 +106,7 @@ export async function parseWithSimpleParser(source: Uint8Array | string): Promis
   const root = partsOfStructure(structure)
   const byId = new Map(parts.map(part => [part.partId, part]))
   const attachments = leavesOf(root)
-    .filter(({ role }) => !['text', 'variant', 'reaction'].includes(role))
+    .filter(({ role, type }) => !['text', 'variant', 'reaction'].includes(role) || isReportType(type))
     .map(({ id }) => attachmentEntry(bytes, byId.get(id)!))
   const { html, text, signed } = readableContentOf(
     root,

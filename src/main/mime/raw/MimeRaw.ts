@@ -146,7 +146,7 @@ export function decodeTransferEncoding(headerSection: string, body: Uint8Array):
 }
 
 /** `encoding` in lower case; the bytes come back unchanged for one that only says how many bits they have. */
-export function decodeBytes(encoding: string | null, body: Uint8Array): Buffer {
+export function decodeBytes(encoding: string | null, body: Uint8Array, { isText = false } = {}): Buffer {
   const bytes = asBuffer(body)
   // Some scripts write "base-64", or "quoted printable".
   const name = encoding?.replace(/[^a-z0-9]+/g, '') ?? ''
@@ -155,12 +155,11 @@ export function decodeBytes(encoding: string | null, body: Uint8Array): Buffer {
   if (name !== 'base64') return bytes
   const latin1 = bytes.toString('latin1')
   const footer = footerOf(latin1)
-  return footer
-    ? Buffer.concat([decodeBase64(latin1.slice(0, -footer.length)), Buffer.from(footer, 'latin1')])
-    : decodeBase64(latin1)
+  const content = decodeBase64(latin1.slice(0, latin1.length - footer.length))
+  return isText && footer ? Buffer.concat([content, Buffer.from(footer, 'latin1')]) : content
 }
 
-/** Some lists write their footer as it stands below a text that is encoded. */
+/** Some lists and virus scanners write their footer as it stands below what is encoded. In a file it would be damage. */
 function footerOf(latin1: string): string {
   const gap = /\r?\n[ \t]*\r?\n/.exec(latin1)
   const rest = gap ? latin1.slice(gap.index) : ''

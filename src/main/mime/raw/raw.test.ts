@@ -58,10 +58,7 @@ test('transfer encodings and line ends are undone leniently', () => {
   const decode = (encoding: string, body: string) =>
     decodeTransferEncoding(`Content-Transfer-Encoding: ${encoding}`, Buffer.from(body)).toString()
   assert.equal(decode('BASE64', 'aG Vs\r\nb-G8='), 'hello')
-  assert.equal(
-    decode('base64', 'aGVsbG8=\r\n\r\n-- \r\nThe list says\r\n'),
-    'hello\r\n\r\n-- \r\nThe list says\r\n',
-  )
+  assert.equal(decode('base64', 'aGVsbG8h\r\n\r\n-- \r\nThe scanner says\r\n'), 'hello!')
   assert.equal(decode('quoted-printable', 'a=3Db=\r\nc=ZZ=c3=a4='), 'a=bc=ZZä=')
   assert.equal(decode('x-uuencode', 'begin 644 a.txt\r\n%:&5L;&\\\r\n`\r\nend\r\n'), 'hello')
   assert.equal(canonicalizeCrlf(Buffer.from('a\nb\r\r\n')).toString(), 'a\r\nb\r\n\r\n')
