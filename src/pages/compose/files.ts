@@ -118,8 +118,12 @@ export function resizePictures(preset: ResizePreset): Promise<void> {
       const sealed = Boolean(origin.value.protection)
       const [copy] =
         preset === 'original' ? [] : await window.windowAPI.resizeComposeImages([original], preset, sealed)
+      if (!copy && preset !== 'original') {
+        // The original may be gone: what stands in for it stays.
+        useToast().error(t('compose.files.notResized', { name: filename }))
+        continue
+      }
       if (copy) usedPaths.add(copy.filePath)
-      if (!copy && preset !== 'original') useToast().error(t('compose.files.notResized', { name: filename }))
       if (copy && copy.size < size)
         Object.assign(file, {
           filePath: copy.filePath,

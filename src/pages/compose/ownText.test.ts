@@ -168,3 +168,22 @@ test('a slash that belongs to the text inserts no snippet', async () => {
   const written = await page.evaluate<string>(`${TEXT}.innerText`)
   assert.equal(written.trim().replace(/\s+/g, ' '), '60 km /h Quay 4 Many thanks Quay 4')
 })
+
+test('a smaller copy of a picture stays attached when the original is gone', async () => {
+  const [filePath, small] = ['/media/stick/cat.jpg', '/tmp/small/cat_S.jpg']
+  const copy = { filePath: small, filename: 'cat_S.jpg', size: 10, ext: 'jpg', sourcePath: filePath }
+  const page = await openDraft('Look', {
+    answers: {
+      'choose-files': () => [{ filePath, filename: 'cat.jpg', size: 100, ext: 'jpg' }],
+      'resize-compose-images': ({ preset }) => (preset === 'small' ? [copy] : []),
+    },
+  })
+  await page.press('Control+Shift+a')
+  for (const size of ['Small', 'Medium']) {
+    await page.click('button', 'Resize images')
+    await page.click('menuitemradio', size)
+    await page.sees('button', 'Remove cat_S.jpg')
+  }
+  await page.until(`document.body.innerText.includes('cat.jpg” could not be resized')`)
+  assert.ok(await page.sees('button', 'Remove cat_S.jpg'))
+})
