@@ -42,7 +42,7 @@ export async function openMail(editorReady: Promise<Editor>): Promise<ComposePay
   origin.value = { ...prefill.origin, protection: payload.draftProtection }
   editor.value.start(prefill.html)
   noteSignature()
-  followUndo()
+  followUndo(defaultSignatureId)
   draft.pid = prefill.draftPid ?? null
   phase.value = 'writing'
 

@@ -576,10 +576,14 @@ test('the signature follows the sender whatever is done beside it, and takes no 
     await page.click('button', 'From Mara Lindqvist mara@studio.example')
     await page.click('menuitemradio', 'Mara Lindqvist <mara@home.example>')
   }
-  const choose: Act = async page => {
-    await page.click('button', 'Signature')
-    await page.click('menuitemradio', 'M.')
-  }
+  const chooseNamed =
+    (name: string): Act =>
+    async page => {
+      await page.click('button', 'Signature')
+      await page.click('menuitemradio', name)
+    }
+  const choose = chooseNamed('M.')
+  const chooseNone = chooseNamed('No signature')
   const clearFormatting: Act = async page => {
     await page.click('button', 'Font')
     await page.click('menuitem', 'Clear formatting')
@@ -594,6 +598,15 @@ test('the signature follows the sender whatever is done beside it, and takes no 
     ['Hello So M.', press('ArrowDown Enter Backspace', 'So'), changeSender],
     ['Hello M.', press('Control+a'), clearFormatting, changeSender],
     ['Hello M.', changeSender, press('Control+Home', 'Oh'), press('Control+z Control+z')],
+    ['Hello M.', changeSender, chooseNone, press('Control+z Control+z')],
+    ['Hello M.', chooseNone, changeSender, press('Control+z')],
+    [
+      'Hello Regards Mara',
+      changeSender,
+      chooseNamed('Mara'),
+      press('Control+Home Enter', 'Oh'),
+      press('Control+z'),
+    ],
   ]
   for (const [left, ...acts] of cases) {
     const page = await pages.open({ route: 'compose-mail', answers })

@@ -60,7 +60,9 @@ const knownAs = ({ dataset: { signature: id, lines } }: HTMLElement): Signature 
 
 /** Puts the signature in place of the present one, or before the quote. It can be undone. */
 export function chooseSignature(id: number | null): void {
-  replacedBySender.clear()
+  // An undo may go back past this after the sender has changed.
+  replacedBySender.add(ofSender)
+  replacedBySender.delete(id)
   editor.value!.squire.saveUndoState()
   putSignature(id)
 }
@@ -101,7 +103,7 @@ function writtenAround(present: HTMLElement): Node[][] {
     .map(part => (part.some(contentOf) ? part : []))
 }
 
-/** The default signatures that went with their senders. */
+/** The default signatures that went with their senders, or would have. */
 const replacedBySender = new Set<number | null>()
 let ofSender: number | null = null
 
@@ -115,9 +117,10 @@ export function swapDefaultSignature(before: number | null, after: number | null
   putSignature(after)
 }
 
-/** An undo brings back an earlier text, but not its sender. */
-export function followUndo(): void {
+/** An undo brings back an earlier text, but not its sender. `first` is the default signature of the one that the mail begins with. */
+export function followUndo(first: number | null): void {
   const { squire } = editor.value!
+  ofSender = first
   squire.addEventListener('undoStateChange', event => {
     const wasChanged = !(event as CustomEvent<{ canRedo: boolean }>).detail.canRedo
     if (wasChanged) {
