@@ -380,6 +380,17 @@ test('whoever is marked among the suggestions gets the mail, though the contacts
     await page.until(`document.querySelector('.chip')?.title.includes('${expected!.address}')`)
     for (const key of ['ArrowLeft', 'Delete']) await page.press(key)
   }
+
+  // Somebody who wrote a moment ago.
+  page.answers['contacts:suggest-recipients'] = () => []
+  await page.type('anna')
+  await page.press('Tab')
+  await page.until(`document.querySelector('.chip')?.innerText === 'anna'`)
+  page.answers['contacts:suggest-recipients'] = () => [choir!]
+  await eventually(async () => {
+    await page.push('contact:list-refresh')
+    return page.evaluate(`document.querySelector('.chip').title.includes('${choir!.address}')`)
+  }, 'the name becomes its person')
   await page.close()
 })
 
