@@ -171,7 +171,10 @@ test('a slash that belongs to the text inserts no snippet', async () => {
 
 test('a smaller copy of a picture stays attached when the original is gone', async () => {
   const [filePath, small] = ['/media/stick/cat.jpg', '/tmp/small/cat_S.jpg']
-  const copy = { filePath: small, filename: 'cat_S.jpg', size: 10, ext: 'jpg', sourcePath: filePath }
+  const copy = {
+    ...{ filePath: small, filename: 'cat_S.jpg', sourcePath: filePath },
+    ...{ size: 10, ext: 'jpg' as const },
+  }
   const page = await openDraft('Look', {
     answers: {
       'choose-files': () => [{ filePath, filename: 'cat.jpg', size: 100, ext: 'jpg' }],
