@@ -190,3 +190,24 @@ test('a smaller copy of a picture stays attached when the original is gone', asy
   await page.until(`document.body.innerText.includes('cat.jpg” could not be resized')`)
   assert.ok(await page.sees('button', 'Remove cat_S.jpg'))
 })
+
+test('a line that begins within a paragraph or a cell of a table is a line of its own at once', async () => {
+  const page = await openDraft(
+    '<div>One <b>line</b></div><table><tbody><tr><td>Cell</td></tr></tbody></table>',
+  )
+  const inside = `document.querySelector('main iframe').contentWindow`
+  for (const [block, key, expected] of [
+    ['div', 'Shift+Enter', 'One line\nNext'],
+    ['td', 'Enter', 'Cell\nNext'],
+  ] as const) {
+    const element = `${TEXT}.querySelector('${block}')`
+    await page.evaluate(`${inside}.focus()`)
+    await page.evaluate(
+      `${inside}.getSelection().selectAllChildren(${element}), ${inside}.getSelection().collapseToEnd()`,
+    )
+    await page.press(key)
+    await page.type('Next')
+    const written = await page.evaluate<string>(`${element}.innerText`)
+    assert.equal(written.replaceAll('\u200b', '').trim(), expected)
+  }
+})

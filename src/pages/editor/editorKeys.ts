@@ -28,10 +28,29 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
     if (!lineBreakOnly && openQuote(squire, range)) return squire
     const off = SWITCHES.filter(tag => !squire.hasFormat(tag))
     splitBlock(lineBreakOnly, range)
+    showNewLine(squire)
     // What was switched off at the end of a line came back on the next one.
     for (const tag of off) if (squire.hasFormat(tag)) squire.changeFormat(null, { tag })
     return squire
   }
+}
+
+const BLOCK = 'address, blockquote, dd, div, dt, h1, h2, h3, h4, h5, h6, li, p, pre, td, th'
+
+/** A break at the very end of a block or cell shows no new line: what is typed next would stand right behind the last word. */
+function showNewLine(squire: Squire): void {
+  const { startContainer: parent, startOffset } = squire.getSelection()
+  const lineBreak = parent.childNodes[startOffset - 1]
+  if (lineBreak?.nodeName !== 'BR') return
+  const end = parent.ownerDocument!.createRange()
+  end.setStartAfter(lineBreak)
+  end.setEndAfter((lineBreak as Element).parentElement!.closest(BLOCK)!.lastChild!)
+  const rest = end.cloneContents()
+  if (rest.textContent || rest.querySelector('br, img, hr, table')) return
+  ;(lineBreak as Element).after(parent.ownerDocument!.createElement('br'))
+  end.setStart(parent, startOffset)
+  end.collapse(true)
+  squire.setSelection(end)
 }
 
 /** Parts the quoted mail at the caret and puts a line for the answer in between. False when the caret is in no quote. */
