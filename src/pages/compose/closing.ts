@@ -1,7 +1,7 @@
 import { nextTick, watch } from 'vue'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { t } from '#pages/i18n.ts'
-import { phase } from './composition.ts'
+import { mail, origin, phase } from './composition.ts'
 import { draft, savesByItself } from './draft.ts'
 import { releaseTemporaryFiles } from './files.ts'
 
@@ -52,7 +52,7 @@ async function saveAndClose(): Promise<void> {
       secondaryLabel: t('compose.window.dontSave'),
     })
     if (choice === 'cancel') return
-    if (choice === 'secondary') return closeWindow()
+    if (choice === 'secondary') return closeOnDraft()
   }
   const mayClose =
     (await draft.saveForGood()) ||
@@ -62,7 +62,18 @@ async function saveAndClose(): Promise<void> {
       confirmLabel: t('common.close'),
       variant: 'danger',
     }))
-  if (mayClose) await closeWindow()
+  if (mayClose) await closeOnDraft()
+}
+
+/** Who has only looked at a mail that was waiting may think that it waits again. */
+async function closeOnDraft(): Promise<void> {
+  if (origin.value.wasWaiting && draft.pid !== null)
+    void window.windowAPI.showToastInMain({
+      type: 'info',
+      title: mail.subject || t('outboxPanel.noSubject'),
+      message: t('outboxPanel.mails.deleteKeepsDraft'),
+    })
+  await closeWindow()
 }
 
 export async function discardMail(): Promise<void> {

@@ -39,6 +39,8 @@ export interface MailOrigin {
   originalAccountId?: number | null
   sourcePid?: number
   postSendAction?: PostSendAction | null
+  /** It waited in the outbox, on its way to its recipients. */
+  wasWaiting?: boolean
   /** Set when its content came encrypted. */
   protection?: DraftProtection | null
 }

@@ -270,7 +270,7 @@ async function fromOutbox(payload: EditOutboxPayload): Promise<Prefill> {
       crypto: payload.draftCryptoChoice ?? cryptoChoiceOf(payload.pgpOptions),
     },
     html: await unwrappedText(payload.body),
-    origin: { inReplyTo, forwardedOf, originalAccountId, postSendAction },
+    origin: { inReplyTo, forwardedOf, originalAccountId, postSendAction, wasWaiting: true },
     draftPid: payload.draftPid,
     files: payload.attachments.map(({ path, filePath, filename, size }) => ({
       filePath: path || filePath || '',

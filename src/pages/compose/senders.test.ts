@@ -308,6 +308,17 @@ test('after an undo, the button says that the conversation is still to be archiv
   await page.close()
 })
 
+test('whoever closes a mail that waited in the outbox hears that it will not be sent', async () => {
+  const page = await openToSend()
+  await page.push('init-compose-mail-data', takenBack({ body: 'Yes' }))
+  await page.until(TAKES_KEYS)
+  await page.evaluate(`void dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
+  const told = () => page.calls.find(([channel]) => channel === 'show-toast-in-main')
+  await eventually(told, 'the main window says so')
+  assert.match(JSON.stringify(told()), /Re: Offer.*will not be sent/)
+  await page.close()
+})
+
 test('a mail that is sent again asks for a read receipt as before', async () => {
   const page = await openToSend()
   const [mail_from, mail_to] = ['mara@studio.example', 'bob@example.org'].map(address => [{ address }])
