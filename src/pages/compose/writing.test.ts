@@ -428,7 +428,7 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
     }`)
     await window.until(`${TEXT}.${shown}`)
   }
-  await window.until(`document.body.innerText.includes('Copy each image by itself')`)
+  await window.until(`document.body.innerText.includes('Copy each of them by itself')`)
   await window.type('Below')
   const html = (await send(window)).part('text/html')
   assert.match(
