@@ -211,3 +211,31 @@ test('a line that begins within a paragraph or a cell of a table is a line of it
     assert.equal(written.replaceAll('\u200b', '').trim(), expected)
   }
 })
+
+test('text from a word processor brings its pictures along', async () => {
+  const pictures = await Promise.all(
+    (['png', 'jpeg'] as const).map(async (type, at) => {
+      const size = { width: 30 + at, height: 20, channels: 3, background: 'teal' } as const
+      return { type, bytes: await sharp({ create: size }).toFormat(type).toBuffer() }
+    }),
+  )
+  const rtf = pictures.map(({ type, bytes }) => {
+    const hex = bytes.toString('hex').replace(/.{64}/g, '$&\r\n')
+    return `{\\*\\shppict{\\pict{\\*\\picprop\\shplid1}\\picw30\\pich20\\${type}blip\\bliptag-7{\\*\\blipuid 0f}${hex}}}{\\nonshppict{\\pict\\wmetafile8\\picw30 0100}}`
+  })
+  const page = await openDraft('')
+  await page.evaluate(`{
+    const { DataTransfer, ClipboardEvent } = document.querySelector('main iframe').contentWindow
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', 'Plan')
+    clipboardData.setData('text/rtf', ${JSON.stringify(`{\rtf1 Plan ${rtf.join('\par')}}`)})
+    clipboardData.setData('text/html', '<p>Plan<img width=30\\n src="file:///C:/clip_image001.png"><img src="file:///C:/clip_image002.jpg"></p>')
+    ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }`)
+  await page.until(`${TEXT}.querySelectorAll('img').length === 2`)
+  const shown = await page.evaluate(`[...${TEXT}.querySelectorAll('img')].map(({ src }) => src)`)
+  assert.deepEqual(
+    shown,
+    pictures.map(({ type, bytes }) => `data:image/${type};base64,${bytes.toString('base64')}`),
+  )
+})
