@@ -1,5 +1,6 @@
 import { takeInNewerMails, tellOfDroppedWork } from '#main/backup/copiedProfile.ts'
 import { tellOfLostDatabase } from '#main/backup/lostDatabase.ts'
+import { tellOfRescuedDatabase } from '#main/backup/rescuedDatabase.ts'
 import { hydrateWaitingLocalBodies } from '#main/bodies/fetch/storedBody.ts'
 import { resumeNewsletterRegeneration } from '#main/bodies/newsletters/regeneration.ts'
 import { keepComposeWindowPrepared } from '#main/compose/composeWindows/preparedWindow.ts'
@@ -61,6 +62,11 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     afterMs: 1_000,
     run: tellOfLostDatabase,
     ifItFails: '[startup] telling that the database file was gone failed:',
+  },
+  {
+    afterMs: 1_000,
+    run: tellOfRescuedDatabase,
+    ifItFails: '[startup] telling that a damaged database was rescued failed:',
   },
   {
     afterMs: 1_000,

@@ -1,5 +1,15 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { mock, test } from 'node:test'
 import { sweepOrphanedStoredCredentials } from '#main/accounts/credentialsUpkeep.ts'
@@ -8,6 +18,7 @@ import { draftAttachmentsRoot } from '#main/attachments/stores/OutgoingStores.ts
 import { noticeCopiedProfile, takeInNewerMails } from '#main/backup/copiedProfile.ts'
 import { tellOfLostDatabase } from '#main/backup/lostDatabase.ts'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
+import { tellOfRescuedDatabase } from '#main/backup/rescuedDatabase.ts'
 import { backupSubsystem } from '#main/backup/subsystem.ts'
 import { cleanupOrphanedDraftAttachments } from '#main/compose/drafts/DraftAttachmentStore.ts'
 import { composeSubsystem } from '#main/compose/subsystem.ts'
@@ -20,6 +31,7 @@ import { forgetDatabaseKey } from '#main/database/encryption/databaseKey.ts'
 import { applyDatabaseEncryptionChoice } from '#main/database/encryption/encryptionChoice.ts'
 import { noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
 import { closeDB, db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
+import { noteFailedIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import { provideSettings, settings } from '#main/foundation/settings.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
@@ -203,6 +215,35 @@ for (const encrypted of [true, false]) {
     assert.match(String(await readRawForPid(kept[0]!.pid)), /The text of Kept/)
   })
 }
+
+test('a start after damage was found keeps what can be read, and takes in the messages of the mails that are lost', async t => {
+  forgetDatabaseKey()
+  const database = openTestDatabase({ encrypted: true })
+  t.after(() => database.close())
+  const folder = ensureLocalMailboxPath(['Old'])
+  assert.ok(folder.ok)
+  const mail = Buffer.from(testMail({ subject: 'Kept' }))
+  await importRawMessageToLocalFolder(mail, folder.accountId, folder.path)
+  db.exec("INSERT INTO contacts (name) VALUES ('Ann')")
+  const page = db.prepare<[], number>("SELECT max(pageno) FROM dbstat WHERE name = 'mails'").pluck().get()!
+  await startWith(() => {
+    const file = openSync(getDatabasePath(), 'r+')
+    writeSync(file, 'damage', (page - 1) * 4096 + 100)
+    closeSync(file)
+    noteFailedIntegrityCheck()
+  })
+  const events: string[] = []
+  onBroadcast(channel => events.push(channel))
+  for (const _ of ['once', 'twice']) tellOfRescuedDatabase()
+  assert.deepEqual(events, ['show-toast'])
+  assert.equal(db.prepare('SELECT count(*) FROM mails').pluck().get(), 0)
+  await takeInNewerMails()
+  await cleanupOrphanedLocalMailFiles({ now: Date.now() + 100 * 3_600_000 })
+  const pids = db.prepare<[], number>("SELECT pid FROM mails WHERE subject = 'Kept'").pluck().all()
+  assert.equal(pids.length, 1)
+  assert.match(String(await readRawForPid(pids[0]!)), /The text of Kept/)
+  assert.deepEqual(db.prepare('SELECT name FROM contacts').pluck().all(), ['Ann'])
+})
 
 for (const [choice, isEncrypted] of [
   ['encrypts', true],

@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync, statfsSync } from 'node:fs'
+import { accessSync, constants, existsSync, statfsSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import {
   countAttachmentCacheToSeal,
@@ -11,6 +11,7 @@ import { loadDeferredActions } from '#main/automation/engine/deferredQueue.ts'
 import { noticeCopiedProfile } from '#main/backup/copiedProfile.ts'
 import { openDatabaseAndFinishRestore } from '#main/backup/full/stagedRestore.ts'
 import { noticeLostDatabase } from '#main/backup/lostDatabase.ts'
+import { rescueDatabase } from '#main/backup/rescuedDatabase.ts'
 import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { settleProfileImagesAtStart } from '#main/contacts/photos.ts'
 import { companionFiles, getDatabasePath } from '#main/database/databaseFile.ts'
@@ -18,12 +19,14 @@ import {
   migrateEncryptedDatabaseToPlaintext,
   needsDecryptToPlaintextMigration,
 } from '#main/database/encryption/conversionToPlain.ts'
+import { keyOfDatabaseFile } from '#main/database/encryption/databaseKey.ts'
 import { isOrphanedEncryptedDatabase, whatKeepsDatabaseClosed } from '#main/database/encryption/lostKey.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { tableExists } from '#main/database/schemaProbes.ts'
 import { closeDB, db, initDB, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { isDiskFullError } from '#main/database/sqliteTransactions.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
+import { hasIntegrityCheckFailed } from '#main/database/upkeep/integrityCheck.ts'
 import { probeDatabaseLockWithRetry } from '#main/database/upkeep/lockProbe.ts'
 import {
   getFtsMaintenanceStats,
@@ -34,7 +37,9 @@ import {
 } from '#main/database/upkeep/maintenance.ts'
 import { evaluateFtsOptimize, evaluateVacuumMaintenance } from '#main/database/upkeep/maintenanceDecisions.ts'
 import { rebaseStorePaths } from '#main/database/upkeep/StorePathRebase.ts'
+import { isDatabaseFileDamaged } from '#main/database/upkeep/soundFile.ts'
 import { codeOf } from '#main/foundation/failures.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { type MessageKey, t } from '#main/i18n/mainI18n.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -61,6 +66,8 @@ const SPLASH_FROM_MAILS = 20_000
 
 const FTS_OPTIMIZE_ATTEMPT_KEY = 'dbMaintenance.lastFtsOptimizeAt'
 const VACUUM_ATTEMPT_KEY = 'dbMaintenance.lastVacuumAt'
+const RESCUE_ATTEMPT_KEY = 'dbMaintenance.lastRescueAt'
+const RESCUE_EVERY_MS = 7 * 24 * 3_600_000
 /** Secrets that were sealed in a plain database still lie readable in its free pages. */
 const SCRUB_PENDING_KEY = 'dbMaintenance.integrationSecretsScrubPending'
 
@@ -73,6 +80,7 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   { run: noticeLostDatabase, ifItFails: '[startup] could not tell whether the database file is there:' },
   { run: waitForOtherProgram },
   { run: recoverLostKey },
+  { run: rescueIfDamaged, ifItFails: '[startup] the damaged database could not be rescued:' },
   // One that fails leaves a file that opens as before.
   { run: decryptIfChosen, ifItFails: '[startup] migrateEncryptedDatabaseToPlaintext failed:' },
   { run: openDatabase },
@@ -111,17 +119,39 @@ async function recoverLostKey(): Promise<void> {
   if (!(await handleOrphanedDatabase())) app.quit()
 }
 
+/**
+ * The app may have worked beside the damage, but no backup can be made of it, and some mails don't open. Both the check and
+ * the rescue read the whole file, so not each start tries.
+ */
+async function rescueIfDamaged(): Promise<void> {
+  const path = getDatabasePath()
+  if (!hasIntegrityCheckFailed() || !existsSync(path) || statSync(path).size > freeDiskBytesForDatabase())
+    return
+  if (wallAgeMs(Number(store.get(RESCUE_ATTEMPT_KEY) ?? 0)) < RESCUE_EVERY_MS) return
+  store.set(RESCUE_ATTEMPT_KEY, Date.now())
+  await withRecoverySplash(async key => (await isDatabaseFileDamaged(path, key)) && rescueDatabase(path, key))
+}
+
+async function withRecoverySplash<Result>(work: (key: string | null) => Promise<Result>): Promise<Result> {
+  const splash = await updateSplash('startupSplash.phase.recoveringEmails', 'indeterminate')
+  return work(keyOfDatabaseFile()).finally(() => splash.close())
+}
+
 /** A damaged file opens no better at the next start, so the user must have a way out. */
 async function openDatabase(): Promise<void> {
   // Files that may only be read, such as another user's, open all the same, and then nothing is saved.
   for (const file of [getDatabasePath(), ...companionFiles(getDatabasePath())])
     if (existsSync(file)) accessSync(file, constants.W_OK)
-  for (;;) {
+  for (let isRescued = false; ; ) {
     try {
       return openDatabaseAndFinishRestore()
     } catch (error) {
       if (!/^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error))) throw error
       console.error('[startup] the database is damaged:', error)
+      if (!isRescued) {
+        isRescued = await withRecoverySplash(key => rescueDatabase(getDatabasePath(), key))
+        if (isRescued) continue
+      }
       if (!(await handleOrphanedDatabase())) return app.quit()
     }
   }

@@ -1,6 +1,7 @@
 import { closeSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitDurably } from '#main/database/commitDurably.ts'
+import type { Connection } from '#main/database/connection.ts'
 import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -58,6 +59,11 @@ export function noticeCopiedProfile(): void {
   // Also the mark of a lost database: it is an old one when it is put back.
   rmSync(marks.find(mark => mark !== next)!, { force: true })
   if (isCopied) console.info('[startup] the profile folder was copied, and its servers may know more by now')
+}
+
+/** For a database that lacks what its servers and message files have, as an old copy does. */
+export function countAsCopied(conn: Connection): void {
+  conn.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTED, 'none')
 }
 
 function makeAnew(path: string): void {

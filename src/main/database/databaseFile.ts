@@ -8,8 +8,10 @@ export function getDatabasePath(): string {
 }
 
 /** Where a rewritten database is made ready before it takes the file's place. */
+export const rewrittenCopyOf = (path: string): string => `${path}-rewritten`
+
 export function temporaryCopyPath(): string {
-  return `${getDatabasePath()}-rewritten`
+  return rewrittenCopyOf(getDatabasePath())
 }
 
 /**

@@ -46,6 +46,9 @@ const FOREIGN_SEAL = Buffer.from('sealed by another keyring').toString('base64')
 
 let recoveryKey: string
 let leftOut: number
+/** Pages of the backup's database, counted from 1: the one row of its offline queue, and some of its schema. */
+let queuePage: number
+let schemaPage: number
 
 /** Forgets all that the process knew, and opens the profile as a start does. */
 function start(folder = PROFILE): void {
@@ -129,6 +132,9 @@ before(async () => {
     "INSERT INTO attachments (mail_pid, filename, size, filepath, draft_local) VALUES (1, 'letter', 8, ?, 1)",
   ).run(takenBack)
   recoveryKey = keyOfDatabaseFile()!
+  const pageOf = db.prepare<[string], number>('SELECT max(pageno) FROM dbstat WHERE name = ?').pluck()
+  queuePage = pageOf.get('pending_actions')!
+  schemaPage = pageOf.get('sqlite_schema')!
   const unreadable = join(scratch, 'elsewhere', PROFILE_IMAGES_DIR_NAME, 'loop.png')
   fs.symlinkSync('loop.png', unreadable)
   db.prepare("INSERT INTO contacts (name, profile_image) VALUES ('', ?), ('', ?)").run(
@@ -291,6 +297,21 @@ for (const [server, isKept] of [
   })
 }
 
+function withBadPage(bytes: Buffer, page: number): Buffer {
+  const database = bytes.indexOf(FULL_BACKUP_SEPARATOR) + FULL_BACKUP_SEPARATOR.length
+  return bytes.fill(7, database + (page - 1) * 4096, database + page * 4096)
+}
+
+test('a backup with a bad block is restored without what lay there', async () => {
+  const path = join(scratch, 'bad-block.json')
+  fs.writeFileSync(path, withBadPage(fs.readFileSync(BACKUP), queuePage))
+  assert.equal(await stage(path), 'staged')
+  start()
+  assert.equal(await owner(), 'new')
+  assert.partialDeepStrictEqual(takeRestoreReport(), { ok: true, outboxHeld: 1, queueHeld: 0 })
+  assert.deepEqual(leftovers(), [])
+})
+
 const SPOILED: [string, (bytes: Buffer) => Buffer, string][] = [
   ['cut short', bytes => bytes.subarray(0, -1), 'damaged'],
   ['made longer', bytes => Buffer.concat([bytes, Buffer.from('x')]), 'damaged'],
@@ -306,14 +327,7 @@ const SPOILED: [string, (bytes: Buffer) => Buffer, string][] = [
     bytes => replaced(bytes, /face\.png\0{7}./s, 'face.png\0\0\0\x7f\0\0\0\0'),
     'storeFilesFailed',
   ],
-  [
-    'with a changed page of the database',
-    bytes => {
-      const pageStart = bytes.indexOf(FULL_BACKUP_SEPARATOR) + 100_000
-      return bytes.fill(7, pageStart, pageStart + 16)
-    },
-    'damaged',
-  ],
+  ['whose database no longer tells what it holds', bytes => withBadPage(bytes, schemaPage), 'damaged'],
 ]
 
 for (const [name, spoil, refusal] of SPOILED) {

@@ -11,6 +11,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { localMailStoreDir } from '#main/localCopy/mails/LocalMailStore.ts'
 import { app } from '#platform/app.ts'
 import { fileMetaText, newStamp } from '../fileChoice.ts'
+import { rescueDatabase } from '../rescuedDatabase.ts'
 import type { BackupSource } from './readBackup.ts'
 import { copyFileRange, createFile, extractLocalFiles, extractStoreFiles } from './records.ts'
 import { stagedStoreFromBackup, unsealed } from './restoredStore.ts'
@@ -62,7 +63,8 @@ async function stage(
     findDatabaseFileKey(stagedDb, knownKeys) ?? (await askForKey(key => findDatabaseFileKey(stagedDb, [key])))
   if (!fileKey) return 'keyRequired'
   const key = fileKey.encrypted ? fileKey.key : null
-  if (!(await isDatabaseFileSound(stagedDb, key))) return 'damaged'
+  // It may be the only one that is left.
+  if (!(await isDatabaseFileSound(stagedDb, key)) && !(await rescueDatabase(stagedDb, key))) return 'damaged'
   if (!decision.store.mailCredentials && !hasOnlyKnownLogins(stagedDb, key)) {
     decision.store.mailCredentials = { delete: true }
     decision.credentialsNotTransferred = true

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { errorMessage } from '#main/foundation/failures.ts'
+import { codeOf, errorMessage } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { type Connection, isSqlCipherHexKey, openConnection } from '../connection.ts'
 import { getDatabasePath, isPlaintextSqliteFile, removeCompanionFiles, removeFile } from '../databaseFile.ts'
@@ -210,11 +210,11 @@ export function normalizeCandidateKey(text: string): string | null {
   return isSqlCipherHexKey(key) ? key : null
 }
 
-/** Whether the key opens that encrypted file; a plain file opens with none. */
+/** Whether the key opens that encrypted file; a plain file opens with none. Damage shows only once the key has fitted. */
 export function opensWithSqlCipherKey(path: string, key: string): boolean {
   const error = probeDatabaseFile(path, key)
   if (error) console.warn('[DB] Key probe failed:', error.message)
-  return error === null
+  return error === null || codeOf(error).startsWith('SQLITE_CORRUPT')
 }
 
 /** Reads from a database file that nothing has open; returns what went wrong, or null. */

@@ -5,7 +5,7 @@ import { type Connection, openConnection } from '../connection.ts'
 import { getDatabasePath } from '../databaseFile.ts'
 import { keyOfDatabaseFile } from '../encryption/databaseKey.ts'
 import { db, isDatabaseOpenedEncrypted } from '../sqliteDatabase.ts'
-import { stopBackgroundIntegrityCheck } from './integrityCheck.ts'
+import { noteFailedIntegrityCheck, stopBackgroundIntegrityCheck } from './integrityCheck.ts'
 import { copyInOtherProcess } from './readInOtherProcess.ts'
 import { isDatabaseFileSound } from './soundFile.ts'
 import { truncateWal } from './walCheckpoints.ts'
@@ -81,7 +81,9 @@ async function copySound(path: string, key: string | null, size: number, target:
     throw error
   })
   const [, isSound] = await Promise.all([copy, isDatabaseFileSound(path, key, stop.signal)])
-  if (!isSound) throw new DamagedDatabaseError()
+  if (isSound) return
+  noteFailedIntegrityCheck()
+  throw new DamagedDatabaseError()
 }
 
 function foldWal(): void {

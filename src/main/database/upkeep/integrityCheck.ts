@@ -140,6 +140,16 @@ export class BackgroundIntegrityCheck {
   }
 }
 
+/** Until the next check has passed. */
+export function hasIntegrityCheckFailed(): boolean {
+  return settings().get(PASSED) === false
+}
+
+/** For whoever else comes upon damage: the next start looks at it. */
+export function noteFailedIntegrityCheck(): void {
+  record(store => store.set(PASSED, false))
+}
+
 function isDue(): boolean {
   try {
     const store = settings()

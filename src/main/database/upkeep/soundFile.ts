@@ -9,15 +9,29 @@ export async function isDatabaseFileSound(
   key: string | null,
   stop?: AbortSignal,
 ): Promise<boolean> {
+  return (await reportOn(path, key, stop))?.ok === true
+}
+
+/** False also where the check could not be made. */
+export async function isDatabaseFileDamaged(path: string, key: string | null): Promise<boolean> {
+  const report = await reportOn(path, key)
+  return report?.ok === false && ('rows' in report || report.error.includes('malformed'))
+}
+
+async function reportOn(
+  path: string,
+  key: string | null,
+  stop?: AbortSignal,
+): Promise<IntegrityReport | undefined> {
   const child = fork(workerEntry('./integrityCheckProcess.ts', import.meta.url), {
     execArgv: [],
     signal: stop,
   })
-  let isSound = false
-  child.on('message', (report: IntegrityReport) => {
-    isSound = report.ok
+  let report: IntegrityReport | undefined
+  child.on('message', (message: IntegrityReport) => {
+    report = message
   })
   child.send({ path, key } satisfies IntegrityCheckTarget)
   await once(child, 'close')
-  return isSound
+  return report
 }

@@ -118,8 +118,9 @@ const FILES_TO_TRY_AGAIN = 'local_mails_to_try_again'
 const COPY_MS = 60_000
 
 /** For an old database among newer files: what was stored after this moment may be mails that it does not know. */
-export function expectNewerFiles(moment: number): void {
-  const note = db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)')
+export function expectNewerFiles(moment: number, conn: Connection = db): void {
+  const note = conn.prepare(`INSERT INTO tag_keyword_meta (key, value) VALUES (?, ?)
+    ON CONFLICT (key) DO UPDATE SET value = min(CAST(value AS INTEGER), CAST(excluded.value AS INTEGER))`)
   note.run(NEWER_FILES, String(moment))
 }
 
@@ -163,7 +164,8 @@ export async function takeNewerFiles(take: Take): Promise<number> {
 
 /** "failed" where another try may help. */
 async function takeFile(file: string, take: Take): Promise<'imported' | 'duplicate' | 'failed' | 'closed'> {
-  if (db.prepare('SELECT 1 FROM local_mail_sources WHERE file = ?').get(file)) return 'duplicate'
+  if (db.prepare('SELECT 1 FROM local_mail_sources JOIN mails USING (pid) WHERE file = ?').get(file))
+    return 'duplicate'
   const key = storeReadKey()
   let message: Buffer
   try {

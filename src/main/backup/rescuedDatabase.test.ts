@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict'
+import { closeSync, openSync, writeSync } from 'node:fs'
+import { after, test } from 'node:test'
+import { getDatabasePath } from '#main/database/databaseFile.ts'
+import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
+import { keyOfDatabaseFile } from '#main/database/encryption/databaseKey.ts'
+import { closeDB, db, initDB } from '#main/database/sqliteDatabase.ts'
+import { assertSameAsServer, startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { noticeCopiedProfile } from './copiedProfile.ts'
+import { rescueDatabase } from './rescuedDatabase.ts'
+
+const world = await startMailWorld({ encrypted: true })
+after(world.close)
+
+const LONG_TEXT = 'word '.repeat(4_000)
+
+/** Damages the pages that the query names, and opens what is left. */
+async function openAfterDamage(sql: string): Promise<void> {
+  await shutdownDBWorker()
+  const pages = db.prepare<[], number>(sql).pluck().all()
+  const key = keyOfDatabaseFile()
+  closeDB()
+  const file = openSync(getDatabasePath(), 'r+')
+  for (const page of pages) writeSync(file, 'damage', (page - 1) * 4096 + 100)
+  closeSync(file)
+  assert.equal(await rescueDatabase(getDatabasePath(), key), true)
+  initDB()
+}
+
+/** The ends of the longest rows, which are those of their texts; the newest mail's first. */
+const TEXT_ENDS = `
+  SELECT pageno, max(path) AS place FROM dbstat WHERE name = 'mails' AND pagetype = 'overflow'
+  GROUP BY substr(path, 1, instr(path, '+')) ORDER BY place DESC`
+
+test('mails and texts that a damaged database has lost come again from their server', async () => {
+  const account = await world.addAccount()
+  for (let number = 0; number < 20; number++)
+    await account.append('INBOX', testMail({ body: number % 2 ? LONG_TEXT : 'Short' }), ['\\Seen'])
+  await account.sync()
+  await assertSameAsServer(account, 'INBOX')
+  noticeCopiedProfile()
+  await openAfterDamage(`
+    SELECT min(pageno) FROM dbstat WHERE name = 'mails' AND pagetype = 'leaf'
+    UNION ALL SELECT pageno FROM (${TEXT_ENDS} LIMIT 1)`)
+  noticeCopiedProfile()
+
+  const left = account.rows('INBOX')
+  assert.ok(left.length < 20 && left.some(row => !row.mail_body))
+  await account.sync()
+  await assertSameAsServer(account, 'INBOX')
+  const texts = account.rows('INBOX').map(row => /word|Short/.exec(row.mail_body)?.[0])
+  assert.deepEqual(texts.sort(), [...Array(10).fill('Short'), ...Array(10).fill('word')])
+})
+
+test('a draft that has lost its text does not take the place of the one on the server', async () => {
+  const insert = db.prepare(`
+    INSERT INTO mails (mail_account_id, mailbox_id, uid, flags, subject, mail_body) VALUES (1, '1-Drafts', ?, '["draft"]', ?, ?)`)
+  insert.run(7, 'On the server', LONG_TEXT)
+  insert.run(null, 'Only here', LONG_TEXT)
+  await openAfterDamage(`SELECT pageno FROM (${TEXT_ENDS} LIMIT 2)`)
+  const drafts = db.prepare("SELECT subject, mail_body FROM mails WHERE mailbox_id = '1-Drafts'").raw().all()
+  assert.deepEqual(drafts, [['Only here', null]])
+})
