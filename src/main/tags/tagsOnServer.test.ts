@@ -108,6 +108,29 @@ test('a tag that another device takes off right before it moves the mail goes he
   }
 })
 
+test('a tag that the server does not take for hours stays as the user wants it, though another device moves the mail', async t => {
+  for (const add of [true, false]) {
+    const account = await accountWithMails(world, 'one')
+    const tagId = newTag(`Hours${add}`)
+    const { pid } = account.rows('INBOX')[0]!
+    if (!add) await setTag(tagId, true, pid)
+    await whileOffline(() => setTag(tagId, add, pid))
+    await (await account.other('INBOX')).messageMove('1', 'Archive')
+    account.proxy.onCommand(/ UID STORE /, { refuse: 'NO [INUSE] Later' })
+    t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 3_600_000 })
+    // As on a wake-up, the inbox comes first.
+    await account.sync({ folders: ['INBOX'] })
+    for (let round = 0; round < 3; round++) await account.sync()
+    account.proxy.clear()
+    await drainQueue()
+    await account.sync()
+    t.mock.timers.reset()
+    const wanted = add ? [`Hours${add}`] : []
+    assert.deepEqual(tagsOf(account.rows('Archive')[0]!.pid), wanted)
+    assert.deepEqual([...(await account.onServer('Archive'))[0]!.flags], wanted)
+  }
+})
+
 test('offline changes wait in the queue, where the later one withdraws the contrary', async () => {
   const { account, synced } = await accountWithMail()
   const [pid, kept, undone] = [await synced(), newTag('Kept'), newTag('Undone')]

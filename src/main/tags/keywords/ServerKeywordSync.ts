@@ -76,11 +76,12 @@ export function syncServerKeywords(
 
     const newKeywords = serverKeywordSet(state.rawFlags)
     if (queueOwesMessage(db, copy)) {
+      const refetch = keywords.some(keyword => !carriesKeywordTag(db, copy, keyword))
+      const notBefore = now + QUEUE_RETRY_MS
       if (removal && copy.uid > 0) {
         const lost = [...oldKeywords.difference(newKeywords)]
-        const refetch = keywords.some(keyword => !carriesKeywordTag(db, copy, keyword))
-        settleKeywordEdges(pid, { ...copy, lost, refetch, notBefore: now + QUEUE_RETRY_MS }, now)
-      }
+        settleKeywordEdges(pid, { ...copy, lost, refetch, notBefore }, now)
+      } else if (refetch && copy.uid > 0) requestRefetch(pid, copy, notBefore, now)
       return emptyOutcome()
     }
 

@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { prepared } from '#main/database/prepared.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { pidsWithPendingFlagActionsAllAccounts } from '#main/localCopy/queue/PendingFlagActions.ts'
@@ -24,18 +25,19 @@ export function queueOwesMail(db: Connection, pid: number): boolean {
   return guarded(UNREADABLE, () => pendingFlagPids(db).has(pid), true)
 }
 
+/** Those that went, too: another device may have moved the mail before the write reached it. */
+const ROWS_OF_MESSAGE = `
+  SELECT pid FROM mails WHERE mail_account_id = @accountId AND mail_identity = @identity
+  UNION ALL SELECT pid FROM known_mails WHERE mail_account_id = @accountId AND message_id = @identity`
+
 /** A queued write for any copy changes what all copies will report; until then the local tags lead. */
 export function queueOwesMessage(db: Connection, message: MessageRef): boolean {
   const anyCopyIsOwed = () => {
     const pending = pendingFlagPids(db)
     if (pending.size === 0) return false
-    return db
-      .prepare<MessageRef, number>(
-        'SELECT pid FROM mails WHERE mail_account_id = @accountId AND mail_identity = @identity',
-      )
-      .pluck()
+    return prepared<{ pid: number }>(db, ROWS_OF_MESSAGE)
       .all(message)
-      .some(pid => pending.has(pid))
+      .some(({ pid }) => pending.has(pid))
   }
   return guarded(UNREADABLE, anyCopyIsOwed, true)
 }
