@@ -317,6 +317,8 @@ test('nothing that is readable of an encrypted mail is left out: subject, page, 
     [page, 'valid', /^SECRET<br>/],
     [hidden, '', /^Für dich<br>.*SECRET/],
     [takenApart, 'valid', /^SECRET<br>/],
+    [mixed(version, filePart('encrypted.asc', Buffer.from(armor))), 'valid', /^SECRET<br>/],
+    [textPart(`\ufeff${inline}`), 'valid', /^SECRET<br>/],
     [sealed.replace(armor, inline), 'valid', /^SECRET<br>/],
   ]
   for (const [content, verdict, body] of cases) {

@@ -81,11 +81,15 @@ export async function locatePgpMessage(
 }
 
 /** Those with something to read. A named one is listed as a file. */
+const BYTE_ORDER_MARK = Buffer.from('\ufeff')
+
 function plainTextsOf(raw: Buffer, parts: readonly MimePart[]) {
   return parts
     .filter(part => part.contentType === 'text/plain' && part.disposition !== 'attachment' && !part.filename)
     .map(({ source, charset }) => {
-      const bytes = decodedLeaf(raw, source)?.buf ?? Buffer.alloc(0)
+      const written = decodedLeaf(raw, source)?.buf ?? Buffer.alloc(0)
+      const isMarked = written.subarray(0, BYTE_ORDER_MARK.length).equals(BYTE_ORDER_MARK)
+      const bytes = isMarked ? written.subarray(BYTE_ORDER_MARK.length) : written
       return { bytes, charset, text: decodePgpPlaintext(bytes, charset) }
     })
     .filter(({ text }) => text.trim() !== '')

@@ -17,7 +17,9 @@ export function decodeBodyPart(
   charset?: string | null,
   encoding?: string | null,
 ): string {
-  return bytes?.length ? decodeText(decodeBytes(encoding ?? null, bytes, { isText: true }), charset) : ''
+  if (!bytes?.length) return ''
+  // With a byte order mark, the first line would not be the one that it looks like.
+  return decodeText(decodeBytes(encoding ?? null, bytes, { isText: true }), charset).replace(/^\ufeff/, '')
 }
 
 /** A charset that is unknown or not declared is taken from the text itself. */

@@ -92,17 +92,17 @@ export function hasAddedText(structure: Structure): boolean {
   return content !== null && hasAddedText(content)
 }
 
-const PARTS_OF_EXCHANGE = 'text/plain,application/pgp-encrypted,application/octet-stream'
+const PARTS_OF_EXCHANGE = /^(?:text\/plain,)?application\/pgp-encrypted,application\/octet-stream$/
 /** Of a text that says nothing. */
 export const MAX_BLANK_BYTES = 4
 
-/** Exchange puts an empty text before the parts of an OpenPGP message, and calls the whole a mail with two files. */
+/** Exchange calls an OpenPGP message a mail with two files, and often puts an empty text before them. */
 export function isPgpContainerTakenApart(structure: Structure): boolean {
   const parts = structure?.childNodes ?? []
   return (
     typeOfStructure(structure).value === 'multipart/mixed' &&
-    parts.map(({ type }) => parseMimeParams(type).value).join() === PARTS_OF_EXCHANGE &&
-    (parts[0]?.size ?? 0) <= MAX_BLANK_BYTES
+    PARTS_OF_EXCHANGE.test(parts.map(({ type }) => parseMimeParams(type).value).join()) &&
+    (parts.length === 2 || (parts[0]?.size ?? 0) <= MAX_BLANK_BYTES)
   )
 }
 
