@@ -1,3 +1,5 @@
+import { withoutPlusTag } from '#main/foundation/addresses/comparableAddress.ts'
+import { gmailLoginKey } from '#main/localCopy/accounts/GmailAccount.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
@@ -13,7 +15,7 @@ interface OwnAddress {
   fromName: string
 }
 
-export type RsvpIdentity = OwnAddress & { attendeeCn: string; matchSource: MatchSource }
+export type RsvpIdentity = OwnAddress & { fromEmail: string; attendeeCn: string; matchSource: MatchSource }
 
 /** The account's address, then its aliases in their order; empty when the account has no address. */
 export function ownAddressesOf(accountId: number): OwnAddress[] {
@@ -46,13 +48,20 @@ export function ownRecipients(
     .flatMap(({ address }) => findOwn(own, address) ?? [])
 }
 
+/** Such as "me+shop@gmail.com" and "me@googlemail.com". */
+const reachOneMailbox = (...addresses: string[]) =>
+  new Set(addresses.map(address => gmailLoginKey(withoutPlusTag(mailtoAddress(address))))).size === 1
+
 /** Null only for an account without an address. */
 export function resolveCalendarRsvpIdentity(
   own: OwnAddress[],
   attendees: IcsPerson[],
   mail: Pick<InvitationMail, 'mail_to' | 'mail_cc'> | null,
 ): RsvpIdentity | null {
-  const entryOf = (address: OwnAddress) => attendees.find(({ email }) => findOwn(own, email) === address)
+  const otherForms = attendees.filter(({ email }) => email && !findOwn(own, email))
+  const entryOf = (address: OwnAddress) =>
+    attendees.find(({ email }) => findOwn(own, email) === address) ??
+    otherForms.find(({ email }) => reachOneMailbox(email!, address.attendeeEmail))
   const invited = own.filter(entryOf)
   const recipients = ownRecipients(own, mail)
   const rules: [OwnAddress | undefined, MatchSource][] = [
@@ -62,12 +71,12 @@ export function resolveCalendarRsvpIdentity(
     [own[0], 'primary-fallback'],
   ]
   for (const [chosen, matchSource] of rules) {
-    if (chosen)
-      return {
-        ...chosen,
-        matchSource,
-        attendeeCn: entryOf(chosen)?.cn || chosen.fromName || chosen.attendeeEmail,
-      }
+    if (!chosen) continue
+    const { attendeeEmail: fromEmail, fromName } = chosen
+    const entry = entryOf(chosen)
+    // The organizer's program knows the guest by the address that it has invited.
+    const attendeeEmail = entry && otherForms.includes(entry) ? entry.email!.trim() : fromEmail
+    return { attendeeEmail, fromEmail, fromName, matchSource, attendeeCn: entry?.cn || fromName || fromEmail }
   }
   return null
 }

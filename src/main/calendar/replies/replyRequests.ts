@@ -132,7 +132,7 @@ function payloadOf(
   mail: InvitationMail | null,
 ): CalendarReplyPayload {
   const { ics, response } = answer
-  const { attendeeEmail, fromName } = identity
+  const { attendeeEmail, fromEmail, fromName } = identity
   const repliedTo = mail?.message_id ?? answer.original_message_id ?? null
   const summary = unescapeText(ics.summary).trim()
   // The answer travels in plain, so it repeats neither title nor times of an invitation that did not.
@@ -141,10 +141,10 @@ function payloadOf(
   const repeated = isSecret ? { ...ics, summary: undefined, dtstart: undefined, dtend: undefined } : ics
   return {
     identityVersion: 2,
-    messageId: generateStableMessageId(attendeeEmail),
+    messageId: generateStableMessageId(fromEmail),
     icsText: buildIcsReply(repeated, identity, response),
     ...calendarReplyTexts(response, isSecret ? '' : summary, fromName, attendeeEmail),
-    fromEmail: attendeeEmail,
+    fromEmail,
     fromName,
     attendeeEmail,
     originalMailPid: mail?.pid ?? null,
