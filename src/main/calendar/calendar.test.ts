@@ -239,15 +239,15 @@ test('an answer that is given while another one is on its way does not overtake 
   assert.equal(await entry('twice'), '')
 })
 
-test('the answer to an organizer whom Exchange names by a path of its directory goes to the sender', async t => {
+test('the answer to an organizer who is named by no address of his own goes to the sender', async t => {
   const { account, receive } = await inbox(t)
-  const text = invitationText({ uid: 'path', attendee: account.user })
-  const invitation = await receive(text.replace('mailto:bob@example.org', 'mailto:/O=UNI/OU=STAFF/CN=BOB'))
-  assert.partialDeepStrictEqual(await invitation.answer('ACCEPTED'), { ok: true })
-  assert.deepEqual(
-    account.smtp.received.map(({ to }) => to),
-    [['bob@example.org']],
-  )
+  const names = ['/O=UNI/OU=STAFF/CN=BOB', 'outlook_9A4F@outlook.com', 'unknownorganizer@calendar.google.com']
+  for (const [n, organizer] of names.entries()) {
+    const text = invitationText({ uid: `organizer-${n}`, attendee: account.user })
+    const invitation = await receive(text.replace('mailto:bob@example.org', `mailto:${organizer}`))
+    assert.partialDeepStrictEqual(await invitation.answer('ACCEPTED'), { ok: true })
+    assert.deepEqual(account.smtp.received.at(-1)!.to, ['bob@example.org'], organizer)
+  }
 })
 
 test('an invitation tells when its sender has changed or cancelled the event since', async t => {

@@ -24,8 +24,11 @@ import { ownAddressesOf, ownRecipients } from './CalendarRsvpIdentity.ts'
 import { addressEntries, type InvitationMail, loadCalendarOriginalMailContext } from './invitationMail.ts'
 
 const REPLY_TYPE = 'text/calendar; method=REPLY; charset=UTF-8'
-/** Outlook.com names an organizer this way who signs in with an address of another provider. */
-const PLACEHOLDER_ORGANIZER = /^outlook_[a-z\d]+@outlook\.com$/i
+/**
+ * Outlook.com names an organizer the first way who signs in with an address of another provider, and Google the second way
+ * one whom it does not know.
+ */
+const PLACEHOLDER_ORGANIZER = /^(outlook_[a-z\d]+@outlook\.com|unknownorganizer@calendar\.google\.com)$/i
 
 /** Throws until the server has taken the answer; whatever fails after that is only logged. */
 export async function deliverCalendarReply(
