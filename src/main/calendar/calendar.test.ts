@@ -776,19 +776,34 @@ test('a rule heeds an answer that was given before the sync had put the mail int
 
 test('a rule heeds an answer that was given on another device, and is known here by its copy alone', async t => {
   const { account, receive } = await inbox(t)
-  const mails = { DECLINED: await receive({ uid: 'no' }), ACCEPTED: await receive({ uid: 'yes' }) }
+  const mails = [
+    await receive({ uid: 'no' }),
+    await receive({ uid: 'yes' }),
+    await receive({ uid: 'but-once' }),
+  ]
   await until(() => account.rows('INBOX').every(row => row.thread_id))
-  for (const response of ['DECLINED', 'ACCEPTED'] as const) await mails[response].answer(response)
+  await mails[0]!.answer('DECLINED')
+  await mails[1]!.answer('ACCEPTED')
   await account.settled()
   await until(async () => (await entry('yes')) !== '')
   await putEntry('yes')
   db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(account.mailboxId('Sent'))
   db.exec("DELETE FROM thread_events WHERE event_type = 'calendar_rsvp'")
+  const oneDate = invitationText({
+    uid: 'but-once',
+    attendee: account.user,
+    method: 'REPLY',
+    times: ['RECURRENCE-ID:20260821T140000Z'],
+  }).replace('NEEDS-ACTION', 'DECLINED')
+  const invitation = account.rows('INBOX').find(({ pid }) => pid === mails[2]!.pid)!
+  const headers = { From: account.user, 'In-Reply-To': `<${invitation.message_id}>` }
+  await account.append('Sent', invitationMail('Declined', oneDate, headers))
   await account.sync()
-  assert.equal(account.rows('Sent').length, 2)
+  assert.equal(account.rows('Sent').length, 3)
 
-  for (const mail of Object.values(mails)) assert.deepEqual(await mail.byRule(), { success: true })
-  assert.deepEqual([await entry('no'), Boolean(await entry('yes'))], ['', true])
+  for (const mail of mails) assert.deepEqual(await mail.byRule(), { success: true })
+  const stored = await Promise.all(['no', 'yes', 'but-once'].map(entry))
+  assert.deepEqual(stored.map(Boolean), [false, true, true])
 })
 
 test('a rule that meets the latest mail of an event first, as over a folder, heeds it all the same', async t => {

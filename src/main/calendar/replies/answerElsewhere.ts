@@ -13,7 +13,7 @@ const ANSWERS = `
   ORDER BY answer.date DESC LIMIT ${MAX_READ}`
 
 /** Whether the user has declined an invitation on another device: only the copy of the answer tells of that. */
-export async function wasDeclinedElsewhere(mailPid: number, { uid }: IcsEvent): Promise<boolean> {
+export async function wasDeclinedElsewhere(mailPid: number, event: IcsEvent): Promise<boolean> {
   const answers = await dbAsync.all<{ pid: number; mail_from: unknown; auth_dmarc_result: string | null }>(
     ANSWERS,
     [mailPid],
@@ -21,7 +21,10 @@ export async function wasDeclinedElsewhere(mailPid: number, { uid }: IcsEvent): 
   const own = getAllOwnAddresses()
   for (const answer of answers.filter(mail => own.has(calendarMailSender(mail) ?? ''))) {
     const reply = parseICS((await readMailInvitationIcsText(answer.pid)) ?? '')
-    if (reply?.method === 'REPLY' && reply.uid === uid) return reply.attendees[0]?.partstat === 'DECLINED'
+    if (reply?.method !== 'REPLY' || reply.uid !== event.uid) continue
+    // Who declines one date wants the others.
+    if (Boolean(reply.recurrenceId) === Boolean(event.recurrenceId))
+      return reply.attendees[0]?.partstat === 'DECLINED'
   }
   return false
 }
