@@ -5,6 +5,7 @@ import { parseWithSimpleParser } from '../parser/parsedMessage.ts'
 import { decompressRtfStream } from './compressedRtf.ts'
 import { extractBodyFromRtf, type RtfBody } from './rtfBody.ts'
 import { applyTNEFToParsed } from './tnefExpansion.ts'
+import { buildIcsFromMeeting } from './tnefMeeting.ts'
 import { parseTNEF } from './tnefStream.ts'
 
 function storedRtf(rtf: string): Buffer {
@@ -119,6 +120,43 @@ test('a meeting is known by the class that the container itself names', () => {
   ] as const) {
     const named = [bytes.subarray(0, 6), record(1, 0x8008, Buffer.from(`${name}\0`)), bytes.subarray(6)]
     assert.equal(parseTNEF(Buffer.concat(named))?.meeting?.method, method)
+  }
+})
+
+test('a changed date of a series, and whole days, keep their version and their day', () => {
+  const named = (name: number) => 0x10000 + name
+  const id = (date: string) =>
+    Buffer.from(`040000008200e00074c5b7101a82e008${date}${'00'.repeat(16)}04000000aabbccdd`, 'hex')
+  const series = id('00000000')
+  const linesOf = (properties: Parameters<typeof winmail>[0]) => {
+    const invitation = parseTNEF(winmail({ 26: 'IPM.Schedule.Meeting.Request', ...properties }))!.meeting!
+    return buildIcsFromMeeting(invitation)!.replaceAll('\r\n ', '').split('\r\n').slice(5, -2)
+  }
+  const changed = {
+    [named(0x0003)]: id('07ea0815'),
+    [named(0x001a)]: new Date('2026-08-01T10:00:00Z'),
+    [named(0x8201)]: 2,
+    [named(0x820d)]: new Date('2026-08-21T16:00:00Z'),
+  }
+  assert.deepEqual(linesOf(changed), [
+    `UID:${series.toString('hex').toUpperCase()}`,
+    'DTSTART:20260821T160000Z',
+    'DTSTAMP:20260801T100000Z',
+    'SEQUENCE:2',
+    'RECURRENCE-ID;VALUE=DATE:20260821',
+  ])
+  const replaced = { ...changed, [named(0x8228)]: new Date('2026-08-21T14:00:00Z') }
+  assert.equal(linesOf(replaced).at(-1), 'RECURRENCE-ID:20260821T140000Z')
+
+  for (const midnight of ['2026-08-14T12:00Z', '2026-08-14T22:00Z', '2026-08-15T07:00Z']) {
+    const [start, end] = [new Date(midnight), new Date(Date.parse(midnight) + 86_400_000)]
+    const wholeDay = {
+      [named(0x0003)]: series,
+      [named(0x8215)]: 1,
+      [named(0x820d)]: start,
+      [named(0x820e)]: end,
+    }
+    assert.deepEqual(linesOf(wholeDay).slice(1), ['DTSTART;VALUE=DATE:20260815', 'DTEND;VALUE=DATE:20260816'])
   }
 })
 

@@ -15,18 +15,27 @@ const PROPERTY = {
   location: namedKey(0x8208),
   startWhole: namedKey(0x820d),
   endWhole: namedKey(0x820e),
+  sequence: namedKey(0x8201),
+  lastChange: namedKey(0x001a),
+  isAllDay: namedKey(0x8215),
+  replacedTime: namedKey(0x8228),
 }
 
 /** As a property, and as an attribute of the container. */
 const MEETING_CLASS = /^ipm\.(?:schedule\.meeting|microsoft schedule\.mtg)/i
 
-/** In a GlobalObjectId (MS-OXOCAL) the data begins here, behind its length. */
+/** How a GlobalObjectId (MS-OXOCAL) begins; the date follows if it names one date of a series. */
+const OBJECT_ID_START = '040000008200E00074C5B7101A82E008'
+const OBJECT_ID_DATE = 16
+/** The data begins here, behind its length. */
 const OBJECT_ID_DATA = 40
 const FOREIGN_UID_MARKER = 'vCal-Uid'
 
 /** A FILETIME counts 100 ns since 1601. */
 const FILETIME_EPOCH_MS = Date.UTC(1601, 0, 1)
 const LATEST_TIME_MS = Date.UTC(9999, 11, 31, 23, 59, 59)
+/** Whole days begin at the sender's midnight: with this added, it is the same day in UTC from Honolulu to Auckland. */
+const MIDNIGHT_TO_DAY_MS = 13 * 60 * 60_000
 const MAX_LINE_OCTETS = 75
 
 export interface TnefMeeting {
@@ -39,6 +48,12 @@ export interface TnefMeeting {
   organizerName: string | null
   start: Date | null
   end: Date | null
+  isAllDay: boolean
+  /** The date of a series that the meeting replaces, as iCalendar writes it behind the name of a property. */
+  replaces: string | null
+  /** Without it, the organizer takes the answer to a changed meeting for one to an earlier version. */
+  sequence: number | null
+  lastChange: Date | null
 }
 
 /** Null for a message that is no meeting or has no id for it. */
@@ -52,9 +67,12 @@ export function extractMeetingFromProps(
     return null
   const text = (key: number) => textProperty(properties, key)?.trim() ?? null
   const time = (key: number) => filetimeToDate(properties.get(key))
+  const day = dayInObjectId(objectId)
+  const replacedTime = day && time(PROPERTY.replacedTime)
+  const sequence = properties.get(PROPERTY.sequence)
   const answerOrRequest = /resp/i.test(kind) ? 'REPLY' : 'REQUEST'
   return {
-    uid: uidFromGlobalObjectId(objectId),
+    uid: uidFromGlobalObjectId(day ? withoutDay(objectId) : objectId),
     method: /cancell?ed|cncl/i.test(kind) ? 'CANCEL' : answerOrRequest,
     summary: text(PROPERTY.subject),
     description: text(PROPERTY.body),
@@ -63,8 +81,27 @@ export function extractMeetingFromProps(
     organizerName: text(PROPERTY.organizerName),
     start: time(PROPERTY.startWhole) ?? time(PROPERTY.startDate),
     end: time(PROPERTY.endWhole) ?? time(PROPERTY.endDate),
+    isAllDay: Boolean(properties.get(PROPERTY.isAllDay)),
+    replaces: replacedTime ? `:${formatUtc(replacedTime)}` : day && `;VALUE=DATE:${day}`,
+    sequence: typeof sequence === 'number' ? sequence : null,
+    lastChange: time(PROPERTY.lastChange),
   }
 }
+
+/** Such as "20260815"; null for a whole series or a single event. */
+function dayInObjectId(id: Buffer): string | null {
+  if (!id.toString('hex').toUpperCase().startsWith(OBJECT_ID_START)) return null
+  const [year, month, day] = [
+    id.readUInt16BE(OBJECT_ID_DATE),
+    id[OBJECT_ID_DATE + 2]!,
+    id[OBJECT_ID_DATE + 3]!,
+  ]
+  const text = `${year}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}`
+  return Number.isNaN(Date.parse(`${text}T00:00Z`)) ? null : text.replaceAll('-', '')
+}
+
+/** The id of the series. */
+const withoutDay = (id: Buffer) => Buffer.from(id).fill(0, OBJECT_ID_DATE, OBJECT_ID_DATE + 4)
 
 /** An invitation that came from another calendar keeps its own UID inside the id. */
 function uidFromGlobalObjectId(id: Buffer): string {
@@ -84,6 +121,7 @@ function filetimeToDate(value: MapiValue | undefined): Date | null {
 /** Null for a meeting without a start. */
 export function buildIcsFromMeeting(meeting: TnefMeeting): string | null {
   const { start, end, summary, location, description, organizerEmail, organizerName } = meeting
+  const { isAllDay, lastChange, replaces, sequence } = meeting
   if (!start) return null
   const commonName = organizerName ? `;CN=${escapeText(organizerName)}` : ''
   const lines = [
@@ -93,12 +131,15 @@ export function buildIcsFromMeeting(meeting: TnefMeeting): string | null {
     `METHOD:${meeting.method}`,
     'BEGIN:VEVENT',
     `UID:${meeting.uid}`,
-    `DTSTART:${formatUtc(start)}`,
-    end && `DTEND:${formatUtc(end)}`,
+    `DTSTART${isAllDay ? dayOf(start) : `:${formatUtc(start)}`}`,
+    end && `DTEND${isAllDay ? dayOf(end) : `:${formatUtc(end)}`}`,
     summary && `SUMMARY:${escapeText(summary)}`,
     location && `LOCATION:${escapeText(location)}`,
     description && `DESCRIPTION:${escapeText(description)}`,
     organizerEmail && `ORGANIZER${commonName}:mailto:${organizerEmail}`,
+    lastChange && `DTSTAMP:${formatUtc(lastChange)}`,
+    sequence !== null && `SEQUENCE:${sequence}`,
+    replaces && `RECURRENCE-ID${replaces}`,
     'END:VEVENT',
     'END:VCALENDAR',
   ]
@@ -109,6 +150,9 @@ export function buildIcsFromMeeting(meeting: TnefMeeting): string | null {
 function formatUtc(time: Date): string {
   return time.toISOString().replace(/[-:]|\.\d+/g, '')
 }
+
+const dayOf = (midnight: Date) =>
+  `;VALUE=DATE:${formatUtc(new Date(midnight.getTime() + MIDNIGHT_TO_DAY_MS)).slice(0, 8)}`
 
 function escapeText(text: string): string {
   return text.replace(/[\\;,]/g, '\\$&').replace(/\r\n?|\n/g, '\\n')
