@@ -493,6 +493,19 @@ test('an event that the user has moved to another calendar is changed there', as
   await account.settled()
 })
 
+test('a calendar gets what every event must have, though its program has left it out', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'bare'
+  const service = await startCalendarServer(t, { [`PUT /work/${uid}.ics`]: () => 201 })
+  const text = invitationText({ uid, attendee: account.user })
+  await (await receive(text.replace(/(VERSION|PRODID|DTSTAMP):.*\r\n/g, ''))).answer('ACCEPTED')
+  await until(() => getCalDAVQueueStatus().length === 0)
+  const { body } = service.to(`PUT /work/${uid}.ics`)[0]!
+  for (const name of ['VERSION', 'PRODID', 'DTSTAMP'])
+    assert.equal(body.match(new RegExp(`^${name}:.+`, 'gm'))?.length, 1, name)
+  await account.settled()
+})
+
 test('an event that breaks a rule of its calendar is reported, and not taken for a refused sign-in', async t => {
   const { account, receive } = await inbox(t)
   const uid = 'against-the-rules'

@@ -6,6 +6,7 @@ import {
   addressIn,
   childrenNamed,
   type IcsComponent,
+  type IcsProperty,
   icsProperty,
   mailtoAddress,
   parseCalendar,
@@ -19,6 +20,11 @@ import { ORIGIN_SENDER_PROPERTY } from './CalDAVEventAuthority.ts'
 import { holdsOnlySingleDates, nameDatesLikeSeries, withDatesCancelled } from './singleDates.ts'
 import { simplifyZoneNames } from './zoneNames.ts'
 
+/** Some programs leave them out, and some servers refuse a text without them. An unknown time of writing is the earliest. */
+const REQUIRED = {
+  VCALENDAR: [icsProperty('VERSION', '2.0'), icsProperty('PRODID', '-//Pendravell//CalDAV Integration//EN')],
+  VEVENT: [icsProperty('DTSTAMP', '19700101T000000Z')],
+}
 /** They change from one sending of an invitation to the next. */
 const CHANGING_PROPERTIES = ['DTSTAMP', 'LAST-MODIFIED', 'CREATED', 'SEQUENCE', 'ATTENDEE']
 
@@ -71,8 +77,10 @@ export function prepareInvitationForCalDAV(
       })
     event.properties = [icsProperty('UID', uid), ...rest]
     event.children = event.children.filter(child => !reachesOut(child))
+    addMissing(event, REQUIRED.VEVENT)
     addReminders(event)
   }
+  addMissing(calendar, REQUIRED.VCALENDAR)
   nameDatesLikeSeries(calendar)
   return {
     uid,
@@ -92,6 +100,9 @@ export function changeOfEntry(
     ? { ics: withDatesCancelled(ics), action: 'put' }
     : { ics, action }
 }
+
+const addMissing = (component: IcsComponent, required: IcsProperty[]) =>
+  component.properties.push(...required.filter(({ name }) => !propertyOf(component, name)))
 
 function synthesiseUid({ properties }: IcsComponent): string {
   const lasting = properties.filter(({ name }) => !CHANGING_PROPERTIES.includes(name))
