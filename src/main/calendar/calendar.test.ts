@@ -493,6 +493,21 @@ test('an event that the user has moved to another calendar is changed there', as
   await account.settled()
 })
 
+test('a server takes an event also from a program that says things twice, or nothing at all', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'careless'
+  const surplus =
+    'SEQUENCE:0\r\nLOCATION:\r\nLOCATION:Room 3\r\nDURATION:PT1H\r\nCREATED:\r\nDTSTAMP:20260101T000000Z'
+  const text = invitationText({ uid, attendee: account.user }).replace('SEQUENCE:0', surplus)
+  await (await receive(text)).answer('ACCEPTED')
+  await until(() => getCalDAVQueueStatus().length === 0)
+  assert.deepEqual((await entry(uid)).match(/^(LOCATION|DTEND|DURATION).*/gm), [
+    'DTEND;TZID=Europe/Berlin:20260814T170000',
+    'LOCATION:Room 4',
+  ])
+  await account.settled()
+})
+
 test('a calendar gets what every event must have, though its program has left it out', async t => {
   const { account, receive } = await inbox(t)
   const uid = 'bare'

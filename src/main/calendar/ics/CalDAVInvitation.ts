@@ -25,6 +25,11 @@ const REQUIRED = {
   VCALENDAR: [icsProperty('VERSION', '2.0'), icsProperty('PRODID', '-//Pendravell//CalDAV Integration//EN')],
   VEVENT: [icsProperty('DTSTAMP', '19700101T000000Z')],
 }
+/** An event may have each of them once. */
+const ONCE = new Set(
+  `DTSTAMP DTSTART DTEND DURATION RECURRENCE-ID SEQUENCE SUMMARY DESCRIPTION LOCATION STATUS CLASS CREATED LAST-MODIFIED
+  ORGANIZER PRIORITY TRANSP URL GEO`.split(/\s+/),
+)
 /** They change from one sending of an invitation to the next. */
 const CHANGING_PROPERTIES = ['DTSTAMP', 'LAST-MODIFIED', 'CREATED', 'SEQUENCE', 'ATTENDEE']
 
@@ -58,6 +63,7 @@ export function prepareInvitationForCalDAV(
 
   const events = childrenNamed(calendar, 'VEVENT')
   if (!events[0]) return { reason: 'no-vevent' }
+  events.forEach(dropSurplus)
   const uidLines = events.flatMap(({ properties }) => properties.filter(({ name }) => name === 'UID'))
   const [given, other] = new Set(uidLines.map(({ value }) => value.trim()).filter(Boolean))
   if (other) return { reason: 'multiple-uids' }
@@ -99,6 +105,16 @@ export function changeOfEntry(
   return action === 'delete' && holdsOnlySingleDates(ics)
     ? { ics: withDatesCancelled(ics), action: 'put' }
     : { ics, action }
+}
+
+/** What is there twice, without a value, or beside the end that it only repeats: a server would refuse the event. */
+function dropSurplus(event: IcsComponent): void {
+  const filled = event.properties.filter(({ value }) => value.trim() !== '')
+  const last = new Map(filled.map(property => [property.name, property]))
+  if (last.has('DTEND')) last.delete('DURATION')
+  event.properties = filled.filter(
+    property => !ONCE.has(property.name) || last.get(property.name) === property,
+  )
 }
 
 const addMissing = (component: IcsComponent, required: IcsProperty[]) =>
