@@ -63,6 +63,11 @@ test('the list works from the keyboard and tells a screen reader what its rows h
   })
   const page = await openWith(t, mails)
   await page.sees('option', 'Unread. Sender 2. Subject 2. May 14, 2025. 3 emails. Attachment, Flagged Red')
+  // Whoever comes from the search field is on the first row, and reads none yet.
+  await page.press('Control+f')
+  await page.evaluate('document.querySelector(".mail-list").focus()')
+  await page.until(`document.querySelector('.mail-list:focus .cursor .subject').innerText === 'Subject 1'`)
+  await page.selects('')
   for (const [key, selected] of [
     ['ArrowDown', '1'],
     ['Shift+ArrowDown', '1 2'],
