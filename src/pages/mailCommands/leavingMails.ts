@@ -6,6 +6,9 @@ import { onScopeDispose, shallowRef } from 'vue'
  */
 export const leavingPids = shallowRef<ReadonlySet<number>>(new Set())
 
+/** What the user has just taken back, until its rows are there. */
+export const returningPids = shallowRef<ReadonlySet<number>>(new Set())
+
 const SLOW_MOVE_MS = 1000
 
 const listeners = new Set<(gonePids: ReadonlySet<number>) => void>()

@@ -7,7 +7,7 @@ import { whenUnlocked } from '#pages/entrance.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { senderOf } from '#pages/people.ts'
-import { settleLeaving, shownUntil } from './leavingMails.ts'
+import { returningPids, settleLeaving, shownUntil } from './leavingMails.ts'
 import { setSeen } from './markMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { readAgain } from './readAgain.ts'
@@ -137,15 +137,16 @@ function showUndoNotice(
     const home = await shownUntil(pids, origins)
     return home.length === 0 || moveBack(home.map(mail => ({ ...mail, mailbox_id: idNow(mail.mailbox_id) })))
   }
+  const ended = Promise.all(departed.map(({ origins }) => origins)).then(lists => lists.flat())
   const takeBack = (one: Departed) => noteReturn(one.mails, bringHome(one))
   const takeAllBack = async () => {
     isUndone = true
+    void ended.then(origins => (returningPids.value = new Set(origins.map(mail => mail.pid))))
     const areBack = await Promise.all(departed.map(takeBack))
     return !areBack.includes(false)
   }
   const step = addUndoStep(message, takeAllBack, mailName, handedOverAs)
-  void Promise.all(departed.map(({ origins }) => origins)).then(lists => {
-    const origins = lists.flat()
+  void ended.then(origins => {
     const count = countMoved(origins)
     if (count > 0) step.reword(text(count))
     else if (origins.length > 0) step.hideNotice()

@@ -183,6 +183,32 @@ test('rows leave before the server answers, those that stayed come back, and und
   assert.deepEqual(await page.call('set-mails-as-seen-or-unseen'), ['unseen', [77], [1], ['Archive'], [2]])
 })
 
+test('after an undo the mail that is back is selected, unless the user has chosen another one meanwhile', async t => {
+  const mails = mailsUpTo(5)
+  const moveTo = (folder: string) => (pids: number[]) => {
+    for (const pid of pids) mails[pid - 1] = listMail(pid, { mailbox_id: folder })
+    return true
+  }
+  const page = await openWith(t, mails, {
+    'move-messages-to-trash-mailbox': moveTo('1-Trash'),
+    'move-messages-to-mailbox': moveTo('1-INBOX'),
+  })
+  for (const [key, listed, selected] of [
+    ['ArrowDown', '1 2 3 4 5', '1'],
+    ['Delete', '2 3 4 5', '2'],
+    ['Delete', '3 4 5', '3'],
+    ['Control+z', '2 3 4 5', '2'],
+    ['Control+z', '1 2 3 4 5', '1'],
+    ['Delete', '2 3 4 5', '2'],
+    ['ArrowDown', '2 3 4 5', '3'],
+    ['Control+z', '1 2 3 4 5', '3'],
+  ] as const) {
+    await page.press(key)
+    await page.lists(listed)
+    await page.selects(selected)
+  }
+})
+
 test('a double click on a button takes one mail, and who clicks on takes more', async t => {
   const mails = mailsUpTo(6)
   const page = await openWith(t, mails, {

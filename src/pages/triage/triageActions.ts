@@ -11,7 +11,7 @@ import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
-import { markLeaving, settleLeaving, shownUntil } from '#pages/mailCommands/leavingMails.ts'
+import { markLeaving, returningPids, settleLeaving, shownUntil } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { agreedTarget } from '#pages/mailCommands/moveMails.ts'
 import {
@@ -176,6 +176,7 @@ async function undoSnooze(
   inSnoozed: ReadonlySet<number> = new Set(),
 ): Promise<void> {
   const { emailAPI } = window
+  returningPids.value = pids
   const before = new Map(earlier.map(snooze => [snooze.id, snooze]))
   const toWake: number[] = []
   for (const { id, mail_pid, status } of await emailAPI.listSnoozes()) {

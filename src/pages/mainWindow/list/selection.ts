@@ -6,7 +6,7 @@ import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { counted } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
-import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
+import { leavingPids, returningPids } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import type { CommandTarget, WholeView } from '#pages/mailCommands/target.ts'
 import { chooseMessage, chosenMails } from '#pages/reading/chosenMessage.ts'
@@ -44,6 +44,8 @@ let anchorKey: string | null = null
  * that is left of several, which nobody has opened.
  */
 const openedPid = ref<number | null>(null)
+/** What was selected has left since, and the user has chosen nothing else. */
+let hasGoneOn = false
 
 export const indexOfKey = (key: string | null): number => placeOfKey(groupedList.value, key)
 
@@ -104,6 +106,7 @@ export const clearSelection = (): void => select([])
 function select(keys: Iterable<string>): void {
   selectedKeys.value = new Set(keys)
   wholeView.value = null
+  hasGoneOn = false
   chooseMessage(null)
   openedPid.value = selectedGroups.value[0]?.mails[0]?.pid ?? null
   if (openedMail.value) keepInTab([openedMail.value.pid])
@@ -223,6 +226,7 @@ export function mayTakeUnloaded(count: number): Promise<boolean> {
 /** Keeps the selection on its mails while the list changes, for as long as the main window lives. */
 export function followSelection(): void {
   const recount = paced(recountWholeView, RECOUNT_GAP_MS)
+  watch(returningPids, returnToUndone)
   watch([groupedList, shownQuery], ([now, query], [before, queryBefore]) => {
     if (query?.view.id !== queryBefore?.view.id || query?.tab !== queryBefore?.tab) {
       cursorKey.value = anchorKey = null
@@ -233,6 +237,7 @@ export function followSelection(): void {
       return clearSelection()
     const isLost = (key: string | null) => key !== null && placeOfKey(now, key) < 0
     if (isLost(cursorKey.value) || [...selectedKeys.value].some(isLost)) findRowsAgain(now, before)
+    returnToUndone()
     if (!wholeView.value) return
     selectedKeys.value = new Set(now.groups.map(group => group.key))
     recount()
@@ -272,5 +277,24 @@ function findRowsAgain(now: GroupedList<ListRow>, before: GroupedList<ListRow>):
   if (kept.length > 0) return
   wholeView.value = null
   // A mail that vanished by itself opens no other one, which would then count as read.
-  if (wasMovedAway) selectRow(indexOfKey(cursorKey.value))
+  if (!wasMovedAway) return
+  selectRow(indexOfKey(cursorKey.value))
+  hasGoneOn = true
+  returningPids.value = new Set()
+}
+
+/** After an undo the next key means the mails that are back, as before they left, and not the one that followed them. */
+function returnToUndone(): void {
+  const pids = returningPids.value
+  if (!hasGoneOn || pids.size === 0) return
+  const keys = groupedList.value.groups.flatMap(({ key, mails }) =>
+    mails.some(({ pid }) => pids.has(pid)) ? key : [],
+  )
+  if (keys.length === 0) return
+  returningPids.value = new Set()
+  // A message is back in the conversation that is open.
+  if (keys.every(key => selectedKeys.value.has(key))) return
+  cursorKey.value = anchorKey = keys[0]!
+  select(keys)
+  hasGoneOn = true
 }
