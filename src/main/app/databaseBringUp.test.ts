@@ -44,6 +44,7 @@ import {
 } from '#main/localCopy/mails/LocalMailStore.ts'
 import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { STARTUP_MIGRATIONS } from '#main/schema/startupMigrations.ts'
+import { cleanupOrphanedRecordsAsync } from '#main/search/lists/orphanCleanup.ts'
 import { addToOutbox, cleanupOrphanedOutboxAttachments } from '#main/sending/outbox/OutboxDAO.ts'
 import { cleanupOrphanedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
@@ -216,6 +217,32 @@ for (const encrypted of [true, false]) {
   })
 }
 
+function damage(page: number): void {
+  const file = openSync(getDatabasePath(), 'r+')
+  writeSync(file, 'damage', (page - 1) * 4096 + 100)
+  closeSync(file)
+}
+
+test('the mails of Local Folders stay where they are when the rows of their account and folders are damaged', async t => {
+  forgetDatabaseKey()
+  const database = openTestDatabase({ encrypted: true })
+  t.after(() => database.close())
+  const folder = ensureLocalMailboxPath(['Old', 'Letters'])
+  assert.ok(folder.ok)
+  const mail = Buffer.from(testMail({ subject: 'Kept' }))
+  await importRawMessageToLocalFolder(mail, folder.accountId, folder.path)
+  const pages = db
+    .prepare<[], number>("SELECT pageno FROM dbstat WHERE name IN ('mail_accounts', 'mailboxes')")
+    .pluck()
+    .all()
+  await startWith(() => pages.forEach(damage))
+  await cleanupOrphanedRecordsAsync()
+  const place = db.prepare(`SELECT subject, path, parent_path, account_type
+    FROM mails JOIN mailboxes ON mailboxes.id = mailbox_id JOIN mail_accounts AS account ON account.id = mails.mail_account_id`)
+  assert.deepEqual(place.raw().all(), [['Kept', 'Old/Letters', 'Old', 'local']])
+  assert.equal(ensureLocalMailboxPath(['Old']).ok, true)
+})
+
 test('a start after damage was found keeps what can be read, and takes in the messages of the mails that are lost', async t => {
   forgetDatabaseKey()
   const database = openTestDatabase({ encrypted: true })
@@ -227,9 +254,7 @@ test('a start after damage was found keeps what can be read, and takes in the me
   db.exec("INSERT INTO contacts (name) VALUES ('Ann')")
   const page = db.prepare<[], number>("SELECT max(pageno) FROM dbstat WHERE name = 'mails'").pluck().get()!
   await startWith(() => {
-    const file = openSync(getDatabasePath(), 'r+')
-    writeSync(file, 'damage', (page - 1) * 4096 + 100)
-    closeSync(file)
+    damage(page)
     noteFailedIntegrityCheck()
   })
   const events: string[] = []

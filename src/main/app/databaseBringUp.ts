@@ -11,7 +11,7 @@ import { loadDeferredActions } from '#main/automation/engine/deferredQueue.ts'
 import { noticeCopiedProfile } from '#main/backup/copiedProfile.ts'
 import { openDatabaseAndFinishRestore } from '#main/backup/full/stagedRestore.ts'
 import { noticeLostDatabase } from '#main/backup/lostDatabase.ts'
-import { rescueDatabase } from '#main/backup/rescuedDatabase.ts'
+import { makeUpForLostRows, rescueDatabase } from '#main/backup/rescuedDatabase.ts'
 import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { settleProfileImagesAtStart } from '#main/contacts/photos.ts'
 import { companionFiles, getDatabasePath } from '#main/database/databaseFile.ts'
@@ -84,6 +84,7 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   // One that fails leaves a file that opens as before.
   { run: decryptIfChosen, ifItFails: '[startup] migrateEncryptedDatabaseToPlaintext failed:' },
   { run: openDatabase },
+  { run: makeUpForLostRows },
   { run: noticeCopiedProfile, ifItFails: '[startup] could not tell whether the profile folder was copied:' },
   { run: loadDeferredActions, ifItFails: '[automation] actions of rules could not be taken up again:' },
   { run: settleSecrets, ifItFails: '[startup] sealing the readable secrets failed:' },
@@ -137,6 +138,9 @@ async function withRecoverySplash<Result>(work: (key: string | null) => Promise<
   return work(keyOfDatabaseFile()).finally(() => splash.close())
 }
 
+/** The database opens beside damage in them, but the app is of no use without. All are short. */
+const NEEDED_AT_ONCE = ['mail_accounts', 'mail_account_credentials', 'mailboxes', 'tags', 'outbox']
+
 /** A damaged file opens no better at the next start, so the user must have a way out. */
 async function openDatabase(): Promise<void> {
   // Files that may only be read, such as another user's, open all the same, and then nothing is saved.
@@ -144,14 +148,20 @@ async function openDatabase(): Promise<void> {
     if (existsSync(file)) accessSync(file, constants.W_OK)
   for (let isRescued = false; ; ) {
     try {
-      return openDatabaseAndFinishRestore()
+      openDatabaseAndFinishRestore()
+      for (const table of NEEDED_AT_ONCE) db.prepare(`SELECT count(*) FROM ${table} NOT INDEXED`).get()
+      return
     } catch (error) {
-      if (!/^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error))) throw error
+      closeDB()
+      const isUnreadable = /^SQLITE_IOERR_(SHORT_)?READ/.test(codeOf(error))
+      if (!isUnreadable && !/^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error))) throw error
       console.error('[startup] the database is damaged:', error)
       if (!isRescued) {
         isRescued = await withRecoverySplash(key => rescueDatabase(getDatabasePath(), key))
         if (isRescued) continue
       }
+      // The disk may only be away.
+      if (isUnreadable) throw error
       if (!(await handleOrphanedDatabase())) return app.quit()
     }
   }

@@ -2,7 +2,10 @@ import { openConnection } from '#main/database/connection.ts'
 import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { rescueDatabaseFile } from '#main/database/upkeep/rescue.ts'
+import { formatMailboxId, mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
+import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { createOrUpdateMailbox, findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { deleteMailsSql } from '#main/localCopy/mails/deletions.ts'
 import { expectNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -14,6 +17,22 @@ const NOTICE_DUE = 'rescued_database_notice'
 /** The server has them whole; those here would go up without their text. */
 const DRAFTS_WITHOUT_TEXT = `
   SELECT pid FROM mails WHERE mail_body IS NULL AND uid IS NOT NULL AND flags LIKE '%draft%'`
+
+/** Only those on this computer have no sign-in. */
+const LOST_ACCOUNTS = `
+  INSERT OR IGNORE INTO mail_accounts (id, name, email_address, account_type, hide_from_compose)
+  SELECT lost.id, ifnull(email_address, 'Local Folders'), ifnull(email_address, ''),
+    iif(login.id IS NULL, 'local', 'imap'), login.id IS NULL
+  FROM (SELECT mail_account_id AS id FROM mailboxes UNION SELECT mail_account_id FROM mails) AS lost
+  LEFT JOIN mail_account_credentials AS login ON login.mail_account_id = lost.id
+  WHERE lost.id > 0 AND lost.id NOT IN (SELECT id FROM mail_accounts)`
+
+const LOST_FOLDERS = `
+  SELECT DISTINCT account.id AS accountId, ${mailboxPathSql('mailbox_id')} AS path, account_type IS 'local' AS isLocal,
+    ifnull((SELECT delimiter FROM mailboxes WHERE mail_account_id = account.id AND delimiter <> '' LIMIT 1), '/') AS delimiter
+  FROM mails JOIN mail_accounts AS account ON account.id = mail_account_id
+  WHERE mailbox_id = account.id || '-' || ${mailboxPathSql('mailbox_id')}
+    AND mailbox_id NOT IN (SELECT id FROM mailboxes) AND NOT ${needsNoFolderRowSql(mailboxPathSql('mailbox_id'))}`
 
 /** For a damaged database that nothing has open, the app's own or that of a backup. False leaves it as it was. */
 export async function rescueDatabase(path: string, key: string | null): Promise<boolean> {
@@ -30,6 +49,45 @@ export async function rescueDatabase(path: string, key: string | null): Promise<
     conn.close()
   }
   return true
+}
+
+/** The next clean-up takes mails without an account or a folder for left over. */
+export function makeUpForLostRows(): void {
+  if (!db.prepare('SELECT 1 FROM tag_keyword_meta WHERE key = ?').get(NOTICE_DUE)) return
+  db.prepare(LOST_ACCOUNTS).run()
+  const lost = db.prepare<[], { accountId: number; path: string; isLocal: number; delimiter: string }>(
+    LOST_FOLDERS,
+  )
+  for (const { accountId, path, isLocal, delimiter } of lost.all()) {
+    const levels = path.split(delimiter)
+    // A server lists those above by itself.
+    for (let depth = isLocal ? 1 : levels.length; depth <= levels.length; depth++) {
+      const [name, parents] = [levels[depth - 1]!, levels.slice(0, depth - 1)]
+      const folderPath = levels.slice(0, depth).join(delimiter)
+      const role = folderPath.toUpperCase() === 'INBOX' ? 'inbox' : ''
+      const parentPath = parents.join(delimiter)
+      if (!findById(formatMailboxId(folderPath, accountId)))
+        createOrUpdateMailbox(
+          new Mailbox(
+            folderPath,
+            name,
+            delimiter,
+            [],
+            [],
+            role,
+            1,
+            accountId,
+            0,
+            0,
+            parentPath,
+            parents,
+            0,
+            null,
+          ),
+          accountId,
+        )
+    }
+  }
 }
 
 export function tellOfRescuedDatabase(): void {

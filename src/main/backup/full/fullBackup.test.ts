@@ -174,6 +174,19 @@ test('a backup tells how many files it could not read', () => {
   assert.equal(leftOut, 2)
 })
 
+test('a file that the disk cannot read costs no backup more than itself', async t => {
+  const path = join(scratch, 'bad-file.json')
+  const file = await fs.promises.open(BACKUP)
+  const read = t.mock.method(Object.getPrototypeOf(file), 'read')
+  await file.close()
+  read.mock.mockImplementationOnce(() =>
+    Promise.reject(Object.assign(new Error('i/o error'), { code: 'EIO' })),
+  )
+  assert.equal((await writeFullBackupFile(path, store.snapshot())).leftOut, 1)
+  await shutdownDBWorker()
+  assert.equal(await stage(path), 'staged')
+})
+
 test('a damaged database gives no backup that would pass for one, and the earlier file stays', async () => {
   db.exec('CREATE TABLE ballast AS SELECT randomblob(1000000) AS content')
   closeDB()

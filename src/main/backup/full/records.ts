@@ -1,5 +1,6 @@
 import { type FileHandle, mkdir, open } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { codeOf } from '#main/foundation/failures.ts'
 import { RAW_REL_RE } from '#main/localCopy/mails/LocalMailFiles.ts'
 import {
   type ByteRange,
@@ -29,15 +30,25 @@ export const STORE_RECORDS = {
 }
 type RecordKind = typeof LOCAL_RECORDS
 
-/** Appends to `target`; throws when the source ends before the range does. */
+/**
+ * Appends to `target`; throws when the source ends before the range does. With `onBadBlock`, zeros take the place of what
+ * the disk can't read.
+ */
 export async function copyFileRange(
   source: FileHandle,
   { start, length }: ByteRange,
   target: FileHandle,
+  onBadBlock?: () => void,
 ): Promise<void> {
   const chunk = Buffer.allocUnsafe(Math.min(length, COPY_CHUNK))
   for (let done = 0; done < length; ) {
-    const { bytesRead } = await source.read(chunk, 0, Math.min(chunk.length, length - done), start + done)
+    const wanted = Math.min(chunk.length, length - done)
+    const { bytesRead } = await source.read(chunk, 0, wanted, start + done).catch(error => {
+      if (!onBadBlock || codeOf(error) !== 'EIO') throw error
+      onBadBlock()
+      chunk.fill(0)
+      return { bytesRead: wanted }
+    })
     if (bytesRead === 0) throw new Error('Backup source ended early')
     await target.writeFile(chunk.subarray(0, bytesRead))
     done += bytesRead
@@ -66,13 +77,14 @@ export function createFile<T>(path: string, fill: (file: FileHandle) => Promise<
   })
 }
 
+/** False when not all of the source could be read: one bad block must not cost the whole backup. */
 export async function writeRecord(
   target: FileHandle,
   { magic }: RecordKind,
   name: string,
   source: FileHandle,
   size: number,
-): Promise<void> {
+): Promise<boolean> {
   const nameLength = Buffer.byteLength(name)
   const head = Buffer.alloc(RECORD_FIXED + nameLength)
   head.write(magic)
@@ -80,7 +92,11 @@ export async function writeRecord(
   head.write(name, NAME_OFFSET)
   head.writeBigUInt64BE(BigInt(size), NAME_OFFSET + nameLength)
   await target.writeFile(head)
-  await copyFileRange(source, { start: 0, length: size }, target)
+  let isWhole = true
+  await copyFileRange(source, { start: 0, length: size }, target, () => {
+    isWhole = false
+  })
+  return isWhole
 }
 
 export async function extractLocalFiles(backup: FileHandle, section: Section, folder: string): Promise<void> {

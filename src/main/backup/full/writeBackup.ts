@@ -28,7 +28,7 @@ export const STORE_STAGING_PREFIX = 'backup-store-files-'
 
 interface WrittenBackup {
   meta: FileMeta
-  /** How many files of drafts, waiting mails, Local Folders and the like could not be read, and are missing in it. */
+  /** How many files of drafts, waiting mails, Local Folders and the like could not be read, and are missing or damaged in it. */
   leftOut: number
 }
 
@@ -79,16 +79,17 @@ async function writeSections(
     return { local, staged }
   })
 
+  let damaged = 0
   // A Local Folders file is never rewritten, so these need no frozen state.
   for (const { file, size } of local.files) {
     await withFile(resolveRawPath(localMailStoreDir(), file), 'r', async source => {
       if ((await source.stat()).size !== size)
         throw new Error('A Local Folders file changed during the backup')
-      await writeRecord(backup, LOCAL_RECORDS, file, source, size)
+      if (!(await writeRecord(backup, LOCAL_RECORDS, file, source, size))) damaged++
     })
   }
   await copyFileRange(staging, { start: 0, length: staged.bytes }, backup)
-  return staged.leftOut + local.missing
+  return staged.leftOut + local.missing + damaged
 }
 
 /** The header announces each file, so one that does not open must be known before. */
@@ -118,7 +119,7 @@ async function stageStoreFiles(
     }
     try {
       const { size } = await source.stat()
-      await writeRecord(staging, STORE_RECORDS, name, source, size)
+      if (!(await writeRecord(staging, STORE_RECORDS, name, source, size))) staged.leftOut++
       staged.count++
       staged.bytes += recordBytes(name, size)
     } finally {

@@ -73,17 +73,18 @@ export async function withFrozenDatabaseFile<Result>(
   throw new DatabaseFileBusyError()
 }
 
-/** Both at once: most disks that a backup goes to are slower than the check. */
+/** Both at once: most disks that a backup goes to are slower than the check. A bad block fails the copy, too. */
 async function copySound(path: string, key: string | null, size: number, target: FileHandle): Promise<void> {
-  const stop = new AbortController()
-  const copy = copyInOtherProcess(path, size, target).catch(error => {
-    stop.abort()
-    throw error
-  })
-  const [, isSound] = await Promise.all([copy, isDatabaseFileSound(path, key, stop.signal)])
-  if (isSound) return
-  noteFailedIntegrityCheck()
-  throw new DamagedDatabaseError()
+  const copy = copyInOtherProcess(path, size, target).then(
+    () => null,
+    (error: unknown) => error,
+  )
+  const [failure, isSound] = await Promise.all([copy, isDatabaseFileSound(path, key)])
+  if (!isSound) {
+    noteFailedIntegrityCheck()
+    throw new DamagedDatabaseError()
+  }
+  if (failure) throw failure
 }
 
 function foldWal(): void {
