@@ -110,8 +110,9 @@ function withReadableEnvelope(message: FetchMessageObject): FetchMessageObject {
   for (const field of ['from', 'sender', 'replyTo', 'to', 'cc', 'bcc'] as const) {
     const list = envelope[field]
     for (const entry of list ?? []) readAddress(entry, read)
-    // The id that is made up for a mail without one names its senders as the server does.
-    if (list && envelope.messageId) envelope[field] = withWholeNames(list)
+    // The id that is made up for a mail without one names its senders as the server does, and in a draft an address may be
+    // half typed.
+    if (list && envelope.messageId && !message.flags?.has('\\Draft')) envelope[field] = withWholeNames(list)
   }
   return message
 }

@@ -68,6 +68,7 @@ export const readAsWindows1252 = (bytes: Buffer) => iconv.decode(bytes, 'windows
 
 /** Takes back that reading of a text in UTF-8. */
 export function rereadAsUtf8(text: string): string {
+  if (!/[\u00c2-\u00f4]/.test(text)) return text
   const bytes = iconv.encode(text, 'windows-1252')
   return isUtf8Under('windows1252', bytes) && readAsWindows1252(bytes) === text ? bytes.toString() : text
 }

@@ -148,6 +148,12 @@ test('a sender keeps the address though the name lacks its quotes', async () => 
     assert.deepEqual(senders().slice(0, -1), wanted, content)
     assert.doesNotMatch(String(senders().at(-1)), /@(one|two)/)
   }
+
+  const draft = testMail({ headers: { To: 'half-typed, Ann <ann@work.example>' } })
+  await account.append('Drafts', draft, ['\\Draft'])
+  await storeFolder(account, 'Drafts')
+  const recipients = db.prepare('SELECT json_array_length(mail_to) FROM mails WHERE mailbox_id = ?').pluck()
+  assert.equal(recipients.get(account.mailboxId('Drafts')), 2)
 })
 
 test('thousands of pictures beside a long text do not hold up the sync', async () => {
