@@ -1,3 +1,4 @@
+import { percentDecoded } from '#main/foundation/percentDecoded.ts'
 import { replaceReservedNameChars, stripBidiControls } from '../shared/AttachmentRisk.ts'
 
 /** One node of a BODYSTRUCTURE. The IMAP client gives the full type; other builders may split off `subtype`. */
@@ -22,6 +23,8 @@ export interface StructureNode {
 
 export type Structure = StructureNode | null | undefined
 
+/** Web applications write names as in an address, without the charset that MIME wants there. */
+const ENCODED_LETTER = /%[c-f][\da-f]%[89ab][\da-f]/i
 const MAX_DERIVED_NAME_LENGTH = 50
 const EMBEDDED_MESSAGE_FALLBACK = 'embedded-message'
 
@@ -42,7 +45,8 @@ function isAttachmentLeaf(node: StructureNode): boolean {
 /** The name that a node advertises, or ''. */
 export function structurePartFilename(node: Structure): string {
   const parameters = node?.dispositionParameters
-  return parameters?.filename || parameters?.['filename*'] || node?.parameters?.name || ''
+  const name = parameters?.filename || parameters?.['filename*'] || node?.parameters?.name || ''
+  return ENCODED_LETTER.test(name) ? percentDecoded(name) : name
 }
 
 /** Every node, parents first, those inside embedded messages included. */

@@ -226,6 +226,11 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
     'bill',
     ['Grüße.pdf'],
   ],
+  'file names as in a web address': [
+    multipart('mixed', [textPart('bill'), pdf('Gr%C3%BC%C3%9Fe%20an%20alle.pdf'), pdf('100%20.pdf')]),
+    'bill',
+    ['100%20.pdf', 'Grüße an alle.pdf'],
+  ],
   'a drawing, a picture by an address without quotes, and a forged mark': [
     multipart('related', [
       html(
