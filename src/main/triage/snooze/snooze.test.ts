@@ -39,8 +39,12 @@ after(close)
 const notified: string[] = []
 mock.method(notifications, 'isSupported', () => true)
 let click: () => void
-mock.method(notifications, 'create', ({ title }: { title: string }) => ({
-  show: () => notified.push(title),
+let notice = ''
+mock.method(notifications, 'create', ({ title, body }: { title: string; body: string }) => ({
+  show() {
+    notified.push(title)
+    notice = body
+  },
   on(event: string, listener: () => void) {
     if (event === 'click') click = listener
   },
@@ -575,6 +579,7 @@ test('a refused move leaves no snooze; a refused wake-up backs off, gives up and
   await wakeWhatIsSnoozed(account)
   await wakeWhatIsSnoozed(account)
   assert.deepEqual([snoozesOf(account), notified.at(-1)], [[], 'Stuck'])
+  assert.match(notice, /could not be removed/)
 
   account.proxy.clear()
   assert.equal(listSnoozeOrphansByThread(mail.thread_id!).length, 1)

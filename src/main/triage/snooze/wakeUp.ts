@@ -282,7 +282,8 @@ function handleUnsnoozeFailure(
   const attempts = unsnooze_attempts + 1
   if (attempts >= (kind === 'permanent' ? UNSNOOZE_MAX_ATTEMPTS_PERMANENT : UNSNOOZE_MAX_ATTEMPTS)) {
     // Whatever the user's switches say: this is the last that is heard of the mail.
-    notify(mail, 'main-window')
+    const failed = t('mainProcess.toast.snoozeRemoveFailed')
+    notify(mail, 'main-window', failed, failed)
     giveSnoozeUp(id, 'unsnooze_failed', attempts)
     console.error('[Snooze] wake-up kept failing, row quarantined', { id, attempts, kind })
     return
@@ -319,11 +320,13 @@ function senderLine(mail: SnoozedMail): string {
   return sender && t('mainProcess.notification.snoozeFrom', { sender })
 }
 
-function notify(mail: SnoozedMail, opens: ReminderTarget, body = ''): void {
-  const neutral = {
-    title: t('mainProcess.notification.snoozeEndedTitle'),
-    body: t('mainProcess.notification.snoozeEndedBody'),
-  }
+function notify(
+  mail: SnoozedMail,
+  opens: ReminderTarget,
+  body: string,
+  neutralBody = t('mainProcess.notification.snoozeEndedBody'),
+): void {
+  const neutral = { title: t('mainProcess.notification.snoozeEndedTitle'), body: neutralBody }
   showReminder(
     'snooze',
     opens,
