@@ -440,6 +440,22 @@ test('a copy that another device makes by the same rule is made once, long befor
   )
 })
 
+test('a mail that two devices move into another account by the same rule is there once', async () => {
+  const [account, target] = [await syncedAccount('March'), await world.addAccount()]
+  await target.sync()
+  const query = { source: true, internalDate: true }
+  const { source, internalDate } = (await (await account.other('INBOX')).fetchOne('1', query)) || {}
+  await (await target.other()).append('Archive', source!, [], new Date(internalDate!))
+  const rule = testRule([], [['move_to_mailbox', target.mailboxId('Archive')]])
+  const run = { mailPid: account.rows('INBOX')[0]!.pid, mailboxId: account.mailboxId('INBOX') }
+  assert.equal(await executeAutomationAction(executableRuleActions(rule)[0]!, run), true)
+  assert.deepEqual([await subjectsIn(account, 'INBOX'), await subjectsIn(target, 'Archive')], [[], ['March']])
+  assert.deepEqual(
+    target.rows('Archive').map(mail => mail.uid),
+    [1],
+  )
+})
+
 test('a copy that waits is made though its rule gets other conditions and another device moves the mail', async () => {
   const account = await syncedAccount('March')
   const ruleOn = (text: string) =>

@@ -34,6 +34,7 @@ import { labelCarriedTags } from '#main/tags/gmail/GmailLabelWriter.ts'
 import { settleAccountChange, settleThreadsOf, threadsOfRows } from '#main/threads/ThreadAccountChange.ts'
 import type { AppendTarget, Landed, Landing, MailToAppend } from '../copy/checkedAppend.ts'
 import { appendCheckingLanding, fetchForAppend } from '../copy/checkedAppend.ts'
+import { keepFirstCopy } from '../copy/firstCopy.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import type { Tally } from './folderMoves.ts'
 import { countFailed, identitiesOf, moveAheadOfServer, withJunkVerdict } from './folderMoves.ts'
@@ -46,11 +47,17 @@ import { enqueueMove, enqueueSourceDelete } from './queuedHalves.ts'
 // IMAP cannot move a mail to another server. It is fetched, appended to the target, and deleted at the source only once
 // its copy has landed. At every moment in between, the queue knows what is left to do.
 
+interface CrossingOptions {
+  signal?: AbortSignal
+  /** Other devices may carry the mail at the same moment, since a rule asks for it. */
+  isByRule?: boolean
+}
+
 interface Crossing {
   connection: AppendTarget
   order: MoveOrder
   tally: Tally
-  signal?: AbortSignal
+  options: CrossingOptions
   /** The newest row when it began. */
   newestBefore: number
   /** For each row that stands for a Gmail message, the selection's other rows of it. */
@@ -75,7 +82,7 @@ export async function moveAcrossAccounts(
   connection: AppendTarget,
   order: MoveOrder,
   tally: Tally,
-  signal?: AbortSignal,
+  options: CrossingOptions = {},
 ): Promise<void> {
   if (mails.length === 0) return
   const threads = threadsOfRows(pidsOf(mails))
@@ -92,7 +99,7 @@ export async function moveAcrossAccounts(
     connection,
     order,
     tally,
-    signal,
+    options,
     newestBefore: newestPid(),
     gmailCopies,
     arrived: [],
@@ -133,7 +140,7 @@ function rowsOf({ gmailCopies }: Crossing, mail: MailPlace): MailPlace[] {
 async function carry(crossing: Crossing, source: ImapFlow, mail: MailPlace): Promise<void> {
   const { connection, order, tally } = crossing
   const rows = rowsOf(crossing, mail)
-  if (crossing.signal?.aborted) return void tally.notRunPids.push(...pidsOf(rows))
+  if (crossing.options.signal?.aborted) return void tally.notRunPids.push(...pidsOf(rows))
   if (crossing.cutOff.length > 0) return void crossing.cutOff.push(...rows)
   if (connection.room.isFull) return countFailed(tally, rows)
 
@@ -151,8 +158,10 @@ async function carry(crossing: Crossing, source: ImapFlow, mail: MailPlace): Pro
     explainRefusal(order.target.accountId, result.error)
     return countFailed(tally, rows)
   }
+  const isOneOfMany = crossing.options.isByRule && result.kind === 'landed'
+  const landing = isOneOfMany ? await keepFirstCopy(connection, message, result) : result
   // The copy may be there. Only the queue's look can tell, and until then the mail stays where it is.
-  if (result.kind === 'unresolved' || !commitArrival(crossing, mail, result, inProgress)) {
+  if (landing.kind === 'unresolved' || !commitArrival(crossing, mail, landing, inProgress)) {
     inProgress.leaveToQueue()
     tally.queuedPids.push(...pidsOf(rows))
   }

@@ -24,6 +24,8 @@ export interface SelectionMoveOptions extends MoveOptions {
   signal?: AbortSignal
   /** A target that was deleted on the server is not created again. */
   keepGoneTarget?: boolean
+  /** Other devices may move the mails at the same moment. */
+  isByRule?: boolean
 }
 
 const LABEL = 'moveMessagesToMailbox'
@@ -110,7 +112,7 @@ async function moveOnline(
   try {
     if (options.signal?.aborted) tally.notRunPids = pidsOf(own)
     else await moveWithinAccount(own, order, tally)
-    await moveAcrossAccounts(foreign, connection, order, tally, options.signal)
+    await moveAcrossAccounts(foreign, connection, order, tally, options)
   } finally {
     connection.release()
   }

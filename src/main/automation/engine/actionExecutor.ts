@@ -173,7 +173,7 @@ async function sendToFolder(
       [moveItemOf(mail)],
       target.accountId,
       target.path,
-      options,
+      { ...options, isByRule: true },
     )
     if (partial && mayComeLater(partial)) return 'server away'
     if (partial) reportLocalTransferLeftOut(type, partial)
