@@ -1,4 +1,5 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
+import type { ImapFlow } from 'imapflow'
 import { moveBlockedContactMessagesToConfiguredFolder } from '#main/actions/move/roleMoves.ts'
 import {
   checkAutomationWouldMoveMail,
@@ -6,7 +7,9 @@ import {
   rulesRunInFolder,
 } from '#main/automation/engine/arrivalRules.ts'
 import { actOn, judgeMail } from '#main/automation/engine/ruleRun.ts'
+import { uidsGone } from '#main/connections/FreshMailboxView.ts'
 import { hydratingAccounts, isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncState.ts'
+import { withImapClient } from '#main/connections/withImapClient.ts'
 import { isEmailBlocked, NEVER_EMPTIED_BY_BLOCKS } from '#main/contacts/blockedCache.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -20,6 +23,7 @@ import { isStructuralBounce } from '#main/intake/kinds/BounceParser.ts'
 import type { FolderContext, PreparedMailItem } from '#main/intake/pipeline/prepareMailWrite.ts'
 import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
+import { inFolder } from '#main/localCopy/folders/serverFolders.ts'
 import { moveItemsOf, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { headerRecordOf, parseHeadersBuffer } from '#main/mime/content/headerValues.ts'
@@ -182,10 +186,11 @@ async function moveBlocked(mails: readonly ArrivedMail[]): Promise<void> {
 
 /** Has the rules act, and then the clean-up of a bounce; or all of it waits. */
 async function dealWith(
-  { pid, accountId, mailboxId, isBounce, isOfOthers, wasFiled }: ArrivedMail,
+  mail: ArrivedMail,
   readHeaders: () => string | undefined,
   options: { mayWaitForBody: boolean },
 ): Promise<'held' | 'done'> {
+  const { pid, accountId, isBounce, isOfOthers, wasFiled } = mail
   const judgement = judgeMail(pid, readHeaders)
   const cleansUp =
     isBounce === 1 && !isOfOthers && !wasFiled && areBouncesCleanedUp() && isReport(readHeaders())
@@ -201,11 +206,21 @@ async function dealWith(
     // From here on, what they still have to do is noted by itself, so that a crash in between costs and doubles nothing.
     releaseArrival(pid)
     const isFine = await actOn(judgement, { wasFiled })
-    if (!isFine && readPlaces([pid])[0]?.mailboxId === mailboxId) await untold.get(pid)?.()
+    const tell = isFine ? undefined : untold.get(pid)
+    if (tell && (await isStillThere(mail))) await tell()
   }
   if (cleansUp) await guarded('[arrivals] the clean-up of a bounce failed:', () => cleanUpBounce(pid))
   endArrival(pid)
   return 'done'
+}
+
+/** The rule may have failed since another device has moved the mail. A server that does not answer says nothing of that. */
+async function isStillThere({ pid, uid, accountId, mailboxId, path }: ArrivedMail): Promise<boolean> {
+  if (readPlaces([pid])[0]?.mailboxId !== mailboxId) return false
+  const look = (client: ImapFlow) =>
+    inFolder(client, path, [], async () => !(await uidsGone(client, [uid])).has(uid))
+  const failure = '[arrivals] could not look for a mail that a rule has not moved:'
+  return guarded(failure, () => withImapClient(accountId, look, () => true), true)
 }
 
 const isReport = (headers = '') =>

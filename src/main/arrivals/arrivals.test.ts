@@ -386,7 +386,8 @@ test('a mail that a rule moves is announced only if its target account is signed
 })
 
 test('a mail that a rule should have moved, but could not, is announced', async () => {
-  const account = await world.addAccount()
+  const [account, second] = [await world.addAccount(), await world.addAccount()]
+  await second.sync()
   const other = await account.other()
   await other.mailboxCreate('Lists')
   await account.sync()
@@ -394,6 +395,7 @@ test('a mail that a rule should have moved, but could not, is announced', async 
     testRule([['subject', 'starts_with', 'Gone']], [['move_to_mailbox', account.mailboxId('Lists')]]),
     testRule([['subject', 'starts_with', 'Full']], [['move_to_archive']]),
     testRule([['subject', 'ends_with', 'moved']], [['move_to_trash']]),
+    testRule([['subject', 'ends_with', 'across']], [['move_to_mailbox', second.mailboxId('Archive')]]),
   ])
   account.proxy.onCommand(/ UID MOVE .*Archive/, { refuse: 'NO [OVERQUOTA] Full' })
   await appendAll(account, 'INBOX', [testMail({ subject: 'Full, by sync' })])
@@ -409,6 +411,12 @@ test('a mail that a rule should have moved, but could not, is announced', async 
     subjects.map(subject => testMail({ subject })),
   )
   await until(async () => (await account.onServer('Trash')).length === 1)
+  // Another device is quicker.
+  const uid = await account.append('Archive', testMail({ subject: 'Live, across' }))
+  account.proxy.onCommand(/ UID FETCH .*BODY\.PEEK\[\]/, { delay: 1_000 })
+  await (await account.other('Archive')).messageMove(String(uid), 'INBOX', { uid: true })
+  await until(() => account.rows('INBOX').length === 4)
+  await (await account.other('INBOX')).messageMove('4', 'Archive')
   await delay(3 * NOTICE_DELAY_MS)
   assert.deepEqual(notified.filter(text => /^(Full|Gone|Live),/.test(text)).sort(), [
     'Full, by sync',
