@@ -185,6 +185,8 @@ function definedOffset(calendar: IcsComponent, tzid: string, wall: number): numb
 const MAX_ZONE_LENGTH = 32 * 1024
 const MAX_RULE_LENGTH = 150
 const READABLE_PARTS = ['FREQ', 'INTERVAL', 'UNTIL', 'COUNT', 'WKST', 'BYMONTH', 'BYMONTHDAY', 'BYDAY']
+/** Some programs repeat here the time of the first date. */
+const TIME_PARTS = ['BYHOUR', 'BYMINUTE', 'BYSECOND']
 
 /** When standard or daylight time began, around a wall time; null for a rule that we can't follow. */
 function onsetsOf(period: IcsComponent, wall: number): number[] | null {
@@ -201,7 +203,7 @@ function onsetsOf(period: IcsComponent, wall: number): number[] | null {
     rule.length <= MAX_RULE_LENGTH &&
     parts.FREQ === 'YEARLY' &&
     (parts.INTERVAL ?? '1') === '1' &&
-    Object.keys(parts).every(part => READABLE_PARTS.includes(part))
+    Object.keys(parts).every(part => READABLE_PARTS.includes(part) || TIME_PARTS.includes(part))
   if (!isReadable) return null
   const firstYear = new Date(first).getUTCFullYear()
   const lastYear = parts.COUNT ? firstYear + Number(parts.COUNT) - 1 : Number.POSITIVE_INFINITY
