@@ -417,6 +417,23 @@ test('a guest is known by either spelling of his domain, and where the calendar 
   await account.settled()
 })
 
+test('who was invited under an address with a tag answers as that guest, from the address that the account has', async t => {
+  const { account, receive } = await inbox(t)
+  const [uid, guest] = ['tagged', account.user.replace('@', '+team@')]
+  const invitation = await receive(invitationText({ uid, attendee: guest }))
+  await invitation.answer('ACCEPTED')
+  const { headers, parts } = readWithPython(account.smtp.received[0]!.raw)
+  assert.ok(headers.from!.includes(`<${account.user}>`), headers.from)
+  assert.match(
+    parts.at(-1)!.text.replace(/\r\n /g, ''),
+    new RegExp(`PARTSTAT=ACCEPTED.*:mailto:${guest.replace('+', '.')}`),
+  )
+  await until(async () => (await entry(uid)).includes('PARTSTAT=ACCEPTED'))
+  await invitation.byRule()
+  assert.match(await entry(uid), /PARTSTAT=ACCEPTED/)
+  await account.settled()
+})
+
 test('an event that the server has filed under another name is the one that changes', async t => {
   const { account, receive } = await inbox(t)
   const uid = 'filed'

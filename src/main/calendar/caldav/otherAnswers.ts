@@ -1,3 +1,4 @@
+import { withoutPlusTag } from '#main/foundation/addresses/comparableAddress.ts'
 import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { calendarEventFacts } from '../ics/CalDAVEventAuthority.ts'
 import { besideEach, cancelsOnlyDates, isSingleDate, sequenceOf } from '../ics/singleDates.ts'
@@ -24,11 +25,13 @@ const isGuest = ({ name }: IcsProperty) => name === 'ATTENDEE'
 const guestsOf = ({ properties }: IcsComponent) => properties.filter(isGuest)
 const partstatOf = ({ params }: IcsProperty) => params.PARTSTAT?.toUpperCase()
 
+const isOwn = (address: string, own: Set<string>) => own.has(address) || own.has(withoutPlusTag(address))
+
 /** The lines of the user's addresses that have answered, by these. */
 function answersIn(event: IcsComponent, own: Set<string>): Map<string, IcsProperty> {
   const answers = guestsOf(event).filter(guest => isInvitationResponse(partstatOf(guest)))
   const byAddress = answers.map(property => [addressIn(property), property] as const)
-  return new Map(byAddress.filter(([address]) => own.has(address)))
+  return new Map(byAddress.filter(([address]) => isOwn(address, own)))
 }
 
 const answerFor = (property: IcsProperty, answers: Map<string, IcsProperty>) =>
@@ -94,7 +97,7 @@ function withoutNamed(known: string, ics: string): IcsComponent | null {
 
 const isStillInvited = (calendar: IcsComponent, own: Set<string>) =>
   childrenNamed(calendar, 'VEVENT').some(event =>
-    guestsOf(event).some(guest => own.has(addressIn(guest)) && partstatOf(guest) !== 'DECLINED'),
+    guestsOf(event).some(guest => isOwn(addressIn(guest), own) && partstatOf(guest) !== 'DECLINED'),
   )
 
 /** What is left of an event that one declines and another wants, or that one is taken off; null for any other change. */
