@@ -510,18 +510,39 @@ test('an event that the user has moved to another calendar is changed there', as
   await account.settled()
 })
 
-test('a server takes an event also from a program that says things twice, or nothing at all', async t => {
+test('a server takes an event also from a program that writes carelessly', async t => {
   const { account, receive } = await inbox(t)
-  const uid = 'careless'
-  const surplus =
-    'SEQUENCE:0\r\nLOCATION:\r\nLOCATION:Room 3\r\nDURATION:PT1H\r\nCREATED:\r\nDTSTAMP:20260101T000000Z'
-  const text = invitationText({ uid, attendee: account.user }).replace('SEQUENCE:0', surplus)
-  await (await receive(text)).answer('ACCEPTED')
-  await until(() => getCalDAVQueueStatus().length === 0)
-  assert.deepEqual((await entry(uid)).match(/^(LOCATION|DTEND|DURATION).*/gm), [
-    'DTEND;TZID=Europe/Berlin:20260814T170000',
-    'LOCATION:Room 4',
-  ])
+  const zone = (...lines: string[]) =>
+    ['BEGIN:VTIMEZONE', 'TZID:Europe/Berlin', ...lines, 'END:VTIMEZONE', 'BEGIN:VEVENT'].join('\r\n')
+  const berlin = 'TZID=Europe/Berlin'
+  for (const [n, [written, careless, kept]] of (
+    [
+      ['SEQUENCE:0', 'SEQUENCE:0\r\nLOCATION:\r\nLOCATION:Room 3\r\nCREATED:', 'LOCATION:Room 4'],
+      ['SEQUENCE:0', 'SEQUENCE:0\r\nDURATION:PT1H', `DTEND;${berlin}:20260814T170000`],
+      ['COUNT=6', 'COUNT=6;BYMONTH=;', 'RRULE:FREQ=WEEKLY;BYDAY=FR;COUNT=6'],
+      ['RRULE', `EXDATE;${berlin}:20260828T160000,\r\nRRULE`, `EXDATE;${berlin}:20260828T160000`],
+      [
+        'RRULE',
+        'RDATE;VALUE=PERIOD:20260815T140000Z/PT1H\r\nRRULE',
+        'RDATE;VALUE=DATE-TIME:20260815T140000Z',
+      ],
+      ['CN="Bob"', 'CN=Robert "Bob" Roe', 'ORGANIZER;CN=Robert  Bob  Roe:mailto:bob@example.org'],
+      ['BEGIN:VEVENT', zone(), `DTSTART;${berlin}:20260814T160000`],
+      [
+        'BEGIN:VEVENT',
+        zone('BEGIN:STANDARD', 'DTSTART:19700101T000000', 'TZOFFSETTO:+0100', 'END:STANDARD'),
+        `DTSTART;${berlin}:20260814T160000`,
+      ],
+      ['END:VCALENDAR', 'BEGIN:VTODO\r\nUID:task\r\nEND:VTODO\r\nEND:VCALENDAR', 'LOCATION:Room 4'],
+      ['END:VEVENT', 'BEGIN:VALARM\r\nTRIGGER:\r\nEND:VALARM\r\nEND:VEVENT', 'LOCATION:Room 4'],
+    ] as const
+  ).entries()) {
+    const uid = `careless-${n}`
+    const text = invitationText({ uid, attendee: account.user }).replace(written, careless)
+    await (await receive(text)).answer('ACCEPTED')
+    await until(() => getCalDAVQueueStatus().length === 0)
+    assert.ok((await entry(uid)).split('\r\n').includes(kept), `${careless}: ${await entry(uid)}`)
+  }
   await account.settled()
 })
 

@@ -6,7 +6,6 @@ import {
   addressIn,
   childrenNamed,
   type IcsComponent,
-  type IcsProperty,
   icsProperty,
   mailtoAddress,
   parseCalendar,
@@ -18,18 +17,9 @@ import {
 import { CALENDAR_EVENT_METHODS } from '../shared/invitationKinds.ts'
 import { ORIGIN_SENDER_PROPERTY } from './CalDAVEventAuthority.ts'
 import { holdsOnlySingleDates, nameDatesLikeSeries, withDatesCancelled } from './singleDates.ts'
+import { tidyCalendar } from './tidyCalendar.ts'
 import { simplifyZoneNames } from './zoneNames.ts'
 
-/** Some programs leave them out, and some servers refuse a text without them. An unknown time of writing is the earliest. */
-const REQUIRED = {
-  VCALENDAR: [icsProperty('VERSION', '2.0'), icsProperty('PRODID', '-//Pendravell//CalDAV Integration//EN')],
-  VEVENT: [icsProperty('DTSTAMP', '19700101T000000Z')],
-}
-/** An event may have each of them once. */
-const ONCE = new Set(
-  `DTSTAMP DTSTART DTEND DURATION RECURRENCE-ID SEQUENCE SUMMARY DESCRIPTION LOCATION STATUS CLASS CREATED LAST-MODIFIED
-  ORGANIZER PRIORITY TRANSP URL GEO`.split(/\s+/),
-)
 /** They change from one sending of an invitation to the next. */
 const CHANGING_PROPERTIES = ['DTSTAMP', 'LAST-MODIFIED', 'CREATED', 'SEQUENCE', 'ATTENDEE']
 
@@ -59,11 +49,11 @@ export function prepareInvitationForCalDAV(
   const method = propertyOf(calendar, 'METHOD')?.value.trim().toUpperCase() ?? ''
   removeProperty(calendar, 'METHOD')
   removeProperty(calendar, ORIGIN_SENDER_PROPERTY)
+  tidyCalendar(calendar)
   simplifyZoneNames(calendar)
 
   const events = childrenNamed(calendar, 'VEVENT')
   if (!events[0]) return { reason: 'no-vevent' }
-  events.forEach(dropSurplus)
   const uidLines = events.flatMap(({ properties }) => properties.filter(({ name }) => name === 'UID'))
   const [given, other] = new Set(uidLines.map(({ value }) => value.trim()).filter(Boolean))
   if (other) return { reason: 'multiple-uids' }
@@ -83,10 +73,8 @@ export function prepareInvitationForCalDAV(
       })
     event.properties = [icsProperty('UID', uid), ...rest]
     event.children = event.children.filter(child => !reachesOut(child))
-    addMissing(event, REQUIRED.VEVENT)
     addReminders(event)
   }
-  addMissing(calendar, REQUIRED.VCALENDAR)
   nameDatesLikeSeries(calendar)
   return {
     uid,
@@ -106,19 +94,6 @@ export function changeOfEntry(
     ? { ics: withDatesCancelled(ics), action: 'put' }
     : { ics, action }
 }
-
-/** What is there twice, without a value, or beside the end that it only repeats: a server would refuse the event. */
-function dropSurplus(event: IcsComponent): void {
-  const filled = event.properties.filter(({ value }) => value.trim() !== '')
-  const last = new Map(filled.map(property => [property.name, property]))
-  if (last.has('DTEND')) last.delete('DURATION')
-  event.properties = filled.filter(
-    property => !ONCE.has(property.name) || last.get(property.name) === property,
-  )
-}
-
-const addMissing = (component: IcsComponent, required: IcsProperty[]) =>
-  component.properties.push(...required.filter(({ name }) => !propertyOf(component, name)))
 
 function synthesiseUid({ properties }: IcsComponent): string {
   const lasting = properties.filter(({ name }) => !CHANGING_PROPERTIES.includes(name))

@@ -147,6 +147,8 @@ function offsetFormat(timeZone: string): Intl.DateTimeFormat {
   return format
 }
 
+export const isKnownZone = (name: string): boolean => knownOffset(name, 0) !== null
+
 function knownOffset(timeZone: string, wall: number): number | null {
   try {
     const format = offsetFormat(systemZone(timeZone))
