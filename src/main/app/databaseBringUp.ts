@@ -122,7 +122,7 @@ async function recoverLostKey(): Promise<void> {
 
 /**
  * The app may have worked beside the damage, but no backup can be made of it, and some mails don't open. Both the check and
- * the rescue read the whole file, so not each start tries.
+ * the rescue read the whole file, so not each start tries in vain.
  */
 async function rescueIfDamaged(): Promise<void> {
   const path = getDatabasePath()
@@ -130,7 +130,11 @@ async function rescueIfDamaged(): Promise<void> {
     return
   if (wallAgeMs(Number(store.get(RESCUE_ATTEMPT_KEY) ?? 0)) < RESCUE_EVERY_MS) return
   store.set(RESCUE_ATTEMPT_KEY, Date.now())
-  await withRecoverySplash(async key => (await isDatabaseFileDamaged(path, key)) && rescueDatabase(path, key))
+  const isRescued = await withRecoverySplash(
+    async key => (await isDatabaseFileDamaged(path, key)) && rescueDatabase(path, key),
+  )
+  // A disk that fails goes on failing.
+  if (isRescued) store.delete(RESCUE_ATTEMPT_KEY)
 }
 
 async function withRecoverySplash<Result>(work: (key: string | null) => Promise<Result>): Promise<Result> {

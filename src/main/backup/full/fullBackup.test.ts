@@ -197,9 +197,10 @@ test('a damaged database gives no backup that would pass for one, and the earlie
   const path = join(scratch, 'earlier.json')
   fs.writeFileSync(path, 'earlier')
   mock.method(dialogs, 'showSave', async () => path)
-  assert.deepEqual(await fullBackupRequests['backup:export-full'](), {
+  assert.partialDeepStrictEqual(await fullBackupRequests['backup:export-full'](), {
     success: false,
-    error: 'The file that holds your emails is damaged.',
+    error:
+      'Some of your data is damaged, so no backup was made. Restart Pendravell to repair it, then try again.',
   })
   await shutdownDBWorker()
   assert.equal(fs.readFileSync(path, 'utf8'), 'earlier')

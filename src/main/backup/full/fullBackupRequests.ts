@@ -78,7 +78,7 @@ async function exportFullBackup(): Promise<Saved> {
   } catch (error) {
     console.error('backup:export-full error:', error)
     if (error instanceof DatabaseFileBusyError) return refusal('databaseBusy')
-    if (error instanceof DamagedDatabaseError) return refused(t('dialog.orphanedDb.recovery.damagedMessage'))
+    if (error instanceof DamagedDatabaseError) return refusal('databaseDamaged')
     return refused(errorMessage(error))
   }
 }
