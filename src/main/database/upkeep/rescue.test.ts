@@ -5,8 +5,9 @@ import { test } from 'node:test'
 import { openTestDatabase } from '#test/database.ts'
 import { storeManyMails } from '#test/mail/manyMails.ts'
 import { openConnection } from '../connection.ts'
+import { getDatabasePath } from '../databaseFile.ts'
 import { keyOfDatabaseFile } from '../encryption/databaseKey.ts'
-import { closeDB, db } from '../sqliteDatabase.ts'
+import { closeDB, db, initDB } from '../sqliteDatabase.ts'
 import { rescueDatabaseFile } from './rescue.ts'
 import { isDatabaseFileDamaged, isDatabaseFileSound } from './soundFile.ts'
 
@@ -51,3 +52,15 @@ for (const encrypted of [true, false]) {
     }
   })
 }
+
+test('the schema of a rescued database is whole once it is open', async t => {
+  const database = openTestDatabase({ encrypted: true })
+  t.after(() => database.close())
+  const schema = () => db.prepare('SELECT type, name, sql FROM sqlite_schema ORDER BY type, name').all()
+  const before = schema()
+  const key = keyOfDatabaseFile()
+  closeDB()
+  assert.equal(await rescueDatabaseFile(getDatabasePath(), key), true)
+  initDB()
+  assert.deepEqual(schema(), before)
+})
