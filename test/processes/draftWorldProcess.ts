@@ -1,7 +1,12 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { mock } from 'node:test'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
 import { activeMovePids } from '#main/actions/move/activeMoves.ts'
 import { closeForExit } from '#main/app/exit/teardown.ts'
+import { getDraftAttachmentsForPrefill } from '#main/attachments/rows/DraftAttachmentsDAO.ts'
+import { readStoredFile } from '#main/attachments/stores/OutgoingStores.ts'
+import type { DraftAttachment, DraftSavePayload } from '#main/compose/channels.ts'
 import { deleteDraftEverywhere } from '#main/compose/drafts/deleteDraft.ts'
 import { draftRowExists } from '#main/compose/drafts/draftRows.ts'
 import { writeDraftUpdate, writeNewDraft } from '#main/compose/drafts/saveDraft.ts'
@@ -11,12 +16,14 @@ import { runDraftRetryPass } from '#main/compose/upload/draftRetry.ts'
 import { countDraftsOwedToServer, loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { flushDraftUploadOnClose } from '#main/compose/upload/uploadGate.ts'
 import { isUploadRunning, suspendDraftUploadsForExit } from '#main/compose/upload/uploadState.ts'
+import { claimDraftWindow, trackComposeWindow } from '#main/compose/windows/DraftWindowRegistry.ts'
 import { prepareDraftForEditing } from '#main/compose/windows/editDraftGate.ts'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { startImapPool } from '#main/connections/useImapflow.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
+import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { processQueue, resetInterruptedActions } from '#main/queue/run/processQueue.ts'
@@ -31,7 +38,9 @@ import {
   deleteOutboxRowKeepAttachments,
   getOutboxItemForEdit,
   getOutboxItems,
+  holdReopenedOutboxItem,
   markOutboxRowEditing,
+  releaseReopenedOutboxItem,
   resetOutboxItem,
 } from '#main/sending/outbox/OutboxDAO.ts'
 import { processOutboxWhenFree } from '#main/sending/outbox/processOutbox.ts'
@@ -42,6 +51,7 @@ import {
   resetInterruptedSentCopies,
   resolveStrandedRawSentCopies,
 } from '#main/sending/sentCopies/SentCopyDAO.ts'
+import type { AppWindow } from '#platform/types.ts'
 import { ask } from '#test/mailWorldActions.ts'
 import { saveImapAccount, until } from '#test/syncedAccount.ts'
 import { serve } from './commands.ts'
@@ -86,6 +96,49 @@ const contentOf = (accountId: number, subject: string) => ({
   to: ['bob@example.org', 'carol@example.org'],
 })
 
+const filesOf = (pid: number): DraftAttachment[] =>
+  getDraftAttachmentsForPrefill(pid).map(({ filepath, filename }) => ({ filePath: filepath, filename }))
+
+function newFile(text: string): DraftAttachment {
+  const folder = join(process.argv[2]!, 'user files', text)
+  mkdirSync(folder, { recursive: true })
+  const filePath = join(folder, 'file.txt')
+  writeFileSync(filePath, text)
+  return { filePath, filename: 'file.txt' }
+}
+
+/** A compose window, which remembers its draft's files whatever becomes of the draft. */
+class Window {
+  static readonly open = new Map<number, Window>()
+  files: DraftAttachment[]
+  #isOpen = true
+  readonly #window = {
+    page: { send() {}, isDestroyed: () => !this.#isOpen },
+    once() {},
+    isDestroyed: () => !this.#isOpen,
+  } as unknown as AppWindow
+
+  constructor(pid: number | null, files: DraftAttachment[]) {
+    this.files = files
+    trackComposeWindow(this.#window)
+    claimDraftWindow(pid, this.#window)
+  }
+
+  /** Returns the draft, or null when it could not be saved. */
+  save(pid: number | null, content: DraftSavePayload): number | null {
+    const attachments = this.files.map((file, index) => ({ ...file, clientId: String(index) }))
+    const payload = { ...content, attachments }
+    const updated = pid ? writeDraftUpdate({ ...payload, pid }, this.#window) : null
+    const saved = !updated || updated.gone ? writeNewDraft(payload, this.#window) : updated
+    for (const { clientId, filePath } of saved.adopted) this.files[Number(clientId)]!.filePath = filePath
+    return saved.ok ? saved.pid : null
+  }
+
+  close(): void {
+    this.#isOpen = false
+  }
+}
+
 const commands = {
   addAccount(imapPort: number, smtpPort: number, user: string): number {
     const id = saveImapAccount({ port: imapPort, user, password: 'secret' })
@@ -101,13 +154,28 @@ const commands = {
     return id
   },
   drafts,
+  /** What the files say that lie here. */
+  async filesOf(pid: number) {
+    const files = await Promise.all(filesOf(pid).map(({ filePath }) => readStoredFile(filePath)))
+    return files.map(String)
+  },
   /** Saves as a compose window does, which opens a draft first unless it has it open; returns the draft, or null when it does not open. */
-  async save(accountId: number, pid: number | null, subject: string, isOpen: boolean, isUrgent: boolean) {
-    const payload = { ...contentOf(accountId, subject), forceAppend: isUrgent }
+  async save(
+    accountId: number,
+    pid: number | null,
+    subject: string,
+    isOpen: boolean,
+    isUrgent: boolean,
+    staysOpen: boolean,
+  ) {
+    const known = pid && isOpen ? Window.open.get(pid) : undefined
     if (pid && !isOpen && !(await prepareDraftForEditing(pid))) return null
-    const updated = pid ? writeDraftUpdate({ ...payload, pid }, null) : null
-    const saved = !updated || updated.gone ? writeNewDraft(payload, null) : updated
-    return saved.ok ? saved.pid : null
+    const window = known ?? new Window(pid, pid ? filesOf(pid) : [newFile(subject)])
+    const saved = window.save(pid, { ...contentOf(accountId, subject), forceAppend: isUrgent })
+    if (pid) Window.open.delete(pid)
+    if (saved && staysOpen) Window.open.set(saved, window)
+    else window.close()
+    return saved
   },
   discard: deleteDraftEverywhere,
   /** As any mail of a list. */
@@ -123,9 +191,21 @@ const commands = {
     delaySeconds: number,
     isSavedFirst: boolean,
   ) {
+    if (isSavedFirst && !(await prepareDraftForEditing(pid))) return { ok: false }
+    const window = new Window(pid, filesOf(pid))
+    if (isSavedFirst) window.save(pid, contentOf(accountId, subject))
+    window.close()
     const { to, mail_body } = contentOf(accountId, subject)
-    if (isSavedFirst) writeDraftUpdate({ ...contentOf(accountId, subject), pid }, null)
-    const mail = { mail_account_id: accountId, from: user, to, subject, mail_body, draftPid: pid }
+    const attachments = window.files.map(({ filePath, filename }) => ({ path: filePath, filename }))
+    const mail = {
+      mail_account_id: accountId,
+      from: user,
+      to,
+      subject,
+      mail_body,
+      draftPid: pid,
+      attachments,
+    }
     return delaySeconds > 0 ? scheduleDelayedSend(mail, delaySeconds) : sendMailOrQueue(mail)
   },
   /** As a compose window does that opens on a waiting mail; returns its draft, or null when the mail is on its way. */
@@ -133,9 +213,17 @@ const commands = {
     cancelDelayedSendTimer(id)
     const row = getOutboxItemForEdit(id)
     if (!row || !markOutboxRowEditing(id)) return null
-    const content = contentOf(row.mail_account_id, row.subject ?? '')
-    const pid = draftRowExists(row.draft_pid ?? 0) ? row.draft_pid : writeNewDraft(content, null).pid
+    holdReopenedOutboxItem(id)
+    const files = parseRowJsonArray<{ path: string; filename: string }>(row.attachments_json)
+    const known = draftRowExists(row.draft_pid ?? 0) ? row.draft_pid : null
+    const window = new Window(
+      known,
+      files.map(({ path, filename }) => ({ filePath: path, filename })),
+    )
     deleteOutboxRowKeepAttachments(id)
+    const pid = window.save(known, contentOf(row.mail_account_id, row.subject ?? ''))
+    if (pid) Window.open.set(pid, window)
+    releaseReopenedOutboxItem(id, true)
     return pid
   },
   setOnline(online: boolean) {

@@ -129,14 +129,21 @@ async function asOther<T>(
   return work(client).finally(() => client.close())
 }
 
-async function mailsOf(server: Dovecot, user: string, path: string) {
-  return asOther(server, user, path, async client => {
-    const mails = await client.fetchAll({ deleted: false }, { envelope: true }, { uid: true })
+const mailsOf = (server: Dovecot, user: string, path: string) =>
+  asOther(server, user, path, async client => {
+    const mails = await client.fetchAll({ deleted: false }, { envelope: true, source: true }, { uid: true })
     // One that is deleted in this moment comes without.
-    return mails.flatMap(({ uid, envelope }) =>
-      envelope ? { user, uid, subject: envelope.subject!, messageId: envelope.messageId! } : [],
+    return mails.flatMap(({ uid, envelope, source }) =>
+      envelope && source
+        ? { user, uid, subject: envelope.subject!, messageId: envelope.messageId!, file: fileIn(source) }
+        : [],
     )
   })
+
+/** What the attached file says. */
+function fileIn(source: Buffer): string | undefined {
+  const [, encoded] = /file\.txt[\s\S]*?\r\n\r\n(\S+)/.exec(source.toString()) ?? []
+  return encoded && Buffer.from(encoded, 'base64').toString()
 }
 
 async function runSeed(seed: number, computers: Computer[], server: Dovecot): Promise<void> {
@@ -159,6 +166,8 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot): Pr
    * the writer has put another one in its place since.
    */
   const mayStay = new Set<string>()
+  /** By text, the file that it came with. Another program sends none along. */
+  const fileOf = new Map<string, string | undefined>()
   let texts = 0
 
   /** After a command without an answer: what the device holds decides whether it was carried out. */
@@ -184,12 +193,16 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot): Pr
   async function save(computer: Computer, pid: number | null, shown: string | null, isOpen: boolean) {
     const text = `t${++texts}`
     if (shown) await noteOtherCopies(computer, shown)
-    const saved = await computer.run('save', senderAt(computer), pid, text, isOpen, below(3) > 0)
+    const sender = senderAt(computer)
+    const isUrgent = below(3) > 0
+    const staysOpen = below(2) === 0
+    const saved = await computer.run('save', sender, pid, text, isOpen, isUrgent, staysOpen)
+    fileOf.set(text, shown ? fileOf.get(shown) : text)
     if (saved === null || (saved === undefined && !(await isThere(computer, text)))) return
     if (shown) await settle(shown, computer)
     live.add(text)
     if (pid) computer.windows.delete(pid)
-    if (saved && below(2) === 0) computer.windows.set(saved, text)
+    if (saved && staysOpen) computer.windows.set(saved, text)
   }
 
   const steps: Record<string, (computer: Computer) => unknown> = {
@@ -378,6 +391,12 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot): Pr
     assert.ok(count >= least, `${text} was never sent`)
     assert.ok(count <= most, `${text} was sent ${count} times`)
   }
+  const withFiles = [...(await mailsIn('Sent')), ...(await mailsIn('Drafts'))]
+  assert.deepEqual(
+    withFiles.map(({ subject, file }) => [subject, file]),
+    withFiles.map(({ subject }) => [subject, fileOf.get(subject)]),
+    'Files',
+  )
   const inSent = (await mailsIn('Sent')).map(mail => mail.subject)
   assert.deepEqual(inSent.sort(), arrived, 'Sent')
   const inFolders = (await Promise.all(Object.values(FILED_IN).map(path => mailsIn(path)))).flat()
@@ -398,6 +417,9 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot): Pr
       [],
       'Texts on a computer',
     )
+    for (const { pid, subject } of rows)
+      for (const file of (await computer.run('filesOf', pid))!)
+        assert.equal(file, fileOf.get(subject), 'Files on a computer')
   }
 }
 
