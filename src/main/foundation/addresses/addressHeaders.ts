@@ -7,6 +7,9 @@ export interface AddressEntry {
 /** RFC 5322 specials and control characters: a display name with one of them is written in quotes. */
 const ADDRESS_DISPLAY_NAME_SPECIALS = /[()<>[\]:;@\\,."\u0000-\u001F\u007F]/
 
+/** The last two come along with names that are pasted from some editors, also into a field of one line. */
+const LINE_BREAKS = /[\r\n\u2028\u2029]+/g
+
 /**
  * One address as a header shows it, such as `"Doe, Jane" <jane@example.org>`; the
  * empty text without an address. Encoding for the wire is the sending code's.
@@ -16,7 +19,7 @@ export function formatAddressHeader(
   address: string | null | undefined,
 ): string {
   const bareAddress = (address ?? '').trim()
-  const displayName = (name ?? '').replace(/[\r\n]+/g, ' ').trim()
+  const displayName = (name ?? '').replace(LINE_BREAKS, ' ').trim()
   if (bareAddress === '' || displayName === '') return bareAddress
   if (!ADDRESS_DISPLAY_NAME_SPECIALS.test(displayName)) return `${displayName} <${bareAddress}>`
   return `"${displayName.replace(/[\\"]/g, '\\$&')}" <${bareAddress}>`
@@ -32,7 +35,7 @@ export function parseFromHeader(header: string | null | undefined): AddressEntry
   const open = text.lastIndexOf('<')
   const before = text.slice(0, Math.max(open, 0))
   const isBracketed = open >= 0 && text.indexOf('>', open) === text.length - 1 && open < text.length - 2
-  if (!isBracketed || /[\n\r\u2028\u2029]/.test(before)) return { name: '', address: text }
+  if (!isBracketed || before.search(LINE_BREAKS) >= 0) return { name: '', address: text }
   const address = text.slice(open + 1, -1).trim()
   const name = before.trim()
   if (!name.startsWith('"') || !name.endsWith('"')) return { name, address }

@@ -36,6 +36,7 @@ test('header addresses are quoted where they must be and read back', () => {
     formatAddressHeader('Ann\r\nBcc: eve@example.org', 'a@b.c'),
     '"Ann Bcc: eve@example.org" <a@b.c>',
   )
+  assert.equal(formatAddressHeader('Ann\u2028Smith\u2029', 'a@b.c'), 'Ann Smith <a@b.c>')
   assert.equal(formatAddressHeader('Ann', ' '), '')
   assert.deepEqual(parseFromHeader('A <x@y.z> <ann@example.org> '), {
     name: 'A <x@y.z>',
