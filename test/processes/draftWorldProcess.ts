@@ -62,6 +62,8 @@ import { startOnProfile } from './startOnProfile.ts'
 
 interface DraftOnDevice {
   pid: number
+  /** Its content needs encryption, for which there is no key: no server may get it. */
+  isKept: number
   uid: number | null
   subject: string
   /** What the text says, which a draft of these tests has in common with its subject. */
@@ -84,7 +86,7 @@ mock.getter(networkMonitor, 'isOnline', () => isOnline)
 const drafts = () =>
   db
     .prepare<[], DraftOnDevice>(
-      `SELECT pid, uid, subject, trim(body_search_text) AS text FROM mails JOIN mailboxes ON mailboxes.id = mailbox_id
+      `SELECT pid, uid, subject, trim(body_search_text) AS text, draft_protection IS NOT NULL AS isKept FROM mails JOIN mailboxes ON mailboxes.id = mailbox_id
        WHERE special_use = 'drafts' ORDER BY pid`,
     )
     .all()
@@ -98,6 +100,9 @@ const contentOf = (accountId: number, subject: string) => ({
 
 const filesOf = (pid: number): DraftAttachment[] =>
   getDraftAttachmentsForPrefill(pid).map(({ filepath, filename }) => ({ filePath: filepath, filename }))
+
+/** A sync may remove the draft while its window opens, which then stays empty. */
+const opens = async (pid: number) => (await prepareDraftForEditing(pid)) && draftRowExists(pid)
 
 function newFile(text: string): DraftAttachment {
   const folder = join(process.argv[2]!, 'user files', text)
@@ -167,11 +172,13 @@ const commands = {
     isOpen: boolean,
     isUrgent: boolean,
     staysOpen: boolean,
+    isProtected: boolean,
   ) {
     const known = pid && isOpen ? Window.open.get(pid) : undefined
-    if (pid && !isOpen && !(await prepareDraftForEditing(pid))) return null
+    if (pid && !isOpen && !(await opens(pid))) return null
     const window = known ?? new Window(pid, pid ? filesOf(pid) : [newFile(subject)])
-    const saved = window.save(pid, { ...contentOf(accountId, subject), forceAppend: isUrgent })
+    const content = { ...contentOf(accountId, subject), forceAppend: isUrgent }
+    const saved = window.save(pid, isProtected ? { ...content, draft_protection: 'pgp' } : content)
     if (pid) Window.open.delete(pid)
     if (saved && staysOpen) Window.open.set(saved, window)
     else window.close()
@@ -191,7 +198,7 @@ const commands = {
     delaySeconds: number,
     isSavedFirst: boolean,
   ) {
-    if (isSavedFirst && !(await prepareDraftForEditing(pid))) return { ok: false }
+    if (isSavedFirst && !(await opens(pid))) return { ok: false }
     const window = new Window(pid, filesOf(pid))
     if (isSavedFirst) window.save(pid, contentOf(accountId, subject))
     window.close()

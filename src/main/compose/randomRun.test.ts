@@ -168,6 +168,8 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot): Pr
   const mayStay = new Set<string>()
   /** By text, the file that it came with. Another program sends none along. */
   const fileOf = new Map<string, string | undefined>()
+  /** What no server may get. */
+  const kept = new Set<string>()
   let texts = 0
 
   /** After a command without an answer: what the device holds decides whether it was carried out. */
@@ -196,11 +198,14 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot): Pr
     const sender = senderAt(computer)
     const isUrgent = below(3) > 0
     const staysOpen = below(2) === 0
-    const saved = await computer.run('save', sender, pid, text, isOpen, isUrgent, staysOpen)
+    const isProtected = hasSecondThoughts && below(8) === 0
+    const saved = await computer.run('save', sender, pid, text, isOpen, isUrgent, staysOpen, isProtected)
     fileOf.set(text, shown ? fileOf.get(shown) : text)
     if (saved === null || (saved === undefined && !(await isThere(computer, text)))) return
     if (shown) await settle(shown, computer)
     live.add(text)
+    if ((await computer.insist('drafts')).some(draft => draft.subject === text && draft.isKept))
+      kept.add(text)
     if (pid) computer.windows.delete(pid)
     if (saved && staysOpen) computer.windows.set(saved, text)
   }
@@ -290,7 +295,8 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot): Pr
   }
   if (seed >= FIRST_WITH_FILING)
     steps.file = async computer => {
-      const draft = pick((await computer.insist('drafts')).filter(({ pid }) => !computer.windows.has(pid)))
+      const drafts = (await computer.insist('drafts')).filter(({ isKept }) => !isKept)
+      const draft = pick(drafts.filter(({ pid }) => !computer.windows.has(pid)))
       if (!draft) return
       const { pid, subject } = draft
       const role = pick(['trash', 'archive'] as const)
@@ -408,10 +414,15 @@ async function runSeed(seed: number, computers: Computer[], server: Dovecot): Pr
     )
   const certain = (subjects: Iterable<string>) => [...subjects].filter(text => !mayStay.has(text)).sort()
   const onServer = (await mailsIn('Drafts')).map(mail => mail.subject)
-  assert.deepEqual(certain(onServer), certain(live), 'Drafts on the server')
+  assert.deepEqual(certain(onServer), certain(live.difference(kept)), 'Drafts on the server')
+  const keptAt = (await Promise.all(computers.map(computer => computer.insist('drafts'))))
+    .flat()
+    .flatMap(({ isKept, subject }) => (isKept ? subject : []))
+  assert.deepEqual(certain(keptAt), certain(live.intersection(kept)), 'Drafts that no server has')
   for (const computer of computers) {
     const rows = await computer.insist('drafts')
-    assert.deepEqual(rows.map(row => row.subject).sort(), onServer.sort(), 'Drafts on a computer')
+    const uploaded = rows.filter(({ isKept }) => !isKept).map(({ subject }) => subject)
+    assert.deepEqual(uploaded.sort(), onServer.sort(), 'Drafts on a computer')
     assert.deepEqual(
       rows.filter(row => row.text !== row.subject),
       [],
