@@ -542,6 +542,8 @@ test('a server takes an event also from a program that writes carelessly', async
     await (await receive(text)).answer('ACCEPTED')
     await until(() => getCalDAVQueueStatus().length === 0)
     assert.ok((await entry(uid)).split('\r\n').includes(kept), `${careless}: ${await entry(uid)}`)
+    const answer = readWithPython(account.smtp.received.at(-1)!.raw).parts.at(-1)!.text
+    assert.deepEqual(startsIn(answer), ['08-14 14:00'], careless)
   }
   await account.settled()
 })

@@ -10,6 +10,7 @@ import {
   writeLines,
 } from '../shared/icsLines.ts'
 import type { InvitationResponse } from '../shared/invitationKinds.ts'
+import { tidyCalendar } from './tidyCalendar.ts'
 import { simplifyZoneNames } from './zoneNames.ts'
 
 type Answered = Pick<
@@ -44,6 +45,7 @@ export function buildIcsReply(
   ]
   const reply = parseCalendar(writeLines(lines.filter((line): line is string => Boolean(line))))!
   reply.children.unshift(...zonesOf([recurrenceId, dtstart, dtend], raw))
+  tidyCalendar(reply)
   simplifyZoneNames(reply)
   return writeCalendar(reply)
 }
