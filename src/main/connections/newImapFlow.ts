@@ -17,10 +17,17 @@ const LIMITS = {
 /** Above that, the folder is compared with the server instead of taking its word for each mail. */
 const MAX_VANISHED = 1_000
 
-interface Vanished {
+/** Exchange so refuses every command of a session that it has lost, and leaves the line open. */
+const SESSION_LOST_TEXT = /authenticated but not connected/i
+
+interface Answer {
+  command?: string
   attributes?: { value?: unknown }[]
 }
-type Internals = { untaggedVanished(response: Vanished, mailbox?: unknown): Promise<void> }
+interface Internals {
+  untaggedVanished(response: Answer, mailbox?: unknown): Promise<void>
+  settleRequest(request: unknown, response: Answer, hasTrailingData: boolean): Promise<void>
+}
 
 const load = createRequire(import.meta.url)
 
@@ -34,6 +41,7 @@ export function newImapFlow(options: ImapFlowOptions): ImapFlow {
     append(path, typeof content === 'string' ? content : await withCrlf(content), ...rest)
   leavePathsToUs(client)
   boundVanished(client)
+  endLostSession(client)
   readRawHeaders(client)
   boundResponses(client)
   placeLongLiterals(client)
@@ -62,6 +70,16 @@ function boundVanished(client: ImapFlow): void {
     const uids = String(response.attributes?.at(-1)?.value ?? '')
     if (countOf(uids) <= MAX_VANISHED) return tellOfEach(response, mailbox)
     client.emit('expunge', { path: '', seq: 0, vanished: false })
+  }
+}
+
+/** Taken for a farewell, the refusal has the work done over the next connection. */
+function endLostSession(client: ImapFlow): void {
+  const internals = client as unknown as Internals
+  const settle = internals.settleRequest.bind(client)
+  internals.settleRequest = (request, response, hasTrailingData) => {
+    const isLost = client.usable && SESSION_LOST_TEXT.test(String(response.attributes?.at(-1)?.value))
+    return settle(request, isLost ? { ...response, command: 'BYE' } : response, hasTrailingData)
   }
 }
 

@@ -278,6 +278,20 @@ test('moves from and to an account that does not answer show at once, and follow
   await assertFolder(silent, 'Archive', 'b')
 })
 
+test('a server that refuses all commands of a session gets the move over the next connection', async () => {
+  const account = await accountWithMails(world, 'a')
+  const refuse = 'BAD User is authenticated but not connected.'
+  account.proxy.onCommand(/^\S+ (?!CAPABILITY|AUTHENTICATE|LOGIN)/, { refuse })
+  assert.equal(await moveTo(selection(account, 'INBOX'), account.id, 'Archive'), true)
+  account.proxy.clear()
+  await until(async () => {
+    BackoffManager.clearAll()
+    await processQueue()
+    return queuedActions(account).length === 0
+  })
+  await assertFolder(account, 'Archive', 'a')
+})
+
 test('on the way into another account no mail is in both for long, where another device could move it', async () => {
   const [source, target] = [await accountWithMails(world, 'a b c'), await accountWithMails(world, '')]
   source.proxy.commands.length = 0
