@@ -5,6 +5,7 @@ import { withoutCidsMarkers } from '../EmbeddedCidImages.ts'
 import { pictureIdOf } from '../raw/RawMimeWalk.ts'
 import { plainTextToHtml, unflowText } from '../shared/PlainTextToHtml.ts'
 import { PART_MARK, withoutPartMarks } from '../shared/partMark.ts'
+import { inReadingOrder } from '../text/visualHebrew.ts'
 import { textWithArmor } from './armoredMessage.ts'
 import { unwrapInlineSignedText, withClosedSignedBlock } from './inlineSignedText.ts'
 import { leavesOf, MAX_SHOWN_BYTES, type MessagePart, shownBytesOf } from './partRoles.ts'
@@ -145,6 +146,7 @@ function contentOfText(part: MessagePart, bytes: Uint8Array, isCut: boolean): Ma
   const decoded = decodedText(part, bytes)
   if (type === 'text/html') return contentOfHtml(decoded)
   let text = decoded.replaceAll('\r\n', '\n')
+  if (parameter('charset') === 'iso-8859-8') text = inReadingOrder(text)
   if (isCut) {
     const end = Math.max(text.lastIndexOf('\n'), text.length - MAX_LINE_CHARS)
     text = withClosedSignedBlock(text.slice(0, end) + CUT_MARK)

@@ -36,6 +36,13 @@ const picture = (name: string, cid: string) =>
 const pdf = (name: string) => filePart(name, 'application/pdf', 'pdf')
 const latin1 = (text: string) => Buffer.from(text, 'latin1')
 
+/** In an encoding that keeps a message of several charsets a text. */
+const hebrew = (text: string) =>
+  entity(
+    ['Content-Type: text/plain; charset=ISO-8859-8', 'Content-Transfer-Encoding: base64'],
+    iconv.encode(text, 'iso-8859-8').toString('base64'),
+  )
+
 const STRUCTURES: Record<string, [message: string | Buffer, words: string, files?: string[]]> = {
   'plain text alone': [textPart('one'), 'one'],
   'webmail: plain and HTML': [multipart('alternative', [textPart('plain'), html('<b>rich</b>')]), 'rich'],
@@ -357,6 +364,14 @@ const STRUCTURES: Record<string, [message: string | Buffer, words: string, files
       iconv.encode('予定表', 'shift_jis'),
     ]),
     '予定表',
+  ],
+  'Hebrew as it stands on the screen, and in the order of reading': [
+    multipart('mixed', [
+      hebrew('(2 קלח) Word 97 ךמסמ םולש'),
+      hebrew('> see םכל םולש today, my friend'),
+      hebrew('שלום לכם'),
+    ]),
+    'שלום מסמך Word 97 (חלק 2) see שלום לכם today, my friend שלום לכם',
   ],
   'a report without words for people': [
     multipart('report', [entity(['Content-Type: message/delivery-status'], 'Action: failed')]),
