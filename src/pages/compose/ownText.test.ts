@@ -228,7 +228,7 @@ test('text from a word processor brings its pictures along', async () => {
     const { DataTransfer, ClipboardEvent } = document.querySelector('main iframe').contentWindow
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/plain', 'Plan')
-    clipboardData.setData('text/rtf', ${JSON.stringify(`{\rtf1 Plan ${rtf.join('\par')}}`)})
+    clipboardData.setData('text/rtf', ${JSON.stringify(`{\\rtf1 Plan ${rtf.join('\\par')}}`)})
     clipboardData.setData('text/html', '<p>Plan<img width=30\\n src="file:///C:/clip_image001.png"><img src="file:///C:/clip_image002.jpg"></p>')
     ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   }`)
