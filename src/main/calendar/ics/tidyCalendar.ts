@@ -45,10 +45,14 @@ function tidyProperty(property: IcsProperty): IcsProperty {
   const { name, value, params } = property
   const withValue = (text: string) => (text === value ? property : rewritten(property, name, text))
   if (params.CN?.includes('"')) return withParameter(property, 'CN', escapeParamText(params.CN))
-  if (name === 'RRULE') return withValue((value.match(/[^;=]+=[^;]+/g) ?? []).join(';'))
+  if (name === 'RRULE') {
+    const parts = value.split(';').filter(part => /=./.test(part))
+    return withValue(parts.join(';'))
+  }
   if (name !== 'RDATE' && name !== 'EXDATE') return property
   // Of a date with an end of its own, most calendars know the start alone.
-  const dates = withValue((value.match(/(?<=^|,)[^,/]+/g) ?? []).join(','))
+  const starts = value.split(',').map(date => date.split('/', 1)[0])
+  const dates = withValue(starts.filter(Boolean).join(','))
   return params.VALUE?.toUpperCase() === 'PERIOD' ? withParameter(dates, 'VALUE', 'DATE-TIME') : dates
 }
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
+import { tidyCalendar } from '../ics/tidyCalendar.ts'
 import { eventTimes } from './eventTimes.ts'
 import { parseICS } from './IcsParser.ts'
 import { parseCalendar, unescapeText, writeLines } from './icsLines.ts'
@@ -159,6 +160,16 @@ test('an event is placed at its time in the local zone', () => {
   }
   for (const zone of ['Nowhere', 'Strange', 'Endless rule', 'Endless dates'])
     assert.equal(eventTimes(eventOf(`DTSTART;TZID=${zone}:20260815T160000`))!.unknownZone, zone)
+})
+
+test('no text of a stranger holds the window or the app for long', () => {
+  const long = (text: string) => text.repeat(500_000 / text.length)
+  const event = `UID:a\nDTSTART;TZID=/x${long('/Africa/a')}!:20260815T160000\nRRULE:${long('a')}`
+  const start = performance.now()
+  const { raw } = eventOf(event)
+  assert.ok(eventTimes(eventOf(event))!.unknownZone)
+  tidyCalendar(parseCalendar(raw)!)
+  assert.ok(performance.now() - start < 2_000)
 })
 
 test('neither an alarm nor a changed occurrence is taken for the series', () => {

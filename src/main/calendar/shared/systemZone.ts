@@ -103,6 +103,9 @@ const WINDOWS_ZONES = new Map(
 const COMMON_NAME =
   /^\/.+?\/((?:Africa|America|Antarctica|Asia|Atlantic|Australia|Europe|Indian|Pacific)\/[\w/-]+)$/
 
+/** All real ones are shorter. */
+const MAX_NAME_LENGTH = 200
+
 /** The name that calendars and systems know a zone by; some programs put one of their own in front of it. */
 export const systemZone = (name: string): string =>
-  WINDOWS_ZONES.get(name) ?? COMMON_NAME.exec(name)?.[1] ?? name
+  WINDOWS_ZONES.get(name) ?? COMMON_NAME.exec(name.slice(0, MAX_NAME_LENGTH))?.[1] ?? name
