@@ -1,7 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { describeImapError } from './imapErrors.ts'
+import { describeImapError, imapConnectionGoneError, isImapConnectionGone } from './imapErrors.ts'
 import { isMailboxSelected } from './imapMailbox.ts'
 import { IMAP_UID_CHUNK_SIZE, usableUids } from './imapStoreOps.ts'
 
@@ -61,6 +61,16 @@ export async function uidsGone(client: ImapFlow, uids: readonly unknown[]): Prom
       describeImapError(error),
     )
   }
+  return gone
+}
+
+/**
+ * The same after a write that may be repeated. Throws when the connection was lost: the mails may have been gone before the
+ * server answered.
+ */
+export async function uidsMissed(client: ImapFlow, uids: readonly unknown[]): Promise<Set<number>> {
+  const gone = await uidsGone(client, uids)
+  if (isImapConnectionGone(client)) throw imapConnectionGoneError()
   return gone
 }
 

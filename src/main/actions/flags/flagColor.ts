@@ -1,5 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import { uidsGone } from '#main/connections/FreshMailboxView.ts'
+import { uidsMissed } from '#main/connections/FreshMailboxView.ts'
 import { mailboxTakesFlagColorBits } from '#main/connections/imapMailbox.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -166,7 +166,7 @@ async function storeColor(
     inFolder(client, folder.path, mails, async (): Promise<StoreOutcome> => {
       const uids = uidsOf(mails)
       await applyFlagColorChunkedOrThrow(client, uids, color ? 'add' : 'remove', color)
-      const gone = await uidsGone(client, uids)
+      const gone = await uidsMissed(client, uids)
       return { stored: true, keepsColor: mailboxTakesFlagColorBits(client), gone }
     })
   try {

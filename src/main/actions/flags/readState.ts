@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ImapFlow } from 'imapflow'
 import { incrementReadCount } from '#main/bodies/newsletters/NewsletterDAO.ts'
-import { uidsGone } from '#main/connections/FreshMailboxView.ts'
+import { uidsMissed } from '#main/connections/FreshMailboxView.ts'
 import { storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -188,7 +188,7 @@ export async function deliverReadState(
     try {
       const store = async () => {
         const outcome = await storeFlagsChunkedOrThrow(client, uidsOf(mails), ['\\Seen'], operation)
-        return outcome === 'stored' ? uidsGone(client, uidsOf(mails)) : null
+        return outcome === 'stored' ? uidsMissed(client, uidsOf(mails)) : null
       }
       const gone = await inFolder(client, folder.path, mails, store)
       if (gone) for (const { pid } of stillMeant(missedPids(write, mails, gone))) missed.add(pid)

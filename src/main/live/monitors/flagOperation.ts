@@ -1,6 +1,6 @@
 import type { ImapFlow } from 'imapflow'
 import { isClientCurrent } from '#main/connections/AccountConnectionRevision.ts'
-import { uidBeyondView, uidsGone } from '#main/connections/FreshMailboxView.ts'
+import { uidBeyondView, uidsMissed } from '#main/connections/FreshMailboxView.ts'
 import {
   isMailboxSelected,
   mailboxTakesFlagColorBits,
@@ -54,7 +54,7 @@ export async function storeFlagColorLive(
       generation > 0 && uidValidity > 0 && uidValidity !== generation
     if (!mayUse(client) || mails.some(isOfAnother)) return NOT_USED
     await applyFlagColorChunkedOrThrow(client, usableUids(uids), color ? 'add' : 'remove', color)
-    const gone = await uidsGone(client, uids)
+    const gone = await uidsMissed(client, uids)
     return {
       success: true,
       usedLiveSync: true,

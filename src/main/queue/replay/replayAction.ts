@@ -1,5 +1,5 @@
 import { inTurn } from '#main/actions/move/activeMoves.ts'
-import { uidsGone } from '#main/connections/FreshMailboxView.ts'
+import { uidsMissed } from '#main/connections/FreshMailboxView.ts'
 import { isMissingMailboxError } from '#main/connections/imapErrors.ts'
 import { deleteUidsChunkedOrThrow, storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
@@ -287,7 +287,7 @@ async function replaySeen(mails: FlagWrite[], operation: 'add' | 'remove'): Prom
   const gone = await withReplayClient(accountId, client =>
     withReplayUids(client, mailboxPath, `seen:${operation}`, mails, async uids => {
       const outcome = await storeFlagsChunkedOrThrow(client, uids, ['\\Seen'], operation)
-      return outcome === 'stored' ? uidsGone(client, uids) : null
+      return outcome === 'stored' ? uidsMissed(client, uids) : null
     }),
   )
   if (gone) return gone
@@ -312,7 +312,7 @@ async function replayFlagColor(
     withReplayUids(client, mailboxPath, `flag-color:${operation}`, mails, async uids => {
       if (!mayChangeFlag(client, '\\Flagged')) return null
       await applyFlagColorChunkedOrThrow(client, uids, operation, color)
-      return uidsGone(client, uids)
+      return uidsMissed(client, uids)
     }),
   )
   if (gone) return gone

@@ -173,6 +173,28 @@ test('marks that follow on an offline move or snooze reach the mail where anothe
   assert.deepEqual(await flagsIn(account, 'Archive'), { other: marks })
 })
 
+test('marks whose line breaks behind the answer still follow a mail that another device had moved', async () => {
+  const account = await accountWithMails(world, 'read red tagged')
+  const pids = (subjects: string) => selection(account, 'INBOX', subjects)[0]
+  const [red, uids, , accountId, paths] = selection(account, 'INBOX', 'red')
+  await elsewhere(account, 'read red tagged', 'Archive')
+  const marks = [
+    () => writeReadState(pids('read'), true),
+    () => ask('set-flag-color-for-mails', 'red', uids, red, [accountId], paths, 'add'),
+    () => applyTagsToMails(newTag('Broken'), pids('tagged'), []),
+  ]
+  for (const mark of marks) {
+    account.proxy.onCommand(/ UID SEARCH UID /, { cut: 'before' }, 1)
+    await mark()
+    account.proxy.clear()
+  }
+  await until(async () => {
+    await drainQueue()
+    return readActions(db, 'mail_account_id = ?', account.id).length === 0
+  }, 20_000)
+  assert.deepEqual(await flagsIn(account, 'Archive'), { read: '\\Seen', red: '\\Flagged', tagged: 'Broken' })
+})
+
 async function copyElsewhere(account: TestAccount, uid: number, target: string): Promise<void> {
   const client = await account.other('INBOX')
   await client.messageCopy(String(uid), target, { uid: true })

@@ -1,5 +1,5 @@
 import type { ImapFlow } from 'imapflow'
-import { ensureUidsInView, uidsGone } from '#main/connections/FreshMailboxView.ts'
+import { ensureUidsInView, uidsMissed } from '#main/connections/FreshMailboxView.ts'
 import { isPassingRefusal } from '#main/connections/imapErrors.ts'
 import { permittedKeywordSpelling, serverKeywordSpelling } from '#main/connections/imapMailbox.ts'
 import { IMAP_UID_CHUNK_SIZE, runImapCommandOrThrow, usableUids } from '#main/connections/imapStoreOps.ts'
@@ -67,7 +67,7 @@ export function withCheckedUids<T>(
 /** Another device may have moved a mail while it was written. Under the same lock as the write. */
 export async function withMissing(client: ImapFlow, outcomes: TagStoreOutcomes): Promise<TagStoreOutcomes> {
   const written = [...outcomes.keys()].filter(uid => outcomes.get(uid)?.state === 'success')
-  for (const uid of await uidsGone(client, written)) outcomes.set(uid, { state: 'missing' })
+  for (const uid of await uidsMissed(client, written)) outcomes.set(uid, { state: 'missing' })
   return outcomes
 }
 
