@@ -1,4 +1,5 @@
 import { onConnectionSettingsChanged } from '#main/connections/AccountConnectionRevision.ts'
+import { provideWaitingConnections } from '#main/connections/useImapflow.ts'
 import { withStoredSecrets } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import {
   createOrUpdateMailbox,
@@ -16,7 +17,7 @@ import { provideVanishedFolderReport } from '#main/sync/cycle/folderListing.ts'
 import type { FolderRequests } from './channels.ts'
 import { getAllMailboxesForCredentials } from './credentialsListing.ts'
 import { resetFolderRoleToDetection } from './FolderRoleReset.ts'
-import { dropCaptureConnection } from './local/captureConnection.ts'
+import { dropCaptureConnection, endIdleCaptureConnection } from './local/captureConnection.ts'
 import { createFolder } from './operations/createFolder.ts'
 import { announceRemovedMailboxReferences } from './operations/MailboxReferenceReport.ts'
 import { renameMailboxFolder } from './operations/renameFolder.ts'
@@ -47,6 +48,7 @@ export const foldersSubsystem: Subsystem<FolderRequests> = {
     'rename-mailbox': (_event, request) => renameMailboxFolder(request?.mailboxId, request?.name),
   },
   join() {
+    provideWaitingConnections(endIdleCaptureConnection)
     onConnectionSettingsChanged(({ accountId }) => dropCaptureConnection(accountId))
     provideVanishedFolderReport(announceRemovedMailboxReferences)
   },

@@ -6,6 +6,7 @@ import { readLocalCalendarText } from '#main/attachments/reading/LocalMailConten
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteLocalMailbox } from '#main/folders/local/deleteLocalMailbox.ts'
+import { foldersSubsystem } from '#main/folders/subsystem.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
@@ -34,6 +35,7 @@ import {
   subjectsOf,
 } from '#test/mailWorldActions.ts'
 import { sourcesOnServer } from '#test/sending.ts'
+import { startDovecot } from '#test/servers/dovecot.ts'
 import type { StoredMail } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { newTag, tagsOf } from '#test/tagging.ts'
@@ -354,6 +356,20 @@ test('what cannot be downloaded, or is not the mail of its row, stays on the ser
   })
   await processQueue()
   await assertFolder(account, 'INBOX', 'a')
+})
+
+test('work goes on after a move into Local Folders also where the server allows a single connection', async t => {
+  foldersSubsystem.join?.()
+  const login = { user: 'one@example.test', password: 'secret' }
+  const server = await startDovecot({ users: { [login.user]: login.password }, connections: 1 })
+  t.after(server.stop)
+  const account = await world.addAccount({ own: { ...login, port: server.port } })
+  for (const subject of ['One', 'Two']) await server.deliver(login.user, testMail({ subject }))
+  await account.sync()
+  const { accountId } = localFolder('Taken home')
+  assert.equal(await moveTo(selection(account, 'INBOX', 'One'), accountId, 'Taken home'), true)
+  assert.equal(await moveTo(selection(account, 'INBOX', 'Two'), account.id, 'Archive'), true)
+  assert.deepEqual(queuedActions(account), [])
 })
 
 test('a local folder stays while a mail is downloaded into it, and a mail in a read-only folder stays there', async () => {

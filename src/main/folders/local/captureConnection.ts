@@ -58,6 +58,16 @@ export function dropAllCaptureConnections(): void {
   for (const accountId of [...entries.keys()]) dropCaptureConnection(accountId)
 }
 
+/** Only while nobody uses it. */
+export async function endIdleCaptureConnection(accountId: number): Promise<boolean> {
+  const entry = entries.get(accountId)
+  if (entry?.holders !== 0) return false
+  retire(accountId, entry)
+  clearTimeout(entry.idle)
+  await close(entry)
+  return true
+}
+
 function retire(accountId: number, entry: Entry): void {
   if (entries.get(accountId) === entry) entries.delete(accountId)
 }
@@ -67,5 +77,9 @@ function closeWhenIdle(accountId: number, entry: Entry): void {
   clearTimeout(entry.idle)
   if (entries.get(accountId) === entry)
     entry.idle = setTimeout(dropCaptureConnection, IDLE_CLOSE_MS, accountId).unref()
-  else entry.connecting.then(({ client }) => client && closeWithGrace(client)).catch(() => {})
+  else void close(entry)
+}
+
+function close({ connecting }: Entry): Promise<unknown> {
+  return connecting.then(({ client }) => client && closeWithGrace(client)).catch(() => {})
 }
