@@ -79,3 +79,10 @@ test('a text that holds a series with its changes names their dates as the serie
     '20261106T090000',
   ])
 })
+
+test('a list of dates that a stranger has made endless holds nobody up', () => {
+  const endless = calendar('+0100', `${series('090000')}\nEXDATE:${'x,'.repeat(30_000)}`)
+  const start = performance.now()
+  assert.ok(withOtherDates(endless, endless).length > endless.length)
+  assert.ok(performance.now() - start < 2_000)
+})

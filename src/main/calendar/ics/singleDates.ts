@@ -109,14 +109,14 @@ function withDatesKept(series: string, earlier: string): string {
   // Which dates another count leaves cannot be told here.
   if (before && COUNT && COUNT !== ruleOf(before).COUNT) return series
 
-  const leftOut = new Set(datesLeftOut(now).map(date => keyOf(date, calendar, calendar)))
+  const leftOut = new Set(datesLeftOut(now).dates.map(date => keyOf(date, calendar, calendar)))
   const isNew = (date: IcsProperty) =>
     !leftOut.has(keyOf(date, stored, calendar)) &&
     !isAfter(UNTIL, dateNamedBy(date, stored, calendar), calendar)
   const changes = childrenNamed(stored, 'VEVENT').filter(
     event => isSingleDate(event) && isNew(propertyOf(event, 'RECURRENCE-ID')!),
   )
-  for (const date of (before ? datesLeftOut(before) : []).filter(isNew)) {
+  for (const date of (before ? datesLeftOut(before).dates : []).filter(isNew)) {
     const named = dateNamedBy(date, stored, calendar)
     now.properties.push(rewritten(named, 'EXDATE', named.value))
   }
@@ -126,8 +126,8 @@ function withDatesKept(series: string, earlier: string): string {
   return withDatesChanged(withDatesChanged(only(calendar, [now]), only(stored, changes)), only(calendar, own))
 }
 
-const seriesOf = (calendar: IcsComponent) =>
-  childrenNamed(calendar, 'VEVENT').find(event => !isSingleDate(event))
+const seriesOf = ({ children }: IcsComponent) =>
+  children.find(child => child.name === 'VEVENT' && !isSingleDate(child))
 export const sequenceOf = (event: IcsComponent | undefined) =>
   Number.parseInt((event && propertyOf(event, 'SEQUENCE')?.value) ?? '', 10) || 0
 
@@ -205,13 +205,23 @@ export function besideEach(text: IcsComponent, other: IcsComponent): [IcsCompone
 
 const eachDate = (property: IcsProperty) =>
   property.value.split(',').map(value => rewritten(property, property.name, value))
-const datesLeftOut = (series: IcsComponent) =>
-  series.properties.filter(({ name }) => name === 'EXDATE').flatMap(eachDate)
+/** The first ones each by itself; the rest, which stay as they are written, are a stranger's or of no use to anybody. */
+function datesLeftOut({ properties }: IcsComponent): { dates: IcsProperty[]; rest: IcsProperty[] } {
+  const dates: IcsProperty[] = []
+  const rest: IcsProperty[] = []
+  for (const line of properties.filter(({ name }) => name === 'EXDATE')) {
+    const isRead = dates.length < MAX_DATES_NAMED && line.value.length <= MAX_DATES_LENGTH
+    if (isRead) dates.push(...eachDate(line))
+    else rest.push(line)
+  }
+  return { dates, rest }
+}
 
 /** Dates that were left out of the series take place after all. */
 function leaveIn(series: IcsComponent, keys: Set<string>, calendar: IcsComponent): void {
-  const dates = datesLeftOut(series).filter(date => !keys.has(keyOf(date, calendar, calendar)))
-  series.properties = [...series.properties.filter(({ name }) => name !== 'EXDATE'), ...dates]
+  const { dates, rest } = datesLeftOut(series)
+  const left = dates.filter(date => !keys.has(keyOf(date, calendar, calendar)))
+  series.properties = [...series.properties.filter(({ name }) => name !== 'EXDATE'), ...left, ...rest]
 }
 
 /** Two mails may mean different zones by one name, such as "Customized Time Zone"; a time in UTC needs none. */

@@ -21,14 +21,15 @@ const ONCE = new Set(
   `VERSION PRODID CALSCALE DTSTAMP DTSTART DTEND DURATION RECURRENCE-ID SEQUENCE SUMMARY DESCRIPTION LOCATION STATUS CLASS
   CREATED LAST-MODIFIED ORGANIZER PRIORITY TRANSP URL GEO`.split(/\s+/),
 )
+/** A series and its changed dates, each of which is compared with all others. No real text has so many. */
+const MAX_EVENTS = 1_000
 const ZONE_PERIOD = ['DTSTART', 'TZOFFSETFROM', 'TZOFFSETTO']
 
 export function tidyCalendar(calendar: IcsComponent): void {
+  const events = childrenNamed(calendar, 'VEVENT').slice(0, MAX_EVENTS)
   // Tasks have entries of their own.
-  calendar.children = calendar.children.filter(
-    child => child.name === 'VEVENT' || (child.name === 'VTIMEZONE' && !isEmptyZone(child)),
-  )
-  for (const component of [calendar, ...childrenNamed(calendar, 'VEVENT')]) {
+  calendar.children = [...childrenNamed(calendar, 'VTIMEZONE').filter(zone => !isEmptyZone(zone)), ...events]
+  for (const component of [calendar, ...events]) {
     const filled = component.properties.map(tidyProperty).filter(({ value }) => value.trim() !== '')
     const last = new Map(filled.map(property => [property.name, property]))
     // It only repeats the end.
