@@ -144,7 +144,8 @@ test('a damaged database is told from a lost key, and the user can start over', 
   app = await startApp({ secretService: false })
   await app.window()
   await app.kill()
-  fs.truncateSync(fileOf('mails'), fs.statSync(fileOf('mails')).size / 2)
+  // Its first page opens, and nothing else of it can be read.
+  fs.truncateSync(fileOf('mails'), 4096)
 
   app.start()
   const first = await firstWindow()
