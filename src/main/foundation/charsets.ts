@@ -75,9 +75,14 @@ export function rereadAsUtf8(text: string): string {
 
 /**
  * As UTF-8, unless the text says otherwise about itself or most of what is not ASCII would be lost. Senders that
- * declare nothing, or UTF-8 by mistake, mostly write windows-1252. `likely` is the charset of what stands around it.
+ * declare nothing, or UTF-8 by mistake, mostly write windows-1252. `likely` is the charset of what stands around it, and
+ * `guess` may know better for a longer text.
  */
-export function decodeUndeclared(bytes: Buffer, likely?: string | null): string {
+export function decodeUndeclared(
+  bytes: Buffer,
+  likely?: string | null,
+  guess?: (bytes: Buffer) => string | null,
+): string {
   if (bytes.includes('\x1b$'))
     return (
       decodeWithCharset(bytes, bytes.includes('\x1b$)C') ? 'iso-2022-kr' : 'iso-2022-jp') ?? bytes.toString()
@@ -93,7 +98,7 @@ export function decodeUndeclared(bytes: Buffer, likely?: string | null): string 
   const text = bytes.toString()
   let [lost, read] = [0, 0]
   for (const [char] of text.matchAll(/[^\0-\x7f]/gu)) char === '\ufffd' ? lost++ : read++
-  return lost > read ? (decodeWithCharset(bytes, 'windows-1252') ?? text) : text
+  return lost > read ? (decodeWithCharset(bytes, guess?.(bytes) ?? 'windows-1252') ?? text) : text
 }
 
 interface Part {

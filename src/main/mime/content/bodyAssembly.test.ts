@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import iconv from 'iconv-lite'
 import { TEXTLESS_MAIL_BODY } from '../TextlessMailBody.ts'
 import { assembleBodyFromBodyParts, classifyLiveMessage, shouldFallBackToSource } from './bodyAssembly.ts'
 import type { StructureNode } from './EmbeddedMessageFilter.ts'
@@ -50,6 +51,23 @@ test('parts are decoded by their encoding and charset', t => {
     assert.equal(decodeBodyPart(Buffer.from(bytes, 'latin1'), charset, encoding), text)
   }
   assert.equal(warn.mock.callCount(), 1)
+})
+
+test('a text in another alphabet is read though it declares nothing', () => {
+  const texts = {
+    'windows-1251': 'Здравствуйте! Отправляем вам счёт за март. С уважением, Анна',
+    'koi8-r': 'Встреча переносится на среду, в то же время и в том же месте.',
+    'windows-1253': 'Καλημέρα σας, σας στέλνω το τιμολόγιο για τον Μάρτιο.',
+    'windows-1255': 'שלום רב, מצורפת החשבונית עבור חודש מרץ. בברכה, דנה',
+    'windows-1252': 'Test: äöüÄÖÜß äöüÄÖÜß äöüÄÖÜß. Été à Évry, où çà et là…',
+  }
+  for (const [charset, text] of Object.entries(texts)) {
+    const bytes = iconv.encode(text, charset)
+    assert.equal(decodeBodyPart(bytes), text)
+    assert.equal(decodeBodyPart(Buffer.concat([Buffer.from('<p class="x">'), bytes])), `<p class="x">${text}`)
+  }
+  const chinese = iconv.encode('您好，附件是三月份的发票，请查收。谢谢您的合作，祝您工作愉快。', 'gbk')
+  assert.equal(decodeBodyPart(chinese), iconv.decode(chinese, 'windows-1252'))
 })
 
 test('flowed text is joined for the body and for the parsed text', () => {

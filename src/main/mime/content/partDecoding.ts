@@ -4,6 +4,7 @@ import {
   normalizeCharsetLabel,
   UTF8_LABELS,
 } from '#main/foundation/charsets.ts'
+import { likelyCharset } from '#main/foundation/likelyCharset.ts'
 import { decodeBytes } from '../raw/MimeRaw.ts'
 
 const RAW_MIME_MIN_CHARS = 50
@@ -25,7 +26,7 @@ export function decodeBodyPart(
 /** A charset that is unknown or not declared is taken from the text itself. */
 function decodeText(bytes: Buffer, charset: string | null | undefined): string {
   const label = normalizeCharsetLabel(charset)
-  if (!charset || UTF8_LABELS.has(label)) return decodeUndeclared(bytes)
+  if (!charset || UTF8_LABELS.has(label)) return decodeUndeclared(bytes, null, likelyCharset)
   const fallback = 'reading it as undeclared (further occurrences suppressed)'
   try {
     const text = decodeWithCharset(bytes, charset)
@@ -34,7 +35,7 @@ function decodeText(bytes: Buffer, charset: string | null | undefined): string {
   } catch (error) {
     warnOnce(`error:${label}`, `[Charset] Decode failed for "${charset}" — ${fallback}:`, error)
   }
-  return decodeUndeclared(bytes)
+  return decodeUndeclared(bytes, null, likelyCharset)
 }
 
 function warnOnce(key: string, ...message: unknown[]): void {
