@@ -1,10 +1,10 @@
 import { statSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
 import { release } from 'node:os'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
+import { writeFileOntoStick } from '#main/foundation/moveFile.ts'
 import { parseRowJsonArray, type Row } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
@@ -87,7 +87,7 @@ async function exportReport(): Promise<Saved> {
     notes:
       'This diagnostic report does not contain any email content, passwords, OAuth tokens, or personal data. It is safe to share with the developer for troubleshooting.',
   }
-  await writeFile(path, JSON.stringify(report, null, 2))
+  await writeFileOntoStick(path, JSON.stringify(report, null, 2))
   return { success: true, path, meta }
 }
 

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { after, mock, test } from 'node:test'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { writeOwnerOnlyFile } from '#main/foundation/ownerOnlyFile.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import { getConfig, saveConfig } from '#main/integrations/configs.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
@@ -195,6 +196,23 @@ test('an export counts the mails of Local Folders whose files it lacks', async (
     errorCount: 1,
   })
   assert.match(readFileSync(chosen, 'utf8'), /Subject: Cut/)
+})
+
+test('a file that cannot be written whole leaves the earlier one alone', async t => {
+  store.replace({ appSettings: { theme: 'dark' } })
+  const file = await open(chosen, 'w')
+  const flush = t.mock.method(Object.getPrototypeOf(file), 'sync', () => Promise.reject(new Error('EIO')))
+  await file.close()
+  const recoveryKey = 'the only copy'
+  writeFileSync(chosen, recoveryKey, { mode: 0o644 })
+  assert.equal((await settingsFileRequests['settings:export']()).success, false)
+  await assert.rejects(writeOwnerOnlyFile(chosen, 'the same key'))
+  assert.equal(readFileSync(chosen, 'utf8'), recoveryKey)
+  assert.ok(!existsSync(`${chosen}.partial`))
+
+  flush.mock.restore()
+  await writeOwnerOnlyFile(chosen, 'the same key')
+  assert.deepEqual([readFileSync(chosen, 'utf8'), statSync(chosen).mode & 0o777], ['the same key', 0o600])
 })
 
 test('neither the settings file nor the diagnostic report holds a secret', async () => {

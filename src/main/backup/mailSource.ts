@@ -1,8 +1,8 @@
-import { writeFile } from 'node:fs/promises'
 import { applyQuarantineFlag } from '#main/attachments/FileQuarantine.ts'
 import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import { plainFileName, slugify } from '#main/foundation/fileNames.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
+import { writeFileOntoStick } from '#main/foundation/moveFile.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import {
   fetchRawSourceBuffer,
@@ -65,7 +65,7 @@ export function saveMailAsEml(mail: Parameters<SaveAsEml>[0]): Promise<ReturnTyp
       filters: [{ name: 'Email', extensions: ['eml'] }],
     })
     if (!filePath) return CANCELED
-    await writeFile(filePath, fetched.source)
+    await writeFileOntoStick(filePath, fetched.source)
     await applyQuarantineFlag(filePath)
     return { success: true, filePath }
   })

@@ -1,9 +1,9 @@
-import { writeFile } from 'node:fs/promises'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { readBoundedFile } from '#main/foundation/boundedFile.ts'
 import { answerOrFailure } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
 import { updateLogLevel } from '#main/foundation/log/Logger.ts'
+import { writeFileOntoStick } from '#main/foundation/moveFile.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { switchScriptsOff } from '#main/integrations/IntegrationSecrets.ts'
@@ -58,7 +58,7 @@ async function exportSettings(): Promise<Saved> {
     appSettings: store.get('appSettings') ?? null,
     lastSeenChangelogVersion: store.get('lastSeenChangelogVersion') || null,
   }
-  await writeFile(path, JSON.stringify({ ...meta, data }, null, 2))
+  await writeFileOntoStick(path, JSON.stringify({ ...meta, data }, null, 2))
   return { success: true, path, meta }
 }
 

@@ -1,5 +1,5 @@
 import { closeSync, fsyncSync, openSync, renameSync } from 'node:fs'
-import { open, rename } from 'node:fs/promises'
+import { open, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
@@ -67,6 +67,22 @@ export async function moveFileOntoStick(from: string, to: string): Promise<void>
   await moveFile(from, to)
   // Some network folders can't be flushed.
   await flushFolder(dirname(to)).catch(() => {})
+}
+
+/** What stands there stays until the new file is whole. Afterwards a stick may be pulled out. */
+export async function writeFileOntoStick(
+  path: string,
+  content: string | Uint8Array,
+  mode = 0o666,
+): Promise<void> {
+  const partial = `${path}.partial`
+  try {
+    await rm(partial, { force: true })
+    await writeFile(partial, content, { flag: 'wx', mode, flush: true })
+    await moveFileOntoStick(partial, path)
+  } finally {
+    await rm(partial, { force: true }).catch(() => {})
+  }
 }
 
 /** As `syncFolder`, but holds up nobody. */
