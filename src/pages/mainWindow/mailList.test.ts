@@ -762,6 +762,7 @@ test('what is typed right behind the key for tags is the name of one, however lo
   for (const [typed, tagId] of [
     ['invoice', 7],
     ['spring', 8],
+    ['voice', 8],
   ] as const) {
     const come = Promise.withResolvers<void>()
     answers = come.promise
@@ -775,7 +776,7 @@ test('what is typed right behind the key for tags is the name of one, however lo
   }
   assert.deepEqual(
     page.callsOf('create-tag').map(([name]) => name),
-    ['spring'],
+    ['spring', 'voice'],
   )
   await page.selects('1')
 
