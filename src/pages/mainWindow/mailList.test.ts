@@ -209,6 +209,44 @@ test('after an undo the mail that is back is selected, unless the user has chose
   }
 })
 
+test('a mail that was read in the list of unread ones is back there after an undo', async t => {
+  const mails = [...[1, 2, 3].map(pid => listMail(pid, { flags: [] })), listMail(4)]
+  const moveTo = (folder: string) => (pids: number[]) => {
+    const moves = pids.map(mailPid => {
+      const { mailbox_id: fromMailboxId, flags } = mails[mailPid - 1]!
+      mails[mailPid - 1] = listMail(mailPid, { mailbox_id: `1-${folder}`, flags })
+      const accounts = { fromAccountId: 1, toAccountId: 1, fromSpecialUse: null, toSpecialUse: null }
+      const paths = {
+        fromMailboxPath: null,
+        toMailboxPath: folder,
+        fromMailboxId,
+        toMailboxId: `1-${folder}`,
+      }
+      return { mailPid, mailUid: mailPid, ...accounts, ...paths }
+    })
+    void page.push('mail-moved', { moves })
+    return true
+  }
+  const page = await openWith(t, mails, {
+    'move-messages-to-archive-mailbox': moveTo('Archive'),
+    'move-messages-to-mailbox': moveTo('INBOX'),
+  })
+  await page.click('tab', 'Unread')
+  await page.lists('1 2 3')
+  await page.evaluate('document.querySelector(".mail-list").focus()')
+  await page.press('ArrowDown')
+  await page.selects('1')
+  mails[0] = listMail(1)
+  await page.push('mail-seen-updated', [{ pid: 1, is_seen: true }])
+  await page.until('!document.querySelector(".mail-list .row").matches(".unread")')
+  await page.lists('1 2 3')
+  await page.press('Control+e')
+  await page.lists('2 3')
+  await page.press('Control+z')
+  await page.lists('1 2 3')
+  await page.selects('1')
+})
+
 test('a double click on a button takes one mail, and who clicks on takes more', async t => {
   const mails = mailsUpTo(6)
   const page = await openWith(t, mails, {

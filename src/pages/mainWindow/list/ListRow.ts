@@ -41,6 +41,8 @@ export class ListRow implements MailSummary {
   readonly time: number
   /** From, To, Cc and Bcc as JSON: of most rows nobody asks for them. */
   readonly people: string
+  /** Its mail lies elsewhere by now, and an undo would bring it back. */
+  readonly hasLeft: boolean = false
 
   constructor(mail: Mail & { mb_name?: string }) {
     this.pid = mail.pid

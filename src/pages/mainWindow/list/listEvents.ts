@@ -8,6 +8,7 @@ import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { findFolder } from '#pages/folders/folderTree.ts'
 import { markLeaving, onMailsLeft, settleLeaving } from '#pages/mailCommands/leavingMails.ts'
 import { forgetConversations } from './conversations.ts'
+import type { ListRow } from './ListRow.ts'
 import {
   deletedPids,
   editRows,
@@ -119,7 +120,9 @@ function followMoves(refresh: () => void): void {
   }
   const drop = (gone: ReadonlySet<number>) => {
     forgetConversations(gone)
-    if (gone.size > 0) editRows(row => (gone.has(row.pid) ? null : row))
+    // After an undo, no page would hold a row that only its tab has kept.
+    const withoutMail = (row: ListRow) => (tabStickyPids.has(row.pid) ? row.with({ hasLeft: true }) : null)
+    if (gone.size > 0) editRows(row => (gone.has(row.pid) ? withoutMail(row) : row))
     refresh()
   }
 
@@ -150,8 +153,6 @@ function followMoves(refresh: () => void): void {
     endAnnouncement(moves.map(move => move.mailPid))
   }, REFRESH_GAP_MS)
   useEvent('mail-moved', ({ moves }) => {
-    // A kept row is not read again, and would go on naming its old folder.
-    for (const { mailPid } of moves) tabStickyPids.delete(mailPid)
     moved.push(...moves)
     showMoves()
   })
@@ -175,7 +176,9 @@ function showNewPlaces(moves: readonly MailMove[]): void {
   editRows(row => {
     const move = places.get(row.pid)
     if (!move) return row
+    if (!row.hasLeft) tabStickyPids.delete(row.pid)
     return row.with({
+      hasLeft: false,
       uid: move.mailUid || row.uid,
       mailbox_id: move.toMailboxId,
       mail_account_id: move.toAccountId,

@@ -69,7 +69,7 @@ export const takenOutCount = computed(() =>
 
 const isShown = computed(() => {
   const [hides, isAway] = [hidesReactions.value, staysAway.value]
-  return (row: ListRow) => !(hides && row.is_reaction) && !isAway(row)
+  return (row: ListRow) => !(hides && row.is_reaction) && !row.hasLeft && !isAway(row)
 })
 
 /** A further page costs only its own rows, however long the list is. */
