@@ -68,11 +68,17 @@ const forwardWithoutFiles = new Mail({
 })
 
 /** Of the user's own, which was sent again, and closed before its files came. */
-const sentMail = new Mail({ ...source, pid: 9, mailbox_id: '1-Sent', mail_body: 'Here is the plan.' })
+const sentMail = new Mail({
+  ...source,
+  pid: 9,
+  mailbox_id: '1-Sent',
+  in_reply_to: 'question@example.org',
+  mail_body: 'Here is the plan.',
+})
 const sentAgain = new Mail({
   ...draft,
   pid: 10,
-  in_reply_to: null,
+  in_reply_to: sentMail.in_reply_to,
   mail_body: '<div data-text="9">Yes</div>',
 })
 

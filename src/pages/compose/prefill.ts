@@ -139,7 +139,11 @@ async function fromSourceMail({
     return {
       fields: { ...ownFields(source), subject },
       html: await unwrappedText((await coming).html),
-      origin: { sourcePid: mailPid },
+      origin: {
+        sourcePid: mailPid,
+        inReplyTo: source.in_reply_to,
+        originalAccountId: source.original_account_id,
+      },
       filesOf,
     }
 
@@ -206,14 +210,14 @@ async function filesStillOwedTo(draft: Mail): Promise<Prefill['filesOf']> {
 async function mailContinuedBy(draft: Mail, pid: number): Promise<Mail | null> {
   const source = await storedMail(pid).catch(() => null)
   const named = [draft.in_reply_to, draft.forwarded_of].filter(Boolean)
-  if (source && (named.length > 0 ? named.includes(source.message_id) : isSentAgain(source, draft)))
-    return source
+  if (source && (named.includes(source.message_id) || isSentAgain(source, draft))) return source
   noteMissingText()
   return null
 }
 
-/** Such a draft names no mail. */
+/** Such a draft names at most the mail that both answer. */
 function isSentAgain(source: Mail, draft: Mail): boolean {
+  if (draft.forwarded_of || (draft.in_reply_to && draft.in_reply_to !== source.in_reply_to)) return false
   const folder = useMailAccounts().foldersById.value.get(source.mailbox_id)
   const isSent = normalizeImapflowValue(folder?.specialUse) === 'sent'
   return isSent && prefixedSubject(source.subject, 'resend') === (draft.subject ?? '')

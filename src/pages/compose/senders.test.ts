@@ -319,7 +319,7 @@ test('whoever closes a mail that waited in the outbox hears that it will not be 
   await page.close()
 })
 
-test('a mail that is sent again asks for a read receipt as before', async () => {
+test('a mail that is sent again asks for a read receipt as before, and answers the same mail', async () => {
   const page = await openToSend()
   const [mail_from, mail_to] = ['mara@studio.example', 'bob@example.org'].map(address => [{ address }])
   const mail = {
@@ -330,6 +330,7 @@ test('a mail that is sent again asks for a read receipt as before', async () => 
     mail_body: 'Hello',
     mail_from,
     mail_to,
+    in_reply_to: 'question@example.org',
   }
   page.answers['get-mail-for-mailpid'] = () => new Mail({ ...mail, mdn_requested: 'mara@studio.example' })
   page.answers['export-mail-attachments-to-temp'] = () => ({
@@ -344,7 +345,8 @@ test('a mail that is sent again asks for a read receipt as before', async () => 
   await page.press('Control+Enter')
   const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
   await eventually(sent, 'the mail leaves')
-  assert.partialDeepStrictEqual(sent()![1], { subject: 'Offer', requestReadReceipt: true })
+  const inReplyTo = 'question@example.org'
+  assert.partialDeepStrictEqual(sent()![1], { subject: 'Offer', requestReadReceipt: true, inReplyTo })
   await page.close()
 })
 
