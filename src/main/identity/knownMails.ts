@@ -47,6 +47,11 @@ export const noteLeavingMailsSql = (pids: string, flags = 'NULL') => `
   WHERE m.pid IN (${pids})
     AND (m.uid > 0 OR m.uid_validity > 0 OR EXISTS (SELECT 1 FROM local_mail_sources WHERE pid = m.pid))`
 
+/** For `noteLeavingMailsSql`, of rows that the server no longer has. Only with tags: years of mail may be archived at once. */
+export const FLAGS_WITH_TAGS_SQL = `iif(m.mail_identity = ${realIdSql('m')} AND EXISTS (
+  SELECT 1 FROM tag_keywords WHERE kind = 'keyword' AND instr(lower(m.flags), lower('"' || value || '"')) > 0
+), m.flags, NULL)`
+
 /** Whether the mail of the row `m` is known: 2 when it had another row here, 1 when this app sent it, else NULL. */
 export const KNOWN_AS_SQL = `(
   SELECT 1 + max(k.has_left) FROM known_mails k

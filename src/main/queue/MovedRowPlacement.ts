@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Connection } from '#main/database/connection.ts'
 import { prepared } from '#main/database/prepared.ts'
-import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
+import { FLAGS_WITH_TAGS_SQL, noteLeavingMailsSql } from '#main/identity/knownMails.ts'
 import { withDupUidSuffix } from '#main/identity/storedId.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import { deleteMailsWithTracesSql } from '#main/localCopy/mails/deletions.ts'
@@ -238,7 +238,7 @@ function dropGhost(db: Connection, accountId: number, ghost: GhostRow, doomed: R
   if (survivor !== undefined) handOver(db, ghost.pid, survivor)
   // Another device has moved it, and a sync finds it there. What still waits to be done to it follows.
   if (survivor === undefined || readActionsFor(db, [ghost.pid]).length > 0)
-    prepared(db, noteLeavingMailsSql('?')).run(ghost.pid)
+    prepared(db, noteLeavingMailsSql('?', FLAGS_WITH_TAGS_SQL)).run(ghost.pid)
   const results = deleteMailsWithTracesSql('?', 'stay').map(sql => prepared(db, sql).run(ghost.pid))
   return results.at(-1)!.changes > 0
 }

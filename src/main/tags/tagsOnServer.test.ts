@@ -108,6 +108,22 @@ test('a tag that another device takes off right before it moves the mail goes he
   }
 })
 
+test('a tag that another device takes off goes here too, though the user has moved the mail offline', async () => {
+  const account = await world.addAccount()
+  for (const subject of ['done', 'open']) await account.append('INBOX', testMail({ subject }), ['Errand'])
+  await account.sync()
+  await whileOffline(() => moveTo(selection(account, 'INBOX'), account.id, 'Junk'))
+  const phone = await account.other('INBOX')
+  await phone.messageFlagsRemove('1', ['Errand'])
+  await phone.messageMove('1:2', 'Archive')
+  await drainQueue()
+  for (let round = 0; round < 2; round++) await account.sync()
+  assert.deepEqual(
+    account.rows('Archive').map(({ pid }) => tagsOf(pid)),
+    [[], ['Errand']],
+  )
+})
+
 test('a tag that the server does not take for hours stays as the user wants it, though another device moves the mail', async t => {
   for (const add of [true, false]) {
     const account = await accountWithMails(world, 'one')

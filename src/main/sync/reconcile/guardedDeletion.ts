@@ -12,7 +12,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
+import { FLAGS_WITH_TAGS_SQL, noteLeavingMailsSql } from '#main/identity/knownMails.ts'
 import { WAS_DECRYPTED } from '#main/localCopy/columns/decryptedSql.ts'
 import { deleteMailsWithTracesSql } from '#main/localCopy/mails/deletions.ts'
 import { partition } from '#main/localCopy/mails/mailPlaces.ts'
@@ -28,7 +28,6 @@ import { replayPendingMailDeletionsCore } from '#main/localCopy/queue/PendingMai
 import { mailsInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { isPartOfFlood } from './emptiedAccount.ts'
-import { FLAGS_WITH_TAGS_SQL } from './movedElsewhere.ts'
 import { fileLastCopies, findLastCopies } from './restoredMails.ts'
 
 /**

@@ -1,6 +1,6 @@
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { newestComparedPid, noteFoldersCompared, realIdSql } from '#main/identity/knownMails.ts'
+import { newestComparedPid, noteFoldersCompared } from '#main/identity/knownMails.ts'
 import { endSnoozesEndedElsewhere } from '#main/localCopy/mails/snoozeRows.ts'
 import { settleKeywordEdges } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
@@ -9,11 +9,6 @@ import { tagIdForKeyword } from '#main/tags/keywords/TagKeywordStore.ts'
 
 // Another device may end a snooze or take a tag off, and file the mail at once. A sync then sees one row go and another
 // come, and neither tells of that change.
-
-/** For `noteLeavingMailsSql`, of rows that the server no longer has. Only with tags: years of mail may be archived at once. */
-export const FLAGS_WITH_TAGS_SQL = `iif(m.mail_identity = ${realIdSql('m')} AND EXISTS (
-  SELECT 1 FROM tag_keywords WHERE kind = 'keyword' AND instr(lower(m.flags), lower('"' || value || '"')) > 0
-), m.flags, NULL)`
 
 const GONE = `
   SELECT message_id AS identity, flags FROM known_mails WHERE mail_account_id = ? AND flags IS NOT NULL`
