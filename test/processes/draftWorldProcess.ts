@@ -198,7 +198,7 @@ const commands = {
     delaySeconds: number,
     isSavedFirst: boolean,
   ) {
-    if (isSavedFirst && !(await opens(pid))) return { ok: false }
+    if (!(await opens(pid))) return { ok: false }
     const window = new Window(pid, filesOf(pid))
     if (isSavedFirst) window.save(pid, contentOf(accountId, subject))
     window.close()
