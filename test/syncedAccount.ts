@@ -45,7 +45,7 @@ import { connectOtherProgram } from './servers/otherProgram.ts'
  */
 
 const PASSWORD = 'secret'
-const USERS = Array.from({ length: 60 }, (_, index) => `user${index + 1}@example.test`)
+const USERS = Array.from({ length: 80 }, (_, index) => `user${index + 1}@example.test`)
 
 export interface StoredMail {
   pid: number
