@@ -197,9 +197,13 @@ test('the texts of an old calendar are read as their program encoded them', () =
 SUMMARY;ENCODING=QUOTED-PRINTABLE;CHARSET=UTF-8:Gr=C3=B6=C3=9Fe, M;=
  Co
 LOCATION;CHARSET=ISO-8859-1;ENCODING=QUOTED-PRINTABLE:K=F6ln
-DESCRIPTION;ENCODING=QUOTED-PRINTABLE:one=0D=0Atwo`)
+DESCRIPTION;ENCODING=QUOTED-PRINTABLE:one=0D=0Atwo\\nthree\\, fo
+ ur =5Cn`)
   const texts = [event.summary, event.location, event.description].map(unescapeText)
-  assert.deepEqual(texts, ['Größe, M; Co', 'Köln', 'one\ntwo'])
+  assert.deepEqual(texts, ['Größe, M; Co', 'Köln', 'one\ntwo\nthree, four \\n'])
+
+  const claimed = eventOf('DESCRIPTION;ENCODING=QUOTED-PRINTABLE:Join\\nhttps://meet.example/?id=8123')
+  assert.equal(unescapeText(claimed.description), 'Join\nhttps://meet.example/?id=8123')
 })
 
 test('written lines are folded by octets, and no value starts a line', () => {

@@ -64,24 +64,31 @@ const contentLinesOf = (text: string) =>
     .replace(/\n[ \t]/g, '')
     .split('\n')
 
-/** As phones and booking systems wrote calendars of version 1.0. Such a value goes on behind a "=" at the end of its line. */
+/**
+ * As phones and booking systems wrote calendars of version 1.0, where such a value goes on behind a "=" at the end of its
+ * line. Others write it with the folds and escapes of today.
+ */
 const QUOTED_PRINTABLE =
-  /^([a-z\d-]{1,60};(?:[^\n:]{0,200};)?ENCODING=QUOTED-PRINTABLE[^\n:]{0,200}):((?:[^\n]*=\n)*[^\n]*)/gim
+  /^([a-z\d-]{1,60};(?:[^\n:]{0,200};)?ENCODING=QUOTED-PRINTABLE[^\n:]{0,200}):((?:[^\n]*(?:=\n|\n[ \t]))*[^\n]*)/gim
 
 function plainLine(head: string, value: string): string {
-  const latin1 = value
-    .replaceAll('=\n', '')
-    .replace(/=([\da-f]{2})/gi, (_, hex: string) => String.fromCharCode(Number.parseInt(hex, 16)))
-  // What is not encoded was decoded with the whole text.
-  const text = latin1.replace(/[\x80-\xff]+/g, run => {
-    const bytes = Uint8Array.from(run, character => character.charCodeAt(0))
-    try {
-      return new TextDecoder(/;CHARSET=([\w-]+)/i.exec(head)?.[1] ?? 'utf-8', { fatal: true }).decode(bytes)
-    } catch {
-      return new TextDecoder('latin1').decode(bytes)
-    }
-  })
+  // Some programs only claim to encode: they leave "ö" as it is, or "?id=7", which would be "?id=3D7".
+  const isPlain = /[^\0-\x7f]|\?[\w.-]{1,100}=(?!3D|\n)/i.test(value)
+  const written = unescapeText(value.replace(isPlain ? /\n[ \t]/g : /=\n|\n[ \t]/g, ''))
+  const text = isPlain ? written : decodeQuotedPrintable(written, /;CHARSET=([\w-]+)/i.exec(head)?.[1])
   return `${head.replace(/;(?:ENCODING|CHARSET)=[^;]*/gi, '')}:${escapeText(text)}`
+}
+
+function decodeQuotedPrintable(text: string, charset = 'utf-8'): string {
+  const latin1 = text.replace(/=([\da-f]{2})/gi, (_, hex: string) =>
+    String.fromCharCode(Number.parseInt(hex, 16)),
+  )
+  const bytes = Uint8Array.from(latin1, character => character.charCodeAt(0))
+  try {
+    return new TextDecoder(charset, { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder('latin1').decode(bytes)
+  }
 }
 
 /** Null without a calendar. Lines that cannot be read are left out, and so is all outside the calendar. */
