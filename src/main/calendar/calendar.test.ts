@@ -402,18 +402,22 @@ test('another answer, or a moved date, leaves the reminders and categories that 
   await account.settled()
 })
 
-test('a guest is known by either spelling of his domain, and where the calendar names him by a path', async t => {
+test('a guest is known by either spelling of his address, and where the calendar names him by a path', async t => {
   const { account, receive } = await inbox(t)
-  const [uid, guest] = ['spelled', 'jo@xn--mller-kva.example']
-  createOrUpdate({ mail_account_id: account.id, email_address: 'jo@müller.example' })
-  const invitation = await receive(invitationText({ uid, attendee: guest }))
-  await invitation.answer('ACCEPTED')
-  await until(() => getCalDAVQueueStatus().length === 0)
-  const stored = await entry(uid)
-  assert.match(stored, /PARTSTAT=ACCEPTED/)
-  await putEntry(uid, stored.replace(`:mailto:${guest}`, `;EMAIL=${guest}:/principals/7/`))
-  await invitation.byRule()
-  assert.match(await entry(uid), /PARTSTAT=ACCEPTED.*principals/)
+  for (const [uid, own, guest] of [
+    ['spelled', 'jo@müller.example', 'jo@xn--mller-kva.example'],
+    ['without-dots', 'jo.do@googlemail.com', 'jodo@gmail.com'],
+  ] as const) {
+    createOrUpdate({ mail_account_id: account.id, email_address: own })
+    const invitation = await receive(invitationText({ uid, attendee: guest }))
+    await invitation.answer('ACCEPTED')
+    await until(() => getCalDAVQueueStatus().length === 0)
+    const stored = await entry(uid)
+    assert.match(stored, /PARTSTAT=ACCEPTED/)
+    await putEntry(uid, stored.replace(`:mailto:${guest}`, `;EMAIL=${guest}:/principals/7/`))
+    await invitation.byRule()
+    assert.match(await entry(uid), /PARTSTAT=ACCEPTED.*principals/)
+  }
   await account.settled()
 })
 

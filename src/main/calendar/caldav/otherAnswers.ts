@@ -1,4 +1,5 @@
 import { withoutPlusTag } from '#main/foundation/addresses/comparableAddress.ts'
+import { gmailLoginKey } from '#main/localCopy/accounts/GmailAccount.ts'
 import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { calendarEventFacts } from '../ics/CalDAVEventAuthority.ts'
 import { besideEach, cancelsOnlyDates, isSingleDate, sequenceOf } from '../ics/singleDates.ts'
@@ -25,17 +26,21 @@ const isGuest = ({ name }: IcsProperty) => name === 'ATTENDEE'
 const guestsOf = ({ properties }: IcsComponent) => properties.filter(isGuest)
 const partstatOf = ({ params }: IcsProperty) => params.PARTSTAT?.toUpperCase()
 
+/** The same for all spellings of a Gmail address: who invites may write another one than the user. */
+const addressOf = (guest: IcsProperty) => gmailLoginKey(addressIn(guest))
+const ownAddresses = () => new Set([...getAllOwnAddresses()].map(gmailLoginKey))
+
 const isOwn = (address: string, own: Set<string>) => own.has(address) || own.has(withoutPlusTag(address))
 
 /** The lines of the user's addresses that have answered, by these. */
 function answersIn(event: IcsComponent, own: Set<string>): Map<string, IcsProperty> {
   const answers = guestsOf(event).filter(guest => isInvitationResponse(partstatOf(guest)))
-  const byAddress = answers.map(property => [addressIn(property), property] as const)
+  const byAddress = answers.map(property => [addressOf(property), property] as const)
   return new Map(byAddress.filter(([address]) => isOwn(address, own)))
 }
 
 const answerFor = (property: IcsProperty, answers: Map<string, IcsProperty>) =>
-  isGuest(property) ? answers.get(addressIn(property)) : undefined
+  isGuest(property) ? answers.get(addressOf(property)) : undefined
 
 const isWanted = (calendar: IcsComponent, own: Set<string>) =>
   childrenNamed(calendar, 'VEVENT').some(event =>
@@ -53,7 +58,7 @@ const asksAnew = (event: IcsComponent, before: IcsComponent) =>
 export function withOtherAnswers<Change extends CalendarChange>(change: Change, known: string): Change {
   const [calendar, earlier] = [parseCalendar(change.ics), parseCalendar(known)]
   if (!calendar || !earlier) return change
-  const own = getAllOwnAddresses()
+  const own = ownAddresses()
   const isRule = change.source === 'rule'
   for (const [event, before] of besideEach(calendar, earlier)) {
     if (isRule && asksAnew(event, before)) continue
@@ -88,22 +93,22 @@ function withAnswer(known: string, ics: string, own: Set<string>): IcsComponent 
 function withoutNamed(known: string, ics: string): IcsComponent | null {
   const [calendar, cancelled] = [parseCalendar(known), parseCalendar(ics)]
   const cancellation = cancelled && mainEventOf(cancelled)
-  const named = new Set(cancellation && guestsOf(cancellation).map(addressIn))
+  const named = new Set(cancellation && guestsOf(cancellation).map(addressOf))
   if (!calendar || named.size === 0) return null
   for (const event of childrenNamed(calendar, 'VEVENT'))
-    event.properties = event.properties.filter(line => !(isGuest(line) && named.has(addressIn(line))))
+    event.properties = event.properties.filter(line => !(isGuest(line) && named.has(addressOf(line))))
   return calendar
 }
 
 const isStillInvited = (calendar: IcsComponent, own: Set<string>) =>
   childrenNamed(calendar, 'VEVENT').some(event =>
-    guestsOf(event).some(guest => isOwn(addressIn(guest), own) && partstatOf(guest) !== 'DECLINED'),
+    guestsOf(event).some(guest => isOwn(addressOf(guest), own) && partstatOf(guest) !== 'DECLINED'),
   )
 
 /** What is left of an event that one declines and another wants, or that one is taken off; null for any other change. */
 export function leftForOthers({ action, source, ics }: CalendarChange, known: string): string | null {
   if (action !== 'delete') return null
-  const own = getAllOwnAddresses()
+  const own = ownAddresses()
   const [text, isLeft] =
     source === 'invitation-reply'
       ? [withAnswer(known, ics, own), isWanted]
@@ -113,9 +118,10 @@ export function leftForOthers({ action, source, ics }: CalendarChange, known: st
 
 /** The text of an entry that takes nothing but the answer from a mail; null for one that the change replaces or deletes. */
 export function entryLeftInPlace(change: CalendarChange, entry: string): string | null {
-  const own = getAllOwnAddresses()
+  const own = ownAddresses()
   const [stored, incoming] = [calendarEventFacts(entry), calendarEventFacts(change.ics)]
-  if (!stored?.organizer || !incoming || !own.has(stored.organizer)) return leftForOthers(change, entry)
+  if (!stored?.organizer || !incoming || !own.has(gmailLoginKey(stored.organizer)))
+    return leftForOthers(change, entry)
   // One of the user's addresses organizes the event, and here it does so unless a mail has brought the entry.
   const isOriginal = !stored.originSender && incoming.sequence <= stored.sequence
   if (change.source === 'rule') return isOriginal ? entry : null
