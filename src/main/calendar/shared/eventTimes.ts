@@ -163,7 +163,7 @@ function knownOffset(timeZone: string, wall: number): number | null {
 
 export const definedZone = (calendar: IcsComponent, tzid: string): IcsComponent | undefined =>
   childrenNamed(calendar, 'VTIMEZONE').find(
-    zone => propertyOf(zone, 'TZID')?.value.replaceAll('\\', '').trim() === tzid,
+    zone => propertyOf(zone, 'TZID')?.value.replace(/[\\"]/g, '').trim() === tzid,
   )
 
 /** By what the text itself says of the zone. Null when it says nothing, or nothing that we can read. */
