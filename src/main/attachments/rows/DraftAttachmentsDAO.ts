@@ -1,4 +1,5 @@
 import { db } from '#main/database/sqliteDatabase.ts'
+import { readableFilename } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { replaceReservedNameChars } from '#main/mime/shared/AttachmentRisk.ts'
 import { fallbackAttachmentName } from '../stores/OutgoingStores.ts'
 
@@ -39,8 +40,8 @@ export function adoptServerPartForDraftLocalRow(
       'SELECT id, filename FROM attachments WHERE mail_pid = @mailPid AND draft_local = 1 AND part_id IS NULL ORDER BY id',
     )
     .all({ mailPid }) as DraftAttachmentRow[]
-  // A name that was read from the structure alone has lost its reserved characters.
-  const comparable = (name: string) => replaceReservedNameChars(name).trim()
+  // A name that was read from the structure has lost its reserved characters, and how a web address writes letters.
+  const comparable = (name: string) => replaceReservedNameChars(readableFilename(name)).trim()
   const own =
     candidates.find(row => row.filename === filename) ??
     candidates.find(row => comparable(row.filename) === comparable(filename))

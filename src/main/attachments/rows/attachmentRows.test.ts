@@ -101,6 +101,10 @@ test('a mail that is a single file lists it once, also when its whole name comes
   for (let pass = 0; pass < 2; pass++) saveAttachments(message, 1, { structure })
   assert.deepEqual(rowsOf(), ['- Bericht März.pdf'])
   assert.equal(db.prepare('SELECT mime_type FROM attachments').pluck().get(), 'application/pdf')
+
+  db.exec(`UPDATE attachments SET filename = 'M%C3%A4rz.pdf'`)
+  saveAttachments({ bodyStructure: fileNamed('M%C3%A4rz.pdf') }, 1)
+  assert.deepEqual(rowsOf(), ['- März.pdf'])
 })
 
 test('however long a text is and however many pictures it names, none of them is a file', () => {
@@ -131,14 +135,17 @@ test('the files of a winmail.dat replace it and are cached; one that gave none s
 })
 
 test('the own rows of a draft take the uploaded parts, also when server rows came first', () => {
-  const message = mixed(named('2', 'a:b.jpg'), named('3', 'a:b.jpg'))
-  const attach = () =>
-    db.exec(`INSERT INTO attachments (mail_pid, filename, size, draft_local) VALUES (1, 'a:b.jpg', 1, 1)`)
-  attach()
+  const message = mixed(named('2', 'a:b.jpg'), named('3', 'M%C3%A4rz.jpg'), named('4', 'a:b.jpg'))
+  const attach = (filename: string) =>
+    db
+      .prepare('INSERT INTO attachments (mail_pid, filename, size, draft_local) VALUES (1, ?, 1, 1)')
+      .run(filename)
+  attach('a:b.jpg')
+  attach('M%C3%A4rz.jpg')
   saveAttachments(message, 1)
-  attach()
+  attach('a:b.jpg')
   assert.equal(mergeServerRowsIntoDraftLocalRows(1), 1)
-  assert.deepEqual(rowsOf(), ['2 a:b.jpg', '3 a:b.jpg'])
+  assert.deepEqual(rowsOf(), ['2 a:b.jpg', '3 M%C3%A4rz.jpg', '4 a:b.jpg'])
 })
 
 test('the page of all files searches, filters and sorts, and its count agrees', async () => {

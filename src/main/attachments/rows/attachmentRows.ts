@@ -2,7 +2,12 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { Statement } from '#main/database/workers/tasks.ts'
-import { isMadeUpMessageName, ownNodes, type Structure } from '#main/mime/content/EmbeddedMessageFilter.ts'
+import {
+  isMadeUpMessageName,
+  ownNodes,
+  readableFilename,
+  type Structure,
+} from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { hasUnreadPart } from '#main/mime/content/textParts.ts'
 import {
   DECIDED_LATER,
@@ -13,6 +18,7 @@ import {
 import type { ParsedAttachment } from '#main/mime/parser/parsedMessage.ts'
 import { isEncryptedContainerMessage } from '#main/mime/parts/cryptoStructure.ts'
 import { isDoubtfulName, lacksName, UNREAD } from '#main/mime/parts/rawNames.ts'
+import { replaceReservedNameChars } from '#main/mime/shared/AttachmentRisk.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
 import { cacheDownload } from '../stores/AttachmentCache.ts'
 import { adoptServerPartForDraftLocalRow } from './DraftAttachmentsDAO.ts'
@@ -89,7 +95,9 @@ function withoutKnown(rows: DecidedRow[], known: RowName[]): DecidedRow[] {
 function isBetterName(filename: string, known: string): boolean {
   if (filename === known || filename.includes('\ufffd')) return false
   const isCut = isDoubtfulName(known) && filename.length > known.length
-  return isCut || UNREAD.test(known) || isMadeUpMessageName(known)
+  // Earlier versions stored such names as they were written.
+  const isEncoded = replaceReservedNameChars(readableFilename(known)) === filename
+  return isCut || isEncoded || UNREAD.test(known) || isMadeUpMessageName(known)
 }
 
 /** All in one transaction. Returns their ids. */

@@ -23,7 +23,6 @@ export interface StructureNode {
 
 export type Structure = StructureNode | null | undefined
 
-/** Web applications write names as in an address, without the charset that MIME wants there. */
 const ENCODED_LETTER = /%[c-f][\da-f]%[89ab][\da-f]/i
 const MAX_DERIVED_NAME_LENGTH = 50
 const EMBEDDED_MESSAGE_FALLBACK = 'embedded-message'
@@ -42,11 +41,15 @@ function isAttachmentLeaf(node: StructureNode): boolean {
   return isEmbeddedMessagePart(node) || !node.childNodes?.length
 }
 
+/** Web applications write names as in an address, without the charset that MIME wants there. */
+export function readableFilename(name: string): string {
+  return ENCODED_LETTER.test(name) ? percentDecoded(name) : name
+}
+
 /** The name that a node advertises, or ''. */
 export function structurePartFilename(node: Structure): string {
   const parameters = node?.dispositionParameters
-  const name = parameters?.filename || parameters?.['filename*'] || node?.parameters?.name || ''
-  return ENCODED_LETTER.test(name) ? percentDecoded(name) : name
+  return readableFilename(parameters?.filename || parameters?.['filename*'] || node?.parameters?.name || '')
 }
 
 /** Every node, parents first, those inside embedded messages included. */
