@@ -46,8 +46,8 @@ function decodeKnown(bytes: Buffer, charset: string): string | null {
   if (UTF8_LABELS.has(normalized)) return bytes.toString('utf8')
   if (NO_CHARSETS.has(normalized)) return null
   if (isUtf8Under(normalized, bytes)) return bytes.toString()
-  // It has seven bits: some scripts forget to convert their text.
-  if (ISO_2022_JP_FAMILY.test(normalized) && !isAscii(bytes))
+  // It has seven bits: some scripts forget to convert their text. One that was converted may have a footer of eight.
+  if (ISO_2022_JP_FAMILY.test(normalized) && !isAscii(bytes) && !bytes.includes('\x1b$'))
     return isUtf8(bytes) ? bytes.toString() : iconv.decode(bytes, 'shift_jis')
   if (normalized === 'iso2022kr') return iconv.decode(fromIso2022Kr(bytes), 'euc-kr')
   if (normalized === 'hzgb2312' || normalized === 'hz') return iconv.decode(fromHz(bytes), 'gb2312')

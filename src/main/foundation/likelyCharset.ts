@@ -14,10 +14,11 @@ const MIN_SHARE = 0.4
 /** Of a text in another alphabet that declares nothing; null for all others, and for those that take two bytes a letter. */
 export function likelyCharset(bytes: Buffer): string | null {
   const text = bytes.toString('latin1', 0, SEARCHED_BYTES)
-  // In a Latin text they stand alone.
+  const all = text.match(/[\xc0-\xff]/g)?.length ?? 0
   const letters = (text.match(/[\xc0-\xff]{3,}/g) ?? []).join('')
   const signs = text.match(/[\x80-\xbf]/g)?.length ?? 0
-  if (letters.length < MIN_LETTERS || signs > letters.length / 4) return null
+  // In a Latin text most of them stand alone.
+  if (letters.length < Math.max(MIN_LETTERS, all / 2) || signs > letters.length / 4) return null
   const shares = Object.entries(LETTERS).map(([charset, frequent]) => {
     const codes = iconv.encode(frequent, charset).toString('latin1')
     return { charset, share: [...letters].filter(letter => codes.includes(letter)).length / letters.length }

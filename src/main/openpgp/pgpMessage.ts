@@ -80,9 +80,9 @@ export async function locatePgpMessage(
   }
 }
 
-/** Those with something to read. A named one is listed as a file. */
 const BYTE_ORDER_MARK = Buffer.from('\ufeff')
 
+/** Those with something to read. A named one is listed as a file. */
 function plainTextsOf(raw: Buffer, parts: readonly MimePart[]) {
   return parts
     .filter(part => part.contentType === 'text/plain' && part.disposition !== 'attachment' && !part.filename)

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import iconv from 'iconv-lite'
 import { TEXTLESS_MAIL_BODY } from '../TextlessMailBody.ts'
+import { inReadingOrder } from '../text/visualHebrew.ts'
 import { assembleBodyFromBodyParts, classifyLiveMessage, shouldFallBackToSource } from './bodyAssembly.ts'
 import type { StructureNode } from './EmbeddedMessageFilter.ts'
 import { decodeBodyPart } from './partDecoding.ts'
@@ -43,6 +44,7 @@ test('parts are decoded by their encoding and charset', t => {
     ['SGk=\r\nIHlvdQ==', 'us-ascii', 'base64', 'Hi you'],
     ['SGk=\r\n\r\n-- \r\nThe list says', 'utf-8', 'base64', 'Hi\r\n\r\n-- \r\nThe list says'],
     ['\x1b$BF|K\\\x1b(B', 'CP50221', '7bit', '日本'],
+    ['\x1b$BF|K\\\x1b(B \xa9 X', 'iso-2022-jp', '8bit', '日本 \ufffd X'],
     ['\x93\xfa\x96{', 'Shift_JIS', '8bit', '日本'],
     ['\xc3\xa4', 'x-unheard', '', 'ä'],
     ['\xc3\xa4', 'X_Unheard', '', 'ä'],
@@ -60,6 +62,7 @@ test('a text in another alphabet is read though it declares nothing', () => {
     'windows-1253': 'Καλημέρα σας, σας στέλνω το τιμολόγιο για τον Μάρτιο.',
     'windows-1255': 'שלום רב, מצורפת החשבונית עבור חודש מרץ. בברכה, דנה',
     'windows-1252': 'Test: äöüÄÖÜß äöüÄÖÜß äöüÄÖÜß. Été à Évry, où çà et là…',
+    'iso-8859-1': 'Får du æøå på små skøyter? Nå går det bra å være på øya. '.repeat(8),
   }
   for (const [charset, text] of Object.entries(texts)) {
     const bytes = iconv.encode(text, charset)
@@ -68,6 +71,13 @@ test('a text in another alphabet is read though it declares nothing', () => {
   }
   const chinese = iconv.encode('您好，附件是三月份的发票，请查收。谢谢您的合作，祝您工作愉快。', 'gbk')
   assert.equal(decodeBodyPart(chinese), iconv.decode(chinese, 'windows-1252'))
+})
+
+test('endless empty lines below a text in old Hebrew hold up nobody', () => {
+  const text = `םא${'\n'.repeat(256 * 1024)}`
+  const from = performance.now()
+  assert.equal(inReadingOrder(text).trim(), 'אם')
+  assert.ok(performance.now() - from < 3_000)
 })
 
 test('flowed text is joined for the body and for the parsed text', () => {

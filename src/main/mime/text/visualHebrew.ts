@@ -23,7 +23,7 @@ const reversed = (text: string) => [...text].reverse().join('')
 /** The text in the order in which it is read, whichever of the two it was written in. */
 export function inReadingOrder(text: string): string {
   if (countOf(text, ENDS_IN_FRONT) <= countOf(text, ENDS_BEHIND)) return text
-  return text.replace(/^([>\s]*)(.+)$/gm, (_, start: string, line: string) => start + readingOrderOf(line))
+  return text.replace(/^([> \t]*)(.+)$/gm, (_, start: string, line: string) => start + readingOrderOf(line))
 }
 
 function readingOrderOf(line: string): string {
