@@ -34,7 +34,7 @@ import { testRule } from '#test/rules.ts'
 import { startWebService } from '#test/servers/webService.ts'
 import { createPki } from '#test/smimePki.ts'
 import { type StoredMail, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
-import { newTag, tagsOf } from '#test/tagging.ts'
+import { drainQueue, newTag, tagsOf } from '#test/tagging.ts'
 import { executeAutomationAction } from './engine/actionExecutor.ts'
 import {
   loadDeferredActions,
@@ -454,6 +454,35 @@ test('a mail that two devices move into another account by the same rule is ther
     target.rows('Archive').map(mail => mail.uid),
     [1],
   )
+})
+
+test('a rule that moves mails between two accounts on one mailbox loses none', async () => {
+  const account = await syncedAccount('Same folder', 'Quicker')
+  const { port } = await world.server()
+  const second = await world.addAccount({ own: { port, user: account.user, password: 'secret' } })
+  await second.sync()
+  const move = (subject: string, path: string) => {
+    const rule = testRule([], [['move_to_mailbox', second.mailboxId(path)]])
+    const { pid } = account.rows('INBOX').find(mail => mail.subject === subject)!
+    const run = { mailPid: pid, mailboxId: account.mailboxId('INBOX') }
+    return executeAutomationAction(executableRuleActions(rule)[0]!, run)
+  }
+  assert.equal(await move('Same folder', 'INBOX'), true)
+  assert.deepEqual(await subjectsIn(account, 'INBOX'), ['Quicker', 'Same folder'])
+
+  second.proxy.onCommand(/ APPEND /, { delay: 1_000 }, 1)
+  const appends = () => second.proxy.commands.filter(line => / APPEND /.test(line)).length
+  const before = appends()
+  const moving = move('Quicker', 'Archive')
+  await until(() => appends() > before)
+  // As a rule does it in the other account.
+  await (await account.other('INBOX')).messageMove('2', 'Archive', { uid: true })
+  assert.equal(await moving, true)
+  for (let round = 0; round < 2; round++) {
+    for (const one of [account, second]) await one.sync()
+    await drainQueue()
+  }
+  assert.deepEqual(await subjectsIn(account, 'Archive'), ['Quicker'])
 })
 
 test('a copy that waits is made though its rule gets other conditions and another device moves the mail', async () => {

@@ -19,6 +19,8 @@ export interface CopiedMail {
   pid: number
   /** The row that stands for it in the other account, if not its own. */
   carrierPid?: number
+  /** By somebody else: where both accounts show one mailbox, that copy may be the mail itself in its new place. */
+  wasCopiedBefore?: boolean
 }
 
 /** Rows with a higher pid are newer than now. */
@@ -41,8 +43,9 @@ export async function deleteCopiedSources(
   const [moved, there] = partition(mails, mail => gone.has(mail.uid))
   const source = deleteSource(folder.accountId, folder.path)
   const outcome = await deleteUidsChunkedOrThrow(client, uidsOf(there), source)
-  if (moved.length > 0) {
-    const request = { accountId: folder.accountId, mails: moved, newestBefore }
+  const toFollow = moved.filter(mail => !mail.wasCopiedBefore)
+  if (toFollow.length > 0) {
+    const request = { accountId: folder.accountId, mails: toFollow, newestBefore }
     void guarded('[OfflineQueue] a moved mail may be in two accounts:', () =>
       asOneChange('movedSources', request, () => deleteInNewPlaces(request)),
     )

@@ -1,6 +1,6 @@
 import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { inFolder } from '#main/localCopy/folders/serverFolders.ts'
+import { inFolder, type UidRef } from '#main/localCopy/folders/serverFolders.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { contentHashOf } from '#main/queue/PendingAppends.ts'
 import type { AppendTarget, Landed, MailToAppend } from './checkedAppend.ts'
@@ -10,20 +10,24 @@ const UIDS_TO_LOOK_AT = 20
 
 /**
  * Devices that run the same rule on a mail at the same moment all copy it. Each looks once its own copy is there, and the
- * first one stays, which is never deleted. Returns the copy that is left.
+ * first one stays, which is never deleted. Returns the copy that is left. `original` is the mail itself, where it is about
+ * to be deleted: two accounts may show the same folder.
  */
 export function keepFirstCopy(
   target: AppendTarget,
   { source, envelope }: MailToAppend,
   own: Landed,
+  original?: UidRef,
 ): Promise<Landed> {
   const client = target.client()
+  const isOriginal = (uid: number) =>
+    uid === original?.uid && (!original.uidValidity || original.uidValidity === own.uidValidity)
   const look = async () => {
     const range = `${Math.max(1, own.uid - UIDS_TO_LOOK_AT)}:${own.uid}`
     const header = { 'Message-ID': envelope?.messageId ?? '' }
     const found = (await client.search({ uid: range, header, deleted: false }, { uid: true })) || []
     const hash = await contentHashOf(source)
-    for (const uid of found.filter(uid => uid < own.uid).sort((a, b) => a - b)) {
+    for (const uid of found.filter(uid => uid < own.uid && !isOriginal(uid)).sort((a, b) => a - b)) {
       const earlier = await client.fetchOne(String(uid), { source: true }, { uid: true })
       if (!earlier || (await contentHashOf(earlier.source ?? Buffer.of())) !== hash) continue
       await deleteUidsChunkedOrThrow(client, [own.uid], deleteSource(target.accountId, target.path))

@@ -66,6 +66,8 @@ interface Crossing {
   arrived: (MovedMail & { carrierPid?: number })[]
   /** Source copies to delete, each with the queued action that does it if the app ends first. */
   ledger: { mail: MailPlace; deletion: WorkInProgress }[]
+  /** The mails whose copy in the target is not the one that was made here. */
+  copiedBefore: Set<number>
   /** Identities whose tags and notes did not reach the target account. */
   uncarried: Set<string>
   /** Not carried because there was no connection, or it was lost. */
@@ -104,6 +106,7 @@ export async function moveAcrossAccounts(
     gmailCopies,
     arrived: [],
     ledger: [],
+    copiedBefore: new Set(),
     uncarried: new Set(),
     cutOff: [],
   }
@@ -159,7 +162,8 @@ async function carry(crossing: Crossing, source: ImapFlow, mail: MailPlace): Pro
     return countFailed(tally, rows)
   }
   const isOneOfMany = crossing.options.isByRule && result.kind === 'landed'
-  const landing = isOneOfMany ? await keepFirstCopy(connection, message, result) : result
+  const landing = isOneOfMany ? await keepFirstCopy(connection, message, result, mail) : result
+  if (landing !== result) crossing.copiedBefore.add(mail.pid)
   // The copy may be there. Only the queue's look can tell, and until then the mail stays where it is.
   if (landing.kind === 'unresolved' || !commitArrival(crossing, mail, landing, inProgress)) {
     inProgress.leaveToQueue()
@@ -259,7 +263,11 @@ function placeInTarget({ pid }: MailPlace, target: Folder, { uid, uidValidity }:
 async function deleteSourceCopies(crossing: Crossing, source: ImapFlow): Promise<void> {
   const { target } = crossing.order
   const carriers = new Map(crossing.arrived.map(mail => [mail.pid, mail.carrierPid]))
-  const withCarrier = (mail: MailPlace) => ({ ...mail, carrierPid: carriers.get(mail.pid) })
+  const withCarrier = (mail: MailPlace) => ({
+    ...mail,
+    carrierPid: carriers.get(mail.pid),
+    wasCopiedBefore: crossing.copiedBefore.has(mail.pid),
+  })
   for (const entries of Map.groupBy(crossing.ledger.splice(0), ({ mail }) => mail.mailboxId).values()) {
     const mails = entries.map(({ mail }) => mail)
     const { accountId, path } = mails[0]!
