@@ -17,6 +17,8 @@ const LATIN1_LABELS = new Set([
 const HABITUAL_LABELS = new Set([...LATIN1_LABELS, 'windows1252', 'cp1252', 'iso885915', 'latin9'])
 /** In a text of Latin-1, a capital with a sign behind it can pass for one letter of a rare script, as in "CAFÉ®". */
 const SURELY_UTF8 = /[\u00a0-\u017f]|[\u0180-\u07ff]{2}|[\u0800-\ufffc\u{10000}-\u{10ffff}]/u
+/** In UTF-8, with one character for each byte. */
+const LAST_CHARACTER = /[\xc2-\xf4][\x80-\xbf]*$/
 export const UTF8_LABELS = new Set(['utf8', 'usascii', 'ascii', 'ansix341968', 'iso646us', 'us'])
 const ISO_2022_JP_FAMILY = /^(?:jis$|(?:cs)?iso2022jp|cp5022[012]$)/
 /** The converter knows these too, and would turn the text into digits. */
@@ -57,11 +59,10 @@ function decodeKnown(bytes: Buffer, charset: string): string | null {
 
 /** Whether a text is in UTF-8 though its label says Latin-1. Its end may be cut off within a character. */
 export function isUtf8Under(charset: string, bytes: Buffer): boolean {
-  return (
-    HABITUAL_LABELS.has(normalizeCharsetLabel(charset)) &&
-    [0, 1, 2, 3].some(cut => isUtf8(bytes.subarray(0, bytes.length - cut))) &&
-    SURELY_UTF8.test(bytes.toString())
-  )
+  if (!HABITUAL_LABELS.has(normalizeCharsetLabel(charset))) return false
+  const [last = ''] = LAST_CHARACTER.exec(bytes.subarray(-3).toString('latin1')) ?? []
+  const isMeant = isUtf8(bytes) || isUtf8(bytes.subarray(0, bytes.length - last.length))
+  return isMeant && SURELY_UTF8.test(bytes.toString())
 }
 
 export const readAsWindows1252 = (bytes: Buffer) => iconv.decode(bytes, 'windows-1252')

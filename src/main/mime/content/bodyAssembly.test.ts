@@ -41,6 +41,8 @@ test('parts are decoded by their encoding and charset', t => {
   const cases: [bytes: string, charset: string, encoding: string, text: string][] = [
     ['a=3db=\r\nc =ZZ 100=', 'utf-8', 'quoted-printable', 'a=bc =ZZ 100='],
     ['=80', 'ISO-8859-1', 'quoted-printable', '€'],
+    ['Not \x84\xc4\x93', 'windows-1252', '8bit', 'Not „Ä“'],
+    ['Gr\xc3\xbc\xc3\x9fe \xe2\x82', 'windows-1252', '8bit', 'Grüße \ufffd'],
     ['SGk=\r\nIHlvdQ==', 'us-ascii', 'base64', 'Hi you'],
     ['SGk=\r\n\r\n-- \r\nThe list says', 'utf-8', 'base64', 'Hi\r\n\r\n-- \r\nThe list says'],
     ['\x1b$BF|K\\\x1b(B', 'CP50221', '7bit', '日本'],
