@@ -31,7 +31,7 @@ import { forgetDatabaseKey } from '#main/database/encryption/databaseKey.ts'
 import { applyDatabaseEncryptionChoice } from '#main/database/encryption/encryptionChoice.ts'
 import { noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
 import { closeDB, db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
-import { noteFailedIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
+import { hasIntegrityCheckFailed, noteFailedIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import { provideSettings, settings } from '#main/foundation/settings.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
@@ -260,7 +260,7 @@ test('a start after damage was found keeps what can be read, and takes in the me
   const events: string[] = []
   onBroadcast(channel => events.push(channel))
   for (const _ of ['once', 'twice']) tellOfRescuedDatabase()
-  assert.deepEqual(events, ['show-toast'])
+  assert.deepEqual([events, hasIntegrityCheckFailed()], [['show-toast'], false])
   assert.equal(db.prepare('SELECT count(*) FROM mails').pluck().get(), 0)
   await takeInNewerMails()
   await cleanupOrphanedLocalMailFiles({ now: Date.now() + 100 * 3_600_000 })

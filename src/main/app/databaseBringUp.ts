@@ -26,7 +26,7 @@ import { tableExists } from '#main/database/schemaProbes.ts'
 import { closeDB, db, initDB, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { isDiskFullError } from '#main/database/sqliteTransactions.ts'
 import { endStartupDbWindow } from '#main/database/startupWindow.ts'
-import { hasIntegrityCheckFailed } from '#main/database/upkeep/integrityCheck.ts'
+import { forgetFailedIntegrityCheck, hasIntegrityCheckFailed } from '#main/database/upkeep/integrityCheck.ts'
 import { probeDatabaseLockWithRetry } from '#main/database/upkeep/lockProbe.ts'
 import {
   getFtsMaintenanceStats,
@@ -133,8 +133,10 @@ async function rescueIfDamaged(): Promise<void> {
   const isRescued = await withRecoverySplash(
     async key => (await isDatabaseFileDamaged(path, key)) && rescueDatabase(path, key),
   )
+  if (!isRescued) return
+  forgetFailedIntegrityCheck()
   // A disk that fails goes on failing.
-  if (isRescued) store.delete(RESCUE_ATTEMPT_KEY)
+  store.delete(RESCUE_ATTEMPT_KEY)
 }
 
 async function withRecoverySplash<Result>(work: (key: string | null) => Promise<Result>): Promise<Result> {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { openSync, writeSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, beforeEach, mock, test } from 'node:test'
@@ -88,4 +89,12 @@ test('a check that is stopped leaves no result, and none starts afterwards', asy
   log.mock.resetCalls()
   await delay(200)
   assert.equal(log.mock.callCount(), 0)
+})
+
+test('a check that ends with the session of its user is no sign of damage', async () => {
+  new BackgroundIntegrityCheck().schedule(0)
+  await logged(log, /started \(encrypted database\)/)
+  execFileSync('pkill', ['-P', String(process.pid)])
+  await logged(error, /ended without a result/)
+  assert.equal(profile.settings.get(PASSED), undefined)
 })

@@ -114,7 +114,6 @@ export class BackgroundIntegrityCheck {
       )
       return
     }
-    record(store => store.set(PASSED, false))
     console.error(`[DB] Integrity check process ended without a result (exit code ${exitCode})`)
   }
 
@@ -148,6 +147,11 @@ export function hasIntegrityCheckFailed(): boolean {
 /** For whoever else comes upon damage: the next start looks at it. */
 export function noteFailedIntegrityCheck(): void {
   record(store => store.set(PASSED, false))
+}
+
+/** For a file that has taken the damaged one's place. */
+export function forgetFailedIntegrityCheck(): void {
+  record(store => store.delete(PASSED))
 }
 
 function isDue(): boolean {

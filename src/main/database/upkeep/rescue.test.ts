@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { openTestDatabase } from '#test/database.ts'
 import { storeManyMails } from '#test/mail/manyMails.ts'
-import { openConnection } from '../connection.ts'
+import { openConnection, registerSqliteFunctions } from '../connection.ts'
 import { getDatabasePath } from '../databaseFile.ts'
 import { keyOfDatabaseFile } from '../encryption/databaseKey.ts'
 import { closeDB, db, initDB } from '../sqliteDatabase.ts'
@@ -63,4 +63,38 @@ test('the schema of a rescued database is whole once it is open', async t => {
   assert.equal(await rescueDatabaseFile(getDatabasePath(), key), true)
   initDB()
   assert.deepEqual(schema(), before)
+})
+
+test('what a damaged database should never have taken does not keep the rescued one from opening', async t => {
+  const database = openTestDatabase({ encrypted: true })
+  t.after(() => database.close())
+  const key = keyOfDatabaseFile()
+  closeDB()
+  const path = getDatabasePath()
+  const conn = openConnection(path, key)
+  registerSqliteFunctions(conn)
+  conn.unsafeMode()
+  const setIndex = (sql: string) =>
+    conn.exec(`PRAGMA writable_schema = ON;
+      UPDATE sqlite_schema SET sql = ${sql} WHERE name = 'idx_contact_emails_email'; PRAGMA writable_schema = RESET`)
+  setIndex("sql || ' WHERE 0'")
+  conn.exec(`PRAGMA ignore_check_constraints = ON;
+    INSERT INTO contacts (id, name) VALUES (1, 'Ann'), (2, 'Ann');
+    INSERT INTO contact_emails (contact_id, email) VALUES (1, 'ann@example.com'), (2, 'ann@example.com');
+    INSERT INTO contact_emails (contact_id, email, type) VALUES (1, 'bad@example.com', 'othes')`)
+  setIndex("replace(sql, ' WHERE 0', '')")
+  conn.close()
+  assert.equal(await isDatabaseFileDamaged(path, key), true)
+
+  const endEarly = () => {
+    throw new Error('The app ends')
+  }
+  await assert.rejects(rescueDatabaseFile(path, key, endEarly), /The app ends/)
+  assert.equal(await isDatabaseFileDamaged(path, key), true)
+
+  assert.equal(await rescueDatabaseFile(path, key), true)
+  assert.equal(await isDatabaseFileSound(path, key), true)
+  initDB()
+  const emails = db.prepare('SELECT contact_id, email FROM contact_emails').raw().all()
+  assert.deepEqual(emails, [[1, 'ann@example.com']])
 })

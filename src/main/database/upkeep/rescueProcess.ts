@@ -34,7 +34,6 @@ function rescue({ path, copy, key }: RescueOrder): void {
   conn.pragma('journal_mode = MEMORY')
   conn.pragma('synchronous = OFF')
   conn.pragma('foreign_keys = OFF')
-  conn.pragma('ignore_check_constraints = ON')
   conn.prepare('ATTACH ? AS damaged KEY ?').run(path, key === null ? '' : `x'${key}'`)
   const entries = conn
     .prepare<[], Entry>("SELECT type, name, sql FROM damaged.sqlite_schema WHERE sql <> '' ORDER BY rowid")
@@ -45,7 +44,11 @@ function rescue({ path, copy, key }: RescueOrder): void {
   const tables = entries.filter(
     ({ type, name }) => type === 'table' && !name.startsWith('sqlite_') && !isOfSearch(name),
   )
+  const indexes = entries.filter(({ type }) => type === 'index')
+  const isUnique = ({ sql }: Entry) => /^CREATE UNIQUE/i.test(sql)
   for (const { sql } of tables) conn.exec(sql)
+  // A damaged one may have let a row in twice, and with both in the table, the schema's set-up could never make it again.
+  createIndexes(conn, indexes.filter(isUnique))
   for (const { name } of tables) copyTable(conn, name)
   if (entries.some(({ name }) => name === 'sqlite_sequence'))
     readable(() =>
@@ -54,10 +57,16 @@ function rescue({ path, copy, key }: RescueOrder): void {
         UPDATE main.sqlite_sequence AS new SET seq = max(seq, ifnull((
           SELECT seq FROM damaged.sqlite_sequence WHERE name = new.name), 0))`),
     )
-  for (const { type, name, sql } of entries)
-    if (type === 'index')
-      guarded(`[DB] The index ${name} is left to the schema's set-up:`, () => conn.exec(sql))
+  createIndexes(
+    conn,
+    indexes.filter(index => !isUnique(index)),
+  )
   conn.close()
+}
+
+function createIndexes(conn: Connection, indexes: Entry[]): void {
+  for (const { name, sql } of indexes)
+    guarded(`[DB] The index ${name} is left to the schema's set-up:`, () => conn.exec(sql))
 }
 
 function copyTable(conn: Connection, table: string): void {
@@ -73,6 +82,7 @@ function copyTable(conn: Connection, table: string): void {
       `INSERT OR IGNORE INTO main.${quoted(table)} (${names}) SELECT ${names} ${from} WHERE ${rows}`,
     )
   const copyRows = copyOf(columns, 'rowid BETWEEN ? AND ?')
+  const findRow = conn.prepare(`SELECT rowid ${from} WHERE rowid = ?`)
   let lost = 0
 
   const copyRange = (first: number, last: number): void => {
@@ -84,7 +94,8 @@ function copyTable(conn: Connection, table: string): void {
   }
   const copyCells = (row: number): void => {
     const cellOf = (name: string) => conn.prepare(`SELECT ${name} ${from} WHERE rowid = ?`).get(row)
-    const names = columns.filter(name => readable(() => cellOf(name)))
+    // A disk may take seconds for each try at a bad block.
+    const names = readable(() => findRow.get(row)) ? columns.filter(name => readable(() => cellOf(name))) : []
     const isOfUse = columns.every(
       name => names.includes(name) || (table === 'mails' && STORED_AGAIN.includes(name)),
     )
