@@ -1,13 +1,16 @@
 import assert from 'node:assert/strict'
 import { closeSync, openSync, writeSync } from 'node:fs'
 import { after, test } from 'node:test'
+import { isDeepStrictEqual } from 'node:util'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import { keyOfDatabaseFile } from '#main/database/encryption/databaseKey.ts'
 import { closeDB, db, initDB } from '#main/database/sqliteDatabase.ts'
-import { assertSameAsServer, startMailWorld, testMail } from '#test/syncedAccount.ts'
+import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
+import { repairServerBodies } from '#main/intake/repairs/wrongBodies.ts'
+import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { noticeCopiedProfile } from './copiedProfile.ts'
-import { rescueDatabase } from './rescuedDatabase.ts'
+import { makeUpForLostRows, rescueDatabase } from './rescuedDatabase.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)
@@ -60,4 +63,38 @@ test('a draft that has lost its text does not take the place of the one on the s
   await openAfterDamage(`SELECT pageno FROM (${TEXT_ENDS} LIMIT 2)`)
   const drafts = db.prepare("SELECT subject, mail_body FROM mails WHERE mailbox_id = '1-Drafts'").raw().all()
   assert.deepEqual(drafts, [['Only here', null]])
+})
+
+test('files and pictures that a damaged database has lost come again, and no draft goes up without them', async () => {
+  const account = await world.addAccount()
+  const headers = { 'Content-Type': 'multipart/mixed; boundary=b' }
+  const body = '--b\r\n\r\nText\r\n--b\r\nContent-Disposition: attachment; filename=a.pdf\r\n\r\nx\r\n--b--'
+  for (const flags of [['\\Seen'], ['\\Draft']])
+    await account.append('INBOX', testMail({ headers, body }), flags)
+  await account.append('INBOX', testMail())
+  await account.sync()
+  const stored = () =>
+    db
+      .prepare(`SELECT filename, instr(mail_body, '@apart') FROM mails LEFT JOIN attachments ON mail_pid = pid
+        WHERE mail_account_id = ? ORDER BY uid`)
+      .raw()
+      .all(account.id)
+  const whole = [
+    ['a.pdf', 0],
+    ['a.pdf', 0],
+    [null, 0],
+  ]
+  assert.deepEqual(stored(), whole)
+  db.prepare(`UPDATE mails SET mail_body = '<img src="data:image/png;base64,@apart">'
+    WHERE pid = (SELECT max(pid) FROM mails)`).run()
+  await openAfterDamage("SELECT pageno FROM dbstat WHERE name = 'attachments'")
+  assert.deepEqual(stored(), [
+    [null, 0],
+    [null, 33],
+  ])
+  makeUpForLostRows()
+  await runOneTimeRepairs()
+  await repairServerBodies()
+  await account.sync()
+  await until(() => isDeepStrictEqual(stored(), whole))
 })

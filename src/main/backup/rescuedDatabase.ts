@@ -1,10 +1,13 @@
-import { openConnection } from '#main/database/connection.ts'
+import { IS_ONLY_HERE } from '#main/compose/upload/draftsOnlyHere.ts'
 import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { rescueDatabaseFile } from '#main/database/upkeep/rescue.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId, mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
+import { settings } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { LOST_PARTS, LOST_PARTS_KEY } from '#main/intake/repairs/wrongBodies.ts'
 import { createOrUpdateMailbox, findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { deleteMailsSql } from '#main/localCopy/mails/deletions.ts'
 import { expectNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
@@ -14,9 +17,10 @@ import { countAsCopied } from './copiedProfile.ts'
 /** In the rescued database until the user has heard of it. */
 const NOTICE_DUE = 'rescued_database_notice'
 
-/** The server has them whole; those here would go up without their text. */
-const DRAFTS_WITHOUT_TEXT = `
-  SELECT pid FROM mails WHERE mail_body IS NULL AND uid IS NOT NULL AND flags LIKE '%draft%'`
+/** The server has them whole; those here would go up without their text, files or pictures. */
+const CUT_DRAFTS = ['m.mail_body IS NULL', `(${LOST_PARTS}) AND NOT ${IS_ONLY_HERE}`].map(
+  isCut => `SELECT pid FROM mails AS m WHERE uid IS NOT NULL AND flags LIKE '%draft%' AND ${isCut}`,
+)
 
 /** Only those on this computer have no sign-in. */
 const LOST_ACCOUNTS = `
@@ -35,25 +39,24 @@ const LOST_FOLDERS = `
     AND mailbox_id NOT IN (SELECT id FROM mailboxes) AND NOT ${needsNoFolderRowSql(mailboxPathSql('mailbox_id'))}`
 
 /** For a damaged database that nothing has open, the app's own or that of a backup. False leaves it as it was. */
-export async function rescueDatabase(path: string, key: string | null): Promise<boolean> {
-  if (!(await rescueDatabaseFile(path, key))) return false
-  const conn = openConnection(path, key, { fileMustExist: true })
-  try {
+export function rescueDatabase(path: string, key: string | null): Promise<boolean> {
+  return rescueDatabaseFile(path, key, conn => {
     // Very old ones have no place for notes.
-    if (!tableExists(conn, 'tag_keyword_meta')) return true
+    if (!tableExists(conn, 'tag_keyword_meta')) return
     conn.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTICE_DUE, '1')
-    conn.exec(deleteMailsSql(DRAFTS_WITHOUT_TEXT))
+    for (const drafts of CUT_DRAFTS)
+      guarded('[DB] the schema is too old to tell which drafts are cut:', () =>
+        conn.exec(deleteMailsSql(drafts)),
+      )
     countAsCopied(conn)
     expectNewerFiles(0, conn)
-  } finally {
-    conn.close()
-  }
-  return true
+  })
 }
 
 /** The next clean-up takes mails without an account or a folder for left over. */
 export function makeUpForLostRows(): void {
   if (!db.prepare('SELECT 1 FROM tag_keyword_meta WHERE key = ?').get(NOTICE_DUE)) return
+  settings().set(LOST_PARTS_KEY, 0)
   db.prepare(LOST_ACCOUNTS).run()
   const lost = db.prepare<[], { accountId: number; path: string; isLocal: number; delimiter: string }>(
     LOST_FOLDERS,

@@ -6,7 +6,7 @@ import { decideRowsSql, recountFilesSql } from '#main/mime/InlineAttachmentRule.
 import { isLeaving } from '#main/runtime/exitState.ts'
 import { nameLocalCopies } from './localCopyNames.ts'
 import { separateMailsOfOneId } from './sharedIdRepair.ts'
-import { BODY_REPAIRS, repairBodies } from './wrongBodies.ts'
+import { BODY_REPAIRS, LOST_PARTS_KEY, repairBodies } from './wrongBodies.ts'
 
 // What earlier versions stored wrongly is set right once for each database. A repair that completed leaves its
 // version in the settings store; one that failed runs again at the next start. None of them throws.
@@ -34,7 +34,9 @@ export const ONE_TIME_REPAIR_KEYS = [
 export async function runOneTimeRepairs(): Promise<void> {
   await once(SHARED_ID_REPAIR, separateMailsOfOneId)
   await once(LOCAL_COPY_NAMES, nameLocalCopies)
-  for (const repair of BODY_REPAIRS) await once(repair, () => repairBodies(repair))
+  for (const repair of BODY_REPAIRS)
+    if (repair.key !== LOST_PARTS_KEY || settings().get(LOST_PARTS_KEY) === 0)
+      await once(repair, () => repairBodies(repair))
   await once(INLINE_BACKFILL, decideInlineParts)
 }
 

@@ -7,9 +7,11 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { BODY_PLACEHOLDERS_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import { hasWholeBodySql, PICTURE_MARK } from '#main/foundation/mails/picturesApart.ts'
 import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { WAS_DECRYPTED } from '#main/localCopy/columns/decryptedSql.ts'
 import { EMBEDDED_CIDS_MARKER } from '#main/mime/EmbeddedCidImages.ts'
+import { fileCountSql } from '#main/mime/InlineAttachmentRule.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { TEXTLESS_MAIL_BODY } from '#main/mime/TextlessMailBody.ts'
 import { TNEF_CHILD_PART_PREFIX } from '#main/mime/tnef/tnefParts.ts'
@@ -42,6 +44,12 @@ interface BodyRepair {
   wrongBody: string
   candidates: string
 }
+
+/** A mail has lost rows beside its own, which come again with its body. */
+export const LOST_PARTS = `m.amount_attachments > ${fileCountSql('m.pid')}
+  OR instr(m.mail_body, '${PICTURE_MARK}') > 0 AND ${hasWholeBodySql('m')}`
+/** 0 from the rescue of a damaged database on until its mails have been looked at; all others keep their parts. */
+export const LOST_PARTS_KEY = 'lostPartsRepairVersion'
 
 export const BODY_REPAIRS: readonly BodyRepair[] = [
   {
@@ -87,6 +95,14 @@ export const BODY_REPAIRS: readonly BodyRepair[] = [
     wrongBody: `m.mail_body GLOB '*Ã[¡-¿Ÿ]*' OR instr(m.mail_body, 'â€') > 0
       OR m.mail_body GLOB '--*<br>Content-*' OR m.mail_body = '${TEXTLESS_MAIL_BODY}' AND EXISTS (
         SELECT 1 FROM attachments AS a WHERE a.mail_pid = m.pid AND a.filename GLOB 'attachment-*')`,
+    candidates: `${IS_LOCAL} OR ${CAN_BE_FETCHED_AGAIN}`,
+  },
+  {
+    tag: 'LostPartsRepair',
+    key: LOST_PARTS_KEY,
+    version: 1,
+    mails: 'that have lost files or pictures',
+    wrongBody: LOST_PARTS,
     candidates: `${IS_LOCAL} OR ${CAN_BE_FETCHED_AGAIN}`,
   },
 ]
