@@ -115,7 +115,8 @@ interface Line {
 
 /** Those of the mails that are leaving. */
 const lines = new Set<Line>()
-const SILENCE_MS = 30_000
+/** A line that still works moves within that time: TCP tries again every two minutes at the latest, and a slow one needs long for what the system holds of the message. */
+const SILENCE_MS = 120_000
 
 /**
  * After a sleep, or over another network, a line may be dead without anybody noticing, and its mail would hold up those

@@ -107,7 +107,7 @@ test('wherever the line is cut, the mail waits and then leaves once, with its fi
 test('a line that has died in a sleep or with its network holds up its mail no longer than others', async t => {
   const account = await addSendingAccount(world, t)
   const { setTimeout: wait } = globalThis
-  const hurried = (run: () => void, ms: number) => wait(run, ms === 30_000 ? 300 : ms)
+  const hurried = (run: () => void, ms: number) => wait(run, ms === 120_000 ? 300 : ms)
   const sendUntil = async (isReached: () => boolean, sleepsMs = 0) => {
     BackoffManager.clearBackoff(account.id)
     const sending = processOutbox()
