@@ -46,6 +46,22 @@ test('a draft keeps the scan of a nearly empty page, also where the user moves i
   await page.until(isThere)
 })
 
+test('what is moved within a mail keeps its pictures and backgrounds, also those that only its readers see', async () => {
+  const addresses = ['table?a=1&b=2', 'cell', 'picture?a=1&b=2'].map(name => `https://shop.example/${name}`)
+  const [table, cell, picture] = addresses.map(address => address.replace('&', '&amp;'))
+  const page = await openDraft(
+    `<div>Hello</div><table background="${table}"><tbody><tr><td style="background: url(${cell})">Offer<img src="${picture}"></td></tr></tbody></table>`,
+  )
+  await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
+  for (const key of ['Control+a', 'Control+x']) await page.press(key)
+  await page.until(`!${TEXT}.innerText.includes('Offer')`)
+  await page.press('Control+v')
+  await page.until(`${TEXT}.innerText.includes('Offer')`)
+  const looks = `[${TEXT}.querySelector('table').getAttribute('background'),
+    ${TEXT}.querySelector('td').style.backgroundImage.slice(5, -2), ${TEXT}.querySelector('img')?.getAttribute('src')]`
+  assert.deepEqual(await page.evaluate(looks), addresses)
+})
+
 test('a draft of another program keeps a picture whose data fill several lines', async () => {
   const size = { width: 40, height: 30, channels: 3, background: 'teal' } as const
   const picture = await sharp({ create: size }).png().toBuffer()
@@ -224,14 +240,23 @@ test('text from a word processor brings its pictures along', async () => {
     return `{\\*\\shppict{\\pict{\\*\\picprop\\shplid1}\\picw30\\pich20\\${type}blip\\bliptag-7{\\*\\blipuid 0f}${hex}}}{\\nonshppict{\\pict\\wmetafile8\\picw30 0100}}`
   })
   const page = await openDraft('')
-  await page.evaluate(`{
-    const { DataTransfer, ClipboardEvent } = document.querySelector('main iframe').contentWindow
-    const clipboardData = new DataTransfer()
-    clipboardData.setData('text/plain', 'Plan')
-    clipboardData.setData('text/rtf', ${JSON.stringify(`{\\rtf1 Plan ${rtf.join('\\par')}}`)})
-    clipboardData.setData('text/html', '<p>Plan<img width=30\\n src="file:///C:/clip_image001.png"><img src="file:///C:/clip_image002.jpg"></p>')
-    ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-  }`)
+  const paste = (copied: Record<string, string>) =>
+    page.evaluate(`{
+      const { DataTransfer, ClipboardEvent } = document.querySelector('main iframe').contentWindow
+      const clipboardData = new DataTransfer()
+      for (const [type, data] of Object.entries(${JSON.stringify(copied)})) clipboardData.setData(type, data)
+      ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    }`)
+  const start = performance.now()
+  await paste({ 'text/plain': 'Hello', 'text/html': `<p>Hello</p>${'<img '.repeat(200_000)}` })
+  await page.until(`${TEXT}.innerText.includes('Hello')`)
+  assert.ok(performance.now() - start < 15_000, 'A copied page held the window')
+  await paste({
+    'text/plain': 'Plan',
+    'text/rtf': `{\\rtf1 Plan ${rtf.join('\\par')}}`,
+    'text/html':
+      '<p>Plan<img width=30\n src="file:///C:/clip_image001.png"><img src="file:///C:/clip_image002.jpg"></p>',
+  })
   await page.until(`${TEXT}.querySelectorAll('img').length === 2`)
   const shown = await page.evaluate(`[...${TEXT}.querySelectorAll('img')].map(({ src }) => src)`)
   assert.deepEqual(

@@ -64,21 +64,24 @@ function dropHidden(pasted: DocumentFragment): void {
 
 const UNSEEN = 'img:not([src^="data:"], [data-long-quote])'
 const INVISIBLE = ':is([width="0"], [width="1"], [height="0"], [height="1"])'
-const REMOTE_URL = /url\(\s*(?!["']?data:)(?:"[^"]*"|'[^']*'|[^\s"'()]*)\s*\)/gi
+const REMOTE_URL = /url\(\s*(?!["']?data:)(?:"([^"]*)"|'([^']*)'|([^\s"'()]*))\s*\)/gi
 
 /**
  * Pictures from the web, or from the disk of another program, are not shown here, but their readers would see them, and
  * their servers would hear of it. Those of a quoted mail may be moved. Returns whether the user will miss any.
  */
 function dropUnseenPictures(pasted: DocumentFragment): boolean {
-  const unseen = [...pasted.querySelectorAll<HTMLImageElement>(UNSEEN)].filter(picture => {
-    const address = picture.getAttribute('src')
-    return !address || !copiedHere.includes(address.replaceAll('&', '&amp;'))
-  })
-  for (const element of pasted.querySelectorAll<HTMLElement>('[background], [style*="url(" i]')) {
-    element.removeAttribute('background')
-    element.style.cssText = element.style.cssText.replace(REMOTE_URL, 'none')
-  }
+  const isMoved = (address: string | null) =>
+    Boolean(address) && copiedHere.includes(address!.replaceAll('&', '&amp;'))
+  const unseen = [...pasted.querySelectorAll<HTMLImageElement>(UNSEEN)].filter(
+    picture => !isMoved(picture.getAttribute('src')),
+  )
+  for (const element of pasted.querySelectorAll('[background]:not([background^="data:"])'))
+    if (!isMoved(element.getAttribute('background'))) element.removeAttribute('background')
+  for (const { style } of pasted.querySelectorAll<HTMLElement>('[style*="url(" i]'))
+    style.cssText = style.cssText.replace(REMOTE_URL, (found, double, single, bare) =>
+      isMoved(double ?? single ?? bare) ? found : 'none',
+    )
   // Many sites show emojis that way.
   for (const picture of unseen) picture.replaceWith(isEmoji(picture.alt) ? picture.alt : '')
   return unseen.some(picture => !picture.matches(INVISIBLE) && !isEmoji(picture.alt))
