@@ -42,6 +42,10 @@ test('a series that comes again keeps its dates, unless it was moved or leaves t
   ])
   const later = calendar('+0100', series('100000'))
   assert.equal(withOtherDates(later, stored), later)
+
+  const firstAlone = plain.replace(/\nRRULE.*/, '')
+  const again = withOtherDates(calendar('+0100', firstAlone), calendar('+0100', firstAlone, moved))
+  assert.equal(datesIn(again)!.length, 3)
 })
 
 test('a series of which only the end changes keeps the dates before it', () => {

@@ -103,7 +103,9 @@ function withDatesChanged(base: string, change: string): string {
 function withDatesKept(series: string, earlier: string): string {
   const [calendar, stored] = [parseCalendar(series), parseCalendar(earlier)]
   const [now, before] = [calendar && seriesOf(calendar), stored && seriesOf(stored)]
-  if (!calendar || !stored || !now || !propertyOf(now, 'RRULE')) return series
+  if (!calendar || !stored || !now) return series
+  // A winmail.dat gives only the first date of a series. Which dates are left of a mere list cannot be told here.
+  if (!propertyOf(now, 'RRULE') && (!before || propertyOf(now, 'RDATE'))) return series
   if (before && scheduleOf(now, calendar) !== scheduleOf(before, stored)) return series
   const { COUNT, UNTIL } = ruleOf(now)
   // Which dates another count leaves cannot be told here.
