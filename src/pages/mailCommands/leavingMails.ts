@@ -6,8 +6,19 @@ import { onScopeDispose, shallowRef } from 'vue'
  */
 export const leavingPids = shallowRef<ReadonlySet<number>>(new Set())
 
-/** What the user has just taken back, until its rows are there. */
+/** What the user has just taken back, until its rows are there or others have left. */
 export const returningPids = shallowRef<ReadonlySet<number>>(new Set())
+
+/** For an undo, which may have to wait before it knows what it brings back: others may leave meanwhile. */
+export function awaitReturn(pids: Promise<Iterable<number>>): void {
+  const awaited = new Set<number>()
+  returningPids.value = awaited
+  const name = (known: Iterable<number>) => {
+    if (returningPids.value === awaited) returningPids.value = new Set(known)
+  }
+  // Whoever undoes hears of the failure.
+  pids.then(name, () => {})
+}
 
 const SLOW_MOVE_MS = 1000
 

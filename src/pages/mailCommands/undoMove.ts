@@ -7,7 +7,7 @@ import { whenUnlocked } from '#pages/entrance.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { senderOf } from '#pages/people.ts'
-import { returningPids, settleLeaving, shownUntil } from './leavingMails.ts'
+import { awaitReturn, settleLeaving, shownUntil } from './leavingMails.ts'
 import { setSeen } from './markMails.ts'
 import { type MoveReport, reportOf, tellOfStayedMails } from './moveReports.ts'
 import { readAgain } from './readAgain.ts'
@@ -141,7 +141,7 @@ function showUndoNotice(
   const takeBack = (one: Departed) => noteReturn(one.mails, bringHome(one))
   const takeAllBack = async () => {
     isUndone = true
-    void ended.then(origins => (returningPids.value = new Set(origins.map(mail => mail.pid))))
+    awaitReturn(ended.then(origins => origins.map(mail => mail.pid)))
     const areBack = await Promise.all(departed.map(takeBack))
     return !areBack.includes(false)
   }

@@ -209,6 +209,70 @@ test('after an undo the mail that is back is selected, unless the user has chose
   }
 })
 
+test('who has moved a further mail before a slow undo brings one back stays where that has led', async t => {
+  const slow = Promise.withResolvers<RoleMoveAnswer>()
+  const mails = mailsUpTo(4)
+  const page = await openWith(t, mails, {
+    'move-messages-to-archive-mailbox': () => slow.promise,
+    'move-messages-to-trash-mailbox'() {
+      mails[1] = listMail(2, { mailbox_id: '1-Trash' })
+      return true
+    },
+    'move-messages-to-mailbox': () => true,
+  })
+  for (const key of ['ArrowDown', 'Control+e', 'Control+z', 'Delete']) await page.press(key)
+  await page.lists('1 3 4')
+  await page.selects('3')
+  mails[0] = listMail(1, { mailbox_id: '1-Archive' })
+  slow.resolve(true)
+  await page.call('move-messages-to-mailbox')
+  mails[0] = listMail(1)
+  await page.until(`document.body.innerText.includes('Undone: ')`)
+  await page.push('sidebar-counts-changed')
+  await page.lists('1 3 4')
+  await page.selects('3')
+})
+
+test('an undo selects what was selected, once all of it is back, and opens nothing else', async t => {
+  const mails = mailsUpTo(6)
+  const move = (pids: number[], folder: string) => {
+    for (const pid of pids) mails[pid - 1] = listMail(pid, { mailbox_id: folder })
+  }
+  const slow = Promise.withResolvers<void>()
+  const page = await openWith(t, mails, {
+    'move-messages-to-trash-mailbox': pids => {
+      move(pids, '1-Trash')
+      return true
+    },
+    'move-messages-to-mailbox': async ([first, ...others]) => {
+      move([first!], '1-INBOX')
+      await page.push('sidebar-counts-changed')
+      if (others.length > 0) await slow.promise
+      move(others, '1-INBOX')
+      return true
+    },
+    'show-message-context-menu': () => {},
+  })
+  for (const key of ['ArrowDown', 'Shift+ArrowDown', 'Delete']) await page.press(key)
+  await page.lists('3 4 5 6')
+  await page.selects('3')
+  await page.evaluate(
+    `document.querySelector('.mail-list .row:last-child').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`,
+  )
+  await page.call('show-message-context-menu')
+  await page.push('message-context-run-mail-action', { action: 'delete', selection: [] })
+  await page.lists('3 4 5')
+  await page.press('Control+z')
+  await page.lists('3 4 5 6')
+  await page.selects('3')
+  await page.press('Control+z')
+  await page.lists('1 3 4 5 6')
+  await page.selects('3')
+  slow.resolve()
+  await page.lists('1 2 3 4 5 6')
+  await page.selects('1 2')
+})
+
 test('a mail that was read in the list of unread ones is back there after an undo', async t => {
   const mails = [...[1, 2, 3].map(pid => listMail(pid, { flags: [] })), listMail(4)]
   const moveTo = (folder: string) => (pids: number[]) => {

@@ -11,7 +11,7 @@ import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
-import { markLeaving, returningPids, settleLeaving, shownUntil } from '#pages/mailCommands/leavingMails.ts'
+import { awaitReturn, markLeaving, settleLeaving, shownUntil } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { agreedTarget } from '#pages/mailCommands/moveMails.ts'
 import {
@@ -151,6 +151,7 @@ export async function snooze(
   }
   markLeaving(leaving)
   const takeBack = async () => {
+    awaitReturn(scheduled.then(() => snoozed))
     await shownUntil(leaving, scheduled)
     await undoSnooze(snoozed, await earlier, inSnoozed)
   }
@@ -164,7 +165,10 @@ export async function snooze(
 export function takeOverSnoozes(): void {
   useEvent('offer-undo', done => {
     if (!('snoozedPids' in done)) return
-    const takeBack = () => undoSnooze(new Set(done.snoozedPids))
+    const takeBack = () => {
+      awaitReturn(Promise.resolve(done.snoozedPids))
+      return undoSnooze(new Set(done.snoozedPids))
+    }
     addUndoStep(done.message, takeBack, undefined, done.handedOverAs)
   })
 }
@@ -176,7 +180,6 @@ async function undoSnooze(
   inSnoozed: ReadonlySet<number> = new Set(),
 ): Promise<void> {
   const { emailAPI } = window
-  returningPids.value = pids
   const before = new Map(earlier.map(snooze => [snooze.id, snooze]))
   const toWake: number[] = []
   for (const { id, mail_pid, status } of await emailAPI.listSnoozes()) {

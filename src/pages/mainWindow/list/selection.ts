@@ -44,8 +44,8 @@ let anchorKey: string | null = null
  * that is left of several, which nobody has opened.
  */
 const openedPid = ref<number | null>(null)
-/** What was selected has left since, and the user has chosen nothing else. */
-let hasGoneOn = false
+/** The mails of selected rows that have left since the user last chose a row. */
+let leftPids: ReadonlySet<number> = new Set()
 
 export const indexOfKey = (key: string | null): number => placeOfKey(groupedList.value, key)
 
@@ -106,7 +106,7 @@ export const clearSelection = (): void => select([])
 function select(keys: Iterable<string>): void {
   selectedKeys.value = new Set(keys)
   wholeView.value = null
-  hasGoneOn = false
+  leftPids = new Set()
   chooseMessage(null)
   openedPid.value = selectedGroups.value[0]?.mails[0]?.pid ?? null
   if (openedMail.value) keepInTab([openedMail.value.pid])
@@ -278,23 +278,29 @@ function findRowsAgain(now: GroupedList<ListRow>, before: GroupedList<ListRow>):
   wholeView.value = null
   // A mail that vanished by itself opens no other one, which would then count as read.
   if (!wasMovedAway) return
+  const gone = lost.filter(({ key }) => selected.has(key)).flatMap(({ mails }) => mails)
+  const allLeft = leftPids.union(new Set(gone.map(({ pid }) => pid)))
   selectRow(indexOfKey(cursorKey.value))
-  hasGoneOn = true
+  leftPids = allLeft
   returningPids.value = new Set()
 }
 
-/** After an undo the next key means the mails that are back, as before they left, and not the one that followed them. */
+/**
+ * After an undo the next key means the mails that are back, as before they left, and not the one that followed them. What
+ * was not selected then stays so, and of several rows the first to come waits for the others: it would open, and count as
+ * read.
+ */
 function returnToUndone(): void {
-  const pids = returningPids.value
-  if (!hasGoneOn || pids.size === 0) return
-  const keys = groupedList.value.groups.flatMap(({ key, mails }) =>
-    mails.some(({ pid }) => pids.has(pid)) ? key : [],
-  )
-  if (keys.length === 0) return
+  const pids = leftPids.intersection(returningPids.value)
+  if (pids.size === 0) return
+  const isBack = ({ pid }: ListRow) => pids.has(pid)
+  const rows = groupedList.value.groups.filter(({ mails }) => mails.some(isBack))
+  if (rows.flatMap(({ mails }) => mails.filter(isBack)).length < pids.size) return
   returningPids.value = new Set()
-  // A message is back in the conversation that is open.
-  if (keys.every(key => selectedKeys.value.has(key))) return
-  cursorKey.value = anchorKey = keys[0]!
-  select(keys)
-  hasGoneOn = true
+  // Who has clicked into the mail that followed means that one by now.
+  if (chosenMails.value.length > 0) return
+  const stillGone = leftPids.difference(pids)
+  cursorKey.value = anchorKey = rows[0]!.key
+  select(rows.map(({ key }) => key))
+  leftPids = stillGone
 }
