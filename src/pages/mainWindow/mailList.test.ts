@@ -855,7 +855,7 @@ test('what is typed right behind the key for tags is the name of one, however lo
   let answers = Promise.resolve()
   const page = await openWith(t, mailsUpTo(3), {
     'get-all-mailtags': () =>
-      answers.then(() => [new MailTag({ id: 7, name: 'Invoice', color_hex: 'ff0000' })]),
+      answers.then(() => [new MailTag({ id: 7, name: 'All paid invoices', color_hex: 'ff0000' })]),
     'get-tags-of-conversations': pids => answers.then(() => pids.map(pid => [pid, []])),
     'apply-tags-to-mails': () => true,
     'create-tag': (name, color_hex) => ({ success: true, tag: { id: 8, name, color_hex } }),
@@ -863,6 +863,7 @@ test('what is typed right behind the key for tags is the name of one, however lo
   await page.press('ArrowDown')
   for (const [typed, tagId] of [
     ['invoice', 7],
+    ['paid in', 7],
     ['spring', 8],
     ['voice', 8],
   ] as const) {
