@@ -5,6 +5,7 @@ import {
   parsedAddressesToEnvelopeFormat,
   parseFromHeader,
 } from '#main/foundation/addresses/addressHeaders.ts'
+import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
 import { cutAt } from '#main/foundation/cutText.ts'
 import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -56,20 +57,22 @@ export function messageOfSource(source: Buffer, parsed: ParsedMessage): Envelope
 }
 
 /**
- * Of a name with signs that belong in quotes, as in "Ann @ Work <ann@work.example>", a server makes an address of its own.
- * The header has the right one. True when the envelope was corrected.
+ * Of a name with signs that belong in quotes, as in "Ann @ Work <ann@work.example>", a server makes an address of its own,
+ * and "boss@work.example <eve@evil.example>" would pass for the boss. The header has the right one. True when the envelope
+ * was corrected.
  */
 export function restoreSender(message: EnvelopedMessage, parsed: ParsedMessage | null): boolean {
   const { envelope } = message
-  const isReadable = (list: MessageEnvelopeObject['from']) =>
-    (list ?? []).some(({ address }) => isValidEmail(address))
-  if (!envelope.messageId || isReadable(envelope.from)) return false
+  const from = envelope.from ?? []
+  const mayBeOfName = from.length === 1 && !from[0]!.name
+  if (!envelope.messageId || (!mayBeOfName && from.some(({ address }) => isValidEmail(address)))) return false
   const headers = parsed?.headers.length ? parsed.headers : headersOf(message)
   const valuesOf = (name: string) =>
     headers.filter(({ key }) => key.toLowerCase() === name).map(({ value }) => value)
   const [written = '', ...others] = valuesOf('from')
   const { name, address } = parseFromHeader(written)
   if (others.length > 0 || written.split('<').length !== 2 || !isValidEmail(address)) return false
+  if (comparableAddress(address) === comparableAddress(from[0]?.address)) return false
   envelope.from = [{ name: decodeEncodedWords(name), address }]
   // A server repeats the sender where these are missing.
   if (valuesOf('sender').length === 0) envelope.sender = envelope.from

@@ -122,6 +122,7 @@ const WITHOUT_QUOTES: Record<string, string> = {
   'Smith & Co, Sales, Inc. <ann@work.example>': 'Smith & Co, Sales, Inc.',
   'Ann @ Work <Ann@work.example>': 'Ann @ Work',
   '[Work] =?utf-8?Q?=C3=84nn?= <ann@work.example>': '[Work] Änn',
+  'boss@other.example <ann@work.example>': 'boss@other.example',
 }
 
 test('a sender keeps the address though the name lacks its quotes', async () => {
