@@ -121,6 +121,15 @@ test('of two selected mails, the one that is left when the other goes by itself 
   await page.lists('3')
 })
 
+test('whoever clicks into the list for a menu is on no other row', async t => {
+  const page = await openWith(t, mailsUpTo(3), { 'show-message-context-menu': () => {} })
+  await page.press('Control+f')
+  await page.click('option', 'Sender 3. Subject 3. May 14, 2025', { button: 'right' })
+  await page.call('show-message-context-menu')
+  await page.until('document.activeElement.matches(".mail-list")')
+  assert.equal(await page.evaluate('document.querySelector(".mail-list .cursor")'), null)
+})
+
 test('rows that scroll in take over the elements of those that left, but never that of the keyboard', async t => {
   const page = await openWith(t, mailsUpTo(50))
   const rows = `[...document.querySelectorAll('.mail-list .row')]`
