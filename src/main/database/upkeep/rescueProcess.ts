@@ -17,6 +17,7 @@ export interface RescueFailure {
 const STORED_AGAIN = ['"mail_body"', '"body_search_text"']
 /** Sought in vain, one by one, where a page is gone that may have held any of them. */
 const MAX_LOST_ROWS = 1_000_000
+const CACHE_KIB = 256 * 1024
 
 interface Entry {
   type: string
@@ -34,6 +35,8 @@ function rescue({ path, copy, key }: RescueOrder): void {
   conn.pragma('journal_mode = MEMORY')
   conn.pragma('synchronous = OFF')
   conn.pragma('foreign_keys = OFF')
+  // The user waits for it, and the app has yet to load.
+  conn.pragma(`cache_size = -${CACHE_KIB}`)
   conn.prepare('ATTACH ? AS damaged KEY ?').run(path, key === null ? '' : `x'${key}'`)
   const entries = conn
     .prepare<[], Entry>("SELECT type, name, sql FROM damaged.sqlite_schema WHERE sql <> '' ORDER BY rowid")
