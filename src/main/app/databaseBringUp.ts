@@ -163,7 +163,8 @@ async function openDatabase(): Promise<void> {
       if (!isUnreadable && !/^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error))) throw error
       console.error('[startup] the database is damaged:', error)
       if (!isRescued) {
-        isRescued = await withRecoverySplash(key => rescueDatabase(getDatabasePath(), key))
+        // Without a splash: if it fails, a question follows, which would go with the splash's browser.
+        isRescued = await rescueDatabase(getDatabasePath(), keyOfDatabaseFile())
         if (isRescued) continue
       }
       // The disk may only be away.

@@ -146,6 +146,7 @@ test('a damaged database is told from a lost key, and the user can start over', 
   await app.kill()
   // Its first page opens, and nothing else of it can be read.
   fs.truncateSync(fileOf('mails'), 4096)
+  fs.rmSync(fileOf('mails-wal'), { force: true })
 
   app.start()
   const first = await firstWindow()
