@@ -58,10 +58,8 @@ export async function showStartupSplash(options: SplashOptions): Promise<Splash>
       window.page.evaluate(updateScript(phase, percent)).catch(() => {})
     },
     close() {
-      if (window && !window.isDestroyed()) {
-        window.setClosable(true)
-        window.close()
-      }
+      // At once: a question that follows would be asked over it, and go with it.
+      window?.destroy()
       window = null
     },
   }

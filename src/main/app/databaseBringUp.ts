@@ -163,8 +163,7 @@ async function openDatabase(): Promise<void> {
       if (!isUnreadable && !/^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error))) throw error
       console.error('[startup] the database is damaged:', error)
       if (!isRescued) {
-        // Without a splash: if it fails, a question follows, which would go with the splash's browser.
-        isRescued = await rescueDatabase(getDatabasePath(), keyOfDatabaseFile())
+        isRescued = await withRecoverySplash(key => rescueDatabase(getDatabasePath(), key))
         if (isRescued) continue
       }
       // The disk may only be away.

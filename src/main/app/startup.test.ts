@@ -149,9 +149,14 @@ test('a damaged database is told from a lost key, and the user can start over', 
   fs.rmSync(fileOf('mails-wal'), { force: true })
 
   app.start()
-  const first = await firstWindow()
-  await first.sees('button', 'Quit')
-  assert.deepEqual((await first.names('button')).sort(), ['Delete local data…', 'Quit'])
+  let first: AppWindow
+  let buttons: string[]
+  do {
+    // Before the question, a splash tells that the database is being read.
+    first = await firstWindow()
+    buttons = await first.names('button').catch(() => [])
+  } while (buttons.length === 0)
+  assert.deepEqual(buttons.sort(), ['Delete local data…', 'Quit'])
   await first.click('button', 'Delete local data…')
   await first.click('button', 'Delete and start over')
   await app.window()

@@ -27,6 +27,8 @@ async function openAfterDamage(sql: string): Promise<void> {
   for (const page of pages) writeSync(file, 'damage', (page - 1) * 4096 + 100)
   closeSync(file)
   assert.equal(await rescueDatabase(getDatabasePath(), key), true)
+  // What goes on after a sync may have started them again, on the old file.
+  await shutdownDBWorker()
   initDB()
 }
 
