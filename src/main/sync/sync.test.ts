@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, describe, test } from 'node:test'
 import { createOrUpdate } from '#main/accounts/saveCredentials.ts'
+import { writeReadState } from '#main/actions/flags/readState.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
 import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
 import { ACCOUNT_SYNC_DEADLINE_MS } from '#main/connections/AccountSyncWatchdog.ts'
@@ -17,6 +18,7 @@ import { getThreadEvents } from '#main/threads/timeline.ts'
 import { accountWithMails, goOffline, moveTo, selection } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
 import { assertSameAsServer, startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
+import { drainQueue, whileOffline } from '#test/tagging.ts'
 import { syncNewAccount } from './NewAccountSync.ts'
 
 const world = await startMailWorld({ encrypted: true })
@@ -441,6 +443,20 @@ test('a first sync that takes longer than a cycle may goes on by itself and is n
     stages.map(({ stage }) => stage).filter(stage => /^account/.test(stage)),
     ['account-start', 'account-start', 'account-complete'],
   )
+})
+
+test('flags that the server has for a mail with a waiting change come once that was sent', async () => {
+  const account = await accountWithMails(world, 'both')
+  account.proxy.onCommand(/ STORE /, { refuse: 'NO [INUSE] Later' })
+  await whileOffline(() => writeReadState(selection(account, 'INBOX')[0], true))
+  await (await account.other('INBOX')).messageFlagsAdd('1', ['\\Seen', '\\Flagged'])
+  // As in a folder that is read for the first time.
+  db.prepare('UPDATE mailbox_state SET highest_modseq = NULL WHERE id = ?').run(account.mailboxId('INBOX'))
+  await account.sync()
+  account.proxy.clear()
+  await drainQueue()
+  await account.sync()
+  assert.deepEqual([...account.rows('INBOX')[0]!.flags].sort(), ['flagged', 'seen'])
 })
 
 test('a refused password is reported as such and not tried again', async () => {

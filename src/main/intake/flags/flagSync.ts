@@ -44,8 +44,8 @@ interface FlagSyncParams {
   isGmail?: boolean
   /** The rows whose flags a queued action owns. Those that the user is writing are known here. */
   pendingFlagPids: () => ReadonlySet<number>
-  /** Told every uid that was left alone for that reason. */
-  onDeferred?: (uid: number) => void
+  /** Told every mail that was left alone for that reason. */
+  onDeferred?: (uid: number, pid: number) => void
 }
 
 interface FlagRow {
@@ -90,7 +90,7 @@ async function applyFetchedFlags(
     for (const row of prepared(db, ROWS_OF_BLOCK).all(JSON.stringify(uids), mailboxId) as FlagRow[]) {
       if (moving.has(row.pid)) continue
       if (newerHere.has(row.pid)) {
-        params.onDeferred?.(row.uid)
+        params.onDeferred?.(row.uid, row.pid)
         continue
       }
       const { flags, labels } = fetched.get(row.uid)!

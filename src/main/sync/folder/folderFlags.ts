@@ -9,6 +9,7 @@ import {
 } from '#main/intake/flags/flagSync.ts'
 import { readFolderRowsAsync } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 import { distrustModseqs } from '#main/localCopy/folders/MailboxState.ts'
+import { requestRefetch } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import type { Comparison, FolderPass } from './folderPass.ts'
 
 /** Takes over the flags that changed on the server. False when the server's MODSEQ must not be stored. */
@@ -31,6 +32,7 @@ export async function syncFolderFlags(
   const known = pass.needsRemap || modseq === null ? null : (pass.state?.highest_modseq ?? null)
   const changedSince = known === null ? null : BigInt(known.replace('-', ''))
   let isComplete = true
+  const deferredPids: number[] = []
   try {
     if (changedSince !== null && changedSince < modseq!) {
       const { deferredUids } = await applyCondstoreFlagChanges({
@@ -43,7 +45,11 @@ export async function syncFolderFlags(
     } else if (changedSince !== modseq || pass.needsRemap) {
       // Without a MODSEQ to start from, every flag is read once.
       const uids = earlierUids ?? (await readFolderRowsAsync(mailbox.id)).map(({ uid }) => uid)
-      const { changed } = await refreshFlagsForUids({ ...folder, uids })
+      const { changed } = await refreshFlagsForUids({
+        ...folder,
+        uids,
+        onDeferred: (_uid, pid) => deferredPids.push(pid),
+      })
       pass.changedRows ||= changed > 0
     } else {
       const window = await refreshFlagWindow({
@@ -56,6 +62,9 @@ export async function syncFolderFlags(
       if (modseq !== null) noteStandingModseq(pass, highestUid, Boolean(window?.changed))
     }
     await recheckHeldBackTagChanges(folder)
+    // The MODSEQ is stored all the same, or a large folder would be read anew while a single change waits.
+    const copy = { accountId: mailAccount.id, mailboxId: mailbox.id }
+    if (!isGmail) for (const pid of deferredPids) requestRefetch(pid, copy, Date.now())
     return isComplete && !isImapConnectionGone(client)
   } catch (error) {
     console.error(
