@@ -229,7 +229,15 @@ test('who has moved a further mail before a slow undo brings one back stays wher
     },
     'move-messages-to-mailbox': () => true,
   })
-  for (const key of ['ArrowDown', 'Control+e', 'Control+z', 'Delete']) await page.press(key)
+  for (const [key, selected] of [
+    ['ArrowDown', '1'],
+    ['Control+e', '2'],
+    ['Control+z', '2'],
+    ['Delete', '3'],
+  ] as const) {
+    await page.press(key)
+    await page.selects(selected)
+  }
   await page.lists('1 3 4')
   await page.selects('3')
   mails[0] = listMail(1, { mailbox_id: '1-Archive' })
