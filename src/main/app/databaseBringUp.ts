@@ -130,18 +130,22 @@ async function rescueIfDamaged(): Promise<void> {
     return
   if (wallAgeMs(Number(store.get(RESCUE_ATTEMPT_KEY) ?? 0)) < RESCUE_EVERY_MS) return
   store.set(RESCUE_ATTEMPT_KEY, Date.now())
-  const isRescued = await withRecoverySplash(
-    async key => (await isDatabaseFileDamaged(path, key)) && rescueDatabase(path, key),
-  )
-  if (!isRescued) return
-  forgetFailedIntegrityCheck()
-  // A disk that fails goes on failing.
-  store.delete(RESCUE_ATTEMPT_KEY)
+  await rescueUnless(async key => !(await isDatabaseFileDamaged(path, key)))
 }
 
-async function withRecoverySplash<Result>(work: (key: string | null) => Promise<Result>): Promise<Result> {
+/** Behind a splash, since it reads the whole file. */
+async function rescueUnless(isSound: (key: string | null) => Promise<boolean>): Promise<boolean> {
   const splash = await updateSplash('startupSplash.phase.recoveringEmails', 'indeterminate')
-  return work(keyOfDatabaseFile()).finally(() => splash.close())
+  try {
+    const key = keyOfDatabaseFile()
+    if ((await isSound(key)) || !(await rescueDatabase(getDatabasePath(), key))) return false
+    forgetFailedIntegrityCheck()
+    // A disk that fails goes on failing.
+    store.delete(RESCUE_ATTEMPT_KEY)
+    return true
+  } finally {
+    splash.close()
+  }
 }
 
 /** The database opens beside damage in them, but the app is of no use without. All are short. */
@@ -163,7 +167,7 @@ async function openDatabase(): Promise<void> {
       if (!isUnreadable && !/^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error))) throw error
       console.error('[startup] the database is damaged:', error)
       if (!isRescued) {
-        isRescued = await withRecoverySplash(key => rescueDatabase(getDatabasePath(), key))
+        isRescued = await rescueUnless(async () => false)
         if (isRescued) continue
       }
       // The disk may only be away.

@@ -101,8 +101,9 @@ function readArrivedMail(
   return { ...mail, wasFiled: wasRead && !isInInbox }
 }
 
-/** By pid, how to tell of the mails that a rule is to move away: it may fail. */
+/** By pid, how to tell of the newest mails that a rule is to move away: it may fail. Each holds its whole message. */
 const untold = new Map<number, () => Promise<unknown>>()
+const MOST_UNTOLD = 50
 
 function endArrival(pid: number): void {
   untold.delete(pid)
@@ -141,6 +142,7 @@ async function act(
   const wouldRuleMove = async () => checkAutomationWouldMoveMail({ mailPid: pid, readHeaders })
   const outcome = await announceIfNewArrival(meetsRules ? { ...arrival, wouldRuleMove } : arrival)
   if (outcome === 'rule-moves') untold.set(pid, () => announceIfNewArrival(arrival))
+  if (untold.size > MOST_UNTOLD) untold.delete(untold.keys().next().value!)
   if (!meetsRules) return releaseArrival(pid)
   // For a body that will never come, no arrival of one would start a pass.
   if ((await dealWith(mail, readHeaders, { mayWaitForBody: true })) === 'held') scheduleSettleArrivals()
