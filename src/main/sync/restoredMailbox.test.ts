@@ -14,6 +14,9 @@ after(world.close)
 
 const NEW = ['New', 'Newer', 'Newest', 'Last']
 
+/** The mails of all accounts come in the same second, as reports of one machine do. */
+const yesterday = new Date(Date.now() - 24 * 60 * 60_000)
+
 /** The provider has put a backup back, and new mail has got the UIDs of mails that only the app still knows. */
 async function restoredAccount(beforeRestore?: (account: TestAccount) => Promise<unknown>, subjects = NEW) {
   const account = await world.addAccount()
@@ -21,7 +24,6 @@ async function restoredAccount(beforeRestore?: (account: TestAccount) => Promise
   const home = (await server.doveadm('user', '-f', 'home', account.user)).trim()
   await account.append('INBOX', testMail({ subject: 'Old' }))
   execFileSync('cp', ['-a', home, `${home}.backup`])
-  const yesterday = new Date(Date.now() - 24 * 60 * 60_000)
   for (const subject of ['Deleted', 'Moved', 'Read'])
     await account.append('INBOX', testMail({ subject }), [], yesterday)
   await account.sync()

@@ -15,6 +15,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { realIdSql } from '#main/identity/knownMails.ts'
 import { messageIdOf, plainMessageId } from '#main/identity/storedId.ts'
 import { createLocalMailbox, ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { knownAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
@@ -53,6 +54,7 @@ const LAST_COPIES = `
   WHERE NOT EXISTS (
     SELECT 1 FROM mails AS copy WHERE copy.date = m.date AND +copy.size = m.size AND +copy.subject IS m.subject
       AND +copy.mail_from IS m.mail_from AND +copy.mailbox_id <> m.mailbox_id
+      AND ${realIdSql('copy')} = ${realIdSql('m')}
   ) AND NOT EXISTS (
     SELECT 1 FROM mail_accounts AS account CROSS JOIN mails AS copy
       ON copy.mail_account_id = account.id AND copy.mail_identity = m.mail_identity
