@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { Script } from 'node:vm'
 import { testRule } from '#test/rules.ts'
 import { CONDITION_DEFINITIONS } from '../shared/catalogue.ts'
 import { isEvaluableOperatorForField, isValidOperatorForField } from '../shared/conditionValidation.ts'
@@ -162,6 +163,15 @@ test('a catastrophic pattern is stopped, not tried again on that text, and rests
   const later = performance.now() + 61_000
   t.mock.method(performance, 'now', () => later)
   assert.equal(timedRegexTest('(a+)+$', ['a']), true)
+})
+
+test('a stall of the machine is not held against a pattern', t => {
+  t.mock.method(process, 'threadCpuUsage', () => ({ user: 50_000, system: 0 }))
+  const { mock } = t.mock.method(Script.prototype, 'runInContext')
+  mock.mockImplementationOnce(() => {
+    throw new Error('Script execution timed out after 50ms')
+  })
+  assert.equal(timedRegexTest('^b+$', ['bb']), true)
 })
 
 test('smart folders accept more operators than the editor offers', () => {

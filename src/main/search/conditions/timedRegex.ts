@@ -58,7 +58,9 @@ export function timedRegexTest(pattern: string, values: readonly string[]): bool
     return 'timeout'
   }
 
-  const answer = runWithLimit(compiled, texts)
+  let answer = runWithLimit(compiled, texts)
+  // A stall of the whole machine can count as processor time.
+  if (answer === 'timeout' && entry.timeouts.length === 0) answer = runWithLimit(compiled, texts)
   if (answer !== 'timeout') return answer
   timeoutCount++
   entry.timeouts.push(now)
