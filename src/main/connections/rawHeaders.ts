@@ -110,9 +110,11 @@ function withReadableEnvelope(message: FetchMessageObject): FetchMessageObject {
   for (const field of ['from', 'sender', 'replyTo', 'to', 'cc', 'bcc'] as const) {
     const list = envelope[field]
     for (const entry of list ?? []) readAddress(entry, read)
-    // The id that is made up for a mail without one names its senders as the server does, and in a draft an address may be
-    // half typed.
-    if (list && envelope.messageId && !message.flags?.has('\\Draft')) envelope[field] = withWholeNames(list)
+    // In a draft an address may be half typed.
+    if (!list || message.flags?.has('\\Draft')) continue
+    const whole = withWholeNames(list)
+    if (field === 'from' && whole.length < list.length) (envelope as MessageEnvelope).fromAsListed = list
+    envelope[field] = whole
   }
   return message
 }

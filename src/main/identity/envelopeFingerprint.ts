@@ -1,7 +1,11 @@
 import { isFilledIn } from '#main/foundation/addresses/addressHeaders.ts'
 import { rereadAsUtf8 } from '#main/foundation/charsets.ts'
 import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
-import { type MessageEnvelope, withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
+import {
+  type MessageEnvelope,
+  sendersAsListed,
+  withoutStoredSuffixes,
+} from '#main/foundation/mails/messageIds.ts'
 
 /** What the sender wrote about a mail. It stays when a server stores the mail anew, with another size, time or id. */
 export interface EnvelopeFingerprint {
@@ -36,7 +40,7 @@ export function makeFingerprint(mail: {
 export function fingerprintOfEnvelope(
   envelope: (MessageEnvelope & { messageId?: string | null }) | null | undefined,
 ): EnvelopeFingerprint {
-  return makeFingerprint({ ...envelope, from: envelope?.from?.[0]?.address })
+  return makeFingerprint({ ...envelope, from: envelope && sendersAsListed(envelope)?.[0]?.address })
 }
 
 export function sameSubject(a: string | null | undefined, b: string | null | undefined): boolean {

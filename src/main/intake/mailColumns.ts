@@ -1,4 +1,5 @@
 import type { FetchMessageObject, MessageEnvelopeObject } from 'imapflow'
+import addressparser from 'nodemailer/lib/addressparser'
 import { authResultColumns } from '#main/authenticity/AuthenticationResultsParser.ts'
 import {
   isValidEmail,
@@ -12,6 +13,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { flagColorFromFlags } from '#main/foundation/flags/flagColors.ts'
 import { hasMailFlag, normalizeFlagList } from '#main/foundation/flags/flagLists.ts'
 import { METADATA_BODY_PLACEHOLDER } from '#main/foundation/mails/MailBodyPlaceholders.ts'
+import type { MessageEnvelope } from '#main/foundation/mails/messageIds.ts'
 import { resolveServerId, storedMessageIdOf } from '#main/identity/storedId.ts'
 import { getAllOwnAddresses, normalizeAddress } from '#main/localCopy/accounts/OwnAddresses.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
@@ -50,34 +52,67 @@ export function hasEnvelope(message: FetchMessageObject): message is EnvelopedMe
 /** As a server would describe a message that this device has whole. */
 export function messageOfSource(source: Buffer, parsed: ParsedMessage): EnvelopedMessage {
   const { from, subject = '' } = parsed
-  return {
+  const message = {
     ...{ seq: 0, uid: 0, source, size: source.length, bodyStructure: parsed.structure },
     envelope: { ...parsed, subject, sender: from, replyTo: parsed.replyTo ?? from, bcc: undefined },
+  }
+  restorePeople(message, parsed)
+  return message
+}
+
+/**
+ * Corrects what a server makes of people whose program does not write them as it should. Returns the columns that only a
+ * corrected row has at this point.
+ */
+export function restorePeople(message: EnvelopedMessage, parsed: ParsedMessage | null): MailRow {
+  const headers = parsed?.headers.length ? parsed.headers : headersOf(message)
+  const valuesOf = (name: string) =>
+    headers.filter(({ key }) => key.toLowerCase() === name).map(({ value }) => value)
+  const { envelope } = message
+  return {
+    ...(restoreSender(envelope, valuesOf) && {
+      sender_email: envelope.from![0]!.address!.toLowerCase(),
+    }),
+    // In a draft an address may be half typed.
+    ...(!message.flags?.has('\\Draft') &&
+      restoreRecipients(envelope, valuesOf) && {
+        first_recipient_email: envelope.to?.[0]?.address?.toLowerCase() ?? null,
+      }),
   }
 }
 
 /**
  * Of a name with signs that belong in quotes, as in "Ann @ Work <ann@work.example>", a server makes an address of its own,
- * and "boss@work.example <eve@evil.example>" would pass for the boss. The header has the right one. True when the envelope
- * was corrected.
+ * and "boss@work.example <eve@evil.example>" would pass for the boss. The header has the right one, which is the last.
  */
-export function restoreSender(message: EnvelopedMessage, parsed: ParsedMessage | null): boolean {
-  const { envelope } = message
+function restoreSender(envelope: MessageEnvelopeObject, valuesOf: (name: string) => string[]): boolean {
   const from = envelope.from ?? []
-  const mayBeOfName = from.length === 1 && !from[0]!.name
-  if (!envelope.messageId || (!mayBeOfName && from.some(({ address }) => isValidEmail(address)))) return false
-  const headers = parsed?.headers.length ? parsed.headers : headersOf(message)
-  const valuesOf = (name: string) =>
-    headers.filter(({ key }) => key.toLowerCase() === name).map(({ value }) => value)
+  if (from.filter(({ address }) => isValidEmail(address)).length > 1) return false
   const [written = '', ...others] = valuesOf('from')
-  const { name, address } = parseFromHeader(written)
-  if (others.length > 0 || written.split('<').length !== 2 || !isValidEmail(address)) return false
-  if (comparableAddress(address) === comparableAddress(from[0]?.address)) return false
+  const { name, address } = parseFromHeader(written.replace(/>\s*\([^()]*\)$/, '>'))
+  if (others.length > 0 || !name || !isValidEmail(address)) return false
+  const listed = from[0]?.address ?? ''
+  const isOfName = !isValidEmail(listed) || name.includes(listed)
+  if (!isOfName || comparableAddress(address) === comparableAddress(listed)) return false
+  ;(envelope as MessageEnvelope).fromAsListed ??= from
   envelope.from = [{ name: decodeEncodedWords(name), address }]
   // A server repeats the sender where these are missing.
   if (valuesOf('sender').length === 0) envelope.sender = envelope.from
   if (valuesOf('reply-to').length === 0) envelope.replyTo = envelope.from
   return true
+}
+
+/** Some programs put semicolons between people, and a server then lists only the first. */
+function restoreRecipients(envelope: MessageEnvelopeObject, valuesOf: (name: string) => string[]): boolean {
+  const isPerson = ({ address }: { address?: string | undefined }) => isValidEmail(address)
+  const corrected = (['to', 'cc'] as const).filter(field => {
+    const written = valuesOf(field).join(', ')
+    const people = written.includes(';') ? addressparser(written, { flatten: true }).filter(isPerson) : []
+    if (people.length <= (envelope[field] ?? []).filter(isPerson).length) return false
+    envelope[field] = people.map(({ name, address }) => ({ name: decodeEncodedWords(name), address }))
+    return true
+  })
+  return corrected.length > 0
 }
 
 /** A row whose body has not been fetched; the parse, if any, fills in what the envelope lacks. */

@@ -123,14 +123,16 @@ const WITHOUT_QUOTES: Record<string, string> = {
   'Ann @ Work <Ann@work.example>': 'Ann @ Work',
   '[Work] =?utf-8?Q?=C3=84nn?= <ann@work.example>': '[Work] Änn',
   'boss@other.example <ann@work.example>': 'boss@other.example',
+  'boss@other.example <ann@work.example> (Ann)': 'boss@other.example',
+  'Bank <info@bank.example> <ann@work.example>': 'Bank <info@bank.example>',
 }
 
 test('a sender keeps the address though the name lacks its quotes', async () => {
   const account = await world.addAccount()
-  for (const from of Object.keys(WITHOUT_QUOTES))
+  for (const from of Object.keys(WITHOUT_QUOTES)) {
     await account.append('INBOX', testMail({ headers: { From: from } }))
-  // Which of the two is it?
-  await account.append('INBOX', testMail({ headers: { From: 'A [x] <a@one.example> <b@two.example>' } }))
+    await account.append('INBOX', testMail({ headers: { From: from, 'Message-ID': null } }))
+  }
   const senders = () =>
     db
       .prepare<[string], { mail_from: string; sender_email: string }>(
@@ -141,13 +143,12 @@ test('a sender keeps the address though the name lacks its quotes', async () => 
         parseRowJsonArray<{ name: string }>(mail_from)[0]?.name,
         sender_email,
       ])
-  const wanted = Object.values(WITHOUT_QUOTES).map(name => [name, 'ann@work.example'])
+  const wanted = Object.values(WITHOUT_QUOTES).flatMap(name => Array(2).fill([name, 'ann@work.example']))
   for (const content of ['text parts', 'source', 'metadata'] as const) {
     db.prepare('DELETE FROM mails WHERE mailbox_id = ?').run(account.mailboxId('INBOX'))
     const uids = await storeFolder(account, 'INBOX', content)
     if (content === 'metadata') await hydrate(account, { INBOX: uids })
-    assert.deepEqual(senders().slice(0, -1), wanted, content)
-    assert.doesNotMatch(String(senders().at(-1)), /@(one|two)/)
+    assert.deepEqual(senders(), wanted, content)
   }
 
   const draft = testMail({ headers: { To: 'half-typed, Ann <ann@work.example>' } })
@@ -155,6 +156,23 @@ test('a sender keeps the address though the name lacks its quotes', async () => 
   await storeFolder(account, 'Drafts')
   const recipients = db.prepare('SELECT json_array_length(mail_to) FROM mails WHERE mailbox_id = ?').pluck()
   assert.equal(recipients.get(account.mailboxId('Drafts')), 2)
+})
+
+test('a semicolon between recipients hides none of them', async () => {
+  const account = await world.addAccount()
+  const headers = { To: 'a@x.example; "B; b" <b@x.example>', Cc: 'Team: c@x.example, d@x.example;' }
+  await account.append('INBOX', testMail({ headers }))
+  const lists = db.prepare<[number], Record<'mail_to' | 'mail_cc', unknown>>(
+    'SELECT mail_to, mail_cc FROM mails WHERE mail_account_id = ?',
+  )
+  for (const content of ['text parts', 'source', 'metadata'] as const) {
+    db.prepare('DELETE FROM mails WHERE mail_account_id = ?').run(account.id)
+    const uids = await storeFolder(account, 'INBOX', content)
+    if (content === 'metadata') await hydrate(account, { INBOX: uids })
+    const { mail_to, mail_cc } = lists.get(account.id)!
+    const found = [mail_to, mail_cc].map(list => JSON.stringify(list).match(/\w@x/g)?.join())
+    assert.deepEqual(found, ['a@x,b@x', 'c@x,d@x'], content)
+  }
 })
 
 test('thousands of pictures beside a long text do not hold up the sync', async () => {

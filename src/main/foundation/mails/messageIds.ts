@@ -28,6 +28,8 @@ export interface MessageEnvelope {
   subject?: string | null
   /** Of a subject in another charset: as earlier versions read it, with replacement characters. Made-up ids stay so. */
   subjectAsUtf8?: string | undefined
+  /** The senders as the server lists them, where they were corrected. Made-up ids stay so, too. */
+  fromAsListed?: ReadonlyArray<{ address?: string | null }> | undefined
   date?: Date | string | null
 }
 
@@ -37,10 +39,9 @@ export interface MessageEnvelope {
  * one sender with one subject sent within one second share it.
  */
 export function generateFallbackFullMessageId(envelope: MessageEnvelope): string {
-  const senders = Array.isArray(envelope.from)
-    ? envelope.from
-        .map(sender => (sender?.address ?? '').trim().toLowerCase())
-        .filter(address => address !== '')
+  const listed = sendersAsListed(envelope)
+  const senders = Array.isArray(listed)
+    ? listed.map(sender => (sender?.address ?? '').trim().toLowerCase()).filter(address => address !== '')
     : []
   return md5(
     JSON.stringify(['fallback-2', senders, String(subjectInIds(envelope) ?? ''), wholeSecond(envelope.date)]),
@@ -49,8 +50,10 @@ export function generateFallbackFullMessageId(envelope: MessageEnvelope): string
 
 /** The id that rows stored by earlier versions carry: only to recognise them, never to store one. */
 export function legacyFallbackMessageId(envelope: MessageEnvelope): string {
-  return md5(`<${envelope.from}${subjectInIds(envelope)}${envelope.date}>`)
+  return md5(`<${sendersAsListed(envelope)}${subjectInIds(envelope)}${envelope.date}>`)
 }
+
+export const sendersAsListed = ({ from, fromAsListed }: MessageEnvelope) => fromAsListed ?? from
 
 const subjectInIds = ({ subject, subjectAsUtf8 }: MessageEnvelope) => subjectAsUtf8 ?? subject
 

@@ -33,7 +33,7 @@ import {
   hasEnvelope,
   type MailKinds,
   metadataRow,
-  restoreSender,
+  restorePeople,
 } from '../mailColumns.ts'
 import { activeSyncProfiler } from '../SyncProfiler.ts'
 import { noteReactionCandidate } from './reactions.ts'
@@ -115,7 +115,7 @@ export async function prepareMailWrite(
 
   const body = options.body ?? (await readBody(message, options))
   const parsed = body.parsed ?? null
-  const isSenderRestored = restoreSender(message, parsed)
+  const restored = restorePeople(message, parsed)
   // That takes a moment, and an answer to the mail shall be encrypted as soon as the mail is shown.
   if (parsed) await readSendersKey(parsed.headers, normalizeAddress(envelope.from?.[0]?.address))
   const row = metadataRow(message, { accountId: mailAccount.id, mailboxId, uid }, parsed)
@@ -124,7 +124,7 @@ export async function prepareMailWrite(
     row,
     columns,
     { uid_validity: uidValidity, bounce_checked: 1 },
-    isSenderRestored && { sender_email: envelope.from![0]!.address!.toLowerCase() },
+    restored,
     owedCryptoColumns(message, parsed, body.state === 'read'),
   )
   const kinds = body.state === 'read' && parsed ? readKinds(row, parsed, envelope, mailAccount) : NO_KINDS
