@@ -1,5 +1,9 @@
 import { accountToastLabel } from '#main/foundation/addresses/accountNotices.ts'
-import { cleanDisplayText, visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
+import {
+  cleanDisplayText,
+  cleanSenderName,
+  visibleDisplayText,
+} from '#main/foundation/addresses/displayTexts.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -79,8 +83,9 @@ function showSummary(accountId: number, count: number): void {
 
 function showSingle(notice: Notice): void {
   const fallback = t('notifications.newEmailFallbackTitle')
-  const [name, address] = [notice.fromName, notice.fromAddress].map(visibleDisplayText)
-  const sender = readSetting(notificationSettings.preferSenderName) ? name || address : address || name
+  const name = cleanSenderName(notice.fromName, notice.fromAddress)
+  const prefersName = readSetting(notificationSettings.preferSenderName)
+  const sender = (!prefersName && visibleDisplayText(notice.fromAddress)) || name
   const text = notice.encrypted ? t('notifications.encryptedMailBody') : cleanDisplayText(notice.preview)
   const body = [visibleDisplayText(notice.subject) || fallback, text]
     .filter(Boolean)

@@ -1,5 +1,5 @@
 import { parseRowJsonArray } from '../rowShaping.ts'
-import { isFilledIn } from './addressHeaders.ts'
+import { isFilledIn, isValidEmail } from './addressHeaders.ts'
 
 /**
  * Names and addresses in mail come from strangers. Before one is shown, what
@@ -33,8 +33,11 @@ export function visibleDisplayText(raw: unknown): string {
   return SHOWS_SOMETHING.test(text) ? text : ''
 }
 
+/** A name that is an address itself is none: who calls himself "boss@work.example" would pass for the boss. */
 export function cleanSenderName(name: unknown, address: unknown): string {
-  return visibleDisplayText(name) || visibleDisplayText(address)
+  const [shown, real] = [name, address].map(visibleDisplayText) as [string, string]
+  const bare = /^['"<]*([^\s'"<>]+)['">]*$/.exec(shown)?.[1]
+  return (isValidEmail(bare) && real) || shown || real
 }
 
 export interface SenderEntry {
