@@ -6,7 +6,6 @@ import { onMainThread } from '#main/mime/parser/mainThread.ts'
 import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import { isEncryptedContainerSource, ownCryptoType } from '#main/mime/parts/cryptoStructure.ts'
-import { topLevelContentType } from '#main/mime/raw/boundedHeader.ts'
 import { asEntity, decodeTransferEncoding, findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import { shownBodyOf } from '#main/mime/shownBody.ts'
 import { smimeCertCoversAddress } from '#main/openpgp/CryptoIdentity.ts'
@@ -92,7 +91,7 @@ export const processIncomingSMIME = inThreadWhenLong(
 )
 
 async function processLayer(source: Buffer, context: Context): Promise<IncomingSmimeResult> {
-  const { value: type, params } = ownCryptoType(topLevelContentType(source))
+  const { value: type, params } = ownCryptoType(source)
   if (
     type === 'multipart/signed' &&
     SMIME_SIGNATURE_PART_TYPES.includes(params.protocol?.toLowerCase() ?? '')

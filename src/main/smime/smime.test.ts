@@ -116,6 +116,11 @@ test('every kind of signature that openssl makes gets its own verdict', async ()
       signed.replace(`--${boundary}--`, `--${boundary}\r\n${textPart('More')}\r\n$&`),
       'invalid',
     ],
+    [
+      'a signature that only its name tells',
+      signed.replace(/application\/[\w-]*signature(?=; name)/, 'application/octet-stream'),
+      'verified',
+    ],
     ['inside an unsigned mail', mixed(textPart('More'), signed), 'none'],
     ['MD5', pki.sign(ENTITY, bob, '-md md5'), 'invalid'],
   ]
@@ -146,7 +151,10 @@ test('what openssl encrypts opens, with a signature inside, around it or without
     [pki.sign(pki.encrypt(ENTITY, alice), bob), 'encrypted'],
     [pki.sign(pki.encrypt(pki.sign(ENTITY, bob), alice), bob, '-nodetach'), 'signed+encrypted'],
     [pki.encrypt(pki.sign(LONG_ENTITY, bob), alice), 'signed+encrypted'],
-    [pki.encrypt(ENTITY, alice).replace(/Content-Type: .*(?:\r?\n[ \t].*)*/i, UNLABELLED), 'encrypted'],
+    ...[UNLABELLED, 'Content-Type: application/octet-stream'].map((type): [string, string] => [
+      pki.encrypt(ENTITY, alice).replace(/Content-Type: .*(?:\r?\n[ \t].*)*/i, type),
+      'encrypted',
+    ]),
   ]
   for (const [message, status] of cases) {
     const result = await processIncomingSMIME(Buffer.from(message), 1)

@@ -1,7 +1,7 @@
 import type { FetchMessageObject } from 'imapflow'
 import { type StructureNode, structurePartFilename } from '../content/EmbeddedMessageFilter.ts'
 import { normalizeDisposition } from '../InlineAttachmentRule.ts'
-import { topLevelContentType } from '../raw/boundedHeader.ts'
+import { topLevelContentType, topLevelField } from '../raw/boundedHeader.ts'
 import { asBuffer, type MimeParams, parseMimeParams } from '../raw/MimeRaw.ts'
 import { isTNEFChildPartId } from '../tnef/tnefParts.ts'
 
@@ -23,20 +23,20 @@ type Message = { bodyStructure?: Structure; source?: FetchMessageObject['source'
 type SmimeSignedKind = 'detached' | 'opaque'
 
 function typeOfStructure(structure: Structure): MimeParams {
-  return labelled({ value: parseMimeParams(structure?.type).value, params: structure?.parameters ?? {} })
+  const type = { value: parseMimeParams(structure?.type).value, params: structure?.parameters ?? {} }
+  return labelled(type, structure?.dispositionParameters)
 }
 
-function typeOfSource(source: Uint8Array | null | undefined): MimeParams {
-  return ownCryptoType(source && topLevelContentType(source))
+/** Of a message's own bytes. */
+export function ownCryptoType(source: Uint8Array | null | undefined): MimeParams {
+  if (!source) return parseMimeParams(null)
+  const disposition = parseMimeParams(topLevelField(source, 'content-disposition'))
+  return labelled(parseMimeParams(topLevelContentType(source)), disposition.params)
 }
 
-/** Of a Content-Type. Some gateways send an S/MIME message as a file that only its name tells. */
-export function ownCryptoType(contentType: string | null | undefined): MimeParams {
-  return labelled(parseMimeParams(contentType))
-}
-
-function labelled(type: MimeParams): MimeParams {
-  const name = type.params.name?.toLowerCase() ?? ''
+/** Some gateways send an S/MIME message as a file that only its name tells. */
+function labelled(type: MimeParams, disposition: Record<string, string> = {}): MimeParams {
+  const name = (type.params.name || disposition.filename)?.toLowerCase() ?? ''
   if (type.value === 'application/octet-stream' && name === 'smime.p7m')
     return { ...type, value: 'application/pkcs7-mime' }
   return SIGNED_FILE.test(name) ? { ...type, value: 'application/octet-stream' } : type
@@ -123,7 +123,7 @@ export function wrappedEnvelope(structure: Structure): StructureNode | null {
 
 /** The header block alone will do, and so no texts below the container are seen. */
 export function isEncryptedContainerSource(source: Uint8Array | null | undefined): boolean {
-  return isEncryptedContainer(typeOfSource(source))
+  return isEncryptedContainer(ownCryptoType(source))
 }
 
 export function isEncryptedContainerMessage({ bodyStructure, source }: Message): boolean {
@@ -135,7 +135,7 @@ function isPgpMimeSignedStructure(structure: Structure): boolean {
 }
 
 export function isPgpMimeSignedMessage({ bodyStructure, source }: Message): boolean {
-  return isPgpMimeSignedStructure(bodyStructure) || isPgpMimeSigned(typeOfSource(source))
+  return isPgpMimeSignedStructure(bodyStructure) || isPgpMimeSigned(ownCryptoType(source))
 }
 
 export function smimeSignedKindOfStructure(structure: Structure): SmimeSignedKind | null {
@@ -143,7 +143,7 @@ export function smimeSignedKindOfStructure(structure: Structure): SmimeSignedKin
 }
 
 export function smimeSignedKindOfMessage({ bodyStructure, source }: Message): SmimeSignedKind | null {
-  return smimeSignedKindOfStructure(bodyStructure) ?? smimeSignedKind(typeOfSource(source))
+  return smimeSignedKindOfStructure(bodyStructure) ?? smimeSignedKind(ownCryptoType(source))
 }
 
 /** A file inside an encrypted mail or a winmail.dat: the server must not be asked for it. */

@@ -40,6 +40,7 @@ const SIGNATURES = [
   'application/pkcs7-signature',
   'application/x-pkcs7-signature',
 ]
+const SIGNATURE_FILE = /^(?:smime\.p7s|(?:openpgp_)?signature\.asc)$/i
 /** What nobody writes a mail in. */
 const DATA_TEXT = /^text\/(?:x-)?(?:calendar|vcalendar|vcard|directory|csv|rtf|xml)$/
 const MAX_PLAIN_BYTES = 256 * 1024
@@ -99,7 +100,10 @@ function roleOf(
 ): PartRole {
   // What stands below the words of others is not decrypted, and would be out of reach if it were no file.
   if (parent?.type === 'multipart/encrypted') return isOpened || index === 0 ? 'envelope' : 'file'
-  if (parent?.type === 'multipart/signed' && index === 1 && SIGNATURES.includes(type)) return 'signature'
+  if (parent?.type === 'multipart/signed' && index === 1) {
+    if (SIGNATURES.includes(type) || isUnlabelledSignature(type, structurePartFilename(node)))
+      return 'signature'
+  }
   if (!parent && isOpened) return 'envelope'
   if (isOpened && index === 0 && envelopeWithin(parent?.node) === node) return 'envelope'
   if (isReactionPart(type, node.disposition)) return 'reaction'
@@ -117,6 +121,10 @@ function roleOf(
     structurePartFilename(node) === ''
   return isVariant && type !== 'text/calendar' ? 'variant' : 'file'
 }
+
+/** Some gateways leave a signature nothing but its name. */
+export const isUnlabelledSignature = (type: string, filename: string) =>
+  type === 'application/octet-stream' && SIGNATURE_FILE.test(filename)
 
 /** What a delivery report or a read receipt tells machines. Some programs attach it as a file. */
 export const isReportType = (type: string) => REPORT.test(type)

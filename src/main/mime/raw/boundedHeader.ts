@@ -37,9 +37,11 @@ export function boundedHeader(bytes: Uint8Array): Buffer {
   return Buffer.concat(kept)
 }
 
-export function topLevelContentType(message: Uint8Array): string | null {
+export const topLevelContentType = (message: Uint8Array) => topLevelField(message, 'content-type')
+
+export function topLevelField(message: Uint8Array, name: string): string | null {
   const start = message.subarray(0, MAX_HEADER_BYTES)
   const header = boundedHeader(start.subarray(0, findHeaderBodySeparator(start)?.headerEnd))
   const fields = splitHeaderBlocks(header.toString('latin1'))
-  return fields.find(({ lowerName }) => lowerName === 'content-type')?.value ?? null
+  return fields.find(({ lowerName }) => lowerName === name)?.value ?? null
 }

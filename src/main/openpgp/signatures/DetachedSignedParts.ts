@@ -1,5 +1,12 @@
 import { canonicalizeCrlf } from '#main/foundation/lineEnds.ts'
-import { entityBytes, partContent, type SourcePart, splitSource } from '#main/mime/parts/splitSource.ts'
+import { isUnlabelledSignature } from '#main/mime/parts/partRoles.ts'
+import {
+  entityBytes,
+  fieldOf,
+  partContent,
+  type SourcePart,
+  splitSource,
+} from '#main/mime/parts/splitSource.ts'
 import { asBuffer, parseMimeParams } from '#main/mime/raw/MimeRaw.ts'
 
 // A detached signature vouches for the first part of a multipart/signed, yet its verdict stands over the whole
@@ -50,8 +57,11 @@ export function readDetachedSigned(
   const [signed, signature] = root.parts
   if (sequence !== 'open open close' || root.parts.length !== 2 || !signed || !signature)
     return unsigned('multipart/signed with more than its two parts')
-  const isSignature = signatureTypes.includes(signature.contentType.value) && typesOf(signature).length === 1
-  if (!isSignature) return unsigned('the second part is not the signature')
+  const { value: type, params } = signature.contentType
+  const { filename } = parseMimeParams(fieldOf(signature, 'content-disposition')).params
+  const isSignature =
+    signatureTypes.includes(type) || isUnlabelledSignature(type, filename || params.name || '')
+  if (!isSignature || typesOf(signature).length !== 1) return unsigned('the second part is not the signature')
   return { ok: true, signedBytes: entityBytes(raw, signed), signature: partContent(raw, signature) }
 }
 
