@@ -7,13 +7,27 @@ const LETTERS = {
   'windows-1253': 'αοιετνσηρπ',
   'windows-1255': 'יוהלארמת',
 }
+/** The same of languages whose letters take two bytes: a fifth of any text, and of one that is misread next to none. */
+const CHARACTERS = {
+  gb18030: '的一是不了在有我这个们中大为和到以要会可你对您好请谢发司公',
+  big5: '的一是不了在有我這個們中大為和到以要會可你對您好請謝發司公',
+  shift_jis: 'のにはをたがでてとしれさいまするなおりご',
+  'euc-jp': 'のにはをたがでてとしれさいまするなおりご',
+  'euc-kr': '이다는을의에가를하고은지한로습니사기도요안',
+}
 const SEARCHED_BYTES = 20_000
 const MIN_LETTERS = 20
 const MIN_SHARE = 0.4
+const MIN_CHARACTERS = 10
+const MIN_CHARACTER_SHARE = 0.12
 
-/** Of a text in another alphabet that declares nothing; null for all others, and for those that take two bytes a letter. */
+/** Of a text in another script that declares nothing; null for all others. */
 export function likelyCharset(bytes: Buffer): string | null {
-  const text = bytes.toString('latin1', 0, SEARCHED_BYTES)
+  const start = bytes.subarray(0, SEARCHED_BYTES)
+  return alphabetOf(start.toString('latin1')) ?? scriptOfTwoBytes(start)
+}
+
+function alphabetOf(text: string): string | null {
   const all = text.match(/[\xc0-\xff]/g)?.length ?? 0
   const letters = (text.match(/[\xc0-\xff]{3,}/g) ?? []).join('')
   const signs = text.match(/[\x80-\xbf]/g)?.length ?? 0
@@ -21,8 +35,23 @@ export function likelyCharset(bytes: Buffer): string | null {
   if (letters.length < Math.max(MIN_LETTERS, all / 2) || signs > letters.length / 4) return null
   const shares = Object.entries(LETTERS).map(([charset, frequent]) => {
     const codes = iconv.encode(frequent, charset).toString('latin1')
-    return { charset, share: [...letters].filter(letter => codes.includes(letter)).length / letters.length }
+    return { charset, share: shareOf(letters, codes) }
   })
-  const [best] = shares.sort((a, b) => b.share - a.share)
-  return best!.share >= MIN_SHARE ? best!.charset : null
+  return mostLikely(shares, MIN_SHARE)
+}
+
+function scriptOfTwoBytes(bytes: Buffer): string | null {
+  const shares = Object.entries(CHARACTERS).map(([charset, frequent]) => {
+    const characters = iconv.decode(bytes, charset).replace(/[\0-\x7f]+/g, '')
+    return { charset, share: characters.length < MIN_CHARACTERS ? 0 : shareOf(characters, frequent) }
+  })
+  return mostLikely(shares, MIN_CHARACTER_SHARE)
+}
+
+const shareOf = (text: string, frequent: string) =>
+  [...text].filter(character => frequent.includes(character)).length / text.length
+
+function mostLikely(shares: { charset: string; share: number }[], least: number): string | null {
+  const best = shares.reduce((one, other) => (other.share > one.share ? other : one))
+  return best.share >= least ? best.charset : null
 }

@@ -57,12 +57,17 @@ test('parts are decoded by their encoding and charset', t => {
   assert.equal(warn.mock.callCount(), 1)
 })
 
-test('a text in another alphabet is read though it declares nothing', () => {
+test('a text in another script is read though it declares nothing', () => {
   const texts = {
     'windows-1251': 'Здравствуйте! Отправляем вам счёт за март. С уважением, Анна',
     'koi8-r': 'Встреча переносится на среду, в то же время и в том же месте.',
     'windows-1253': 'Καλημέρα σας, σας στέλνω το τιμολόγιο για τον Μάρτιο.',
     'windows-1255': 'שלום רב, מצורפת החשבונית עבור חודש מרץ. בברכה, דנה',
+    gbk: '您好，附件是三月份的发票，请查收。谢谢您的合作，祝您工作愉快。',
+    big5: '您好，附件是三月份的發票，請查收。謝謝您的合作，祝您工作愉快。',
+    shift_jis: 'お世話になっております。請求書をお送りしますので、ご確認ください。',
+    'euc-jp': 'お世話になっております。請求書をお送りしますので、ご確認ください。',
+    'euc-kr': '안녕하세요. 3월 청구서를 보내 드립니다. 확인 부탁드립니다.',
     'windows-1252': 'Test: äöüÄÖÜß äöüÄÖÜß äöüÄÖÜß. Été à Évry, où çà et là…',
     'iso-8859-1': 'Får du æøå på små skøyter? Nå går det bra å være på øya. '.repeat(8),
   }
@@ -71,8 +76,6 @@ test('a text in another alphabet is read though it declares nothing', () => {
     assert.equal(decodeBodyPart(bytes), text)
     assert.equal(decodeBodyPart(Buffer.concat([Buffer.from('<p class="x">'), bytes])), `<p class="x">${text}`)
   }
-  const chinese = iconv.encode('您好，附件是三月份的发票，请查收。谢谢您的合作，祝您工作愉快。', 'gbk')
-  assert.equal(decodeBodyPart(chinese), iconv.decode(chinese, 'windows-1252'))
 })
 
 test('endless empty lines below a text in old Hebrew hold up nobody', () => {
