@@ -30,6 +30,10 @@ export const cameTwiceSql = (one: string, other: string) => `(
   ${one}.sender_email IS ${other}.sender_email AND ${one}.subject IS ${other}.subject
   AND abs(${one}.size - ${other}.size) < 1000 AND abs(${one}.date - ${other}.date) < 3600000)`
 
+/** Devices send reports that differ by their text alone. One that is still to come tells nothing. */
+export const haveOtherTextsSql = (one: string, other: string) =>
+  `ifnull(${one}.body_search_text <> ${other}.body_search_text AND '' NOT IN (${one}.body_search_text, ${other}.body_search_text), 0)`
+
 /** Whether the mail of the row `m` is the later of two that came so. */
 export const IS_SECOND_DELIVERY_SQL = `(instr(m.mail_identity, '__namesake') > 0 AND EXISTS (
   SELECT 1 FROM mails first

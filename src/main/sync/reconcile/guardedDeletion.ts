@@ -12,7 +12,7 @@ import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { FLAGS_WITH_TAGS_SQL, noteLeavingMailsSql } from '#main/identity/knownMails.ts'
+import { FLAGS_WITH_TAGS_SQL, haveOtherTextsSql, noteLeavingMailsSql } from '#main/identity/knownMails.ts'
 import { WAS_DECRYPTED } from '#main/localCopy/columns/decryptedSql.ts'
 import { deleteMailsWithTracesSql } from '#main/localCopy/mails/deletions.ts'
 import { partition } from '#main/localCopy/mails/mailPlaces.ts'
@@ -70,7 +70,12 @@ interface DeletionResult {
 interface MigrationPair {
   ghost: number
   survivor: number
+  /** After a restore: it only looks like the mail, as the next report of a device does. */
+  hasOtherText: 0 | 1
 }
+
+/** The rows that are going just now, in any account: none is a copy that another mail may count on. */
+const leaving = new Set<number>()
 
 /**
  * Writes on the worker: the caller must hold neither `transactionLock` nor a transaction. Rejects when the database
@@ -95,23 +100,32 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
 
   for (const chunk of chunkArray(targets, DELETE_BATCH_SIZE)) {
     const pairs = await findSurvivors({ mailAccountId, mailboxId }, chunk, doomed)
-    const alone = chunk.filter(({ pid }) => !pairs.some(({ ghost }) => ghost === pid))
-    const lastCopies = order.areFetchedAgain ? new Set() : await findLastCopies(order, alone)
-    const [last, others] = partition(chunk, ({ pid }) => lastCopies.has(pid))
-    // Asked for each chunk and right before its write: the user goes on moving mails meanwhile.
-    const toKeep = withoutRowsInUse(last, result, order).map(({ pid }) => pid)
-    if (order.awaitsWholeSync) result.keptUntilCompared.push(...toKeep)
-    else if (toKeep.length > 0) result.keptElsewhere.push(...(await fileLastCopies(order, toKeep)))
-    const free = withoutRowsInUse(others, result, order)
-    if (free.length === 0) continue
-    const { existing, removed } = await deleteChunk(order, free, pairs)
-    for (const { pid, thread_id } of removed) {
-      result.deleted.push(pid)
-      tellOfChangeElsewhere(pid)
-      if (thread_id) threadIds.add(thread_id)
+    const isCopied = (pid: number) =>
+      pairs.some(pair => pair.ghost === pid && !pair.hasOtherText && !leaving.has(pair.survivor))
+    const alone = chunk.filter(({ pid }) => !isCopied(pid))
+    // From the question on, so that of two copies that go at the same moment one counts as the last.
+    for (const { pid } of chunk) leaving.add(pid)
+    try {
+      const lastCopies = order.areFetchedAgain ? new Set() : await findLastCopies(order, alone, leaving)
+      const [last, others] = partition(chunk, ({ pid }) => lastCopies.has(pid))
+      for (const { pid } of last) leaving.delete(pid)
+      // Asked for each chunk and right before its write: the user goes on moving mails meanwhile.
+      const toKeep = withoutRowsInUse(last, result, order).map(({ pid }) => pid)
+      if (order.awaitsWholeSync) result.keptUntilCompared.push(...toKeep)
+      else if (toKeep.length > 0) result.keptElsewhere.push(...(await fileLastCopies(order, toKeep)))
+      const free = withoutRowsInUse(others, result, order)
+      if (free.length === 0) continue
+      const { existing, removed } = await deleteChunk(order, free, pairs)
+      for (const { pid, thread_id } of removed) {
+        result.deleted.push(pid)
+        tellOfChangeElsewhere(pid)
+        if (thread_id) threadIds.add(thread_id)
+      }
+      result.keptElsewhere.push(...existing.filter(pid => !removed.some(row => row.pid === pid)))
+      releaseDraftsOnlyHere(mailboxId, free)
+    } finally {
+      for (const { pid } of chunk) leaving.delete(pid)
     }
-    result.keptElsewhere.push(...existing.filter(pid => !removed.some(row => row.pid === pid)))
-    releaseDraftsOnlyHere(mailboxId, free)
   }
   noteKeptFromSync(result.keptMoving, mailAccountId)
 
@@ -164,11 +178,12 @@ async function findSurvivors(
   const eligible = eligibleRowsSql(place, targets)
   // Mails under a made-up id have no identity: different mails share such an id.
   const copies = await dbAsync.all<MigrationPair>(
-    `SELECT gone.pid AS ghost, copy.pid AS survivor
+    `SELECT gone.pid AS ghost, copy.pid AS survivor, iif(gone.size = copy.size AND copy.pid <= (
+       SELECT newest_pid FROM restored_folders WHERE mailbox_id = gone.mailbox_id), ${haveOtherTextsSql('gone', 'copy')}, 0) AS hasOtherText
      FROM mails AS gone CROSS JOIN mails AS copy
        ON copy.mail_identity = gone.mail_identity AND copy.mail_account_id = gone.mail_account_id
      WHERE gone.pid IN (${eligible.sql}) AND instr(gone.mail_identity, '@') > 0 AND copy.pid <> gone.pid
-     ORDER BY ${bodyStateSql('copy.mail_body')} <> 'present', copy.pid`,
+     ORDER BY hasOtherText, ${bodyStateSql('copy.mail_body')} <> 'present', copy.pid`,
     [eligible.params],
   )
   const usable = copies.filter(copy => !doomed.has(copy.survivor))

@@ -7,6 +7,7 @@ import { persistPendingMailDeletions } from '#main/localCopy/queue/PendingMailDe
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { deleteMissingMessagesAsync, replayPendingMailDeletions } from './guardedDeletion.ts'
 import { healOrphanedDupRows } from './OrphanedDupRows.ts'
+import { expectGoneMails } from './restoredMails.ts'
 import { planUidRemap } from './uidRemapPlan.ts'
 
 const world = await startMailWorld()
@@ -61,6 +62,32 @@ test('a row that the sync leaves alone right after a move goes once that time is
   assert.equal(account.rows('INBOX').length, 1)
   endMove()
   await until(() => account.rows('INBOX').length === 0, 30_000)
+})
+
+test('of a mail that two accounts lose at the same moment, one copy is kept, and no other report passes for it', async () => {
+  const report = (body: string) =>
+    testMail({
+      subject: 'Report',
+      body,
+      headers: { Date: new Date(0).toUTCString(), 'Message-ID': '<report@example.org>' },
+    })
+  const orders = []
+  for (const bodies of [['Door 1', 'Door 2'], ['Door 1']]) {
+    const account = await world.addAccount()
+    for (const [index, body] of bodies.entries())
+      await account.append(['INBOX', 'Archive'][index]!, report(body), [], new Date(0))
+    await account.sync()
+    await until(() => account.rows('INBOX')[0]!.mail_body.includes('Door 1'))
+    expectGoneMails(account.id)
+    const place = { mailAccountId: account.id, mailboxId: account.mailboxId('INBOX'), mailboxPath: 'INBOX' }
+    orders.push({ ...place, targets: account.rows('INBOX') })
+  }
+  await Promise.all(orders.map(deleteMissingMessagesAsync))
+  const texts = db
+    .prepare("SELECT body_search_text FROM mails WHERE subject = 'Report' ORDER BY 1")
+    .pluck()
+    .all()
+  assert.deepEqual(texts, ['Door 1', 'Door 2'])
 })
 
 test('deletions that were recorded before a quit are carried out once', async () => {

@@ -15,7 +15,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import type { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { realIdSql } from '#main/identity/knownMails.ts'
+import { haveOtherTextsSql, realIdSql } from '#main/identity/knownMails.ts'
 import { messageIdOf, plainMessageId } from '#main/identity/storedId.ts'
 import { createLocalMailbox, ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { knownAllMailPath } from '#main/localCopy/folders/AllMailPath.ts'
@@ -45,20 +45,25 @@ const EXPECT_GONE_MAILS_OF_ACCOUNT = `
 
 const RESTORED = `JOIN restored_folders AS restored ON restored.mailbox_id = m.mailbox_id AND m.pid <= restored.newest_pid`
 
+/** A mail that has moved since may have been read by another version of the app, which finds other words in it. */
+const IS_COPY = `copy.pid NOT IN (SELECT value FROM json_each(@leaving))
+  AND (copy.pid > restored.newest_pid OR NOT ${haveOtherTextsSql('m', 'copy')})`
+
 /**
  * Another device may have moved a mail into another account, or one that has no Message-ID. In another account a mail may
  * have the time that its sender wrote.
  */
 const LAST_COPIES = `
-  SELECT m.pid, m.server_id, m.message_id FROM json_each(?) AS wanted CROSS JOIN mails AS m ON m.pid = wanted.value ${RESTORED}
+  SELECT m.pid, m.server_id, m.message_id
+  FROM json_each(@pids) AS wanted CROSS JOIN mails AS m ON m.pid = wanted.value ${RESTORED}
   WHERE NOT EXISTS (
     SELECT 1 FROM mails AS copy WHERE copy.date = m.date AND +copy.size = m.size AND +copy.subject IS m.subject
       AND +copy.mail_from IS m.mail_from AND +copy.mailbox_id <> m.mailbox_id
-      AND ${realIdSql('copy')} = ${realIdSql('m')}
+      AND ${realIdSql('copy')} = ${realIdSql('m')} AND ${IS_COPY}
   ) AND NOT EXISTS (
     SELECT 1 FROM mail_accounts AS account CROSS JOIN mails AS copy
       ON copy.mail_account_id = account.id AND copy.mail_identity = m.mail_identity
-    WHERE account.id <> m.mail_account_id AND copy.size = m.size)`
+    WHERE account.id <> m.mail_account_id AND copy.size = m.size AND ${IS_COPY})`
 
 const RESTORED_IN_FOLDER = `
   SELECT m.pid, m.server_id, m.message_id FROM mails AS m ${RESTORED} WHERE m.mailbox_id = ?`
@@ -75,12 +80,19 @@ interface SearchedRow {
   message_id: string | null
 }
 
-/** Those of the mails that came with a backup and that neither this device nor the server has anywhere else. */
+/**
+ * Those of the mails that came with a backup and that neither this device nor the server has anywhere else. The rows that
+ * are `leaving`, in any account, count for nobody. They are read before the first wait.
+ */
 export async function findLastCopies(
   { mailAccountId, awaitsWholeSync }: DeletionOrder,
   targets: readonly DeletionTarget[],
+  leaving: ReadonlySet<number>,
 ): Promise<Set<number>> {
-  const rows = prepared<SearchedRow>(db, LAST_COPIES).all(JSON.stringify(targets.map(({ pid }) => pid)))
+  const rows = prepared<SearchedRow>(db, LAST_COPIES).all({
+    pids: JSON.stringify(targets.map(({ pid }) => pid)),
+    leaving: JSON.stringify([...leaving]),
+  })
   const archived = awaitsWholeSync ? null : await findInAllMail(mailAccountId, rows)
   return new Set(rows.map(({ pid }) => pid)).difference(archived ?? new Set())
 }
