@@ -4,6 +4,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { compareMails, traitsOf } from '#main/identity/compareMails.ts'
 import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { readMessageStarts } from '#main/queue/messageStarts.ts'
 import type { MovedMail } from './moveSteps.ts'
 
 /** So far below a copy lies that of a device which moved the same mails at the same moment. */
@@ -28,13 +29,20 @@ export async function keepFirstCopies(
   const items = { envelope: true, size: true, internalDate: true }
   const found = await client.fetchAll([...own.union(new Set(unmarked))], items, { uid: true })
   const traits = new Map(found.map(mail => [mail.uid, traitsOf(mail)]))
-  const others = unmarked.filter(uid => !own.has(uid) && traits.has(uid)).sort((a, b) => a - b)
+  const looksLike = (uid: number, { newUid }: MovedMail) =>
+    uid < newUid && traits.has(newUid) && compareMails(traits.get(uid)!, traits.get(newUid)!) === 'same'
+  const others = unmarked
+    .filter(uid => !own.has(uid) && traits.has(uid) && moved.some(mail => looksLike(uid, mail)))
+    .sort((a, b) => a - b)
+  if (others.length === 0) return [...moved]
+
+  const starts = await readMessageStarts(client, [...own, ...others])
   const spare: number[] = []
   const kept = moved.map(mail => {
-    const copy = traits.get(mail.newUid)
+    const start = starts.get(mail.newUid)
     const isFirst = (uid: number) =>
-      uid < mail.newUid && compareMails(traits.get(uid)!, copy!) === 'same' && !isOtherMail(uid, mail)
-    const index = copy ? others.findIndex(isFirst) : -1
+      looksLike(uid, mail) && start !== undefined && starts.get(uid) === start && !isOtherMail(uid, mail)
+    const index = others.findIndex(isFirst)
     if (index < 0) return mail
     spare.push(mail.newUid)
     return { ...mail, newUid: others.splice(index, 1)[0]! }

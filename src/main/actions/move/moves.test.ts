@@ -23,6 +23,7 @@ import {
   selection,
   subjectsOf,
 } from '#test/mailWorldActions.ts'
+import { sourcesOnServer } from '#test/sending.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { activeMovePids } from './activeMoves.ts'
 import { moveMessagesToMailboxWithOutcome } from './selectionMove.ts'
@@ -129,6 +130,21 @@ for (const isFirst of [true, false]) {
     assert.equal(account.rows('Archive').find(({ pid }) => pid === pids[0])?.uid, 2)
   })
 }
+
+test('without MOVE, the copy of a report stays beside another one that differs by its text alone', async () => {
+  const account = await world.addAccount({ withoutExtensions: true })
+  const headers = { 'Message-ID': '<1@door>', Date: new Date(0).toUTCString() }
+  for (const body of ['Door 1', 'Door 2'])
+    await account.append('INBOX', testMail({ subject: body.slice(0, 4), body, headers }), [], new Date(0))
+  await account.sync()
+  const [pids, uids, ids, , paths] = selection(account, 'INBOX')
+  const otherDevice = await account.other('INBOX')
+  await otherDevice.messageCopy('1', 'Archive', { uid: true })
+  const second = [pids.slice(1), uids.slice(1), ids.slice(1), account.id, paths.slice(1)] as const
+  assert.equal(await ask('move-messages-to-archive-mailbox', ...second), true)
+  const texts = (await sourcesOnServer(account, 'Archive')).map(source => /Door \d/.exec(String(source))?.[0])
+  assert.deepEqual(texts, ['Door 1', 'Door 2'])
+})
 
 test('without COPYUID, mails are found by their ids or by what they say, and one that is not leaves no ghost', async () => {
   const account = await world.addAccount()

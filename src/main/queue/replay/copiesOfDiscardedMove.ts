@@ -22,7 +22,7 @@ export async function takeCopiesBack(action: QueuedAction, mails: ReplayTarget[]
       describeMails(source, uids),
     )
     const stillThere = mails.filter(mail => inSource.has(mail.uid))
-    const copies = await locateMovedInTarget(client, target, stillThere, inSource)
+    const copies = await locateMovedInTarget(client, target, stillThere, inSource, source)
     if (copies.size === 0) return
     await withReplayUids(client, target.path, 'undelete:copies', [...copies.values()], uids =>
       deleteUidsChunkedOrThrow(client, uids, deleteSource(target.accountId, target.path)),

@@ -30,7 +30,8 @@ import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
 import { APPEND_UNVERIFIED_FAILURE } from '../AppendLanding.ts'
 import { identityOfMessageId } from '../IdentityMetadataCarry.ts'
-import { withReplayLock } from './replayConnection.ts'
+import { readMessageStarts } from '../messageStarts.ts'
+import { withReplayLock, withReplayUids } from './replayConnection.ts'
 import type { Landed } from './replayResult.ts'
 
 // Finds the copies that a move has made in its target: the server did not name them, or an earlier try was cut off.
@@ -92,40 +93,77 @@ export async function describeMails(
 }
 
 /**
- * A mail that `inSource` describes matches only a copy with the same envelope and size. One that has left the
- * source has nothing to lose, and is recognised by what its row says. Throws when the target cannot be searched.
+ * A mail that `inSource` describes matches only a copy with the same envelope and size, and the same bytes while
+ * the `source` still has it: it is deleted there next. One that has left the source has nothing to lose, and is recognised
+ * by what its row says. Throws when the target cannot be searched. All mails are of one folder.
  */
 export async function locateMovedInTarget(
   client: ImapFlow,
   target: MoveTarget,
   mails: readonly ReplayTarget[],
   inSource: ReadonlyMap<number, Description>,
+  source?: ImapFlow,
 ): Promise<Map<ReplayTarget, Landed>> {
   const found = new Map<ReplayTarget, Landed>()
   if (mails.length === 0) return found
-  const { candidates, uidValidity } = await readCandidates(client, target, mails.length)
+  const { candidates, uidValidity, path } = await readCandidates(client, target, mails.length)
   const alike = Map.groupBy(
     [...candidates].sort(([a], [b]) => b - a),
     ([, copy]) => keyOf(copy.fingerprint),
   )
+  const open = (mail: ReplayTarget, key: string) => {
+    // Two accounts may show one folder, as with a shared one. What it holds there is then the mail itself.
+    const isItself = ([uid, copy]: [number, Description]) =>
+      uid === mail.uid &&
+      copy.uidValidity === inSource.get(mail.uid)?.uidValidity &&
+      mail.accountId !== target.accountId
+    return (alike.get(key) ?? []).filter(copy => !target.taken.has(copy[0]) && !isItself(copy))
+  }
+  const copiesOf = (mail: ReplayTarget, { fingerprint, size }: Description) =>
+    open(mail, keyOf(fingerprint)).filter(
+      ([, copy]) => copy.size === size && sameEnvelope(copy.fingerprint, fingerprint),
+    )
+
+  const inDoubt = new Map(
+    mails.flatMap(mail => {
+      const original = source && inSource.get(mail.uid)
+      const copies = original ? copiesOf(mail, original) : []
+      return copies.length > 0 ? [[mail, copies.map(([uid]) => uid)] as const] : []
+    }),
+  )
+  const areSame =
+    source && inDoubt.size > 0
+      ? await compareBytes(source, [...inDoubt.keys()], client, path, [...inDoubt.values()].flat())
+      : () => true
 
   for (const mail of mails) {
     const original = inSource.get(mail.uid)
-    // Two accounts may show one folder, as with a shared one. What it holds there is then the mail itself.
-    const isItself = ([uid, copy]: [number, Description]) =>
-      uid === mail.uid && copy.uidValidity === original?.uidValidity && mail.accountId !== target.accountId
-    const open = (copies: [number, Description][] = []) =>
-      copies.filter(copy => !target.taken.has(copy[0]) && !isItself(copy))
     const match = original
-      ? open(alike.get(keyOf(original.fingerprint))).find(
-          ([, copy]) => copy.size === original.size && sameEnvelope(copy.fingerprint, original.fingerprint),
-        )
-      : copyOfRow(target.action, mail, key => open(alike.get(key)))
+      ? copiesOf(mail, original).find(([uid]) => areSame(mail, uid))
+      : copyOfRow(target.action, mail, key => open(mail, key))
     if (!match) continue
     target.taken.add(match[0])
     found.set(mail, { uid: match[0], uidValidity })
   }
   return found
+}
+
+/** Whether a mail of the source is to the byte one of the target. One that has just left the source has nothing to lose. */
+async function compareBytes(
+  source: ImapFlow,
+  mails: readonly ReplayTarget[],
+  client: ImapFlow,
+  path: string,
+  copies: readonly number[],
+): Promise<(mail: ReplayTarget, copy: number) => boolean> {
+  const here = await withReplayUids(source, mails[0]!.mailboxPath, 'move:compare', mails, uids =>
+    readMessageStarts(source, uids),
+  )
+  const there = await withReplayLock(client, path, 'move:compare', () => readMessageStarts(client, copies))
+  return ({ uid }, copy) => {
+    const start = here.get(uid)
+    return !here.has(uid) || (start !== undefined && start === there.get(copy))
+  }
 }
 
 /** Without the subject: one in an old charset is read in several ways. */
@@ -148,6 +186,7 @@ async function readCandidates(client: ImapFlow, target: MoveTarget, count: numbe
     return {
       candidates: await describeMails(client, open),
       uidValidity: selectedValidityIfPath(client, path),
+      path,
     }
   }
   const readIn = (path: string) => withReplayLock(client, path, 'move:locate', () => read(path))
@@ -156,7 +195,9 @@ async function readCandidates(client: ImapFlow, target: MoveTarget, count: numbe
   } catch (error) {
     if (!isMissingMailboxError(error)) throw error
     const renamed = await newNameOfTarget(client, target)
-    return renamed ? readIn(renamed) : { candidates: new Map<number, Description>(), uidValidity: 0 }
+    return renamed
+      ? readIn(renamed)
+      : { candidates: new Map<number, Description>(), uidValidity: 0, path: target.path }
   }
 }
 

@@ -93,7 +93,7 @@ export async function replayCrossAccountMove(
   })
   const transfer: Transfer = { sourceClient, targetClient, target, newestBefore, inSource, noteIds: [] }
   const arrived = new Map<ReplayTarget, Landed | undefined>(
-    await locateMovedInTarget(targetClient, target, mails, inSource),
+    await locateMovedInTarget(targetClient, target, mails, inSource, sourceClient),
   )
   try {
     for (const mail of mails.filter(mail => !arrived.has(mail))) {

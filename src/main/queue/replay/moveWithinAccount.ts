@@ -58,7 +58,7 @@ async function moveOnServer(
     : new Map<number, Description>()
 
   if (command === 'copy-and-delete') {
-    const copied = await locateMovedInTarget(client, target, mails, inSource)
+    const copied = await locateMovedInTarget(client, target, mails, inSource, client)
     await deleteSourceCopies(
       client,
       [...copied.keys()].filter(mail => inSource.has(mail.uid)),

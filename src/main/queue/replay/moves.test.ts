@@ -152,22 +152,27 @@ for (const plain of [false, true]) {
   })
 }
 
-test('another mail with the same Message-ID in the target is not taken for the copy', async () => {
-  const [account, other] = [await newAccount({ plain: true }), await newAccount()]
-  for (const [owner, path] of [
-    [account, 'Archive'],
-    [other, 'INBOX'],
-  ] as const) {
-    const unsynced = await owner.receive('list', { path, body: 'With the footer of the list' })
-    db.prepare('DELETE FROM mails WHERE pid = ?').run(unsynced)
-  }
-  queueMove([await account.receive('list')], 'Archive')
-  queueMove([await account.receive('list', { path: 'Junk' })], 'INBOX', { to_mail_account_id: other.id })
+for (const [difference, body] of [
+  ['length', 'With the footer of the list'],
+  ['text alone', 'World'],
+] as const) {
+  test(`another mail with the same Message-ID in the target, of another ${difference}, is not taken for the copy`, async () => {
+    const [account, other] = [await newAccount({ plain: true }), await newAccount()]
+    for (const [owner, path] of [
+      [account, 'Archive'],
+      [other, 'INBOX'],
+    ] as const) {
+      const unsynced = await owner.receive('list', { path, body })
+      db.prepare('DELETE FROM mails WHERE pid = ?').run(unsynced)
+    }
+    queueMove([await account.receive('list')], 'Archive')
+    queueMove([await account.receive('list', { path: 'Junk' })], 'INBOX', { to_mail_account_id: other.id })
 
-  assert.deepEqual(await drainQueue(), [])
-  assert.deepEqual(await account.onServer(), ['Archive/list', 'Archive/list'])
-  assert.deepEqual(await other.onServer(), ['INBOX/list', 'INBOX/list'])
-})
+    assert.deepEqual(await drainQueue(), [])
+    assert.deepEqual(await account.onServer(), ['Archive/list', 'Archive/list'])
+    assert.deepEqual(await other.onServer(), ['INBOX/list', 'INBOX/list'])
+  })
+}
 
 test('nor is one that arrives there after the line was cut', async () => {
   const [from, to] = [await newAccount(), await newAccount()]
