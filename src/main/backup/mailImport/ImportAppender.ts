@@ -18,7 +18,7 @@ import {
   raiseAppendFloor,
 } from '#main/queue/AppendLanding.ts'
 import { withoutStateHeaders } from '../mailFiles/MboxStatus.ts'
-import { HeldMails } from './ImportDuplicates.ts'
+import { HeldMails, textImportId } from './ImportDuplicates.ts'
 
 const ATTEMPTS = 2
 
@@ -96,13 +96,13 @@ class ImportAppender {
     if (!client) return 'failed'
     // As the server gets it, so that the sizes can be compared.
     const raw = canonicalizeCrlf(written)
-    const [fingerprint, size] = [fingerprintOfEnvelope(parsed), raw.length]
+    const [fingerprint, size, text] = [fingerprintOfEnvelope(parsed), raw.length, await textImportId(raw)]
     // An export adds the state of each mail to its header.
-    if (held?.holds(fingerprint, [size, withoutStateHeaders(raw).length])) return 'duplicate'
+    if (held?.holds(fingerprint, [size, withoutStateHeaders(raw).length], text)) return 'duplicate'
     noteAppendedMail(this.#run.accountId, { messageId: parsed.messageId, size, receivedAt: date })
     const storable = flags.filter(flag => keywordsAllowed || flag.startsWith('\\'))
     const outcome = await this.#append(raw, storable, date, fingerprint)
-    if (outcome === 'imported') held?.add(fingerprint, size)
+    if (outcome === 'imported') held?.add(fingerprint, size, text)
     return outcome
   }
 

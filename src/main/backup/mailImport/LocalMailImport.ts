@@ -1,5 +1,6 @@
 import { hash, randomBytes } from 'node:crypto'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
+import { decideAttachmentRows } from '#main/attachments/rows/rowDecision.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { settleCryptoOfSource } from '#main/decryption/onDemandCrypto.ts'
@@ -31,7 +32,7 @@ import { addMailInDB } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
 import { descriptionOf, parseMessage } from '#main/mime/parser/parseMessage.ts'
-import { shownBodyOf } from '#main/mime/shownBody.ts'
+import { type ShownBody, shownBodyOf } from '#main/mime/shownBody.ts'
 import { bodyForTextlessSource } from '#main/mime/TextlessMailBody.ts'
 import { requestLocalThreadBuild } from '#main/threads/build/buildSchedule.ts'
 import { threadNewRows } from '#main/threads/ThreadAccountChange.ts'
@@ -88,15 +89,16 @@ export async function importRawMessageToLocalFolder(
   await folderIsWhole(place.mailboxId)
   if (raw.length === 0 || !isLocalFolder(place)) return 'failed'
   const parsed = await parseMessage(raw)
+  const shown = shownBodyOf(parsed)
   const internalDate = importedMailDate(parsed, fallbackDate)
-  const messageId = await freeMessageId(raw, parsed, place)
+  const messageId = await freeMessageId(raw, parsed, shown, place)
   if (typeof messageId !== 'string') {
     await replaceLostRaw(messageId.pid, raw)
     return 'duplicate'
   }
 
   const message = { ...messageOfSource(raw, parsed), flags: new Set(flags), internalDate }
-  const whole = { ...(await rowOf(message, parsed, place)), message_id: messageId }
+  const whole = { ...(await rowOf(message, parsed, shown, place)), message_id: messageId }
   const { row, longBody } = withoutLongBody(whole)
   const stored = earlier ?? (await storeRawMessage(raw))
   const write = db.transaction(() => {
@@ -136,7 +138,12 @@ function isLocalFolder({ accountId, mailboxId }: Place): boolean {
 }
 
 /** The copy when the folder holds the message already. Another message with the same id gets an id of its own. */
-async function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): Promise<string | HeldCopy> {
+async function freeMessageId(
+  raw: Buffer,
+  parsed: ParsedMessage,
+  shown: ShownBody,
+  place: Place,
+): Promise<string | HeldCopy> {
   const ownId = messageIdOf(parsed)
   const identity = ownId || (await contentImportId(raw))
   const heldUnder = (id: string) => db.prepare<object, HeldCopy>(HELD_COPIES).all({ ...place, identity: id })
@@ -151,7 +158,7 @@ async function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): 
     return identity
   }
   const ofSubject = held.filter(({ subject }) => sameSubject(subject, parsed.subject))
-  const same = ofSubject.length > 0 && (await findAmong(ofSubject, raw, parsed.date))
+  const same = ofSubject.length > 0 && (await findAmong(ofSubject, raw, parsed, shown))
   if (same) return same
   const mail = {
     message_id: identity,
@@ -169,17 +176,21 @@ async function freeMessageId(raw: Buffer, parsed: ParsedMessage, place: Place): 
 
 /**
  * Scanners and scripts give all their mails one Message-ID and one subject. One that was moved here from a server has the
- * time of its receipt. `date` is the mail's own: a file can give all its mails the same one.
+ * time of its receipt. The date is the mail's own: a file can give all its mails the same one.
  */
 async function findAmong(
   held: readonly HeldCopy[],
   raw: Buffer,
-  date: Date | undefined,
+  parsed: ParsedMessage,
+  shown: ShownBody,
 ): Promise<HeldCopy | undefined> {
   const secondOf = (time: Date | number) => Math.floor(Number(time) / 1000)
-  const ofSecond =
-    date &&
-    held.find(copy => secondOf(copy.date) === secondOf(date) && !isCutShort(copy.size, raw.length, 'exact'))
+  const holdsAll = await contentFinder(parsed, shown)
+  const isOfSecond = (copy: HeldCopy) =>
+    parsed.date !== undefined &&
+    secondOf(copy.date) === secondOf(parsed.date) &&
+    !isCutShort(copy.size, raw.length, 'exact')
+  const ofSecond = held.find(copy => isOfSecond(copy) && holdsAll(copy))
   if (ofSecond) return ofSecond
   const sizes = [raw.length, canonicalizeCrlf(raw).length]
   const distanceOf = ({ size }: HeldCopy) =>
@@ -191,9 +202,26 @@ async function findAmong(
   const content = await contentImportId(raw)
   for (const copy of likely) {
     const source = await readHeld(copy)
-    if (source === null || (source && (await contentImportId(source)) === content)) return copy
+    if (source === null ? holdsAll(copy) : source && (await contentImportId(source)) === content) return copy
   }
   return undefined
+}
+
+const CONTENT = `
+  SELECT ifnull(body_search_text, '') AS text, (SELECT count(*) FROM attachments WHERE mail_pid = pid) AS files
+  FROM mails WHERE pid = ?`
+
+/**
+ * Tells whether a copy has the text and the files of a mail: a device may send several reports in one second, and some
+ * programs and lists take files out. Of an encrypted mail nobody knows the text.
+ */
+async function contentFinder(parsed: ParsedMessage, shown: ShownBody): Promise<(copy: HeldCopy) => boolean> {
+  const { searchText } = await descriptionOf(shown)
+  const files = decideAttachmentRows(parsed.structure, parsed.attachments).length
+  return ({ pid }) => {
+    const copy = db.prepare<[number], { text: string; files: number }>(CONTENT).get(pid)
+    return !!copy && copy.files >= files && (!copy.text || !searchText || copy.text === searchText)
+  }
 }
 
 /** Undefined when its file is lost: nobody can tell then whether it is the same message. */
@@ -201,8 +229,12 @@ function readHeld({ pid }: HeldCopy): Promise<Buffer | null | undefined> {
   return readRawForPid(pid).catch(() => undefined)
 }
 
-async function rowOf(message: EnvelopedMessage, parsed: ParsedMessage, place: Place): Promise<MailRow> {
-  const shown = shownBodyOf(parsed)
+async function rowOf(
+  message: EnvelopedMessage,
+  parsed: ParsedMessage,
+  shown: ShownBody,
+  place: Place,
+): Promise<MailRow> {
   const { preview, searchText } = await descriptionOf(shown)
   const row: MailRow = {
     ...metadataRow(message, { ...place, uid: 0 }, parsed),

@@ -98,20 +98,22 @@ test('a scanner gives all its mails one Message-ID and one subject, and all of t
   assert.equal(rows().length, 3)
 })
 
-test('mails of one Message-ID and one subject come in once each without a date too', async () => {
-  const account = await world.addAccount()
-  await account.sync()
-  const headers = { 'Message-ID': '<report@example.org>', Date: null }
-  const report = (body: string) => testMail({ subject: 'Report', body, headers })
-  const request = mboxOf(report('Done'), report('Nothing to do'))
-  for (const place of [
-    localFolder('Reports').place,
-    { mail_account_id: account.id, mailbox_path: 'Archive' },
-  ]) {
-    assert.partialDeepStrictEqual(await importMailsFromFile({ ...request, ...place }), { importedCount: 2 })
-    assert.partialDeepStrictEqual(await importMailsFromFile({ ...request, ...place }), { skippedCount: 2 })
-  }
-})
+for (const date of [null, 'Fri, 14 Mar 1997 10:15:00 +0100']) {
+  test(`reports of one Message-ID, subject and size come in once each ${date ? 'though they are of one second' : 'without a date'}`, async () => {
+    const account = await world.addAccount()
+    await account.sync()
+    const headers = { 'Message-ID': '<report@example.org>', Date: date }
+    const report = (body: string) => testMail({ subject: 'Report', body, headers })
+    const request = mboxOf(report('Door 1'), report('Door 2'))
+    for (const place of [
+      localFolder(`Reports ${date}`).place,
+      { mail_account_id: account.id, mailbox_path: 'Archive' },
+    ]) {
+      assert.partialDeepStrictEqual(await importMailsFromFile({ ...request, ...place }), { importedCount: 2 })
+      assert.partialDeepStrictEqual(await importMailsFromFile({ ...request, ...place }), { skippedCount: 2 })
+    }
+  })
+}
 
 test('a mail whose files were taken out does not keep the whole one from coming in, and each comes once', async () => {
   const account = await world.addAccount()
@@ -129,6 +131,27 @@ test('a mail whose files were taken out does not keep the whole one from coming 
       counts.push((await importMailsFromFile({ ...mboxOf(mail), ...place })).importedCount!)
     assert.deepEqual(counts, [1, 1, 0, 0])
   }
+})
+
+test('nor does one whose small file was taken out keep it from Local Folders', async () => {
+  const headers = {
+    'Message-ID': '<offer@example.org>',
+    'Content-Type': 'multipart/mixed; boundary=b',
+    Date: 'Fri, 14 Mar 1997 10:15:00 +0100',
+  }
+  const file = '--b\r\nContent-Disposition: attachment; filename=offer.csv\r\n\r\n1;2\r\n'
+  const [emptied, whole] = ['', file].map(part =>
+    testMail({
+      subject: 'Offer',
+      body: `--b\r\n\r\nSee below.\r\n${part}--b--`,
+      headers,
+    }),
+  )
+  const { place } = localFolder('Offers')
+  const counts: number[] = []
+  for (const mail of [emptied!, whole!, emptied!, whole!])
+    counts.push((await importMailsFromFile({ ...mboxOf(mail), ...place })).importedCount!)
+  assert.deepEqual(counts, [1, 1, 0, 0])
 })
 
 test('an old mail keeps its time when its zone has a name, or only its server noted one', async () => {
