@@ -428,6 +428,21 @@ test('an account that is pointed at another user sends none of its old uids ther
   assert.deepEqual(kept, [])
 })
 
+test('what is done offline after a switch reaches the server though the clock was ahead then', async t => {
+  const [account, other] = [await accountWith(), await accountWith('Work')]
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 24 * 60 * 60_000 })
+  const stored = getStoredCredentialsForMailAccount(account.id)!
+  saveCredentials({ ...stored, incoming_username: other.user })
+  t.mock.timers.reset()
+  await account.sync()
+  const mails = account.rows('Work')
+  await whileOffline(() =>
+    ask('set-mails-as-seen-or-unseen', 'seen', uidsOf(mails), account.id, 'Work', pidsOf(mails)),
+  )
+  await drainQueue()
+  assert.ok((await other.onServer('Work'))[0]!.flags.has('\\Seen'))
+})
+
 test('a folder that is renamed before it is matched with another mailbox sends none of its old uids there', async () => {
   const [account, other] = [await accountWith('Work'), await accountWith('Work')]
   const [mail] = account.rows('Work') as [StoredMail]

@@ -6,7 +6,7 @@ import { newestComparedPid } from '#main/identity/knownMails.ts'
 import type { QueueCounts } from '#main/queue/channels.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { PAYLOAD_MAIL_SQL, PAYLOAD_START_SQL } from '#main/schema/tables/serverWork.ts'
-import { isMailboxSwitchPending } from '../folders/MailboxSwitchPending.ts'
+import { isMailboxSwitchPending, mailboxSwitchedAt } from '../folders/MailboxSwitchPending.ts'
 import { payloadNamesUids, stampUidGenerations } from '../folders/UidGenerationGuard.ts'
 import {
   type ActionType,
@@ -73,7 +73,9 @@ export function insertClaimedAction(type: ActionType, accountId: number, payload
 function valuesOf(type: ActionType, accountId: number, payload: string, status: QueuedAction['status']) {
   // The user may mark a mail where another device has just taken it away: its new row is there before the mark.
   const newestPid = isOneOf(FLAG_WRITING_ACTION_TYPES, type) ? newestComparedPid(accountId) : null
-  return [type, accountId, payload, status, Date.now(), newestPid]
+  // Nor before the switch to another mailbox, or it would pass for an action on the one before.
+  const createdAt = Math.max(Date.now(), mailboxSwitchedAt(accountId) + 1)
+  return [type, accountId, payload, status, createdAt, newestPid]
 }
 
 function textOfPayload(accountId: number, payload: Payload): string {
