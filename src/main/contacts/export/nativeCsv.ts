@@ -1,3 +1,4 @@
+import { isValidEmail, visibleAddress } from '#main/foundation/addresses/addressHeaders.ts'
 import type { ContactLink } from '#main/foundation/contactLinks.ts'
 import type { TypedEmail } from '../channels.ts'
 import type { PhoneField } from '../shared/contactInput.ts'
@@ -28,7 +29,10 @@ export interface NativeEntry
 const jsonCell = (list: object[]) => (list.length > 0 ? JSON.stringify(list) : '')
 
 export function nativeCsvLine(entry: NativeEntry, headers: readonly NativeHeader[] = NATIVE_HEADERS): string {
-  const [primary, ...others] = entry.emails
+  const { emails } = entry
+  // Some address books put the path of a directory first, which no mail can be sent to.
+  const primary = emails.find(({ email }) => isValidEmail(visibleAddress(email))) ?? emails[0]
+  const others = emails.filter(address => address !== primary)
   const cells = {
     ...entry,
     email: primary?.email,

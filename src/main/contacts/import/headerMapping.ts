@@ -1,7 +1,7 @@
 import { visibleAddress } from '#main/foundation/addresses/addressHeaders.ts'
 import type { ContactLink } from '#main/foundation/contactLinks.ts'
 import { PHONE_FIELDS, type PhoneField } from '../shared/contactInput.ts'
-import { valuesOfCell } from '../shared/importedAddress.ts'
+import { mainAddressOf, valuesOfCell } from '../shared/importedAddress.ts'
 import { isContactLinkKind } from '../shared/linkKinds.ts'
 import { contactLinksFromCell, importedContactLink, mergeContactLinks } from '../shared/links.ts'
 import type { Mapping, SourceRow } from './channels.ts'
@@ -54,7 +54,7 @@ function fuzzyMatch(key: string, layoutTargets: (string | undefined)[]): string 
   return isFalsePhone ? 'ignore' : target
 }
 
-/** Addresses are neither checked nor in lower case. */
+/** An address that is no address stays in its place, unless the row has a better one. None is in lower case. */
 export function applyMapping(source: SourceRow, mapping: Mapping): CanonicalRow {
   const row: CanonicalRow = { primaryEmail: '', extraEmails: [], links: [], droppedPhones: 0 }
   const nameParts: NameCell[] = []
@@ -76,7 +76,9 @@ export function applyMapping(source: SourceRow, mapping: Mapping): CanonicalRow 
     }
   }
   if (nameParts.length > 0) row.name = joinNameParts(nameParts)
-  return row
+  const addresses = [row.primaryEmail, ...row.extraEmails].filter(Boolean)
+  const primaryEmail = mainAddressOf(addresses)
+  return { ...row, primaryEmail, extraEmails: addresses.filter(address => address !== primaryEmail) }
 }
 
 function groupOf(column: string, value: string): string | undefined {

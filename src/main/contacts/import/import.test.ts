@@ -246,14 +246,26 @@ test('broken rows are reported by number, the others come in, and a second impor
   assert.deepEqual([(await importFile(file)).updated, await ask('contacts:count')], [2, 2])
 })
 
+test('a contact whose first address is missing or is none comes in by the next one', async () => {
+  for (const [extension, text] of [
+    ['csv', 'Name,Email,Email 2\nAda,,ada@a.org'],
+    ['csv', 'Name,Email,Email 2,Email 3\nAda,/O=MILL/CN=ADA,ada@a.org,a@b.org'],
+    ['vcf', 'BEGIN:VCARD\nFN:Ada\nEMAIL:n/a\nEMAIL:ada@a.org\nEND:VCARD'],
+  ] as const) {
+    clearContacts()
+    const { created, skipped } = await importFile(fileOf(`book.${extension}`, text))
+    assert.deepEqual([created, skipped, getContactByEmail('ada@a.org')?.name], [1, [], 'Ada'], text)
+  }
+})
+
 test('people who share an address stay two, and one who has no other is refused', async () => {
+  const cardOf = (name: string, ...emails: string[]) =>
+    ['BEGIN:VCARD', `FN:${name}`, ...emails.map(email => `EMAIL:${email}`), 'END:VCARD', ''].join('\r\n')
   const cards = [
-    ['Anna', 'anna@a.org', 'family@a.org'],
-    ['Bob', 'family@a.org', 'bob@a.org'],
-    ['Cleo', 'bob@a.org'],
-  ].map(([name, ...emails]) =>
-    ['BEGIN:VCARD', `FN:${name}`, ...emails.map(email => `EMAIL:${email}`), 'END:VCARD', ''].join('\r\n'),
-  )
+    cardOf('Anna', 'anna@a.org', 'family@a.org'),
+    cardOf('Bob', 'family@a.org', 'bob@a.org'),
+    cardOf('Cleo', 'bob@a.org'),
+  ]
   for (const [rows, ...counts] of [
     [cards, 2, 0, 1],
     [cards, 0, 2, 1],
@@ -265,6 +277,15 @@ test('people who share an address stay two, and one who has no other is refused'
     const people = ['anna@a.org', 'bob@a.org'].map(email => summary(getContactByEmail(email)))
     assert.deepEqual(people, ['Anna||||||anna@a.org,family@a.org|', 'Bob||||||bob@a.org|'])
   }
+
+  clearContacts()
+  const sharedFirst = [
+    cardOf('Anna', 'family@a.org', 'anna@a.org'),
+    cardOf('Bob', 'family@a.org', 'bob@a.org'),
+  ]
+  await importFile(fileOf('family.vcf', sharedFirst.join('')))
+  const people = ['anna@a.org', 'bob@a.org'].map(email => summary(getContactByEmail(email)))
+  assert.deepEqual(people, ['Anna||||||family@a.org,anna@a.org|', 'Bob||||||bob@a.org|'])
 })
 
 test('a selection counts within the preview, and an aborted import says what it kept', async () => {
@@ -314,7 +335,7 @@ test('Microsoft: the next page is followed, but never to another host', async ()
     value: [
       {
         displayName: 'Ada',
-        emailAddresses: [{ address: 'ada@a.org' }],
+        emailAddresses: [{ address: '/O=MILL/CN=ADA' }, { address: 'ada@a.org' }],
         homePhones: [' ', '3'],
         companyName: null,
       },

@@ -59,11 +59,12 @@ export function createRowWriter(mapping: Mapping) {
     const { primaryEmail, extraEmails, droppedPhones, links, ...fields } = applyMapping(row.cells, mapping)
     notes.droppedPhones += droppedPhones
     const first = normalizeEmail(primaryEmail) ?? ''
-    const refusal = refusalOfAddress(first, seen)
-    if (refusal) return skip(row, refusal, first)
-
     const extras = additionalEmails(first, extraEmails, row.cells)
     const valid = extras.filter(extra => isValidEmail(extra.email))
+    const refusal = refusalOfAddress(first, seen)
+    const isPartner = valid.length > 0 && areTwo(nameByAddress.get(first), fields.name)
+    if (refusal && !(refusal === 'duplicate_in_file' && isPartner)) return skip(row, refusal, first)
+
     const addresses: TypedEmail[] = [{ email: first, type: 'other' }, ...valid]
     const email = chooseOwnAddress(addresses, fields.name)
     if (!email) return skip(row, 'email_conflict_other_contact', first)

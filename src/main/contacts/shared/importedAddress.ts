@@ -8,6 +8,10 @@ export function valuesOfCell(cell = ''): string[] {
     .filter(Boolean)
 }
 
+/** By which of its row's addresses a contact is known: the first usable one, if there is any. */
+export const mainAddressOf = (addresses: readonly string[]): string =>
+  addresses.find(isValidEmail) ?? addresses.find(Boolean) ?? ''
+
 /** Why a row with this address cannot come in. `seen` holds those of the rows before it, and takes this one. */
 export function refusalOfAddress(email: string, seen: Set<string>) {
   if (!email) return 'no_email'
