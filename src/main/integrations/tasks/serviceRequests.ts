@@ -46,7 +46,8 @@ export class ServiceRefusal extends Error {
   constructor(label: string, { status, body }: HttpAnswer) {
     super(`${label} (${status}): ${body.slice(0, MAX_EXCERPT)}`)
     this.status = status
-    this.isUnsent = isPutOff(status)
+    // Out of service for a while, it has done nothing either.
+    this.isUnsent = isPutOff(status) || status === 503
   }
 }
 

@@ -171,6 +171,7 @@ for (const [id, picker, defaults, create, path, fields] of SERVICES) {
       [401, true, /Sign in again/],
       [403, false, /\(403\)/],
       [429, true, /\(429\)/],
+      [503, true, /\(503\)/],
     ] as const) {
       service.routes[`POST ${path}`] = () => status
       const { error, isUnsent } = await byRule(id, target)
