@@ -69,12 +69,12 @@ export function releaseArrival(pid: number): void {
   })
 }
 
-/** The oldest first. */
+/** The oldest mail first, though a sync fetches the newest first: a mail may change the event that an earlier one brings. */
 export function heldArrivals(): { pid: number; accountId: number }[] {
   // The folder's id begins with the account's, which is all that the cast reads.
   const sql = `
-    SELECT pid, CAST(mailbox_id AS INTEGER) AS accountId FROM automation_pending_rules
-    WHERE held_at != ${IN_HAND} ORDER BY held_at, pid`
+    SELECT w.pid, CAST(w.mailbox_id AS INTEGER) AS accountId FROM automation_pending_rules w
+    LEFT JOIN mails m ON m.pid = w.pid WHERE held_at != ${IN_HAND} ORDER BY m.date, m.uid`
   return db.prepare<[], { pid: number; accountId: number }>(sql).all()
 }
 

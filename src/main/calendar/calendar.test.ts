@@ -5,6 +5,10 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { after, type TestContext, test } from 'node:test'
 import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
+import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
+import { holdArrival } from '#main/arrivals/waitingArrivals.ts'
+import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
+import { automationSubsystem } from '#main/automation/subsystem.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -22,6 +26,7 @@ import { processOutbox } from '#main/sending/outbox/processOutbox.ts'
 import type { RequestEvent } from '#platform/types.ts'
 import { invitationMail, invitationText, makeCalendar } from '#test/invitations.ts'
 import { PROGRAM_INVITATIONS } from '#test/programInvitations.ts'
+import { testRule } from '#test/rules.ts'
 import { addSendingAccount, readWithPython, sourcesOnServer } from '#test/sending.ts'
 import { startRadicale } from '#test/servers/radicale.ts'
 import { startWebService } from '#test/servers/webService.ts'
@@ -891,6 +896,42 @@ test('a rule that meets the latest mail of an event first, as over a folder, hee
   for (const mail of mails.reverse()) assert.deepEqual(await mail.byRule(), { success: true })
   assert.equal(await entry('called-off'), '')
   assert.match(await entry('elsewhere'), /LOCATION:Room 5/)
+})
+
+test('a rule takes an invitation before the mails that change its dates, in whatever order it meets them', async t => {
+  const { account, receive } = await inbox(t)
+  const { requests: ask } = automationSubsystem
+  const rule = testRule([['has_calendar_invite', 'equals', true]], [['add_to_calendar', CALENDAR]], {
+    id: 'add',
+  })
+  const ways: Record<string, (pids: number[]) => unknown> = {
+    'arrive-together'(pids) {
+      for (const [heldAt, pid] of pids.entries()) {
+        holdArrival(pid)
+        db.prepare('UPDATE automation_pending_rules SET held_at = ? WHERE pid = ?').run(heldAt + 1, pid)
+      }
+      return settleArrivals()
+    },
+    'by-hand': mailPids => ask['automation-rules:run-on-mails'](event as never, { ruleId: 'add', mailPids }),
+    'over-folder': () =>
+      ask['automation-rules:run-on-folder'](event as never, {
+        jobId: 'job',
+        ruleId: 'add',
+        mailboxId: account.mailboxId('INBOX'),
+      }),
+  }
+  t.after(() => replaceAutomationRules([]))
+  for (const [uid, run] of Object.entries(ways)) {
+    replaceAutomationRules([])
+    const times = ['RECURRENCE-ID:20260821T140000Z', 'DTSTART:20260821T140000Z']
+    const [invitation, cancellation] = [
+      await receive({ uid }),
+      await receive({ uid, sequence: 1, method: 'CANCEL', times }),
+    ]
+    replaceAutomationRules([rule])
+    await run([cancellation.pid, invitation.pid])
+    await until(async () => /EXDATE.*20260821/.test(await entry(uid)), 20_000)
+  }
 })
 
 test('a date whose changes are counted by themselves is not older than its series for that', async t => {

@@ -92,10 +92,12 @@ export async function enrichScopeMailRefs(rows: readonly ScopeMailRow[]): Promis
   return rows.map(row => toScopeMailRef({ ...row, ...byId.get(row.mailbox_id) }))
 }
 
-/** Where these mails are now; one whose row is gone is missing. */
+/** Where these mails are now, the oldest first; one whose row is gone is missing. */
 export function readScopeRefsByPids(db: Connection, pids: Iterable<unknown>): Map<number, ScopeMailRef> {
   const rows = db
-    .prepare<[string], ScopeMailRow>(`${REFS} WHERE m.pid IN (SELECT value FROM json_each(?))`)
+    .prepare<[string], ScopeMailRow>(
+      `${REFS} WHERE m.pid IN (SELECT value FROM json_each(?)) ORDER BY m.date, m.uid`,
+    )
     .all(JSON.stringify(positiveIds([...pids])))
   return new Map(rows.map(row => [row.pid, toScopeMailRef(row)]))
 }

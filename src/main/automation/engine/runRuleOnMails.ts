@@ -7,15 +7,17 @@ import type { RuleOnMailsResult } from '../channels.ts'
 import { planFolderRun } from '../folderRun/folderRunPlan.ts'
 import { actOn, judgeMail } from './ruleRun.ts'
 
-/** Only this rule runs, and nothing waits for a body. One mail after the other: each move takes a mailbox lock. */
+/**
+ * Only this rule runs, and nothing waits for a body. One mail after the other, since each move takes a mailbox lock; the
+ * oldest first, since a mail may change the event that an earlier one brings.
+ */
 export async function runRuleOnMails(
   rule: AutomationRule,
   given: readonly number[],
   { online }: { online: boolean },
 ): Promise<RuleOnMailsResult> {
   const pids = new Set(given)
-  const refs = readScopeRefsByPids(db, pids)
-  const onServer = [...pids].flatMap(pid => refs.get(pid) ?? []).filter(ref => ref.uid > 0)
+  const onServer = [...readScopeRefsByPids(db, pids).values()].filter(ref => ref.uid > 0)
   const skipped = pids.size - onServer.length
   const result = { applied: 0, failed: 0, notMatched: 0, undecided: 0, skipped }
 

@@ -20,6 +20,7 @@ const previewMatches = new Map<string, { question: string; pids: number[]; at: n
 const questionOf = ({ id, matchMode, conditions }: AutomationRule, mailboxId: string) =>
   JSON.stringify([id, mailboxId, matchMode, conditions])
 
+/** The oldest first. */
 async function collectRuleFolderRefs(
   { matchMode, conditions }: AutomationRule,
   mailboxId: string,
@@ -34,7 +35,7 @@ async function collectRuleFolderRefs(
     db,
     refs.map(ref => ref.pid),
   )
-  return refs.filter(ref => !moving.has(ref.pid))
+  return refs.filter(ref => !moving.has(ref.pid)).sort((a, b) => a.uid - b.uid)
 }
 
 export async function previewRuleOnFolder(
