@@ -321,6 +321,39 @@ test('who is taken off the list of guests cancels the event for no other address
   await account.settled()
 })
 
+test('a date that is cancelled for one own address takes place until it is for the other one, too', async t => {
+  const { account, receive } = await inbox(t)
+  const team = 'club@example.org'
+  createOrUpdate({ mail_account_id: account.id, email_address: team })
+  const toBoth = (text: string) =>
+    text.replace(/ATTENDEE.*/, line => `${line}\r\n${line.replace(account.user, team)}`)
+  const uid = 'one-date-less'
+  await (await receive(toBoth(invitationText({ uid, attendee: account.user })))).answer('ACCEPTED')
+  await until(async () => (await entry(uid)).includes('PARTSTAT=ACCEPTED'))
+  const [unmoved, moved] = ['21', '28'].map(day => `RECURRENCE-ID:202608${day}T140000Z`) as [string, string]
+  const times = [moved, 'DTSTART:20260828T170000Z', 'DTEND:20260828T180000Z']
+  await (await receive(toBoth(invitationText({ uid, attendee: account.user, times })))).byRule()
+
+  const dates = ['08-14 14:00', '08-21 14:00', '08-28 17:00', '09-04 14:00', '09-11 14:00', '09-18 14:00']
+  assert.deepEqual(startsIn(await entry(uid)), dates)
+  for (const [attendee, left] of [
+    [team, dates],
+    [account.user, dates.filter(date => !/08-2/.test(date))],
+  ] as const) {
+    for (const date of [unmoved, moved]) {
+      const text = invitationText({
+        uid,
+        attendee,
+        method: 'CANCEL',
+        times: [date, 'DTSTART;VALUE=DATE:20260821'],
+      })
+      assert.deepEqual(await (await receive(text)).byRule(), { success: true })
+    }
+    assert.deepEqual(startsIn(await entry(uid)), left)
+  }
+  await account.settled()
+})
+
 test('a cancelled date is known again however its program names it, and a cancelled series cancels its dates', async t => {
   const { receive } = await inbox(t)
   // Only the latest mails of a sender are read.

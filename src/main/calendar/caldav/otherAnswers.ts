@@ -2,7 +2,7 @@ import { withoutPlusTag } from '#main/foundation/addresses/comparableAddress.ts'
 import { gmailLoginKey } from '#main/localCopy/accounts/GmailAccount.ts'
 import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { calendarEventFacts } from '../ics/CalDAVEventAuthority.ts'
-import { besideEach, cancelsOnlyDates, isSingleDate, sequenceOf } from '../ics/singleDates.ts'
+import { besideEach, cancelsOnlyDates, dateOfSeries, isSingleDate, sequenceOf } from '../ics/singleDates.ts'
 import {
   addressIn,
   childrenNamed,
@@ -60,7 +60,12 @@ export function withOtherAnswers<Change extends CalendarChange>(change: Change, 
   if (!calendar || !earlier) return change
   const own = ownAddresses()
   const isRule = change.source === 'rule'
+  const isCalledOff = isRule && cancelsOnlyDates(change.ics)
   for (const [event, before] of besideEach(calendar, earlier)) {
+    const date = isCalledOff && (isSingleDate(before) ? before : dateOfSeries(event, calendar, earlier))
+    const left = date && withoutNamed({ ...earlier, children: [date] }, event)
+    // A date that is cancelled for one of them takes place for the others.
+    if (left && isStillInvited(left, own)) Object.assign(event, date)
     if (isRule && asksAnew(event, before)) continue
     const answered = isRule ? new Map() : answersIn(event, own)
     const others = new Map([...answersIn(before, own)].filter(([address]) => !answered.has(address)))
@@ -89,10 +94,11 @@ function withAnswer(known: string, ics: string, own: Set<string>): IcsComponent 
   return calendar
 }
 
-/** The text without the guests that a cancellation names; null for one that names none, as it is for all. */
-function withoutNamed(known: string, ics: string): IcsComponent | null {
-  const [calendar, cancelled] = [parseCalendar(known), parseCalendar(ics)]
-  const cancellation = cancelled && mainEventOf(cancelled)
+/** Takes off the guests that a cancellation names; null for one that names none, as it is for all. */
+function withoutNamed(
+  calendar: IcsComponent | null,
+  cancellation: IcsComponent | null | undefined,
+): IcsComponent | null {
   const named = new Set(cancellation && guestsOf(cancellation).map(addressOf))
   if (!calendar || named.size === 0) return null
   for (const event of childrenNamed(calendar, 'VEVENT'))
@@ -109,10 +115,11 @@ const isStillInvited = (calendar: IcsComponent, own: Set<string>) =>
 export function leftForOthers({ action, source, ics }: CalendarChange, known: string): string | null {
   if (action !== 'delete') return null
   const own = ownAddresses()
+  const cancelled = parseCalendar(ics)
   const [text, isLeft] =
     source === 'invitation-reply'
       ? [withAnswer(known, ics, own), isWanted]
-      : [withoutNamed(known, ics), isStillInvited]
+      : [withoutNamed(parseCalendar(known), cancelled && mainEventOf(cancelled)), isStillInvited]
   return text && isLeft(text, own) ? writeCalendar(text) : null
 }
 

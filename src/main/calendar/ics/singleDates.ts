@@ -160,6 +160,11 @@ function dateNamedBy(named: IcsProperty, namedIn: IcsComponent, calendar: IcsCom
   return isWithFuture(named) ? withParameter(date, 'RANGE', 'THISANDFUTURE') : date
 }
 
+function momentOf(property: IcsProperty, calendar: IcsComponent): number {
+  const key = momentKey(property, calendar)
+  return key.endsWith('Z') ? Date.parse(key) : Number(key)
+}
+
 const isWithFuture = ({ params }: IcsProperty) => params.RANGE?.toUpperCase() === 'THISANDFUTURE'
 
 /** Cancels a date and all that follow it. */
@@ -171,13 +176,39 @@ function endBefore(series: IcsComponent, named: IcsProperty, calendar: IcsCompon
   }
   calendar.children = calendar.children.filter(isKept)
   const isInstant = first.endsWith('Z')
-  const last = utcStamp((isInstant ? Date.parse(first) : Number(first)) - 1000)
+  const last = utcStamp(momentOf(named, calendar) - 1000)
   const until = named.value.includes('T') ? last.slice(0, isInstant ? 16 : 15) : last.slice(0, 8)
   series.properties = series.properties.map(property => {
     if (property.name !== 'RRULE') return property
     const parts = property.value.split(';').filter(part => !/^(UNTIL|COUNT)=/i.test(part))
     return rewritten(property, 'RRULE', [...parts, `UNTIL=${until}`].join(';'))
   })
+}
+
+const OF_ALL_DATES = ['DTSTART', 'DTEND', 'RRULE', 'RDATE', 'EXDATE', 'EXRULE']
+
+/**
+ * The date that an event of another text names, as an event of its own that takes place as the calendar's series says. Null
+ * for one that the series does not have.
+ */
+export function dateOfSeries(
+  event: IcsComponent,
+  namedIn: IcsComponent,
+  calendar: IcsComponent,
+): IcsComponent | null {
+  const series = seriesOf(calendar)
+  const named = propertyOf(event, 'RECURRENCE-ID')
+  const date = named && dateNamedBy(named, namedIn, calendar)
+  if (!series || !date || date === named || isWithFuture(date)) return null
+  if (datesLeftOut(series).dates.some(left => keyOf(left, calendar, calendar) === date.value)) return null
+  const [start, end] = ['DTSTART', 'DTEND'].map(name => propertyOf(series, name))
+  const times = [date, rewritten(date, 'DTSTART', date.value)]
+  if (start && end) {
+    const seconds = (momentOf(end, calendar) - momentOf(start, calendar)) / 1000
+    times.push(icsProperty('DURATION', date.value.includes('T') ? `PT${seconds}S` : `P${seconds / 86_400}D`))
+  }
+  const others = series.properties.filter(({ name }) => !OF_ALL_DATES.includes(name))
+  return { ...series, properties: [...times, ...others] }
 }
 
 /** The same for every way to name one date. */
