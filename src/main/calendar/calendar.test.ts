@@ -552,6 +552,66 @@ test('an event that the user has moved to another calendar is changed there', as
   await account.settled()
 })
 
+test('an event that the user has moved is changed and declined there, also where a server would take it twice', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'moved-elsewhere'
+  const headers = { Authorization: basicAuthorization('alice', 'calendar-secret') }
+  const url = new URL('alice/private/', radicale.url).href
+  const [calendars] = calDAVAccounts() as [CalDAVAccount]
+  const [work] = calendars.calendars
+  await fetch(url, { method: 'MKCALENDAR', headers })
+  saveConfig('caldav', true, {
+    accounts: [{ ...calendars, calendars: [work!, { ...work!, id: 'private', url }] }],
+  })
+  t.after(() => {
+    saveConfig('caldav', true, { accounts: [calendars] })
+    return fetch(url, { method: 'DELETE', headers })
+  })
+  const moved = async () => {
+    await until(() => getCalDAVQueueStatus().length === 0)
+    assert.equal(await entry(uid), '')
+    const answer = await fetch(`${url}${uid}.ics`, { headers })
+    return answer.ok ? answer.text() : ''
+  }
+
+  await (await receive({ uid })).answer('ACCEPTED')
+  await until(async () => (await entry(uid)) !== '')
+  const Destination = `${url}${uid}.ics`
+  await fetch(new URL(`alice/work/${uid}.ics`, radicale.url), {
+    method: 'MOVE',
+    headers: { ...headers, Destination },
+  })
+  const update = await receive({ uid, sequence: 1, summary: 'Later' })
+  await update.answer('ACCEPTED')
+  assert.match(await moved(), /SUMMARY:Later/)
+  const times = ['RECURRENCE-ID:20260821T140000Z', 'DTSTART:20260821T160000Z']
+  await (await receive({ uid, sequence: 1, times })).answer('ACCEPTED')
+  assert.match(await moved(), /DTSTART:20260821T160000Z/)
+  await update.answer('DECLINED')
+  assert.equal(await moved(), '')
+  await account.settled()
+})
+
+test('an event that the user declines stays in the calendar of a colleague who shares that', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'of-colleague'
+  const place = '/shared/1.ics'
+  const service = await startCalendarServer(t, {
+    'REPORT /shared/': () =>
+      `<multistatus xmlns="DAV:"><response><href>${place}</href></response></multistatus>`,
+    'PROPFIND /shared/': () =>
+      '<prop xmlns="DAV:"><owner><href>/bob/</href></owner><current-user-principal><href>/alice/</href></current-user-principal><privilege><all/></privilege></prop>',
+    [`GET ${place}`]: () => invitationText({ uid, attendee: account.user }),
+  })
+  const [calendars] = calDAVAccounts() as [CalDAVAccount]
+  const shared = { ...calendars.calendars[0]!, id: 'shared', url: `${service.url}/shared/` }
+  saveConfig('caldav', true, { accounts: [{ ...calendars, calendars: [...calendars.calendars, shared] }] })
+  await (await receive({ uid })).answer('DECLINED')
+  await until(() => getCalDAVQueueStatus().length === 0)
+  assert.deepEqual([service.to('PROPFIND /shared/').length, service.to(`DELETE ${place}`).length], [1, 0])
+  await account.settled()
+})
+
 test('a server takes an event also from a program that writes carelessly', async t => {
   const { account, receive } = await inbox(t)
   const zone = (...lines: string[]) =>

@@ -22,6 +22,7 @@ const MAX_LIST_BYTES = 4 * 1024 * 1024
 const MAX_EVENT_BYTES = 2 * 1024 * 1024
 const MAX_WRITE_ANSWER_BYTES = 64 * 1024
 const MAX_UIDS_READ = 5
+const MAX_CALENDARS_SEARCHED = 20
 const MAX_CALENDARS = 500
 const MAX_CALENDAR_NAME = 200
 const MAX_CALENDAR_HREF = 2048
@@ -179,12 +180,49 @@ export async function findEvent(
     if (mayMiss) return []
     throw error
   })
-  // The text may also stand inside of other UIDs.
+  return (await eventAmong(account, hrefs, calendar, uid)) ?? { url, entry: null }
+}
+
+/** The text that was searched for may also stand inside of other UIDs. */
+async function eventAmong(account: CalDAVCredentials, hrefs: string[], calendar: URL, uid: string) {
   for (const href of hrefs.slice(0, MAX_UIDS_READ)) {
     const found = await eventAt(account, checkedAddress(account, href, calendar), uid)
     if (found) return found
   }
-  return { url, entry: null }
+  return null
+}
+
+/**
+ * An event that the user has moved to another calendar of his own: in one that somebody shares with him, it is that person's.
+ * A calendar that cannot be searched counts as one without it.
+ */
+export async function findMovedEvent(
+  account: CalDAVCredentials,
+  calendars: URL[],
+  uid: string,
+): Promise<PlacedEntry | null> {
+  for (const calendar of calendars.slice(0, MAX_CALENDARS_SEARCHED)) {
+    const search = async () => eventAmong(account, await searchUid(account, calendar, uid), calendar, uid)
+    const found = await search().catch(() => null)
+    if (found && (await isOwnCalendar(account, calendar).catch(() => false))) return found
+  }
+  return null
+}
+
+/** One that belongs to somebody else, or only mirrors another one, is none. */
+async function isOwnCalendar(account: CalDAVCredentials, calendar: URL): Promise<boolean> {
+  const properties = ['d:owner', 'd:current-user-principal', 'd:current-user-privilege-set']
+  const { body } = await propfind(account, calendar, properties)
+  const answer = parseXml(body)
+  const principal = (property: string) => {
+    const [element] = findElements(answer, property)
+    const href = element && findText(element, 'href')
+    return href && URL.parse(href, calendar.href)?.pathname.replace(/\/$/, '')
+  }
+  const rights = findElements(answer, 'privilege').flatMap(({ children }) => children.map(({ name }) => name))
+  const mayWrite = ['all', 'write', 'write-content'].some(right => rights.includes(right))
+  const owner = principal('owner')
+  return mayWrite && Boolean(owner) && owner === principal('current-user-principal')
 }
 
 /** Null when another event lies there, or none. */

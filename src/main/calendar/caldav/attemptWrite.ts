@@ -11,7 +11,7 @@ import {
 import { calDAVResourceName } from '../ics/CalDAVInvitation.ts'
 import { withOwnMarks } from '../ics/ownMarks.ts'
 import { cancelsOnlyDates, holdsOnlySingleDates, withOtherDates } from '../ics/singleDates.ts'
-import { eventAt, findEvent, type PlacedEntry, writeEvent } from './CalDAVClient.ts'
+import { eventAt, findEvent, findMovedEvent, type PlacedEntry, writeEvent } from './CalDAVClient.ts'
 import { calDAVAccounts } from './CalDAVSettingsPolicy.ts'
 import { CALDAV_RESULT, CalDAVFailure, checkedAddress } from './calDAVRequest.ts'
 import { entryLeftInPlace, withOtherAnswers } from './otherAnswers.ts'
@@ -113,15 +113,37 @@ function resolveTarget(row: PendingWrite): CalDAVAccount | string {
   return row.source === 'invitation-reply' && !account.autoAddInvitations ? 'auto-add switched off' : account
 }
 
+const placeIn = (calendarUrl: string, account: CalDAVAccount, name = '') =>
+  checkedAddress(account, `${calendarUrl.replace(/\/+$/, '')}/${name}`)
+
 async function deliver(row: PendingWrite, account: CalDAVAccount): Promise<WriteOutcome> {
-  const place = `${row.calendarUrl.replace(/\/+$/, '')}/${calDAVResourceName(row.uid)}`
+  const place = placeIn(row.calendarUrl, account, calDAVResourceName(row.uid))
   const hasFailed = row.attempts > 0
-  const found = await findEvent(account, checkedAddress(account, place), row.uid, hasFailed)
+  const inPlace = await findEvent(account, place, row.uid, hasFailed)
+  const found = inPlace.entry ? inPlace : ((await findMoved(row, account)) ?? inPlace)
   const outcome = await changeEvent(row, account, found)
   if (!(outcome instanceof URL)) return outcome
   const elsewhere = await eventAt(account, outcome, row.uid)
   const second = elsewhere && (await changeEvent(row, account, elsewhere))
   return !second || second instanceof URL ? { status: 'done' } : second
+}
+
+/**
+ * The entry that the user has moved to another calendar, where only an earlier version can be meant: of one version, two
+ * calendars may each have got an entry of their own.
+ */
+async function findMoved(row: PendingWrite, account: CalDAVAccount): Promise<PlacedEntry | null> {
+  const isOfEntry = row.action === 'delete' || holdsOnlySingleDates(row.ics)
+  const { sequence = 0 } = calendarEventFacts(row.ics) ?? {}
+  if (!isOfEntry && sequence === 0) return null
+  const others = account.calendars.filter(({ url }) => url !== row.calendarUrl)
+  const found = await findMovedEvent(
+    account,
+    others.map(({ url }) => placeIn(url, account)),
+    row.uid,
+  )
+  const isEarlier = (calendarEventFacts(found?.entry?.ics ?? null)?.sequence ?? sequence) < sequence
+  return isOfEntry || isEarlier ? found : null
 }
 
 /** The address of the event when the server has it in another place than the one that was found. */
