@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { parseCalendar, writeCalendar } from '../shared/icsLines.ts'
 import { nameDatesLikeSeries, withOtherDates } from './singleDates.ts'
+import { tidyCalendar } from './tidyCalendar.ts'
 
 const calendar = (offset: string, ...events: string[]) =>
   [
@@ -89,4 +90,14 @@ test('a list of dates that a stranger has made endless holds nobody up', () => {
   const start = performance.now()
   assert.ok(withOtherDates(endless, endless).length > endless.length)
   assert.ok(performance.now() - start < 2_000)
+})
+
+test('nor do thousands of zones that he has made up', () => {
+  const zones = Array.from({ length: 30_000 }, (_, n) => `BEGIN:VTIMEZONE\nTZID:Zone ${n}\nEND:VTIMEZONE`)
+  const text = parseCalendar(
+    calendar('+0100', series('090000')).replace('BEGIN:VEVENT', `${zones.join('\n')}\nBEGIN:VEVENT`),
+  )!
+  const start = performance.now()
+  tidyCalendar(text)
+  assert.ok(performance.now() - start < 500)
 })

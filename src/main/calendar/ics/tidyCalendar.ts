@@ -23,12 +23,15 @@ const ONCE = new Set(
 )
 /** A series and its changed dates, each of which is compared with all others. No real text has so many. */
 const MAX_EVENTS = 1_000
+/** No event takes place in so many, and an unknown name takes long to look up. */
+const MAX_ZONES = 100
 const ZONE_PERIOD = ['DTSTART', 'TZOFFSETFROM', 'TZOFFSETTO']
 
 export function tidyCalendar(calendar: IcsComponent): void {
   const events = childrenNamed(calendar, 'VEVENT').slice(0, MAX_EVENTS)
+  const zones = childrenNamed(calendar, 'VTIMEZONE').slice(0, MAX_ZONES)
   // Tasks have entries of their own.
-  calendar.children = [...childrenNamed(calendar, 'VTIMEZONE').filter(zone => !isEmptyZone(zone)), ...events]
+  calendar.children = [...zones.filter(zone => !isEmptyZone(zone)), ...events]
   for (const component of [calendar, ...events]) {
     const filled = component.properties.map(tidyProperty).filter(({ value }) => value.trim() !== '')
     const last = new Map(filled.map(property => [property.name, property]))
