@@ -976,6 +976,28 @@ test('a rule heeds an answer that was given on another device, and is known here
   assert.deepEqual(stored.map(Boolean), [false, true, true])
 })
 
+test('a rule does not bring back what was accepted here and declined on another device since', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'changed-mind'
+  const mail = await receive({ uid })
+  await mail.answer('ACCEPTED')
+  await until(async () => (await entry(uid)) !== '')
+  await account.settled()
+  // That was a while ago.
+  db.exec('UPDATE thread_events SET occurred_at = occurred_at - 60000; UPDATE mails SET date = date - 60000')
+  await putEntry(uid)
+  const declined = invitationText({ uid, attendee: account.user, method: 'REPLY' })
+  const headers = {
+    From: account.user,
+    'In-Reply-To': `<${account.rows('INBOX')[0]!.message_id}>`,
+  }
+  const text = declined.replace('NEEDS-ACTION', 'DECLINED')
+  await account.append('Sent', invitationMail('Declined', text, headers))
+  await account.sync()
+  assert.deepEqual(await mail.byRule(), { success: true })
+  assert.equal(await entry(uid), '')
+})
+
 test('a rule that meets the latest mail of an event first, as over a folder, heeds it all the same', async t => {
   const { account, receive } = await inbox(t)
   const text = invitationText({ uid: 'elsewhere', attendee: account.user })

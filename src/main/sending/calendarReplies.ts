@@ -81,6 +81,7 @@ export function recordCalendarRsvpEvent(
 /** With both names of the invitation's mail, which may lie in another row by now. */
 type RecordedAnswer = Pick<CalendarReplyPayload, 'response' | 'originalMailPid' | 'original_message_id'> & {
   attendeeEmail: string | null
+  givenAt: number
 }
 
 /**
@@ -96,7 +97,7 @@ const LAST_ANSWER = `
     FROM waiting_thread_events w JOIN mails ON pid = w.mail_pid
     WHERE event_json ->> '$.event_type' = 'calendar_rsvp' AND mail_account_id = @accountId
   )
-  SELECT data ->> '$.response' AS response, data ->> '$.attendee_email' AS attendeeEmail,
+  SELECT data ->> '$.response' AS response, data ->> '$.attendee_email' AS attendeeEmail, occurred_at AS givenAt,
     mail_pid AS originalMailPid, data ->> '$.message_id' AS original_message_id
   FROM answers
   WHERE data ->> '$.uid' = @uid AND data ->> '$.recurrenceId.value' IS @occurrence

@@ -95,7 +95,7 @@ async function invitationOf(context: ActionContext): Promise<Content | Integrati
   if (intent === 'delete' || !event) return change
   // The rule may act long after the mail came, and after those that came later. A later mail asks the user anew.
   const answer = lastAnswerTo(mailAccountId, event, { mailPid, date })
-  if (answer ? answer.response === 'DECLINED' : await wasDeclinedElsewhere(mailPid, event))
+  if (answer?.response === 'DECLINED' || (await wasDeclinedElsewhere(mailPid, event, answer?.givenAt)))
     return skip('the user has declined')
   const laterWord = await laterWordOnEvent(mailPid, event)
   if (laterWord === 'cancelled') return skip('it has been cancelled since')
