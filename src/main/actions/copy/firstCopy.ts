@@ -1,7 +1,9 @@
 import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { inFolder, type UidRef } from '#main/localCopy/folders/serverFolders.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { uidsLeavingFolder } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { contentHashOf } from '#main/queue/PendingAppends.ts'
 import type { AppendTarget, Landed, MailToAppend } from './checkedAppend.ts'
 
@@ -27,7 +29,9 @@ export function keepFirstCopy(
     const header = { 'Message-ID': envelope?.messageId ?? '' }
     const found = (await client.search({ uid: range, header, deleted: false }, { uid: true })) || []
     const hash = await contentHashOf(source)
-    for (const uid of found.filter(uid => uid < own.uid && !isOriginal(uid)).sort((a, b) => a - b)) {
+    const leaving = uidsLeavingFolder(db, target.accountId, target.path)
+    const earlierUids = found.filter(uid => uid < own.uid && !isOriginal(uid) && !leaving.has(uid))
+    for (const uid of earlierUids.sort((a, b) => a - b)) {
       const earlier = await client.fetchOne(String(uid), { source: true }, { uid: true })
       if (!earlier || (await contentHashOf(earlier.source ?? Buffer.of())) !== hash) continue
       await deleteUidsChunkedOrThrow(client, [own.uid], deleteSource(target.accountId, target.path))

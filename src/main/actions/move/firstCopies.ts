@@ -1,9 +1,11 @@
 import type { ImapFlow } from 'imapflow'
 import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { compareMails, traitsOf } from '#main/identity/compareMails.ts'
 import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
+import { uidsLeavingFolder } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { readMessageStarts } from '#main/queue/messageStarts.ts'
 import type { MovedMail } from './moveSteps.ts'
 
@@ -31,8 +33,10 @@ export async function keepFirstCopies(
   const traits = new Map(found.map(mail => [mail.uid, traitsOf(mail)]))
   const looksLike = (uid: number, { newUid }: MovedMail) =>
     uid < newUid && traits.has(newUid) && compareMails(traits.get(uid)!, traits.get(newUid)!) === 'same'
+  const leaving = uidsLeavingFolder(db, target.accountId, target.path)
   const others = unmarked
-    .filter(uid => !own.has(uid) && traits.has(uid) && moved.some(mail => looksLike(uid, mail)))
+    .filter(uid => !own.has(uid) && !leaving.has(uid) && traits.has(uid))
+    .filter(uid => moved.some(mail => looksLike(uid, mail)))
     .sort((a, b) => a - b)
   if (others.length === 0) return [...moved]
 

@@ -25,6 +25,7 @@ import {
 } from '#test/mailWorldActions.ts'
 import { sourcesOnServer } from '#test/sending.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
+import { drainQueue, whileOffline } from '#test/tagging.ts'
 import { activeMovePids } from './activeMoves.ts'
 import { moveMessagesToMailboxWithOutcome } from './selectionMove.ts'
 import { moveOneToMailbox } from './singleMove.ts'
@@ -144,6 +145,26 @@ test('without MOVE, the copy of a report stays beside another one that differs b
   assert.equal(await ask('move-messages-to-archive-mailbox', ...second), true)
   const texts = (await sourcesOnServer(account, 'Archive')).map(source => /Door \d/.exec(String(source))?.[0])
   assert.deepEqual(texts, ['Door 1', 'Door 2'])
+})
+
+test('without MOVE, no copy that is still to be deleted or moved on stands for a mail that comes into its folder', async () => {
+  const account = await world.addAccount({ withoutExtensions: true })
+  const receivedAt = new Date('2026-01-01')
+  for (const subject of ['deleted', 'moved']) {
+    const mail = testMail({ subject })
+    for (const path of ['INBOX', 'Archive']) await account.append(path, mail, [], receivedAt)
+  }
+  await account.sync()
+  await whileOffline(async () => {
+    const [pids, uids] = selection(account, 'Archive', 'deleted')
+    await ask('delete-messages-from-mailbox', pids, uids, account.id, 'Archive')
+    await moveTo(selection(account, 'Archive', 'moved'), account.id, 'Junk')
+  })
+  await moveTo(selection(account, 'INBOX'), account.id, 'Archive')
+  await drainQueue()
+  await account.sync()
+  await assertFolder(account, 'Archive', 'deleted moved')
+  await assertFolder(account, 'Junk', 'moved')
 })
 
 test('without COPYUID, mails are found by their ids or by what they say, and one that is not leaves no ghost', async () => {

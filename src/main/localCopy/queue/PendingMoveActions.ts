@@ -12,7 +12,13 @@ import { allPidsWithUnfinishedMoves, pidsWithUnfinishedMoves } from './movingMai
 import { crossAccountTargetOf, listIn } from './payloads.ts'
 import { readActions, readActionsFor } from './queueRows.ts'
 import { queuedSourceCopyUids } from './SourceCopyDeletes.ts'
-import { allHandovers, extractUidReplayTargets, placeOf, type UidTransition } from './uidHandover.ts'
+import {
+  allHandovers,
+  extractUidReplayTargets,
+  placeOf,
+  resolveReplayUids,
+  type UidTransition,
+} from './uidHandover.ts'
 
 // The row of a queued move lies in the target folder already, but still under its uid in the source folder.
 
@@ -127,6 +133,17 @@ export function queuedAwayUids(
       (!generation || !mail.uidValidity || mail.uidValidity === generation),
   )
   return new Set(leaving.map(mail => mail.uid))
+}
+
+/** Those that a queued move or delete is still to take out of a folder. A copy under one of them will not last. */
+export function uidsLeavingFolder(db: Connection, accountId: number, mailboxPath: string): Set<number> {
+  // A delete behind a move has no uid of its folder yet.
+  const moving = allPidsWithUnfinishedMoves(db)
+  const toBeDeleted = readActions(db, `action_type = 'delete' AND mail_account_id = ?`, accountId)
+    .filter(action => !isNonRetryableError(action.last_error))
+    .flatMap(action => resolveReplayUids(db, action))
+    .filter(mail => mail.mailboxPath === mailboxPath && !moving.has(mail.mailPid))
+  return queuedAwayUids(db, accountId, mailboxPath).union(new Set(toBeDeleted.map(mail => mail.uid)))
 }
 
 /** The uids of a folder that its sync need not fetch as new mails. */

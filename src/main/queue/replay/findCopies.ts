@@ -9,7 +9,6 @@ import { IMAP_UID_CHUNK_SIZE } from '#main/connections/imapStoreOps.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { secondOf } from '#main/identity/compareMails.ts'
 import {
@@ -24,10 +23,9 @@ import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import type { QueuedAction } from '#main/localCopy/queue/actionTypes.ts'
 import { allPidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
 import { actionMailPids } from '#main/localCopy/queue/PendingFlagActions.ts'
-import { queuedAwayUids } from '#main/localCopy/queue/PendingMoveActions.ts'
+import { uidsLeavingFolder } from '#main/localCopy/queue/PendingMoveActions.ts'
 import { crossAccountTargetOf, listIn } from '#main/localCopy/queue/payloads.ts'
-import { readActions } from '#main/localCopy/queue/queueRows.ts'
-import { type ReplayTarget, resolveReplayUids } from '#main/localCopy/queue/uidHandover.ts'
+import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
 import { APPEND_UNVERIFIED_FAILURE } from '../AppendLanding.ts'
 import { identityOfMessageId } from '../IdentityMetadataCarry.ts'
 import { readMessageStarts } from '../messageStarts.ts'
@@ -217,14 +215,7 @@ export function uidsOfOtherMails(
   )
     .all(formatMailboxId(path, accountId), fromUid, newestPid)
     .filter(row => !moving.has(row.pid))
-  // A delete behind a move has no uid of its folder yet.
-  const toBeDeleted = readActions(db, `action_type = 'delete' AND mail_account_id = ?`, accountId)
-    .filter(other => !isNonRetryableError(other.last_error))
-    .flatMap(other => resolveReplayUids(db, other))
-    .filter(mail => mail.mailboxPath === path && !moving.has(mail.mailPid))
-  return new Set([...knownBefore, ...toBeDeleted].map(mail => mail.uid))
-    .union(queuedAwayUids(db, accountId, path))
-    .union(taken)
+  return new Set(knownBefore.map(row => row.uid)).union(uidsLeavingFolder(db, accountId, path)).union(taken)
 }
 
 /** The copy of a mail that has left its source. Several mails may have come with its Message-ID. */
