@@ -569,6 +569,18 @@ test('a mail in a folder that was created anew is not taken for the one that had
   }
 })
 
+test('a mail that is archived as read is so on the server, too, if the line breaks between the mark and the move', async () => {
+  for (const options of SERVERS) {
+    const account = await accountWithMails(world, 'a', options)
+    account.proxy.onCommand(/ UID STORE .*Seen/, { cut: 'before' }, 1)
+    await ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'), true)
+    await drainQueue()
+    await account.sync()
+    assert.ok((await account.onServer('Archive'))[0]?.flags.has('\\Seen'))
+    assert.ok(account.rows('Archive')[0]?.flags.has('seen'))
+  }
+})
+
 test('a bounce is archived as read when the user chose so', async () => {
   const account = await accountWithMails(world, 'bounce')
   world.database.settings.set('appSettings.bounce', { autoCleanup: 'mark-read-archive' })

@@ -6,6 +6,7 @@ import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.
 import { inFolder, withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
 import type { MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { byFolder, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import type { EndWork } from '#main/queue/WorkInProgress.ts'
 import { claimedFlagChange } from '../flags/flagWrites.ts'
 import { writeReadState } from '../flags/readState.ts'
 import { changeRowFlags } from '../flags/rowFlags.ts'
@@ -21,7 +22,7 @@ export async function markSeenBeforeMove(
   const unread = [...synced, ...rowsOnly].filter(mail => mail.unseen)
   if (unread.length === 0) return []
   const toStore = networkMonitor.isOnline ? synced.filter(mail => mail.unseen) : []
-  let settle: () => Promise<void>
+  let settle: EndWork
   try {
     const owed = claimedFlagChange('set_seen_bulk', toStore)
     settle = await changeRowFlags(pidsOf(unread), { add: ['seen'] }, () => owed)
@@ -33,16 +34,23 @@ export async function markSeenBeforeMove(
     return []
   }
   await refreshMailboxCounters(unread.map(mail => mail.mailboxId))
+  const missed = new Set<number>()
   for (const { folder, mails } of byFolder(toStore)) {
-    const store = (client: ImapFlow) =>
-      inFolder(client, folder.path, mails, () =>
+    const store = async (client: ImapFlow) => {
+      await inFolder(client, folder.path, mails, () =>
         storeFlagsChunkedOrThrow(client, uidsOf(mails), ['\\Seen'], 'add'),
       )
-    await guarded('markAsReadFirst failed for a folder:', () =>
-      withInteractiveClient(folder.accountId, store, () => {}),
+      return true
+    }
+    const isTold = await guarded(
+      'markAsReadFirst failed for a folder:',
+      () => withInteractiveClient(folder.accountId, store, () => false),
+      false,
     )
+    if (!isTold) for (const { pid } of mails) missed.add(pid)
   }
-  await settle()
+  // The queue follows them to where they go.
+  await settle(missed)
   return pidsOf(unread)
 }
 
