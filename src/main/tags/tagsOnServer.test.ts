@@ -6,6 +6,7 @@ import { listAutomationRules, replaceAutomationRules } from '#main/automation/st
 import { db } from '#main/database/sqliteDatabase.ts'
 import { savedSearchRequests } from '#main/search/saved/savedSearches.ts'
 import { createSmartFolder, getSmartFolder } from '#main/search/smartFolders/SmartFolderStore.ts'
+import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
 import { NOBODY } from '#test/mail/cryptoMail.ts'
 import { accountWithMails, moveTo, selection } from '#test/mailWorldActions.ts'
 import { testRule } from '#test/rules.ts'
@@ -108,21 +109,30 @@ test('a tag that another device takes off right before it moves the mail goes he
   }
 })
 
-test('a tag that another device takes off goes here too, though the user has moved the mail offline', async () => {
-  const account = await world.addAccount()
-  for (const subject of ['done', 'open']) await account.append('INBOX', testMail({ subject }), ['Errand'])
-  await account.sync()
-  await whileOffline(() => moveTo(selection(account, 'INBOX'), account.id, 'Junk'))
-  const phone = await account.other('INBOX')
-  await phone.messageFlagsRemove('1', ['Errand'])
-  await phone.messageMove('1:2', 'Archive')
-  await drainQueue()
-  for (let round = 0; round < 2; round++) await account.sync()
-  assert.deepEqual(
-    account.rows('Archive').map(({ pid }) => tagsOf(pid)),
-    [[], ['Errand']],
-  )
-})
+for (const change of ['moved', 'snoozed'])
+  test(`a tag that another device takes off goes here too, though the user has ${change} the mail offline`, async () => {
+    const account = await world.addAccount()
+    for (const subject of ['done', 'open']) await account.append('INBOX', testMail({ subject }), ['Errand'])
+    await account.sync()
+    const mails = selection(account, 'INBOX')
+    await whileOffline<unknown>(() =>
+      change === 'moved'
+        ? moveTo(mails, account.id, 'Junk')
+        : scheduleSnoozes({ mailPids: mails[0], wake_at: Date.now() + 60_000_000 }),
+    )
+    const phone = await account.other('INBOX')
+    await phone.messageFlagsRemove('1', ['Errand'])
+    await phone.messageMove('1:2', 'Archive')
+    await drainQueue()
+    for (let round = 0; round < 3; round++) {
+      await account.sync()
+      await drainQueue()
+    }
+    assert.deepEqual(
+      account.rows('Archive').map(({ pid }) => tagsOf(pid)),
+      [[], ['Errand']],
+    )
+  })
 
 test('a tag that the server does not take for hours stays as the user wants it, though another device moves the mail', async t => {
   for (const add of [true, false]) {

@@ -13,6 +13,7 @@ import {
 } from '#main/localCopy/queue/queueRows.ts'
 import { clearReplayUidOverridesForAction } from '#main/localCopy/queue/uidHandover.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { noteTagsTakenOff } from '#main/tags/keywords/tagsTakenOff.ts'
 import { endAction, PREDECESSOR_DISCARDED, PREDECESSOR_RESOLVED } from '../endings/endAction.ts'
 import { mailboxIdOf, type RowChanges } from '../endings/rowChanges.ts'
 import { dropMovedGhostRows, placeMovedRow, rowHoldingUid } from '../MovedRowPlacement.ts'
@@ -163,6 +164,8 @@ export async function endSnoozesOfMailsElsewhere(runQueue: () => unknown): Promi
       deleteSnooze(snoozeId, changes)
       // A later move that ended with this one has just put the row back, into the Snoozed folder.
       const row = readPlace(pid)
+      const holder = holderPid && readPlace(holderPid)
+      if (row && holder) noteTagsTakenOff(row.flags, { pid: holderPid, accountId, ...holder })
       const ghost = row && { pid, ...row, holderPid: holderPid ?? undefined }
       if (!ghost || dropMovedGhostRows(db, accountId, [ghost]).length === 0) return
       changes.moved = changes.moved.filter(moved => moved.pid !== pid)
@@ -185,8 +188,8 @@ function leaveToWakeUp(snoozeId: number, changes: RowChanges): void {
 }
 
 function readPlace(pid: number) {
-  const sql = 'SELECT mailbox_id AS mailboxId, uid FROM mails WHERE pid = ?'
-  return prepared<{ mailboxId: string; uid: number }>(db, sql).get(pid)
+  const sql = 'SELECT mailbox_id AS mailboxId, uid, flags FROM mails WHERE pid = ?'
+  return prepared<{ mailboxId: string; uid: number; flags: unknown }>(db, sql).get(pid)
 }
 
 function putBack(accountId: number, pid: number, path: string, found: Landed, changes: RowChanges): void {

@@ -2,10 +2,8 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { newestComparedPid, noteFoldersCompared } from '#main/identity/knownMails.ts'
 import { endSnoozesEndedElsewhere } from '#main/localCopy/mails/snoozeRows.ts'
-import { settleKeywordEdges } from '#main/tags/keywords/HeldBackTagChanges.ts'
 import { saveHeldBackTagChanges } from '#main/tags/keywords/HeldBackTagPersistence.ts'
-import { serverKeywordSet } from '#main/tags/keywords/KeywordTagReconcile.ts'
-import { tagIdForKeyword } from '#main/tags/keywords/TagKeywordStore.ts'
+import { noteTagsTakenOff } from '#main/tags/keywords/tagsTakenOff.ts'
 
 // Another device may end a snooze or take a tag off, and file the mail at once. A sync then sees one row go and another
 // come, and neither tells of that change.
@@ -25,15 +23,9 @@ export function followMailsMovedElsewhere(accountId: number): void {
   endSnoozesEndedElsewhere(accountId, newestPid)
   const findCopies = prepared<{ pid: number; mailboxId: string; flags: unknown }>(db, IN_NEW_PLACE)
   const gone = prepared<{ identity: string; flags: string }>(db, GONE).all(accountId)
-  for (const { identity, flags } of gone) {
-    const keywords = [...serverKeywordSet(flags)].filter(keyword => tagIdForKeyword(db, keyword) !== null)
-    for (const copy of findCopies.all({ accountId, identity, newestPid })) {
-      const lost = [...new Set(keywords).difference(serverKeywordSet(copy.flags))]
-      // The next visit of its folder asks whether that takes keywords at all.
-      if (lost.length > 0)
-        settleKeywordEdges(copy.pid, { ...copy, accountId, lost, refetch: true, notBefore: Date.now() })
-    }
-  }
+  for (const { identity, flags } of gone)
+    for (const copy of findCopies.all({ accountId, identity, newestPid }))
+      noteTagsTakenOff(flags, { ...copy, accountId })
   // Once the rows are forgotten, only the held-back changes know of the tags.
   if (gone.length > 0) saveHeldBackTagChanges(db)
   db.transaction(() => {
