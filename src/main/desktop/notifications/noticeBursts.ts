@@ -1,7 +1,7 @@
 import { accountToastLabel } from '#main/foundation/addresses/accountNotices.ts'
 import {
   cleanDisplayText,
-  cleanSenderName,
+  nameStandingAlone,
   visibleDisplayText,
 } from '#main/foundation/addresses/displayTexts.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -83,7 +83,7 @@ function showSummary(accountId: number, count: number): void {
 
 function showSingle(notice: Notice): void {
   const fallback = t('notifications.newEmailFallbackTitle')
-  const name = cleanSenderName(notice.fromName, notice.fromAddress)
+  const name = nameStandingAlone({ name: notice.fromName, address: notice.fromAddress })
   const prefersName = readSetting(notificationSettings.preferSenderName)
   const sender = (!prefersName && visibleDisplayText(notice.fromAddress)) || name
   const text = notice.encrypted ? t('notifications.encryptedMailBody') : cleanDisplayText(notice.preview)

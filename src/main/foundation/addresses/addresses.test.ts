@@ -14,6 +14,7 @@ import {
   displayedSender,
   displayedSenderAddress,
   formatMailAddressDisplay,
+  nameStandingAlone,
 } from './displayTexts.ts'
 import {
   determineReplyIdentity,
@@ -94,8 +95,9 @@ test('nobody hides or turns around what is shown of a sender', () => {
     assert.equal(cleanSenderName(invisible, address), address)
     assert.equal(formatMailAddressDisplay({ name: invisible, address }), address)
   }
-  for (const name of ['boss@example.org', "'boss@example.org'"])
-    assert.equal(cleanSenderName(name, address), address)
+  for (const name of ['boss@example.org', 'The Boss <boss@example.org>'])
+    assert.equal(nameStandingAlone({ name, address }), `${name} <${address}>`)
+  assert.equal(nameStandingAlone({ name: 'Eve@Example.org', address }), 'Eve@Example.org')
   assert.equal(cleanDisplayText(' gro.elpmaxe\u202E@ann\r\n\tSmith '), 'gro.elpmaxe@ann Smith')
   const family = '👩\u200D👧'
   assert.equal(cleanDisplayText(`\u200D${family}\u200D \u200Cx\u200D\u200Dy`), `${family} xy`)

@@ -1,5 +1,6 @@
 import { parseRowJsonArray } from '../rowShaping.ts'
-import { isFilledIn, isValidEmail } from './addressHeaders.ts'
+import { isFilledIn, isValidEmail, parseFromHeader } from './addressHeaders.ts'
+import { comparableAddress } from './comparableAddress.ts'
 
 /**
  * Names and addresses in mail come from strangers. Before one is shown, what
@@ -33,11 +34,8 @@ export function visibleDisplayText(raw: unknown): string {
   return SHOWS_SOMETHING.test(text) ? text : ''
 }
 
-/** A name that is an address itself is none: who calls himself "boss@work.example" would pass for the boss. */
 export function cleanSenderName(name: unknown, address: unknown): string {
-  const [shown, real] = [name, address].map(visibleDisplayText) as [string, string]
-  const bare = /^['"<]*([^\s'"<>]+)['">]*$/.exec(shown)?.[1]
-  return (isValidEmail(bare) && real) || shown || real
+  return visibleDisplayText(name) || visibleDisplayText(address)
 }
 
 export interface SenderEntry {
@@ -92,6 +90,15 @@ export function displayedSenderAddress(mailFrom: unknown): string | null {
       .trim()
       .toLowerCase() || null
   )
+}
+
+/** Where no address stands beside the name: who calls himself "boss@work.example" would pass for the boss. */
+export function nameStandingAlone(entry: SenderEntry): string {
+  const name = cleanSenderName(entry.name, entry.address)
+  const claimed = parseFromHeader(name).address
+  const isOther =
+    isValidEmail(claimed) && comparableAddress(claimed) !== comparableAddress(String(entry.address ?? ''))
+  return isOther ? formatMailAddressDisplay(entry) : name
 }
 
 /** "Name <address>", or the one of the two that shows something. */

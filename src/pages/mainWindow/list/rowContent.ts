@@ -11,7 +11,7 @@ import {
   Pin,
 } from 'lucide'
 import { bounceSettings } from '#main/bodies/settings.ts'
-import { cleanDisplayText, cleanSenderName } from '#main/foundation/addresses/displayTexts.ts'
+import { cleanDisplayText, nameStandingAlone } from '#main/foundation/addresses/displayTexts.ts'
 import { FLAG_COLOR_META, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { CLOCK, formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
 import { SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
@@ -90,7 +90,7 @@ export const subjectOf = (mail: MailSummary): string =>
 export function correspondentOf(mail: ListRow): { name: string; firstName: string; address: string } {
   const isOwn = mail.mb_special_use === 'sent' || mail.mb_special_use === 'drafts'
   const people = isOwn ? [...mail.mail_to, ...mail.mail_cc, ...mail.mail_bcc] : mail.mail_from.slice(0, 1)
-  const names = people.map(person => cleanSenderName(person?.name, person?.address)).filter(Boolean)
+  const names = people.map(person => nameStandingAlone(person ?? {})).filter(Boolean)
   return {
     name: names.join(', ') || t(isOwn ? 'mailList.noRecipient' : 'mailList.noSender'),
     firstName: names[0] ?? '',
