@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { eventually } from '#test/pages/hands.ts'
@@ -111,4 +112,22 @@ test('the application menu opens from its button, but from no mail, and its keys
   await inDialog.press('Control+0')
   await inDialog.until('document.documentElement.style.zoom == 1')
   await until('document.documentElement.style.zoom == 1')
+})
+
+test('Alt alone opens the application menu, but not after it has moved the window', async () => {
+  const window = await shell.open('main')
+  await eventually(() => window.isFocused(), 'focus')
+  await delay(500)
+  const { misses, sees } = shell.hands(window)
+  const xdotool = (...args: string[]) => execFileSync('xdotool', args)
+  menus.setApplicationMenu(() => [{ label: 'File', click() {} }])
+  const { x, y } = window.getBounds()
+  xdotool('mousemove', `${x + 200}`, `${y + 200}`, 'keydown', 'alt', 'mousedown', '1')
+  for (const at of [230, 260, 290]) xdotool('mousemove', `${x + at}`, `${y + at}`, 'sleep', '0.1')
+  xdotool('mouseup', '1', 'sleep', '0.2', 'keyup', 'alt')
+  await eventually(() => window.getBounds().x > x, 'the move')
+  await delay(300)
+  await misses('menuitem', 'File')
+  xdotool('key', 'alt')
+  await sees('menuitem', 'File')
 })

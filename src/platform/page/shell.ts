@@ -54,24 +54,23 @@ function watchKeys(): void {
     if (isCommandKey(event)) report({ kind: 'unused-key', input: describeKey(event) })
   })
 
-  // Alt pressed and released with nothing between opens the application menu, as F10 does.
-  let isAltAlone = false
+  // Alt pressed and released with nothing between opens the application menu, as F10 does. Where the desktop moves
+  // windows by Alt and the mouse, the page hears of the key alone.
+  let aloneAt = ''
+  const forget = () => {
+    aloneAt = ''
+  }
   window.addEventListener(
     'keydown',
     event => {
-      isAltAlone = event.key === 'Alt' && !event.repeat
+      aloneAt = event.key === 'Alt' && !event.repeat ? windowBounds() : ''
     },
     true,
   )
-  window.addEventListener(
-    'pointerdown',
-    () => {
-      isAltAlone = false
-    },
-    true,
-  )
+  window.addEventListener('pointerdown', forget, true)
+  window.addEventListener('blur', forget)
   window.addEventListener('keyup', event => {
-    if (event.key !== 'Alt' || !isAltAlone) return
+    if (event.key !== 'Alt' || aloneAt !== windowBounds()) return
     event.preventDefault()
     report({ kind: 'application-menu' })
   })
@@ -199,12 +198,13 @@ function isContentEditable(target: EventTarget | undefined): boolean {
   return target instanceof HTMLElement && target.isContentEditable
 }
 
+const windowBounds = () => `${screenX} ${screenY} ${outerWidth} ${outerHeight}`
+
 function watchWindow(): void {
-  const place = () => `${screenX} ${screenY} ${outerWidth} ${outerHeight}`
-  let known = place()
+  let known = windowBounds()
   const check = () => {
-    if (place() === known) return
-    known = place()
+    if (windowBounds() === known) return
+    known = windowBounds()
     report({ kind: 'moved' })
   }
   window.addEventListener('resize', check)
