@@ -49,7 +49,8 @@ const world = await startMailWorld()
 after(world.close)
 automationSubsystem.join?.()
 const { requests } = automationSubsystem
-const event = {} as never
+const eventOf = (isClosed: boolean) => ({ page: { isDestroyed: () => isClosed } }) as never
+const event = eventOf(false)
 
 const subjectsIn = async (account: TestAccount, path: string) =>
   (await account.onServer(path)).map(mail => mail.subject).sort()
@@ -770,6 +771,17 @@ test('a run over a folder changes exactly the mails of its preview', async () =>
     (await account.onServer('Bills')).map(mail => mail.flags.has('\\Seen')),
     [true, true],
   )
+})
+
+test('how a run over a folder ended is told where its window was closed meanwhile', async () => {
+  const account = await syncedAccount('Bill 1', 'Bill 2')
+  replaceAutomationRules([testRule([['subject', 'contains', 'Bill']], [['mark_as_read']], { id: 'bills' })])
+  const mailboxId = account.mailboxId('INBOX')
+  for (const isClosed of [false, true]) {
+    const run = { jobId: 'job', ruleId: 'bills', mailboxId }
+    await requests['automation-rules:run-on-folder'](eventOf(isClosed), run)
+    assert.equal(toasts('Finished: 2 of 2 done.').length, isClosed ? 1 : 0)
+  }
 })
 
 test('what a run over a folder still has to do with the mails that it moves is left to the next start', async () => {

@@ -10,6 +10,7 @@ import { readFolder } from '#main/search/conditions/buildRuleContext.ts'
 import { installRegexTimeoutNotice } from '#main/search/conditions/regexTimeoutNotice.ts'
 import { type AutomationRule, RUN_RULE_ON_MAILS_MAX } from '#main/search/shared/ruleTypes.ts'
 import type { AutomationRequests, FolderRunRefusal, FolderRunRequest, RuleRefusal } from './channels.ts'
+import { reportFolderRun } from './engine/actionNotices.ts'
 import { retryDeferredActions } from './engine/deferredQueue.ts'
 import { runRuleOnMails } from './engine/runRuleOnMails.ts'
 import { previewRuleOnFolder } from './folderRun/folderPreview.ts'
@@ -60,12 +61,13 @@ export const automationSubsystem: Subsystem<AutomationRequests> = {
         { error: 'failed' as const },
       )
     },
-    'automation-rules:run-on-folder': (_event, request) => {
+    'automation-rules:run-on-folder': async (event, request) => {
       const jobId = String(request.jobId ?? '')
       const rule = jobId ? checkFolderRun(request) : 'invalid'
-      return typeof rule === 'string'
-        ? { jobId, error: rule }
-        : runRuleOnFolder(jobId, rule, request.mailboxId, request.previewId)
+      if (typeof rule === 'string') return { jobId, error: rule }
+      const answer = await runRuleOnFolder(jobId, rule, request.mailboxId, request.previewId)
+      if (event.page.isDestroyed()) reportFolderRun(rule.name, answer)
+      return answer
     },
   },
 }

@@ -6,6 +6,8 @@ import { createThrottle, MOVE_REFUSAL_MESSAGE_KEYS, type Translator } from '#mai
 import type { Toast } from '#main/runtime/channels.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { actionDefinitionOf } from '#main/search/shared/catalogue.ts'
+import type { BulkJobAnswer } from '#main/triage/channels.ts'
+import { folderRunSentences } from '../shared/folderRunSentences.ts'
 
 /** A rule fails in the same way on every mail that arrives; the user hears of it once in this time. */
 const REPEAT_AFTER_MS = 30 * 60_000
@@ -67,6 +69,15 @@ export function reportServiceAway(actionType: string, error = ''): void {
 export function reportActionGivenUp(actionType: string): void {
   if (isDue('given up', actionType))
     reportActionFailed(actionType, t('mainProcess.automation.automationActionNotSaved'))
+}
+
+/** For a run whose window was closed before its end. */
+export function reportFolderRun(title: string, answer: BulkJobAnswer): void {
+  const message =
+    'error' in answer
+      ? t(`rules.refused.${answer.error === 'invalid' ? 'failed' : answer.error}`)
+      : folderRunSentences(answer, translate).join(' ')
+  broadcast('show-toast', { type: 'error' in answer ? 'error' : 'info', title, message, timeoutMs: 0 })
 }
 
 export function showRuleNotification(text: unknown): void {
