@@ -43,6 +43,8 @@ export interface WholeView {
   loadRows(): Promise<CommandTarget>
   /** For a view that goes on showing what was deleted: the next key would delete that for good. */
   deselect(): void
+  /** Its list is still open, and shows a mail wherever it lies. */
+  showsDeleted(): boolean
 }
 
 /** Every mail of the target; none when the user has called the command off. */

@@ -10,6 +10,9 @@ import { confirmDeletion, marksAsReadFirst } from './moveMails.ts'
 import type { WholeView } from './target.ts'
 import { forgetUndoSteps } from './undoSteps.ts'
 
+/** With more of them hidden, the list would read on for long before it has a row to show. */
+const MAX_HIDDEN = 5000
+
 const CONFIRM_LABELS = {
   trash: 'mailCommands.moveVerb',
   archive: 'messageContextMenu.moveToArchive',
@@ -45,6 +48,7 @@ export async function runOnWholeView(
       keepOpen: true,
     },
   })
+  let deletedPids: number[] = []
   const stopFollowing = emailAPI.onBulkScopeProgress(({ jobId: id, done, total }) => {
     const counts = { done: formatCount(done), total: formatCount(total) }
     if (id === jobId) toast.update(noticeId, { message: t('mailList.scopeSelection.progress', counts) })
@@ -81,11 +85,23 @@ export async function runOnWholeView(
     ].filter(Boolean)
     if (problems.length > 0) toast.warning(problems.join(' '), counts)
     else toast.success(counts)
+    if (action === 'trash' && view.showsDeleted()) deletedPids = await newInTrash(view, scope, deletablePids)
   } finally {
     stopFollowing()
     toast.remove(noticeId)
-    settleLeaving([])
+    settleLeaving(deletedPids)
   }
+}
+
+/** What the list is to hide. */
+async function newInTrash(
+  { filterTab, grouping }: WholeView,
+  scope: BulkScope,
+  before: readonly number[],
+): Promise<number[]> {
+  const now = await window.emailAPI.bulkScopePidsInTrash(scope, filterTab, grouping)
+  const deleted = new Set(now).difference(new Set(before))
+  return deleted.size > MAX_HIDDEN ? [] : [...deleted]
 }
 
 /** No undo follows such a job. */

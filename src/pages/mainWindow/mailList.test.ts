@@ -785,16 +785,19 @@ test('a message that is on its way out of a conversation does not move again wit
 
 test('back in the list by key, a command takes the whole conversation and not the message that was clicked', async t => {
   const mails = [listMail(1, { thread_id: 't' }), listMail(2, { thread_id: 't' })]
-  const page = await openWith(t, mails, { 'move-messages-to-archive-mailbox': () => true })
-  await page.press('ArrowDown')
-  await page.until('document.querySelector(".pane article")')
-  await page.evaluate('document.querySelector(".pane article:last-child h3").click()')
-  await page.until('document.querySelector(".pane article[aria-current]")')
-  await page.evaluate('document.querySelector(".pane [tabindex]").focus()')
-  await page.press('Shift+F6')
-  await page.until('document.activeElement.role === "listbox"')
-  await page.press('Control+e')
-  assert.deepEqual((await page.call('move-messages-to-archive-mailbox'))[0], [1, 2])
+  for (const key of ['Shift+F6', 'Shift+Tab']) {
+    const page = await openWith(t, mails, { 'move-messages-to-archive-mailbox': () => true })
+    await page.press('ArrowDown')
+    await page.until('document.querySelector(".pane article")')
+    await page.evaluate('document.querySelector(".pane article:last-child h3").click()')
+    await page.until('document.querySelector(".pane article[aria-current]")')
+    await page.evaluate('document.querySelector(".pane [tabindex]").focus()')
+    const isBack = 'document.activeElement.role === "listbox"'
+    for (let times = 0; times < 5 && !(await page.evaluate(isBack)); times++) await page.press(key)
+    await page.until(isBack)
+    await page.press('Control+e')
+    assert.deepEqual((await page.call('move-messages-to-archive-mailbox'))[0], [1, 2], key)
+  }
 })
 
 test('behind a message that was archived comes the next one of its folder, not the answer between them', async t => {
@@ -1354,6 +1357,28 @@ test('a job over a tag leaves out what was deleted there, and leaves the undo of
   await page.until('document.body.innerText.includes("This needs a connection")')
   await page.press('Control+z')
   await eventually(() => page.callsOf('move-messages-to-mailbox').length === 2, 'the deletion is undone')
+})
+
+test('what a job has deleted from the list of a tag leaves it, and nothing else does', async t => {
+  const mails = mailsUpTo(300)
+  mails[4] = listMail(5, { mailbox_id: '1-Trash' })
+  const inTrash = () => mails.filter(({ mailbox_id }) => mailbox_id === '1-Trash').map(({ pid }) => pid)
+  const page = await openTag(t, mails, {
+    'bulk-scope-action:count': () => 300,
+    'bulk-scope-action:newest-pid': () => 301,
+    'bulk-scope-action:pids-in-trash': inTrash,
+    'bulk-scope-action:run': ({ jobId }) => {
+      // The server has refused one, and one that was to go for good.
+      for (const { pid } of mails) if (pid !== 7) mails[pid - 1] = listMail(pid, { mailbox_id: '1-Trash' })
+      return { jobId, total: 300, done: 298, failed: 2, cancelled: false }
+    },
+  })
+  await page.press('Control+a')
+  await page.sees('heading', '300 conversations selected')
+  await page.press('Delete')
+  await page.sees('dialog', 'Move all 300 to the trash?')
+  await page.click('button', 'Move')
+  await page.lists('5 7')
 })
 
 test('a key for a mail that is still on its way means it where it has come to', async t => {

@@ -766,10 +766,14 @@ test('the card of each reader of a mail opens from the keyboard, too', async () 
   db.exec(`UPDATE mails SET mail_to = '[{"address":"ann@example.org"},{"address":"cem@example.org"}]'`)
   await openRow(page)
   await page.click('button', 'To ann@example.org, cem@example.org')
-  for (const key of ['Tab', 'ArrowDown', 'Enter']) await page.press(key)
-  await page.until(
-    `[...document.querySelectorAll('dialog[open] input')].some(({ value }) => value === 'cem@example.org')`,
-  )
+  for (const key of ['Tab', 'ArrowDown']) await page.press(key)
+  const isOpen = `[...document.querySelectorAll('dialog[open] input')].some(({ value }) => value === 'cem@example.org')`
+  for (const key of ['Enter', 'Space']) {
+    await page.press(key)
+    await page.until(isOpen)
+    await page.press('Escape')
+    await page.until(`!document.querySelector('dialog[open]')`)
+  }
 })
 
 test('in Local Folders, from where no mail can leave, none offers a reaction', async () => {

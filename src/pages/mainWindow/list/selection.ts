@@ -143,6 +143,7 @@ export async function selectWholeView(): Promise<void> {
     ...counts,
     loadRows: () => loadRows(query),
     deselect: () => wholeView.value?.scope === scope && clearSelection(),
+    showsDeleted: () => listQuery.value === query && !query.view.folders,
   }
   wholeView.value = whole
   if (whole.count > FEW_ROWS) return
