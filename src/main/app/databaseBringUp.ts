@@ -14,7 +14,7 @@ import { noticeLostDatabase } from '#main/backup/lostDatabase.ts'
 import { makeUpForLostRows, rescueDatabase } from '#main/backup/rescuedDatabase.ts'
 import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { settleProfileImagesAtStart } from '#main/contacts/photos.ts'
-import { companionFiles, getDatabasePath } from '#main/database/databaseFile.ts'
+import { companionFiles, getDatabasePath, rewrittenCopyOf } from '#main/database/databaseFile.ts'
 import {
   migrateEncryptedDatabaseToPlaintext,
   needsDecryptToPlaintextMigration,
@@ -68,6 +68,7 @@ const FTS_OPTIMIZE_ATTEMPT_KEY = 'dbMaintenance.lastFtsOptimizeAt'
 const VACUUM_ATTEMPT_KEY = 'dbMaintenance.lastVacuumAt'
 const RESCUE_ATTEMPT_KEY = 'dbMaintenance.lastRescueAt'
 const RESCUE_EVERY_MS = 7 * 24 * 3_600_000
+const RESCUE_PROGRESS_MS = 1_000
 /** Secrets that were sealed in a plain database still lie readable in its free pages. */
 const SCRUB_PENDING_KEY = 'dbMaintenance.integrationSecretsScrubPending'
 
@@ -130,20 +131,28 @@ async function rescueIfDamaged(): Promise<void> {
     return
   if (wallAgeMs(Number(store.get(RESCUE_ATTEMPT_KEY) ?? 0)) < RESCUE_EVERY_MS) return
   store.set(RESCUE_ATTEMPT_KEY, Date.now())
-  await rescueUnless(async key => !(await isDatabaseFileDamaged(path, key)))
+  const splash = await updateSplash('startupSplash.phase.recoveringEmails', 'indeterminate')
+  const isDamaged = await isDatabaseFileDamaged(path, keyOfDatabaseFile()).finally(splash.close)
+  if (isDamaged) await rescue()
 }
 
-/** Behind a splash, since it reads the whole file. */
-async function rescueUnless(isSound: (key: string | null) => Promise<boolean>): Promise<boolean> {
-  const splash = await updateSplash('startupSplash.phase.recoveringEmails', 'indeterminate')
+/** Minutes for a large file, and whoever sees nothing move ends the app. */
+async function rescue(): Promise<boolean> {
+  const path = getDatabasePath()
+  const phase = 'startupSplash.phase.recoveringEmails'
+  const splash = await updateSplash(phase)
+  const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0
+  const progress = setInterval(() => {
+    splash.update(sizeOf(rewrittenCopyOf(path)), sizeOf(path), t(phase))
+  }, RESCUE_PROGRESS_MS)
   try {
-    const key = keyOfDatabaseFile()
-    if ((await isSound(key)) || !(await rescueDatabase(getDatabasePath(), key))) return false
+    if (!(await rescueDatabase(path, keyOfDatabaseFile()))) return false
     forgetFailedIntegrityCheck()
     // A disk that fails goes on failing.
     store.delete(RESCUE_ATTEMPT_KEY)
     return true
   } finally {
+    clearInterval(progress)
     splash.close()
   }
 }
@@ -167,7 +176,7 @@ async function openDatabase(): Promise<void> {
       if (!isUnreadable && !/^SQLITE_(CORRUPT|NOTADB)/.test(codeOf(error))) throw error
       console.error('[startup] the database is damaged:', error)
       if (!isRescued) {
-        isRescued = await rescueUnless(async () => false)
+        isRescued = await rescue()
         if (isRescued) continue
       }
       // The disk may only be away.

@@ -191,9 +191,5 @@ function isHeldAlready(mail: NewRow): boolean {
     .some(other => compareMails(traitsOf(mail), traitsOf(other)) === 'same')
 }
 
-/** For a restored database: all that came since its backup was made has been dealt with. */
-export const BEGIN_NEW_FIRST_READINGS = [
-  'DELETE FROM folder_readings',
-  'DELETE FROM automation_pending_rules',
-  'DELETE FROM automation_deferred_actions',
-]
+/** For a database that lacks mails which have been dealt with. */
+export const BEGIN_NEW_FIRST_READINGS = 'DELETE FROM folder_readings'

@@ -1,7 +1,6 @@
 import { closeSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitDurably } from '#main/database/commitDurably.ts'
-import type { Connection } from '#main/database/connection.ts'
 import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { t } from '#main/i18n/mainI18n.ts'
@@ -10,7 +9,7 @@ import { expectNewerFiles, takeNewerFiles } from '#main/localCopy/mails/LocalMai
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
 import { app } from '#platform/app.ts'
-import { expectNewerServer } from './full/heldQueues.ts'
+import { expectLaterChanges, UNFINISHED_WORK } from './full/heldQueues.ts'
 import { forgetLostDatabase, makeUpForLostDatabase } from './lostDatabase.ts'
 import { importRawMessageToLocalFolder } from './mailImport/LocalMailImport.ts'
 
@@ -18,9 +17,7 @@ const NOTED = 'profile_mark'
 const DROPPED_WORK = 'dropped_work'
 
 /** What an old copy must not do a second time. */
-const HAS_UNFINISHED_WORK = `
-  SELECT EXISTS (SELECT 1 FROM begun_changes) OR EXISTS (SELECT 1 FROM automation_pending_rules)
-    OR EXISTS (SELECT 1 FROM automation_deferred_actions)`
+const HAS_UNFINISHED_WORK = `SELECT ${UNFINISHED_WORK.map(table => `EXISTS (SELECT 1 FROM ${table})`).join(' OR ')}`
 
 /** Who keeps an archive only has no folder on a server. */
 const LAST_USED = `
@@ -49,7 +46,7 @@ export function noticeCopiedProfile(): void {
       if (db.prepare(HAS_UNFINISHED_WORK).pluck().get() === 1) note.run(DROPPED_WORK, '1')
       const lastUsed = db.prepare(LAST_USED).pluck().get()
       if (lastUsed) expectNewerFiles(Number(lastUsed))
-      expectNewerServer(db)
+      expectLaterChanges(db)
     }
     // Else the old one was put back.
     if (noted === undefined) makeUpForLostDatabase()
@@ -59,11 +56,6 @@ export function noticeCopiedProfile(): void {
   // Also the mark of a lost database: it is an old one when it is put back.
   rmSync(marks.find(mark => mark !== next)!, { force: true })
   if (isCopied) console.info('[startup] the profile folder was copied, and its servers may know more by now')
-}
-
-/** For a database that lacks what its servers and message files have, as an old copy does. */
-export function countAsCopied(conn: Connection): void {
-  conn.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTED, 'none')
 }
 
 function makeAnew(path: string): void {

@@ -8,9 +8,9 @@ import { keyOfDatabaseFile } from '#main/database/encryption/databaseKey.ts'
 import { closeDB, db, initDB } from '#main/database/sqliteDatabase.ts'
 import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { repairServerBodies } from '#main/intake/repairs/wrongBodies.ts'
+import { onBroadcast } from '#main/runtime/MainProcessHelper.ts'
 import { assertSameAsServer, startMailWorld, testMail, until } from '#test/syncedAccount.ts'
-import { noticeCopiedProfile } from './copiedProfile.ts'
-import { makeUpForLostRows, rescueDatabase } from './rescuedDatabase.ts'
+import { makeUpForLostRows, rescueDatabase, tellOfRescuedDatabase } from './rescuedDatabase.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)
@@ -43,11 +43,10 @@ test('mails and texts that a damaged database has lost come again from their ser
     await account.append('INBOX', testMail({ body: number % 2 ? LONG_TEXT : 'Short' }), ['\\Seen'])
   await account.sync()
   await assertSameAsServer(account, 'INBOX')
-  noticeCopiedProfile()
   await openAfterDamage(`
     SELECT min(pageno) FROM dbstat WHERE name = 'mails' AND pagetype = 'leaf'
     UNION ALL SELECT pageno FROM (${TEXT_ENDS} LIMIT 1)`)
-  noticeCopiedProfile()
+  makeUpForLostRows()
 
   const left = account.rows('INBOX')
   assert.ok(left.length < 20 && left.some(row => !row.mail_body))
@@ -99,4 +98,22 @@ test('files and pictures that a damaged database has lost come again, and no dra
   await repairServerBodies()
   await account.sync()
   await until(() => isDeepStrictEqual(stored(), whole))
+})
+
+test('work that a damaged database has begun goes on, and where only an index was damaged all is as before', async () => {
+  db.exec(`INSERT INTO begun_changes (id, kind, request) VALUES ('1', 'flags', '{}');
+    INSERT INTO folder_readings VALUES ('1-INBOX', 1, 1, 1)`)
+  tellOfRescuedDatabase()
+  const events: string[] = []
+  onBroadcast(channel => channel === 'show-toast' && events.push(channel))
+  const left = () => {
+    makeUpForLostRows()
+    tellOfRescuedDatabase()
+    const count = 'SELECT (SELECT count(*) FROM begun_changes), (SELECT count(*) FROM folder_readings) > 0'
+    return [...(db.prepare(count).raw().get() as number[]), events.splice(0)]
+  }
+  await openAfterDamage("SELECT max(pageno) FROM dbstat WHERE name = 'idx_mails_mailbox_id'")
+  assert.deepEqual(left(), [1, 1, []])
+  await openAfterDamage("SELECT max(pageno) FROM dbstat WHERE name = 'mails'")
+  assert.deepEqual(left(), [1, 0, ['show-toast']])
 })

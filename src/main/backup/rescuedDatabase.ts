@@ -12,7 +12,7 @@ import { createOrUpdateMailbox, findById } from '#main/localCopy/folders/Mailbox
 import { deleteMailsSql } from '#main/localCopy/mails/deletions.ts'
 import { expectNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { countAsCopied } from './copiedProfile.ts'
+import { expectNewerServer } from './full/heldQueues.ts'
 
 /** In the rescued database until the user has heard of it. */
 const NOTICE_DUE = 'rescued_database_notice'
@@ -40,15 +40,14 @@ const LOST_FOLDERS = `
 
 /** For a damaged database that nothing has open, the app's own or that of a backup. False leaves it as it was. */
 export function rescueDatabase(path: string, key: string | null): Promise<boolean> {
-  return rescueDatabaseFile(path, key, conn => {
+  return rescueDatabaseFile(path, key, (conn, isWhole) => {
     // Very old ones have no place for notes.
-    if (!tableExists(conn, 'tag_keyword_meta')) return
+    if (isWhole || !tableExists(conn, 'tag_keyword_meta')) return
     conn.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTICE_DUE, '1')
     for (const drafts of CUT_DRAFTS)
       guarded('[DB] the schema is too old to tell which drafts are cut:', () =>
         conn.exec(deleteMailsSql(drafts)),
       )
-    countAsCopied(conn)
     expectNewerFiles(0, conn)
   })
 }
@@ -91,6 +90,9 @@ export function makeUpForLostRows(): void {
         )
     }
   }
+  guarded('[DB] mails that were lost may count as new ones:', () =>
+    db.transaction(() => expectNewerServer(db))(),
+  )
 }
 
 export function tellOfRescuedDatabase(): void {

@@ -10,6 +10,9 @@ export function getDatabasePath(): string {
 /** Where a rewritten database is made ready before it takes the file's place. */
 export const rewrittenCopyOf = (path: string): string => `${path}-rewritten`
 
+/** What a bad disk gives of a file, while that is rescued. */
+export const readablePartOf = (path: string): string => `${path}-readable`
+
 export function temporaryCopyPath(): string {
   return rewrittenCopyOf(getDatabasePath())
 }
@@ -50,5 +53,13 @@ export function removeFile(path: string): boolean {
   } catch (error) {
     console.warn(`[DB] Could not remove ${path}: ${errorMessage(error)}`)
     return false
+  }
+}
+
+/** What a rewrite or a rescue that was interrupted leaves. */
+export function removeRewrittenCopies(path: string): void {
+  for (const copy of [rewrittenCopyOf(path), readablePartOf(path)]) {
+    removeFile(copy)
+    removeCompanionFiles(copy)
   }
 }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { renameDurably } from '#main/foundation/moveFile.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { type Connection, configureConnection, openConnection } from './connection.ts'
-import { getDatabasePath, removeFile, temporaryCopyPath } from './databaseFile.ts'
+import { getDatabasePath, removeRewrittenCopies } from './databaseFile.ts'
 import { forgetDatabase } from './databaseUsers.ts'
 import {
   getOrCreateDatabaseKey,
@@ -55,8 +55,7 @@ export function provideSchemaSetUp(setUp: SetUpSchema): void {
 export function initDB(): void {
   if (!setUpSchema) throw new Error('The schema set-up has not been provided')
   const key = getOrCreateDatabaseKey()
-  // A rewrite that was interrupted leaves it.
-  removeFile(temporaryCopyPath())
+  removeRewrittenCopies(getDatabasePath())
   openMainConnection(key)
   openedEncrypted = key !== null
   if (openedEncrypted) console.info('[DB] Database encryption enabled (SQLCipher AES-256)')

@@ -20,16 +20,24 @@ const RELEASE_DRAFTS = `
   WHERE mailbox_id IN (SELECT id FROM mailboxes WHERE special_use = 'drafts') AND flags LIKE '%draft%'
     AND mail_account_id NOT IN (SELECT id FROM mail_accounts WHERE account_type = 'local') AND NOT ${IS_ONLY_HERE}`
 
-/** For a database that is older than what its servers have by now: nothing may be lost or done a second time for that. */
+/** What an old copy has begun was finished since. */
+export const UNFINISHED_WORK = ['begun_changes', 'automation_pending_rules', 'automation_deferred_actions']
+
+/** For a database that lacks some of what its servers have: nothing may be lost or done a second time for that. */
 export function expectNewerServer(conn: Connection): void {
   const change = (sql: string, ...values: unknown[]) => conn.prepare(sql).run(...values)
   change('UPDATE pending_sent_copies SET probe_first = 1')
   change(RELEASE_DRAFTS)
   change(NOTE_RESTORE, Date.now())
   change(EXPECT_GONE_MAILS)
-  // Rules and blocks have dealt with the mail since then, too.
-  for (const sql of BEGIN_NEW_FIRST_READINGS) change(sql)
-  change('DELETE FROM begun_changes')
+  // Rules and blocks have dealt with the mail, too.
+  change(BEGIN_NEW_FIRST_READINGS)
+}
+
+/** For one that is older than what its servers have by now. */
+export function expectLaterChanges(conn: Connection): void {
+  expectNewerServer(conn)
+  for (const table of UNFINISHED_WORK) conn.exec(`DELETE FROM ${table}`)
 }
 
 /**
@@ -38,7 +46,7 @@ export function expectNewerServer(conn: Connection): void {
  */
 export function holdRestoredQueues(conn: Connection): HeldWork {
   const change = (sql: string, ...values: unknown[]) => conn.prepare(sql).run(...values).changes
-  expectNewerServer(conn)
+  expectLaterChanges(conn)
   return {
     outboxHeld: change(
       `UPDATE outbox SET status = 'failed', attempts = 0, last_error = ? WHERE status IN ('pending', 'sending', 'editing')`,

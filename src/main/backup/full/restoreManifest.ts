@@ -92,7 +92,9 @@ export function removeQuietly(...paths: string[]): void {
 /** Only while there is no manifest: removes what a backup or restore that ended early has left. */
 export function sweepOrphanedStaging(): void {
   const staged = ['mails', LOCAL_MAIL_DIR_NAME, ...BACKUP_STORE_DIRS].join('|')
-  const leftover = new RegExp(`^(?:(?:${staged})\\.restore|mails\\.tmp)-${STAMP}(?:-wal|-shm|-rewritten)?$`)
+  const leftover = new RegExp(
+    `^(?:(?:${staged})\\.restore|mails\\.tmp)-${STAMP}(?:-rewritten|-readable)?(?:-wal|-shm)?$`,
+  )
   const folder = inProfile('')
   for (const name of existsSync(folder) ? readdirSync(folder) : []) {
     const isOfEarlierBackup =

@@ -1,16 +1,20 @@
 import { codeOf, errorMessage, guarded } from '#main/foundation/failures.ts'
 import { type Connection, openConnection, registerSqliteFunctions } from '../connection.ts'
+import { copyReadablePages, isReadToItsEnd } from './badBlocks.ts'
 
 /** Reads a damaged database in a process of its own; see `rescueDatabaseFile`. */
 export interface RescueOrder {
   path: string
   copy: string
+  /** Takes the place of a file that the disk does not give whole. */
+  readablePart: string
   key: string | null
 }
 
-export interface RescueFailure {
-  code: string
-  message: string
+export interface RescueAnswer {
+  /** Surely no row is missing. */
+  isWhole: boolean
+  failure?: { code: string; message: string }
 }
 
 /** Long cells of the mails, which are stored again from their messages. No other row is of use without all of its cells. */
@@ -18,6 +22,9 @@ const STORED_AGAIN = ['"mail_body"', '"body_search_text"']
 /** Sought in vain, one by one, where a page is gone that may have held any of them. */
 const MAX_LOST_ROWS = 1_000_000
 const CACHE_KIB = 256 * 1024
+/** At the least, and at most so many portions of a table. */
+const ROWS_OF_PORTION = 1_000
+const PORTIONS = 1_000
 
 interface Entry {
   type: string
@@ -29,7 +36,7 @@ interface Entry {
  * Copies what can be read into a new file: whole tables, else their rows. What the schema's set-up makes again is left to
  * it: the search indexes, the triggers and the views.
  */
-function rescue({ path, copy, key }: RescueOrder): void {
+function rescue({ path, copy, readablePart, key }: RescueOrder): boolean {
   const conn = openConnection(copy, key)
   registerSqliteFunctions(conn)
   conn.pragma('journal_mode = MEMORY')
@@ -37,10 +44,25 @@ function rescue({ path, copy, key }: RescueOrder): void {
   conn.pragma('foreign_keys = OFF')
   // The user waits for it, and the app has yet to load.
   conn.pragma(`cache_size = -${CACHE_KIB}`)
-  conn.prepare('ATTACH ? AS damaged KEY ?').run(path, key === null ? '' : `x'${key}'`)
-  const entries = conn
-    .prepare<[], Entry>("SELECT type, name, sql FROM damaged.sqlite_schema WHERE sql <> '' ORDER BY rowid")
-    .all()
+  const attach = (file: string) =>
+    conn.prepare('ATTACH ? AS damaged KEY ?').run(file, key === null ? '' : `x'${key}'`)
+  attach(path)
+  let isReadablePart = false
+  const leaveOutBadBlocks = () => {
+    if (isReadablePart || isReadToItsEnd(path)) return
+    // Folds the log into the file.
+    conn.exec('DETACH damaged')
+    copyReadablePages(path, readablePart)
+    attach(readablePart)
+    isReadablePart = true
+  }
+  const readSchema = () =>
+    conn
+      .prepare<[], Entry>("SELECT type, name, sql FROM damaged.sqlite_schema WHERE sql <> '' ORDER BY rowid")
+      .all()
+  // Only an encrypted page tells whether it is what was written.
+  if (key === null || !readable(readSchema)) leaveOutBadBlocks()
+  const entries = readSchema()
   const searchIndexes = entries.filter(({ sql }) => /^CREATE VIRTUAL/i.test(sql)).map(({ name }) => name)
   const isOfSearch = (name: string) =>
     searchIndexes.some(index => name === index || name.startsWith(`${index}_`))
@@ -52,7 +74,9 @@ function rescue({ path, copy, key }: RescueOrder): void {
   for (const { sql } of tables) conn.exec(sql)
   // A damaged one may have let a row in twice, and with both in the table, the schema's set-up could never make it again.
   createIndexes(conn, indexes.filter(isUnique))
-  for (const { name } of tables) copyTable(conn, name)
+  const rest = tables.flatMap(({ name }) => copyTable(conn, name))
+  if (rest.length > 0) leaveOutBadBlocks()
+  const isWhole = rest.map(copyRest => copyRest()).every(cameWhole => cameWhole) && key !== null
   if (entries.some(({ name }) => name === 'sqlite_sequence'))
     readable(() =>
       conn.exec(`INSERT INTO main.sqlite_sequence SELECT * FROM damaged.sqlite_sequence AS old
@@ -65,6 +89,7 @@ function rescue({ path, copy, key }: RescueOrder): void {
     indexes.filter(index => !isUnique(index)),
   )
   conn.close()
+  return isWhole
 }
 
 function createIndexes(conn: Connection, indexes: Entry[]): void {
@@ -72,7 +97,8 @@ function createIndexes(conn: Connection, indexes: Entry[]): void {
     guarded(`[DB] The index ${name} is left to the schema's set-up:`, () => conn.exec(sql))
 }
 
-function copyTable(conn: Connection, table: string): void {
+/** Copies what reads at once. The rest, which it returns, may read later; each answers whether it then came whole. */
+function copyTable(conn: Connection, table: string): (() => boolean)[] {
   const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`
   const from = `FROM damaged.${quoted(table)}`
   const columns = conn
@@ -80,10 +106,9 @@ function copyTable(conn: Connection, table: string): void {
     .pluck()
     .all(table)
     .map(quoted)
-  const copyOf = (names: string[], rows: string) =>
-    conn.prepare(
-      `INSERT OR IGNORE INTO main.${quoted(table)} (${names}) SELECT ${names} ${from} WHERE ${rows}`,
-    )
+  const copyOf = (names: string[], rows: string, insert = 'INSERT OR IGNORE') =>
+    conn.prepare(`${insert} INTO main.${quoted(table)} (${names}) SELECT ${names} ${from} WHERE ${rows}`)
+  const copyAllRows = copyOf(columns, 'rowid BETWEEN ? AND ?', 'INSERT')
   const copyRows = copyOf(columns, 'rowid BETWEEN ? AND ?')
   const findRow = conn.prepare(`SELECT rowid ${from} WHERE rowid = ?`)
   let lost = 0
@@ -107,12 +132,20 @@ function copyTable(conn: Connection, table: string): void {
     else lost++
   }
 
+  const copyRest = (first: number, last: number) => {
+    endWithApp()
+    if (readable(() => copyAllRows.run(first, last))) return true
+    copyRange(first, last)
+    return false
+  }
+
+  /** Null in an empty table, undefined where it can't be read. */
   const edge = (sql: string) => {
-    let found: unknown
+    let found: number | null | undefined
     readable(() => {
-      found = conn.prepare(sql).pluck().get()
+      found = conn.prepare<[], number | null>(sql).pluck().get()
     })
-    return typeof found === 'number' ? found : undefined
+    return found
   }
   const lastReadable = () => {
     let row = 0
@@ -121,32 +154,57 @@ function copyTable(conn: Connection, table: string): void {
     })
     return row
   }
-  const first = edge(`SELECT min(rowid) ${from}`) ?? 1
-  const last =
-    edge(`SELECT max(rowid) ${from}`) ??
-    edge(`SELECT seq FROM damaged.sqlite_sequence WHERE name = '${table.replaceAll("'", "''")}'`) ??
-    lastReadable()
-  copyRange(first, Math.max(first, last))
+  const findFirst = () => edge(`SELECT min(rowid) ${from}`)
+  const findLast = () => edge(`SELECT max(rowid) ${from}`)
+  const [first, last] = [findFirst(), findLast()]
+  if (first === null || last === null) return []
+  if (first === undefined || last === undefined) {
+    const lastGiven = () =>
+      edge(`SELECT seq FROM damaged.sqlite_sequence WHERE name = '${table.replaceAll("'", "''")}'`)
+    return [() => copyRest(findFirst() ?? 1, findLast() ?? lastGiven() ?? lastReadable())]
+  }
+  const rest: (() => boolean)[] = []
+  const rows = Math.max(ROWS_OF_PORTION, Math.ceil((last - first + 1) / PORTIONS))
+  for (let start = first; start <= last; start += rows) {
+    endWithApp()
+    const end = Math.min(start + rows - 1, last)
+    if (!readable(() => copyAllRows.run(start, end))) rest.push(() => copyRest(start, end))
+  }
+  return rest
 }
 
-/** False where the file is damaged; any other trouble, such as a full disk, ends the rescue with nothing changed. */
+/** False where the file is damaged, or holds what it never should; any other trouble, such as a full disk, ends the rescue. */
 function readable(read: () => unknown): boolean {
   try {
     read()
     return true
   } catch (error) {
-    if (/^SQLITE_(CORRUPT|NOTADB|IOERR_(SHORT_)?READ)/.test(codeOf(error))) return false
+    if (/^SQLITE_(CORRUPT|NOTADB|CONSTRAINT|IOERR_(SHORT_)?READ)/.test(codeOf(error))) return false
     throw error
   }
 }
 
+const app = process.ppid
+
+/** Who has ended an app that took long starts it again, and the next rescue needs the disk, and the copy's name. */
+function endWithApp(): void {
+  try {
+    // Windows goes on naming a parent that has ended.
+    process.kill(app, 0)
+    if (process.ppid === app) return
+  } catch {
+    // It has ended.
+  }
+  process.exit()
+}
+
 process.once('message', (order: RescueOrder) => {
   process.title = 'Pendravell Rescue'
-  let failure: RescueFailure | null = null
+  let answer: RescueAnswer
   try {
-    rescue(order)
+    answer = { isWhole: rescue(order) }
   } catch (error) {
-    failure = { code: codeOf(error), message: errorMessage(error) }
+    answer = { isWhole: false, failure: { code: codeOf(error), message: errorMessage(error) } }
   }
-  process.send?.(failure, () => process.exit(0))
+  process.send?.(answer, () => process.exit(0))
 })
