@@ -89,3 +89,31 @@ export function compareMails(one: MailTraits, other: MailTraits): 'same' | 'diff
   if (!shared.every(agrees)) return 'different'
   return shared.length === ENVELOPE_TRAITS.length ? 'same' : 'unknown'
 }
+
+/** Of a mail on a server; in seconds. */
+export interface StoredTraits {
+  size: number | undefined
+  receivedAt: number | undefined
+  /** By its Date header. */
+  writtenAt: number | undefined
+}
+
+export function storedTraitsOf({ size, internalDate, envelope }: Partial<FetchMessageObject>): StoredTraits {
+  return {
+    size: size || undefined,
+    receivedAt: secondOf(internalDate),
+    writtenAt: secondOf(envelope?.date),
+  }
+}
+
+const DAY_SECONDS = 24 * 60 * 60
+
+/**
+ * Whether a mail is another one than that of a row with its Message-ID, such as the next of a scanner. A server that stores a
+ * mail anew, as on the way to another provider, may change its size and its time, and leaves its Date header.
+ */
+export function isSurelyAnother(row: MailTraits, { size, receivedAt, writtenAt }: StoredTraits): boolean {
+  if (!(row.size && size && row.receivedAt && receivedAt && writtenAt)) return false
+  const isStoredAnew = row.size !== size && row.receivedAt !== receivedAt
+  return isStoredAnew && Math.abs(writtenAt - row.receivedAt) > DAY_SECONDS
+}

@@ -169,7 +169,7 @@ function planMails(plan: Plan, items: QueuedMail[], { mailAccount, mailboxId }: 
     const existing = rows.get(item.messageId)
     if (isAwaitedByQueuedMove(db, mailboxId, item.messageId)) plan.singles.push({ item })
     else if (!existing) inserts.push(item)
-    else if (namesAnotherCopy(existing, item.uid) || awaitsSentCopy(existing)) plan.singles.push({ item })
+    else if (namesAnotherCopy(existing, item) || awaitsSentCopy(existing)) plan.singles.push({ item })
     else if (queuedMovePidsForSync(db).has(existing.pid)) plan.singles.push({ item })
     else plan.updates.push({ item, existing, revision: draftRevision(existing.pid) })
   }

@@ -9,10 +9,12 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { shouldPreserveLocalBcc } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { flagColorForServerFlags } from '#main/foundation/flags/flagColors.ts'
+import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { compareMails, traitsOf } from '#main/identity/compareMails.ts'
+import { compareMails, isSurelyAnother, storedTraitsOf, traitsOf } from '#main/identity/compareMails.ts'
 import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { withDupUidSuffix } from '#main/identity/storedId.ts'
+import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
 import { inheritBodiesOfCopies } from '#main/localCopy/mails/bodiesOfCopies.ts'
 import { withoutLongBody } from '#main/localCopy/mails/longBodies.ts'
 import {
@@ -108,13 +110,19 @@ export function findRowOfMail(
   mailboxId: string,
 ): { existing: ExistingRow | undefined; target: ExistingRow | undefined } {
   const existing = findRowsOfFetchedMails(accountId, mailboxId, [fetchedMailKey(item)]).get(item.messageId)
-  const isOther = existing && namesAnotherCopy(existing, item.uid)
+  const isOther = existing && namesAnotherCopy(existing, item)
   return { existing, target: isOther ? rowOnOwnUid(item, accountId, mailboxId) : existing }
 }
 
-/** A draft that has never been uploaded, or lost its copy, is no copy of what the server has under its id: that text is another device's. */
-export function namesAnotherCopy({ pid, uid }: ExistingRow, fetchedUid: number): boolean {
-  return Number(uid) > 0 ? uid !== fetchedUid : isDraftOnlyHere(pid)
+/**
+ * A draft that has never been uploaded, or lost its copy, is no copy of what the server has under its id: that text is another
+ * device's. Nor is a mail that lost its UID when another one with its Message-ID comes: it may be the last copy.
+ */
+export function namesAnotherCopy(existing: ExistingRow, { uid, message }: PreparedMailItem): boolean {
+  if (Number(existing.uid) > 0) return existing.uid !== uid
+  if (isDraftOnlyHere(existing.pid)) return true
+  const isDraft = () => isDraftsSpecialUse(findById(existing.mailbox_id)?.special_use)
+  return isSurelyAnother(traitsOf(existing), storedTraitsOf(message)) && !isDraft()
 }
 
 /** In one transaction: after a crash in between, no later pass would store the attachment rows. */

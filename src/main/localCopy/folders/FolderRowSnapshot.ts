@@ -6,11 +6,12 @@ export interface FolderRow {
   uid: number
   message_id?: string | null
   size?: number | null
+  date?: number | null
 }
 
 /** What a pass compares with the server. */
 export function readFolderRowsAsync(mailboxId: string, withIdentities = false): Promise<FolderRow[]> {
-  return readRows(mailboxId, withIdentities ? ", 'message_id', message_id, 'size', size" : '')
+  return readRows(mailboxId, withIdentities ? ", 'message_id', message_id, 'size', size, 'date', date" : '')
 }
 
 /** Only the folder's rows above a UID. */

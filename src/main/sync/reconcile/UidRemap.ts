@@ -48,7 +48,8 @@ export async function remapLocalUidsAfterUidValidityChange(
   const plan = planUidRemap(locals, server.uidsByIdentity, {
     fallbackProvable: server.allIdentified && isSameMailbox,
     isWhole: server.fetchComplete && isSameMailbox,
-    sizes: query.isDrafts ? server.sizes : undefined,
+    stored: server.stored,
+    isDrafts: query.isDrafts,
   })
   const debts = guarded('[uid-remap] could not tell which rows are still needed:', () => ({
     moving: allPidsWithUnfinishedMoves(db),

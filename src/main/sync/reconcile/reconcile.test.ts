@@ -129,6 +129,35 @@ test('the oldest second copy takes the plain Message-ID once the first has gone'
   )
 })
 
+test('in a renumbered folder, each row stands for its own mail, though others have its Message-ID', async () => {
+  const account = await world.addAccount()
+  const append = (id: string, body: string, day: number) => {
+    const date = new Date(2026, 0, day)
+    const headers = { 'Message-ID': `<${id}@example.org>`, Date: date.toUTCString() }
+    return account.append('INBOX', testMail({ subject: id, body, headers }), [], date)
+  }
+  await append('scan', 'The first page', 1)
+  for (const body of ['Directly', 'And by a list, with its footer']) await append('plan', body, 1)
+  await account.sync()
+  db.exec(
+    "UPDATE mails SET message_id = 'plan@example.org__dup_uid3' WHERE message_id LIKE 'plan@%__namesake%'",
+  )
+  await (await account.other('INBOX')).messageDelete('1', { uid: true })
+  await append('scan', 'Another page altogether', 3)
+  ;(await account.other()).close()
+  await (await world.server()).setUidValidity(account.user, 'INBOX', 77)
+  await account.sync()
+  const textOf = (body: string) => /The first|Directly|And by|Another/.exec(body)?.[0]
+  assert.deepEqual(
+    account.rows('INBOX').map(({ uid, mail_body }) => [uid, textOf(mail_body)]),
+    [
+      [2, 'Directly'],
+      [3, 'And by'],
+      [4, 'Another'],
+    ],
+  )
+})
+
 test('a remap places a row under a made-up id only when one mail proves it', () => {
   const rows = (...ids: string[]) => ids.map((message_id, index) => ({ pid: index + 1, uid: 1, message_id }))
   const cases: [ids: string[], server: Record<string, number[]>, provable: boolean, outcome: string][] = [

@@ -8,12 +8,12 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { MessageEnvelope } from '#main/foundation/mails/messageIds.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { traitsOf } from '#main/identity/compareMails.ts'
+import { type StoredTraits, storedTraitsOf, traitsOf } from '#main/identity/compareMails.ts'
 import { identitiesOfEnvelope } from '#main/identity/envelopeIdentity.ts'
 import { namesakeIdOf } from '#main/identity/namesakes.ts'
 import { fetchMessagesInBatches } from '#main/intake/fetchInBatches.ts'
 
-const REMAP_FETCH_QUERY = { uid: true, envelope: true, size: true }
+const REMAP_FETCH_QUERY = { uid: true, envelope: true, size: true, internalDate: true }
 const WITH_CHARSET = { ...REMAP_FETCH_QUERY, bodyStructure: true }
 const REMAP_BATCH_SIZE = 500
 const REMAP_RETRY_GROUP_SIZE = 25
@@ -40,7 +40,7 @@ export interface EnvelopeQuery {
 
 interface FolderIdentities {
   uidsByIdentity: Map<string, number[]>
-  sizes: Map<number, number>
+  stored: Map<number, StoredTraits>
   /** The server described or refused every UID. */
   fetchComplete: boolean
   /** It described every one. */
@@ -57,7 +57,7 @@ export async function fetchFolderIdentities(query: EnvelopeQuery): Promise<Folde
   const uidsByIdentity = new Map<string, number[]>()
   const identified = new Set<number>()
   const misread = new Set<number>()
-  const sizes = new Map<number, number>()
+  const stored = new Map<number, StoredTraits>()
   const note = (message: FetchMessageObject) => {
     const { uid, bodyStructure } = message
     const envelope = message.envelope as MessageEnvelope | undefined
@@ -66,7 +66,7 @@ export async function fetchFolderIdentities(query: EnvelopeQuery): Promise<Folde
     // The names of mails that share a Message-ID hold their subjects, as they are read with the text's charset.
     if (subjectAsUtf8 !== undefined && !bodyStructure && !misread.has(uid)) return void misread.add(uid)
     identified.add(uid)
-    sizes.set(uid, message.size ?? 0)
+    stored.set(uid, storedTraitsOf(message))
     const traits = traitsOf(message)
     const names = [traits, { ...traits, subject: subjectAsUtf8 ?? traits.subject }].map(namesakeIdOf)
     for (const id of new Set([...identitiesOfEnvelope(envelope), ...names]))
@@ -104,7 +104,7 @@ export async function fetchFolderIdentities(query: EnvelopeQuery): Promise<Folde
   }
   return {
     uidsByIdentity,
-    sizes,
+    stored,
     fetchComplete: open().length === 0,
     allIdentified: identified.size === serverUids.length,
   }

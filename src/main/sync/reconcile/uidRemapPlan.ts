@@ -1,4 +1,5 @@
 import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
+import { isSurelyAnother, type MailTraits, type StoredTraits, secondOf } from '#main/identity/compareMails.ts'
 import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 import type { FolderRow } from '#main/localCopy/folders/FolderRowSnapshot.ts'
 
@@ -20,8 +21,9 @@ interface RemapPlan {
  * the server has answered for the whole folder (`isWhole`), a row whose made-up id it does not know may be the last copy
  * of its mail.
  *
- * A draft keeps its Message-ID when it is continued elsewhere. With the `sizes` of the mails a row only takes the
- * copy that it knows: its next upload deletes the one that it names.
+ * Several mails may share a Message-ID: those of a scanner, or what came directly and by a list. Each row takes the one
+ * that fits best by what is `stored`, and none that must be another. A draft keeps its Message-ID when it is continued
+ * elsewhere, and its row only takes the copy that it knows: its next upload deletes the one that it names.
  */
 export function planUidRemap(
   locals: readonly FolderRow[],
@@ -29,14 +31,21 @@ export function planUidRemap(
   {
     fallbackProvable,
     isWhole,
-    sizes,
-  }: { fallbackProvable: boolean; isWhole: boolean; sizes?: ReadonlyMap<number, number> | undefined },
+    stored = new Map(),
+    isDrafts = false,
+  }: {
+    fallbackProvable: boolean
+    isWhole: boolean
+    stored?: ReadonlyMap<number, StoredTraits>
+    isDrafts?: boolean
+  },
 ): RemapPlan {
   const plan: RemapPlan = { assigned: new Map(), unplaced: [], dropped: [] }
-  const rows = locals.map(({ pid, message_id, size }) => {
-    const stored = (message_id ?? '').replace(/[<>]/g, '')
-    const identity = stripDupUidSuffix(stored)
-    return { pid, identity, size, isSecondCopy: identity !== stored }
+  const rows = locals.map(({ pid, message_id, size, date }) => {
+    const id = (message_id ?? '').replace(/[<>]/g, '')
+    const identity = stripDupUidSuffix(id)
+    const known: MailTraits = { size: size || undefined, receivedAt: secondOf(date) }
+    return { pid, identity, known, isSecondCopy: identity !== id }
   })
   const madeUp: { pid: number; uid: number }[] = []
 
@@ -58,13 +67,17 @@ export function planUidRemap(
       continue
     }
     copies.sort((a, b) => Number(a.isSecondCopy) - Number(b.isSecondCopy) || a.pid - b.pid)
-    for (const { pid, size } of copies) {
-      const uid = uids.find(uid => !taken.has(uid) && (!sizes || sizes.get(uid) === size))
-      if (uid) plan.assigned.set(pid, uid)
-      else if (sizes && uids.length > 0) plan.dropped.push(pid)
-      else plan.unplaced.push(pid)
-      if (uid) taken.add(uid)
+    for (const fits of isDrafts ? [hasSameSize] : [isSame, hasSameSize, mayBeSame]) {
+      for (const { pid, known } of copies) {
+        if (plan.assigned.has(pid)) continue
+        const uid = uids.find(uid => !taken.has(uid) && fits(known, stored.get(uid) ?? NOTHING_KNOWN))
+        if (!uid) continue
+        plan.assigned.set(pid, uid)
+        taken.add(uid)
+      }
     }
+    const left = copies.flatMap(({ pid }) => (plan.assigned.has(pid) ? [] : pid))
+    ;(isDrafts && uids.length > 0 ? plan.dropped : plan.unplaced).push(...left)
   }
 
   // A mail without Message-ID has two made-up ids, and a row under each may claim it.
@@ -74,3 +87,10 @@ export function planUidRemap(
   }
   return plan
 }
+
+const NOTHING_KNOWN: StoredTraits = { size: undefined, receivedAt: undefined, writtenAt: undefined }
+
+const hasSameSize = (row: MailTraits, mail: StoredTraits) => row.size === mail.size
+const isSame = (row: MailTraits, mail: StoredTraits) =>
+  hasSameSize(row, mail) && row.receivedAt === mail.receivedAt
+const mayBeSame = (row: MailTraits, mail: StoredTraits) => !isSurelyAnother(row, mail)
