@@ -57,9 +57,12 @@ function decodeKnown(bytes: Buffer, charset: string): string | null {
   return iconv.encodingExists(label) ? iconv.decode(bytes, label) : decodeWithTextDecoder(bytes, charset)
 }
 
-/** Whether a text is in UTF-8 though its label says Latin-1. Its end may be cut off within a character. */
-export function isUtf8Under(charset: string, bytes: Buffer): boolean {
-  if (!HABITUAL_LABELS.has(normalizeCharsetLabel(charset))) return false
+/** Whether a text is in UTF-8 though its label says Latin-1. */
+export const isUtf8Under = (charset: string, bytes: Buffer) =>
+  HABITUAL_LABELS.has(normalizeCharsetLabel(charset)) && isSurelyUtf8(bytes)
+
+/** Of a text that says that it is in another charset. Its end may be cut off within a character. */
+export function isSurelyUtf8(bytes: Buffer): boolean {
   const [last = ''] = LAST_CHARACTER.exec(bytes.subarray(-3).toString('latin1')) ?? []
   const isMeant = isUtf8(bytes) || isUtf8(bytes.subarray(0, bytes.length - last.length))
   return isMeant && SURELY_UTF8.test(bytes.toString())

@@ -1,7 +1,9 @@
 import {
   decodeUndeclared,
   decodeWithCharset,
+  isSurelyUtf8,
   normalizeCharsetLabel,
+  readAsWindows1252,
   UTF8_LABELS,
 } from '#main/foundation/charsets.ts'
 import { likelyCharset } from '#main/foundation/likelyCharset.ts'
@@ -9,6 +11,12 @@ import { decodeBytes } from '../raw/MimeRaw.ts'
 
 const RAW_MIME_MIN_CHARS = 50
 const RAW_MIME_SCAN_CHARS = 1_000
+
+/** Scripts declare the charset of their country, whatever they write. */
+const OF_ONE_BYTE = /^(?:iso8859\d+|latin\d|windows125\d|cp125\d)$/
+const LATIN2 = /^(?:iso88592|latin2)$/
+/** Letters that only the form of Windows has there. */
+const LETTERS_OF_WINDOWS = /[\x8a\x8c-\x8f\x9a\x9c-\x9f]/
 
 const warnedLabels = new Set<string>()
 
@@ -29,13 +37,22 @@ function decodeText(bytes: Buffer, charset: string | null | undefined): string {
   if (!charset || UTF8_LABELS.has(label)) return decodeUndeclared(bytes, null, likelyCharset)
   const fallback = 'reading it as undeclared (further occurrences suppressed)'
   try {
-    const text = decodeWithCharset(bytes, charset)
+    const text = decodeDeclared(bytes, charset, label)
     if (text !== null) return text
     warnOnce(label, `[Charset] Unknown charset "${charset}" — ${fallback}`)
   } catch (error) {
     warnOnce(`error:${label}`, `[Charset] Decode failed for "${charset}" — ${fallback}:`, error)
   }
   return decodeUndeclared(bytes, null, likelyCharset)
+}
+
+function decodeDeclared(bytes: Buffer, charset: string, label: string): string | null {
+  if (OF_ONE_BYTE.test(label) && isSurelyUtf8(bytes)) return bytes.toString()
+  const isOfWindows = LATIN2.test(label) && LETTERS_OF_WINDOWS.test(bytes.toString('latin1'))
+  const text = decodeWithCharset(bytes, isOfWindows ? 'windows-1250' : charset)
+  if (!label.startsWith('iso8859')) return text
+  // Nobody writes the control characters that stand there, but quotes, dashes and the euro sign of Windows.
+  return text?.replace(/[\x80-\x9f]/g, sign => readAsWindows1252(Buffer.from(sign, 'latin1'))) ?? null
 }
 
 function warnOnce(key: string, ...message: unknown[]): void {
