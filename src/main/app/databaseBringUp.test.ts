@@ -25,7 +25,7 @@ import { composeSubsystem } from '#main/compose/subsystem.ts'
 import { forgetAllDraftDebt, owedDraftPids, SAVED_DEBT_KEY } from '#main/compose/upload/DraftUploadDebt.ts'
 import { loadOwedDraftUploads, pruneOwedDraftsWithoutRow } from '#main/compose/upload/owedDrafts.ts'
 import { cleanupOrphanedProfileImages } from '#main/contacts/photos.ts'
-import { getDatabasePath } from '#main/database/databaseFile.ts'
+import { damagedFileOf, getDatabasePath } from '#main/database/databaseFile.ts'
 import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import { forgetDatabaseKey } from '#main/database/encryption/databaseKey.ts'
 import { applyDatabaseEncryptionChoice } from '#main/database/encryption/encryptionChoice.ts'
@@ -261,6 +261,14 @@ test('a start after damage was found keeps what can be read, and takes in the me
   onBroadcast(channel => events.push(channel))
   for (const _ of ['once', 'twice']) tellOfRescuedDatabase()
   assert.deepEqual([events, hasIntegrityCheckFailed()], [['show-toast'], false])
+  const isDamagedFileKept = () => existsSync(damagedFileOf(getDatabasePath()))
+  await startWith(() => {})
+  assert.equal(isDamagedFileKept(), true)
+  const nextWeek = Date.now() + 8 * 24 * 3_600_000
+  const later = t.mock.method(Date, 'now', () => nextWeek)
+  await startWith(() => {})
+  later.mock.restore()
+  assert.equal(isDamagedFileKept(), false)
   assert.equal(db.prepare('SELECT count(*) FROM mails').pluck().get(), 0)
   await takeInNewerMails()
   await cleanupOrphanedLocalMailFiles({ now: Date.now() + 100 * 3_600_000 })

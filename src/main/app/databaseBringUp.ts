@@ -11,7 +11,7 @@ import { loadDeferredActions } from '#main/automation/engine/deferredQueue.ts'
 import { noticeCopiedProfile } from '#main/backup/copiedProfile.ts'
 import { openDatabaseAndFinishRestore } from '#main/backup/full/stagedRestore.ts'
 import { noticeLostDatabase } from '#main/backup/lostDatabase.ts'
-import { makeUpForLostRows, rescueDatabase } from '#main/backup/rescuedDatabase.ts'
+import { makeUpForLostRows, removeOldDamagedFile, rescueDatabase } from '#main/backup/rescuedDatabase.ts'
 import { loadOwedDraftUploads } from '#main/compose/upload/owedDrafts.ts'
 import { settleProfileImagesAtStart } from '#main/contacts/photos.ts'
 import { companionFiles, getDatabasePath, rewrittenCopyOf } from '#main/database/databaseFile.ts'
@@ -86,6 +86,10 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   { run: decryptIfChosen, ifItFails: '[startup] migrateEncryptedDatabaseToPlaintext failed:' },
   { run: openDatabase },
   { run: makeUpForLostRows },
+  {
+    run: () => removeOldDamagedFile(freeDiskBytesForDatabase()),
+    ifItFails: '[startup] an old damaged database could not be removed:',
+  },
   { run: noticeCopiedProfile, ifItFails: '[startup] could not tell whether the profile folder was copied:' },
   { run: loadDeferredActions, ifItFails: '[automation] actions of rules could not be taken up again:' },
   { run: settleSecrets, ifItFails: '[startup] sealing the readable secrets failed:' },

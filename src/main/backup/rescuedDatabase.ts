@@ -1,4 +1,6 @@
+import { linkSync, rmSync, statSync } from 'node:fs'
 import { IS_ONLY_HERE } from '#main/compose/upload/draftsOnlyHere.ts'
+import { damagedFileOf, getDatabasePath, removeFile } from '#main/database/databaseFile.ts'
 import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { rescueDatabaseFile } from '#main/database/upkeep/rescue.ts'
@@ -6,6 +8,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { formatMailboxId, mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
 import { Mailbox } from '#main/foundation/records/Mailbox.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { LOST_PARTS, LOST_PARTS_KEY } from '#main/intake/repairs/wrongBodies.ts'
 import { createOrUpdateMailbox, findById } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -14,6 +17,7 @@ import { expectNewerFiles } from '#main/localCopy/mails/LocalMailStore.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { expectNewerServer } from './full/heldQueues.ts'
 
+const KEPT_MS = 7 * 24 * 3_600_000
 /** In the rescued database until the user has heard of it. */
 const NOTICE_DUE = 'rescued_database_notice'
 
@@ -49,7 +53,25 @@ export function rescueDatabase(path: string, key: string | null): Promise<boolea
         conn.exec(deleteMailsSql(drafts)),
       )
     expectNewerFiles(0, conn)
+    if (path === getDatabasePath()) keepDamagedFile(path)
   })
+}
+
+/** A second name takes no room. Where a disk has none, the file goes. */
+function keepDamagedFile(path: string): void {
+  const kept = damagedFileOf(path)
+  guarded('[DB] the damaged file is not kept:', () => {
+    rmSync(kept, { force: true })
+    linkSync(path, kept)
+    console.warn(`[DB] the damaged file is kept for a week as ${kept}`)
+  })
+}
+
+/** At each start, so that it never fills the disk. */
+export function removeOldDamagedFile(freeBytes: number): void {
+  const kept = damagedFileOf(getDatabasePath())
+  const file = statSync(kept, { throwIfNoEntry: false })
+  if (file && (wallAgeMs(file.ctimeMs) > KEPT_MS || file.size > freeBytes)) removeFile(kept)
 }
 
 /** The next clean-up takes mails without an account or a folder for left over. */

@@ -13,6 +13,9 @@ export const rewrittenCopyOf = (path: string): string => `${path}-rewritten`
 /** What a bad disk gives of a file, while that is rescued. */
 export const readablePartOf = (path: string): string => `${path}-readable`
 
+/** What a rescue has replaced. It stays for a while, as more may be got out of it by other means. */
+export const damagedFileOf = (path: string): string => `${path}-damaged`
+
 export function temporaryCopyPath(): string {
   return rewrittenCopyOf(getDatabasePath())
 }

@@ -1,7 +1,13 @@
 import { existsSync, statSync } from 'node:fs'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { isSqlCipherHexKey } from '../connection.ts'
-import { getDatabasePath, isPlaintextSqliteFile, removeCompanionFiles, removeFile } from '../databaseFile.ts'
+import {
+  damagedFileOf,
+  getDatabasePath,
+  isPlaintextSqliteFile,
+  removeCompanionFiles,
+  removeFile,
+} from '../databaseFile.ts'
 import { wipeFileStores } from '../storeFolders.ts'
 import { isConvertedFile } from './conversionToPlain.ts'
 import {
@@ -78,7 +84,7 @@ export function tryRestoreDatabaseKey(text: string): boolean {
 export function resetOrphanedDatabase(): void {
   const isKeyAtHand = whatKeepsDatabaseClosed() === 'damage'
   const path = getDatabasePath()
-  removeFile(path)
+  for (const file of [path, damagedFileOf(path)]) removeFile(file)
   removeCompanionFiles(path)
   try {
     if (!isKeyAtHand) forgetDatabaseKey()
