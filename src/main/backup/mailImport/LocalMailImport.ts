@@ -56,6 +56,7 @@ interface LocalImportOptions {
   fallbackDate?: Date
   /** For a message that has its file already. */
   stored?: StoredMessage
+  /** In the transaction of the row: what a crash cut off, a later import would not bring, as the mail is there then. */
   onImported?(pid: number): void
 }
 
@@ -108,6 +109,7 @@ export async function importRawMessageToLocalFolder(
     if (wasIgnored) return 'duplicate'
     linkRawToPid(pid, stored)
     saveAttachments(message, pid, parsed, { cacheTnefChildren: false })
+    guarded('[LocalMailImport] the follow-up of an imported mail failed:', () => onImported?.(pid))
     return pid
   })
   const pid = await guarded(
@@ -122,7 +124,6 @@ export async function importRawMessageToLocalFolder(
 
   await storeLongBody(pid, longBody)
   await settleCryptoOfSource(pid, raw, parsed)
-  guarded('[LocalMailImport] the follow-up of an imported mail failed:', () => onImported?.(pid))
   guarded('[LocalMailImport] an imported mail is left to the thread build:', () => threadNewRows([pid]))
   requestLocalThreadBuild(accountId)
   return 'imported'

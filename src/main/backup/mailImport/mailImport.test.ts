@@ -237,6 +237,18 @@ test('a long text that the database was too busy for comes with the next start',
   await until(isFound)
 })
 
+test('an app that ends before it has stored a long text has the tags of its mail', async t => {
+  const { place, rows } = localFolder('Cut off')
+  let tags: string[] = []
+  t.mock.method(dbAsync, 'run', async () => {
+    tags = tagsOf(rows()[0]!.pid)
+    throw new Error('The app ends here')
+  })
+  const mail = testMail({ body: 'A long text. '.repeat(6_000), headers: { 'X-Mozilla-Keys': 'garden' } })
+  await importMailsFromFile({ ...mboxOf(mail), ...place })
+  assert.deepEqual(tags, ['garden'])
+})
+
 test('an Apple Mail folder brings attachments and header verdicts; a broken file or folder costs only itself', async () => {
   // Its server is the one that wrote the verdicts.
   await world.addAccount()
