@@ -30,10 +30,12 @@ export interface SmtpPeer {
   readonly ca: string
   /** What was accepted so far. */
   readonly received: ReceivedMail[]
-  /** Refuses everything that reaches the stage until `accept` is called; `only` narrows it to one address. */
-  refuse(stage: SmtpStage, code: number, text: string, only?: string): void
+  /** Refuses everything that reaches the stage until `accept` is called; `only` narrows it to an address, or to several. */
+  refuse(stage: SmtpStage, code: number, text: string, only?: string | RegExp): void
   /** Refuses all recipients of a mail beyond so many, as if it wanted the mail once more for them. */
-  takeAtOnce(recipients: number): void
+  takeAtOnce(recipients: number, code?: number, text?: string): void
+  /** Hangs up on whoever names another recipient after so many that it refused. */
+  hangUpAfter(refusals: number): void
   accept(): void
   stop(): Promise<void>
 }
@@ -44,11 +46,16 @@ export async function startSmtpServer(options: SmtpOptions = {}): Promise<SmtpPe
   const { cert, key, ca } = serverCertificate(options.certificate)
   const received: ReceivedMail[] = []
   let mostRecipients = Infinity
-  const refusals = new Map<SmtpStage, { code: number; text: string; only?: string }>()
+  let oneTooMany = { code: 0, text: '' }
+  let mostRefusals = Infinity
+  const refusedTo = new WeakMap<object, number>()
+  const refusals = new Map<SmtpStage, { code: number; text: string; only?: string | RegExp }>()
 
-  const check = (stage: SmtpStage, subject?: string): Error | null => {
+  const check = (stage: SmtpStage, subject = ''): Error | null => {
     const refusal = refusals.get(stage)
-    if (!refusal || (refusal.only && refusal.only !== subject)) return null
+    const { only } = refusal ?? {}
+    const isOther = only instanceof RegExp ? !only.test(subject) : only && only !== subject
+    if (!refusal || isOther) return null
     return Object.assign(new Error(refusal.text), { responseCode: refusal.code })
   }
 
@@ -71,12 +78,18 @@ export async function startSmtpServer(options: SmtpOptions = {}): Promise<SmtpPe
       done(Object.assign(new Error('Wrong user name or secret'), { responseCode: 535 }))
     },
     onMailFrom: (address, _session, done) => done(check('sender', address.address)),
-    onRcptTo: (address, { envelope }, done) =>
-      done(
-        envelope.rcptTo.length < mostRecipients
-          ? check('recipient', address.address)
-          : Object.assign(new Error('Too many recipients'), { responseCode: 452 }),
-      ),
+    onRcptTo: (address, session, done) => {
+      const { rcptTo } = session.envelope
+      const refused = refusedTo.get(session) ?? 0
+      const refusal =
+        refused >= mostRefusals
+          ? Object.assign(new Error('Too many errors'), { responseCode: 421 })
+          : rcptTo.length < mostRecipients
+            ? check('recipient', address.address)
+            : Object.assign(new Error(oneTooMany.text), { responseCode: oneTooMany.code })
+      if (refusal) refusedTo.set(session, refused + 1)
+      done(refusal)
+    },
     onData: (stream, session, done) => {
       const chunks: Buffer[] = []
       stream.on('data', chunk => chunks.push(chunk))
@@ -110,8 +123,12 @@ export async function startSmtpServer(options: SmtpOptions = {}): Promise<SmtpPe
     refuse: (stage, code, text, only) => {
       refusals.set(stage, { code, text, only })
     },
-    takeAtOnce: recipients => {
+    takeAtOnce: (recipients, code = 452, text = 'Too many recipients') => {
       mostRecipients = recipients
+      oneTooMany = { code, text }
+    },
+    hangUpAfter: refusals => {
+      mostRefusals = refusals
     },
     accept: () => refusals.clear(),
     stop: () => new Promise(resolve => server.close(() => resolve())),

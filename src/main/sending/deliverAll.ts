@@ -3,7 +3,7 @@ import { errorMessage } from '#main/foundation/failures.ts'
 import type { RejectedRecipient } from './channels.ts'
 import type { Delivery } from './protection/protect.ts'
 import { rejectedRecipientsOf } from './shared/rejectedRecipients.ts'
-import { AnswerLostError, type MessageToDeliver } from './smtpSignIn.ts'
+import { AnswerLostError, HungUpError, type MessageToDeliver } from './smtpSignIn.ts'
 
 /**
  * An address such as jürgen@example.org asks for an extension, and where a server on the way lacks that, the mail comes
@@ -36,25 +36,36 @@ export async function deliverAll(
   while (waiting.length > 0) {
     const { envelope, bytes } = waiting.shift()!
     const sendIt = async () => send({ raw: await bytes(), envelope })
+    let others: string[] = []
     const refused = await sendIt().catch(error => {
+      if (error instanceof HungUpError) {
+        const isRefused = (to: string) => error.refused.some(({ address }) => address === to)
+        others = envelope.to.filter(to => !isRefused(to))
+        return error.refused
+      }
       const named = isOut || isPartlyOut ? rejectedRecipientsOf(error) : []
       if (named.length > 0) return named
       const unserved = (to: readonly string[]) =>
         to.map(address => ({ address, response: errorMessage(error) }))
       if (isOut) return unserved(envelope.to)
       if (error instanceof AnswerLostError)
-        error.rejectedRecipients.push(...waiting.flatMap(({ envelope }) => unserved(envelope.to)))
+        error.rejectedRecipients.push(
+          ...rejected,
+          ...waiting.flatMap(({ envelope }) => unserved(envelope.to)),
+        )
       throw error
     })
-    isOut = true
+    isOut ||= others.length === 0
     // Many servers take a hundred recipients at a time, and the mail again for the next ones. Some say so by the older
-    // code 552 (RFC 5321, 4.5.3.1.10).
+    // code 552 (RFC 5321, 4.5.3.1.10), or only by the status (RFC 3463, X.5.3).
     const isOneTooMany = ({ response }: RejectedRecipient) =>
-      /^[45]52/.test(response) && refused.length < envelope.to.length
-    const to = refused.filter(isOneTooMany).map(({ address }) => address)
-    if (to.length > 0) waiting.unshift({ envelope: { ...envelope, to }, bytes })
+      /^(?:[45]52|\d{3} [45]\.5\.3\b)/.test(response) && refused.length < envelope.to.length
+    const tooMany = refused.filter(isOneTooMany).map(({ address }) => address)
+    const next = [others, tooMany].filter(to => to.length > 0)
+    waiting.unshift(...next.map(to => ({ envelope: { ...envelope, to }, bytes })))
     rejected.push(...refused.filter(one => !isOneTooMany(one)))
-    record([...rejected.map(({ address }) => address), ...waiting.flatMap(({ envelope }) => envelope.to)])
+    if (isOut)
+      record([...rejected.map(({ address }) => address), ...waiting.flatMap(({ envelope }) => envelope.to)])
   }
   return rejected
 }

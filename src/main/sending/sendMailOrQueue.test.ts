@@ -215,6 +215,21 @@ test('refused recipients are named, and only they keep the mail in the outbox', 
   await account.settled()
 })
 
+test('a server that hangs up over the many whom it must refuse gets the mail for the others', async t => {
+  const account = await addSendingAccount(world, t)
+  account.smtp.refuse('recipient', 550, 'No such user', /gone/)
+  account.smtp.hangUpAfter(2)
+  account.smtp.takeAtOnce(4, 550, '5.5.3 Too many recipients')
+  const names = Array.from({ length: 12 }, (_, i) => `${i % 2 ? 'gone' : 'here'}-${i}@example.org`)
+  const [here, gone] = ['here', 'gone'].map(name => names.filter(one => one.startsWith(name)).toSorted())
+  const outcome = await sendMailOrQueue(account.mail({ to: names }))
+  assert.deepEqual(account.smtp.received.flatMap(mail => mail.to).toSorted(), here)
+  const refused = outcome.ok && !outcome.queued ? (outcome.rejectedRecipients ?? []) : []
+  assert.deepEqual(refused.map(({ address }) => address).toSorted(), gone)
+  assert.deepEqual(getOutboxItems()[0]?.to_addresses.toSorted(), gone)
+  await account.settled()
+})
+
 test('that a recipient was refused for good is also told outside the app, once no window of it is in front', async t => {
   const account = await addSendingAccount(world, t)
   const told: string[] = []

@@ -25,6 +25,7 @@ import type { Envelope } from './writeMessage.ts'
 /** A server answers these only after the login, unless it asks for one. */
 const COMMANDS_AFTER_SIGN_IN = ['MAIL FROM', 'RCPT TO', 'DATA']
 const SIGN_IN_MISSING = [530, 534, 535]
+const HANGS_UP = 421
 
 /** Exchange Online gives each mail a Message-ID of its own, and names it when it takes the mail. */
 const GIVEN_ID = /^250 2\.0\.0 OK (<[^<>\s]+@[^<>\s]+>) \[Hostname=/
@@ -77,6 +78,19 @@ export class CutOffError extends Error {
 
   constructor(cause: unknown) {
     super(errorMessage(cause), { cause })
+  }
+}
+
+/** Many servers hang up on whoever names too many recipients that they must refuse. The others can still get the mail. */
+export class HungUpError extends Error {
+  override name = 'HungUpError'
+  readonly code = 'ECONNECTION'
+  readonly responseCode = HANGS_UP
+  readonly refused: RejectedRecipient[]
+
+  constructor(cause: unknown, refused: RejectedRecipient[]) {
+    super(errorMessage(cause), { cause })
+    this.refused = refused
   }
 }
 
@@ -186,6 +200,14 @@ export async function deliverRawMessage(
     const error = signal.aborted
       ? Object.assign(new Error('The line was dead', { cause }), { code: 'ECONNRESET' })
       : cause
+    if (fieldsOf(error).responseCode === HANGS_UP && !line.isHandedOver) {
+      const isOwnAnswer = ({ response }: RejectedRecipient) => !response.startsWith(String(HANGS_UP))
+      const refused = rejectedRecipientsOf(answers).filter(isOwnAnswer)
+      const { accepted } = fieldsOf(answers)
+      // Where nobody is accepted, it may be the sender that the server refuses.
+      if (refused.length > 0 && Array.isArray(accepted) && accepted.length > 0)
+        throw new HungUpError(error, refused)
+    }
     if (!isSignedIn || fieldsOf(error).responseCode || !isNetworkError(error)) throw error
     throw line.isHandedOver
       ? new AnswerLostError(error, rejectedRecipientsOf(answers))
