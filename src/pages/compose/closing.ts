@@ -4,6 +4,7 @@ import { t } from '#pages/i18n.ts'
 import { mail, origin, phase } from './composition.ts'
 import { draft, savesByItself } from './draft.ts'
 import { releaseTemporaryFiles } from './files.ts'
+import { senderSettled } from './opening.ts'
 
 /** Less than the quit gives a window for saving. */
 const HAND_OVER_MS = 1_500
@@ -26,6 +27,7 @@ export function guardClosing(commitFields: () => void): void {
   window.windowAPI.onSaveForQuit(async () => {
     await settled()
     const saving = draft.saveForGood()
+    await senderSettled()
     // The quit sends what is in the outbox. A mail on its way there would stay behind as a draft.
     if (phase.value === 'sending') await sendingEnded()
     if (phase.value === 'sending' && draft.pid !== null) await window.emailAPI.noteUnsentAtQuit(draft.pid)
@@ -62,7 +64,9 @@ async function saveAndClose(): Promise<void> {
       confirmLabel: t('common.close'),
       variant: 'danger',
     }))
-  if (mayClose) await closeOnDraft()
+  // Who has pressed Send right before means the mail to leave.
+  await senderSettled()
+  if (mayClose && phase.value === 'writing') await closeOnDraft()
 }
 
 /** Who has only looked at a mail that was waiting may think that it waits again. */

@@ -33,7 +33,7 @@ test('whoever writes while the account of the sender is removed is asked for ano
   await page.close()
 })
 
-test('a mail that is sent right behind its last recipient leaves from the address that this one knows', async () => {
+test('a mail that is sent right behind its last recipient leaves from the address that this one knows, though its window is closed at once', async () => {
   const known = Promise.withResolvers<string>()
   const page = await pages.open({
     route: 'compose-mail',
@@ -51,6 +51,9 @@ test('a mail that is sent right behind its last recipient leaves from the addres
   await page.press('Control+Enter')
   const asks = () => page.calls.some(([channel]) => channel === 'compose:sender-for-recipient')
   await eventually(asks, 'the sender is looked up')
+  await page.evaluate(`void dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
+  const isSaved = () => page.calls.some(([channel]) => channel === 'save-draft-mail')
+  await eventually(isSaved, 'the window is closed meanwhile')
   known.resolve('acct:2')
   const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
   await eventually(sent, 'the mail leaves')
