@@ -92,9 +92,9 @@ const withBlanks = (clean: string, source: string): string =>
     ? `<div style="white-space: pre-wrap; ${LINES_STYLE}">${clean}</div>`
     : clean
 
-/** The number of the mail that a quote waits for, and how the signature is told again, mean nothing to others. */
+/** The number of the mail that a quote waits for, and what is noted of the signature, mean nothing to others. */
 export const withoutOwnNotes = (html: string): string =>
-  html.replace(/(<div\b[^<>]*) data-(?:quote-of|lines)="[^"]*"/g, '$1')
+  html.replace(/ data-(?:quote-of|chosen|lines)="[^"]*"(?<=<div\b[^<>]*)/g, '')
 
 /** Something of the mail that is quoted cannot be had. */
 export function noteMissingText(): void {

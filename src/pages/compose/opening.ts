@@ -14,7 +14,13 @@ import { draft } from './draft.ts'
 import { attach, attachFilesOfMail } from './files.ts'
 import { type Prefill, prefillFor } from './prefill.ts'
 import { identityOf, loadSenders, offeredSenders, senderLabel } from './senders.ts'
-import { followUndo, loadSignatures, noteSignature, swapDefaultSignature } from './signature.ts'
+import {
+  followUndo,
+  loadSignatures,
+  noteSignature,
+  signatureOfText,
+  swapDefaultSignature,
+} from './signature.ts'
 
 let followsRecipient = false
 /** For a recipient who knows none of the user's addresses. */
@@ -37,11 +43,11 @@ export async function openMail(editorReady: Promise<Editor>): Promise<ComposePay
   editor.value = await editorReady
 
   Object.assign(mail, prefill.fields)
-  defaultSignatureId = signatureOf(mail.from)
   attach(prefill.files ?? [])
   origin.value = { ...prefill.origin, protection: payload.draftProtection }
   editor.value.start(prefill.html)
   noteSignature()
+  defaultSignatureId = signatureOfText() ?? signatureOf(mail.from)
   followUndo(defaultSignatureId)
   draft.pid = prefill.draftPid ?? null
   phase.value = 'writing'

@@ -524,6 +524,58 @@ test('another sender replaces the signature of the one before, whatever became o
   await page.close()
 })
 
+test('a draft changes its signature with its sender, also when that has got another since, unless the user has chosen it', async () => {
+  const [studio, home] = [1, 2].map(id =>
+    accountRecord(id, ['Studio', 'Home'][id - 1]!, {}, { default_signature_id: id }),
+  )
+  const signature = (id: number, name: string) => ({ id, name, content_html: `<div>${name}</div>` })
+  const text = `document.querySelector('iframe').contentDocument.getElementById('text').innerText.trim()`
+  for (const isChosen of [false, true]) {
+    let mail_body = ''
+    const open = async (payload: ComposePayload) => {
+      const save = ({ mail_body: saved = '' }: DraftSavePayload) => {
+        mail_body = saved
+        return { ok: true, pid: 2, adopted: [] }
+      }
+      const page = await pages.open({
+        route: 'compose-mail',
+        answers: {
+          ...calmAnswers([studio!, home!]),
+          'list-signatures': () => [signature(1, 'Mara, Quay 4'), signature(2, 'M.'), signature(3, 'Mara')],
+          'get-mail-for-mailpid': () =>
+            new Mail({
+              pid: 2,
+              mail_account_id: 1,
+              mail_body,
+              mail_from: [{ address: 'mara@studio.example' }],
+            }),
+          'get-draft-attachments-for-prefill': () => [],
+          'save-draft-mail': save,
+          'update-draft-mail': save,
+        },
+      })
+      await page.push('init-compose-mail-data', payload)
+      await page.until(TAKES_KEYS)
+      return page
+    }
+    studio!.default_signature_id = 1
+    const first = await open({ type: 'new', to: ['bob@example.org'], mailAccountId: 1 })
+    if (isChosen) {
+      await first.click('button', 'Signature')
+      await first.click('menuitemradio', 'Mara, Quay 4')
+    } else await first.fill('Subject', 'Hello')
+    await eventually(() => mail_body.includes('Quay 4'), 'it is saved')
+    await first.close()
+
+    studio!.default_signature_id = 3
+    const again = await open({ type: 'editdraft', mailPid: 2, mailAccountId: 1 })
+    await again.click('button', 'From Mara Lindqvist mara@studio.example')
+    await again.click('menuitemradio', 'Mara Lindqvist <mara@home.example>')
+    assert.equal(await again.evaluate(text), isChosen ? 'Mara, Quay 4' : 'M.')
+    await again.close()
+  }
+})
+
 test('an undo brings back no signature that the user has deleted', async () => {
   const page = await pages.open({
     route: 'compose-mail',

@@ -25,12 +25,13 @@ const signatureWith = (id: number | null) => signatures.value.find(signature => 
 
 const linesOf = ({ content_html }: Signature) => inLines(ownNodes(content_html))
 
-/** Empty without a signature. */
-export function signatureHtml(id: number | null): string {
+/** Empty without a signature. `isChosen` is for one that the user has picked, and that stays whoever the sender is. */
+export function signatureHtml(id: number | null, isChosen = false): string {
   const signature = signatureWith(id)
   if (!signature) return ''
   const nodes = linesOf(signature)
-  return `<div data-signature="${id}" data-lines="${digestsOf(nodes)}">${EMPTY_LINE}${htmlOf(nodes)}</div>`
+  const mark = isChosen ? ' data-chosen=""' : ''
+  return `<div data-signature="${id}"${mark} data-lines="${digestsOf(nodes)}">${EMPTY_LINE}${htmlOf(nodes)}</div>`
 }
 
 function presentSignature(): HTMLElement | null {
@@ -58,19 +59,27 @@ const knownAs = ({ dataset: { signature: id, lines } }: HTMLElement): Signature 
     signature => signature && digestsOf(linesOf(signature)) === lines,
   )
 
+const idOf = (present: HTMLElement): number => knownAs(present)?.id ?? Number(present.dataset.signature)
+
+/** What the text has from its sender, whose settings may name another signature by now. */
+export function signatureOfText(): number | null {
+  const present = presentSignature()
+  return present && present.dataset.chosen === undefined ? idOf(present) : null
+}
+
 /** Puts the signature in place of the present one, or before the quote. It can be undone. */
 export function chooseSignature(id: number | null): void {
   // An undo may go back past this after the sender has changed.
   replacedBySender.add(ofSender)
   replacedBySender.delete(id)
   editor.value!.squire.saveUndoState()
-  putSignature(id)
+  putSignature(id, true)
 }
 
-function putSignature(id: number | null): void {
+function putSignature(id: number | null, isChosen = false): void {
   const { squire } = editor.value!
   const root = squire.getRoot()
-  const nodes = root.ownerDocument.importNode(ownNodes(signatureHtml(id)), true)
+  const nodes = root.ownerDocument.importNode(ownNodes(signatureHtml(id, isChosen)), true)
   const present = presentSignature()
   if (present) {
     const caret = squire.getSelection()
@@ -136,6 +145,5 @@ function isDefault(id: number | null): boolean {
   const present = presentSignature()
   if (!present) return !signatureWith(id)
   // It may have been edited in the settings since.
-  const presentId = knownAs(present)?.id ?? Number(present.dataset.signature)
-  return presentId === id && isWhole(present)
+  return idOf(present) === id && isWhole(present)
 }
