@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
 import { parse } from 'node-html-parser'
 import type { Connection } from '#main/database/connection.ts'
-import { displayedSender } from '#main/foundation/addresses/displayTexts.ts'
+import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
+import { displayedSender, type SenderEntry } from '#main/foundation/addresses/displayTexts.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import type { PhishingAnalysisResult } from '../channels.ts'
@@ -73,12 +74,17 @@ export function analyzeMail(conn: Connection, task: AnalysisTask): PhishingAnaly
     return { signals: parseRowJsonArray(signals_json), ...risk, checksRun: parseRowJsonArray(checks_run) }
   }
 
-  const sender = displayedSender(parseRowJsonArray(row.mail_from))
+  const authors = parseRowJsonArray<SenderEntry | null>(row.mail_from)
+  const sender = displayedSender(authors)
   const linkSender = linkSenderOf(row)
   const facts: MailFacts = {
     senderName: String(sender?.name ?? ''),
     senderAddress: String(sender?.address ?? ''),
     senderDomain: linkSender.domain,
+    otherAddresses: authors.slice(1).flatMap(author => {
+      const address = String(author?.address ?? '')
+      return isValidEmail(address) ? address : []
+    }),
     linkSender,
     subject: row.subject ?? '',
     // Embedded pictures would use up the limit before the links are reached.

@@ -31,6 +31,8 @@ export interface MailFacts {
   senderName: string
   senderAddress: string
   senderDomain: string
+  /** Of those that the mail names as its authors beside the one who is shown. */
+  otherAddresses: string[]
   linkSender: LinkSender
   subject: string
   body: HTMLElement
@@ -44,8 +46,10 @@ export interface MailFacts {
 const sameOrganization = (one: string, other: string) =>
   organizationOf(domainOfAuthValue(one)) === organizationOf(domainOfAuthValue(other))
 
-function senderSpoof({ senderName, senderAddress, senderDomain: domain }: MailFacts) {
+function senderSpoof({ senderName, senderAddress, senderDomain: domain, otherAddresses }: MailFacts) {
   if (!domain) return []
+  // Whose server sent it, nobody can tell: only one of them may have been checked.
+  const other = otherAddresses.find(address => !sameOrganization(address, domain))
   const name = senderName.slice(0, MAX_NAME_LENGTH).normalize('NFKC').toLowerCase()
   // A mailing list names its author with "via".
   const shown = /\bvia /.test(name) ? undefined : /[\w.+-]+@[\w-]+(\.[\w-]+)+/.exec(name)?.[0]
@@ -55,6 +59,7 @@ function senderSpoof({ senderName, senderAddress, senderDomain: domain }: MailFa
     shown && !sameOrganization(shown, domain)
       ? signal('senderOtherAddress', senderName, { shown, address: senderAddress })
       : undefined,
+    other ? signal('senderOtherAddress', senderAddress, { shown: senderAddress, address: other }) : undefined,
     claimed && !isDomainOf(claimed, domain)
       ? signal('senderBrand', senderName, { brand: claimed.name, domain })
       : undefined,

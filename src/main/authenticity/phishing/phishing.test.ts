@@ -291,6 +291,19 @@ test('ordinary senders of ordinary newsletters give no warning, false ones do', 
   return database.close()
 })
 
+test('a second author of another organization is told', () => {
+  const database = openTestDatabase()
+  const signalsOf = (...addresses: string[]) => {
+    const authors = JSON.stringify(addresses.map(address => ({ name: '', address })))
+    const { lastInsertRowid } = db.prepare('INSERT INTO mails (date, mail_from) VALUES (1, ?)').run(authors)
+    const task = { mailPid: Number(lastInsertRowid), settingsHash: '', userAccountEmails: [] }
+    return analyzeMail(db, { ...task, enabledChecks: ['sender_spoof'] }).signals.map(({ id }) => id)
+  }
+  assert.deepEqual(signalsOf('boss@home.com', 'x@evil.example'), ['sender_other_address'])
+  assert.deepEqual(signalsOf('boss@home.com', 'ann@mail.home.com'), [])
+  return database.close()
+})
+
 test('a false link is found however the mail around it is written', () => {
   const link = '<a href="https://evil.example/login">www.paypal.com'
   const bodies = [
