@@ -44,6 +44,10 @@ test('a series that comes again keeps its dates, unless it was moved or leaves t
   const later = calendar('+0100', series('100000'))
   assert.equal(withOtherDates(later, stored), later)
 
+  const waiting = 'RECURRENCE-ID;TZID=Customized Time Zone:20261106T090000\nSUMMARY:Waits'
+  assert.doesNotMatch(withOtherDates(later, calendar('+0100', waiting)), /Waits/)
+  assert.match(withOtherDates(calendar('+0100', plain), calendar('+0100', waiting)), /Waits/)
+
   const firstAlone = plain.replace(/\nRRULE.*/, '')
   const again = withOtherDates(calendar('+0100', firstAlone), calendar('+0100', firstAlone, moved))
   assert.equal(datesIn(again)!.length, 3)

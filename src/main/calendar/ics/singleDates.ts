@@ -19,7 +19,7 @@ import {
  */
 
 export const isSingleDate = (event: IcsComponent) => propertyOf(event, 'RECURRENCE-ID') !== undefined
-const isCancelled = (event: IcsComponent) =>
+export const isCancelled = (event: IcsComponent) =>
   propertyOf(event, 'STATUS')?.value.trim().toUpperCase() === 'CANCELLED'
 
 export function holdsOnlySingleDates(ics: string): boolean {
@@ -115,9 +115,14 @@ function withDatesKept(series: string, earlier: string): string {
   const isNew = (date: IcsProperty) =>
     !leftOut.has(keyOf(date, stored, calendar)) &&
     !isAfter(UNTIL, dateNamedBy(date, stored, calendar), calendar)
-  const changes = childrenNamed(stored, 'VEVENT').filter(
-    event => isSingleDate(event) && isNew(propertyOf(event, 'RECURRENCE-ID')!),
-  )
+  // Without the earlier series, only its hour tells that a date is of this one.
+  const isOfSeries = (date: IcsProperty) => before || dateNamedBy(date, stored, calendar) !== date
+  const changes = childrenNamed(stored, 'VEVENT')
+    .filter(isSingleDate)
+    .filter(event => {
+      const date = propertyOf(event, 'RECURRENCE-ID')!
+      return isNew(date) && isOfSeries(date)
+    })
   for (const date of (before ? datesLeftOut(before).dates : []).filter(isNew)) {
     const named = dateNamedBy(date, stored, calendar)
     now.properties.push(rewritten(named, 'EXDATE', named.value))
