@@ -336,21 +336,26 @@ test('a date that is cancelled for one own address takes place until it is for t
 
   const dates = ['08-14 14:00', '08-21 14:00', '08-28 17:00', '09-04 14:00', '09-11 14:00', '09-18 14:00']
   assert.deepEqual(startsIn(await entry(uid)), dates)
-  for (const [attendee, left] of [
-    [team, dates],
-    [account.user, dates.filter(date => !/08-2/.test(date))],
-  ] as const) {
-    for (const date of [unmoved, moved]) {
-      const text = invitationText({
-        uid,
-        attendee,
-        method: 'CANCEL',
-        times: [date, 'DTSTART;VALUE=DATE:20260821'],
-      })
-      assert.deepEqual(await (await receive(text)).byRule(), { success: true })
-    }
-    assert.deepEqual(startsIn(await entry(uid)), left)
+  const cancel = async (attendee: string, date: string) => {
+    const text = { uid, attendee, method: 'CANCEL', times: [date, 'DTSTART;VALUE=DATE:20260821'] }
+    assert.partialDeepStrictEqual(await (await receive(invitationText(text))).byRule(), { success: true })
   }
+  for (const date of [unmoved, moved]) await cancel(team, date)
+  assert.deepEqual(startsIn(await entry(uid)), dates)
+  await cancel(account.user, moved)
+  assert.deepEqual(startsIn(await entry(uid)), dates.toSpliced(2, 1))
+
+  const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+  const last = 'RECURRENCE-ID:20260918T140000Z'
+  for (const [attendee, date] of [
+    [account.user, unmoved],
+    [team, last],
+    [account.user, last],
+  ] as const)
+    await cancel(attendee, date)
+  offline.mock.restore()
+  await processCalDAVWriteQueue({ networkRestored: true })
+  assert.deepEqual(startsIn(await entry(uid)), ['08-14 14:00', '09-04 14:00', '09-11 14:00'])
   await account.settled()
 })
 

@@ -2,7 +2,14 @@ import { withoutPlusTag } from '#main/foundation/addresses/comparableAddress.ts'
 import { gmailLoginKey } from '#main/localCopy/accounts/GmailAccount.ts'
 import { getAllOwnAddresses } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { calendarEventFacts } from '../ics/CalDAVEventAuthority.ts'
-import { besideEach, cancelsOnlyDates, dateOfSeries, isSingleDate, sequenceOf } from '../ics/singleDates.ts'
+import {
+  besideEach,
+  cancelsOnlyDates,
+  dateOfSeries,
+  isCancelled,
+  isSingleDate,
+  sequenceOf,
+} from '../ics/singleDates.ts'
 import {
   addressIn,
   childrenNamed,
@@ -60,12 +67,8 @@ export function withOtherAnswers<Change extends CalendarChange>(change: Change, 
   if (!calendar || !earlier) return change
   const own = ownAddresses()
   const isRule = change.source === 'rule'
-  const isCalledOff = isRule && cancelsOnlyDates(change.ics)
   for (const [event, before] of besideEach(calendar, earlier)) {
-    const date = isCalledOff && (isSingleDate(before) ? before : dateOfSeries(event, calendar, earlier))
-    const left = date && withoutNamed({ ...earlier, children: [date] }, event)
-    // A date that is cancelled for one of them takes place for the others.
-    if (left && isStillInvited(left, own)) Object.assign(event, date)
+    if (isCancelled(event)) cancelForNamed(event, before, calendar, earlier, own)
     if (isRule && asksAnew(event, before)) continue
     const answered = isRule ? new Map() : answersIn(event, own)
     const others = new Map([...answersIn(before, own)].filter(([address]) => !answered.has(address)))
@@ -78,6 +81,27 @@ export function withOtherAnswers<Change extends CalendarChange>(change: Change, 
   if (change.source === 'invitation-reply' && cancelsOnlyDates(change.ics) && isWanted(calendar, own))
     removeProperty(calendar, 'STATUS')
   return { ...change, ics: writeCalendar(calendar) }
+}
+
+/** A date that a mail cancels for one of the user's addresses takes place for the others, until it is for them, too. */
+function cancelForNamed(
+  event: IcsComponent,
+  before: IcsComponent,
+  calendar: IcsComponent,
+  earlier: IcsComponent,
+  own: Set<string>,
+): void {
+  const isDeclined = (guest: IcsProperty) => partstatOf(guest) === 'DECLINED' && isOwn(addressOf(guest), own)
+  if (!isSingleDate(event) || guestsOf(event).some(isDeclined)) return
+  if (isCancelled(before)) {
+    const named = [event, before].map(guestsOf)
+    const all = named.every(guests => guests.length > 0) ? named.flat() : []
+    event.properties = [...event.properties.filter(line => !isGuest(line)), ...all]
+    return
+  }
+  const date = isSingleDate(before) ? before : dateOfSeries(event, calendar, earlier)
+  const left = date && withoutNamed({ ...earlier, children: [date] }, event)
+  if (left && isStillInvited(left, own)) Object.assign(event, date)
 }
 
 /** The text with the answer in it, and nothing else of the mail's. */
