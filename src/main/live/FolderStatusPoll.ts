@@ -1,8 +1,5 @@
 import type { StatusObject } from 'imapflow'
-import { folderRoleOf } from '#main/localCopy/folders/MailboxDAO.ts'
-
-/** Folders that only collect mail which lies elsewhere. */
-const COLLECTION_FOLDERS = ['all', 'flagged', 'important']
+import { folderAnnouncesNewMail } from './shared/announcingFolders.ts'
 
 export type PolledStatus = Pick<StatusObject, 'messages' | 'uidNext' | 'uidValidity'>
 
@@ -22,14 +19,4 @@ export function folderStatusChanged(before: PolledStatus | undefined, now: Polle
   if (before.uidValidity && now.uidValidity && before.uidValidity !== now.uidValidity) return true
   if (before.uidNext && now.uidNext) return now.uidNext > before.uidNext
   return (now.messages ?? 0) > (before.messages ?? 0)
-}
-
-/** Gmail's other folders hold copies of what its INBOX announces. The user's own switch is another matter. */
-export function folderAnnouncesNewMail(
-  path: string,
-  specialUse: string | null | undefined,
-  isGmail: boolean,
-): boolean {
-  if (path.toUpperCase() === 'INBOX') return true
-  return !isGmail && !COLLECTION_FOLDERS.includes(folderRoleOf(specialUse))
 }

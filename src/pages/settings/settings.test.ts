@@ -766,6 +766,22 @@ test('what is being typed when the window closes is saved', async () => {
   await page.close()
 })
 
+test('only folders that tell of new mail can be told to', async () => {
+  const folders = { INBOX: 0, Work: 0 }
+  const accounts = [accountRecord(1, 'Studio', folders), accountRecord(2, 'Personal', folders)]
+  const page = await pages.open({
+    route: 'settings/notifications',
+    answers: {
+      ...answers,
+      'load-mailaccounts-from-db': () => accounts,
+      'gmail-tag-labels:get': id => ({ applies: id === 2, enabled: true }),
+    },
+  })
+  await page.sees('checkbox', 'Work')
+  assert.deepEqual(await page.names('checkbox'), ['Inbox', 'Work', 'Inbox'])
+  await page.close()
+})
+
 test('one language stays chosen for the spell checker', async () => {
   const page = await pages.open({
     route: 'settings/writing',
