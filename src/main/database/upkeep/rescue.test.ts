@@ -53,13 +53,22 @@ for (const encrypted of [true, false]) {
   })
 }
 
-test('the schema of a rescued database is whole once it is open', async t => {
+test('the schema of a rescued database is whole once it is open, also where whole tables are damaged', async t => {
   const database = openTestDatabase({ encrypted: true })
   t.after(() => database.close())
   const schema = () => db.prepare('SELECT type, name, sql FROM sqlite_schema ORDER BY type, name').all()
   const before = schema()
+  const pages = db
+    .prepare<[], number>(
+      "SELECT rootpage FROM sqlite_schema WHERE name IN ('tags', 'begun_changes', 'contacts')",
+    )
+    .pluck()
+    .all()
   const key = keyOfDatabaseFile()
   closeDB()
+  const file = openSync(getDatabasePath(), 'r+')
+  for (const page of pages) writeSync(file, 'damage', (page - 1) * PAGE_BYTES + 100)
+  closeSync(file)
   assert.equal(await rescueDatabaseFile(getDatabasePath(), key), true)
   initDB()
   assert.deepEqual(schema(), before)

@@ -161,7 +161,12 @@ function copyTable(conn: Connection, table: string): (() => boolean)[] {
   if (first === undefined || last === undefined) {
     const lastGiven = () =>
       edge(`SELECT seq FROM damaged.sqlite_sequence WHERE name = '${table.replaceAll("'", "''")}'`)
-    return [() => copyRest(findFirst() ?? 1, findLast() ?? lastGiven() ?? lastReadable())]
+    return [
+      () => {
+        const start = findFirst() ?? 1
+        return copyRest(start, Math.max(start, findLast() ?? lastGiven() ?? lastReadable()))
+      },
+    ]
   }
   const rest: (() => boolean)[] = []
   const rows = Math.max(ROWS_OF_PORTION, Math.ceil((last - first + 1) / PORTIONS))
