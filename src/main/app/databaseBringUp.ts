@@ -67,7 +67,8 @@ const SPLASH_FROM_MAILS = 20_000
 const FTS_OPTIMIZE_ATTEMPT_KEY = 'dbMaintenance.lastFtsOptimizeAt'
 const VACUUM_ATTEMPT_KEY = 'dbMaintenance.lastVacuumAt'
 const RESCUE_ATTEMPT_KEY = 'dbMaintenance.lastRescueAt'
-const RESCUE_EVERY_MS = 7 * 24 * 3_600_000
+const DAY_MS = 24 * 3_600_000
+const RESCUE_EVERY_MS = 7 * DAY_MS
 const RESCUE_PROGRESS_MS = 1_000
 /** Secrets that were sealed in a plain database still lie readable in its free pages. */
 const SCRUB_PENDING_KEY = 'dbMaintenance.integrationSecretsScrubPending'
@@ -134,10 +135,11 @@ async function rescueIfDamaged(): Promise<void> {
   if (!hasIntegrityCheckFailed() || !existsSync(path) || statSync(path).size > freeDiskBytesForDatabase())
     return
   if (wallAgeMs(Number(store.get(RESCUE_ATTEMPT_KEY) ?? 0)) < RESCUE_EVERY_MS) return
-  store.set(RESCUE_ATTEMPT_KEY, Date.now())
+  // One that is cut off, or finds no room, is made up for the next day: until then the user has to get in.
+  store.set(RESCUE_ATTEMPT_KEY, Date.now() - RESCUE_EVERY_MS + DAY_MS)
   const splash = await updateSplash('startupSplash.phase.recoveringEmails', 'indeterminate')
   const isDamaged = await isDatabaseFileDamaged(path, keyOfDatabaseFile()).finally(splash.close)
-  if (isDamaged) await rescue()
+  if (!isDamaged || !(await rescue())) store.set(RESCUE_ATTEMPT_KEY, Date.now())
 }
 
 /** Minutes for a large file, and whoever sees nothing move ends the app. */
