@@ -105,6 +105,13 @@ test('a mail that is a single file lists it once, also when its whole name comes
   db.exec(`UPDATE attachments SET filename = 'M%C3%A4rz.pdf'`)
   saveAttachments({ bodyStructure: fileNamed('M%C3%A4rz.pdf') }, 1)
   assert.deepEqual(rowsOf(), ['- März.pdf'])
+
+  for (const framed of ["'März.pdf'", 'März.pdf ']) {
+    db.prepare('UPDATE attachments SET filename = ?').run(framed)
+    const whole = { structure: { ...fileNamed('März.pdf'), part: '1' } }
+    saveAttachments({ bodyStructure: fileNamed(framed) }, 1, whole)
+    assert.deepEqual(rowsOf(), ['- März.pdf'])
+  }
 })
 
 test('however long a text is and however many pictures it names, none of them is a file', () => {

@@ -97,7 +97,9 @@ function isBetterName(filename: string, known: string): boolean {
   const isCut = isDoubtfulName(known) && filename.length > known.length
   // Earlier versions stored such names as they were written.
   const isEncoded = replaceReservedNameChars(readableFilename(known)) === filename
-  return isCut || isEncoded || UNREAD.test(known) || isMadeUpMessageName(known)
+  // Some senders put single quotes around it, and a blank behind.
+  const isFramed = known.trim().replace(/^'(.*)'$/s, '$1') === filename
+  return isCut || isEncoded || isFramed || UNREAD.test(known) || isMadeUpMessageName(known)
 }
 
 /** All in one transaction. Returns their ids. */
