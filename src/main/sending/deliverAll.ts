@@ -38,10 +38,10 @@ export async function deliverAll(
     const sendIt = async () => send({ raw: await bytes(), envelope })
     let others: string[] = []
     const refused = await sendIt().catch(error => {
-      if (error instanceof HungUpError) {
-        const isRefused = (to: string) => error.refused.some(({ address }) => address === to)
-        others = envelope.to.filter(to => !isRefused(to))
-        return error.refused
+      if (error instanceof HungUpError && (error.hasAccepted || isOut || isPartlyOut)) {
+        const refused = rejectedRecipientsOf(error)
+        others = envelope.to.filter(to => !refused.some(({ address }) => address === to))
+        return refused
       }
       const named = isOut || isPartlyOut ? rejectedRecipientsOf(error) : []
       if (named.length > 0) return named

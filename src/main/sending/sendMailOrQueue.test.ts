@@ -228,6 +228,11 @@ test('a server that hangs up over the many whom it must refuse gets the mail for
   assert.deepEqual(refused.map(({ address }) => address).toSorted(), gone)
   assert.deepEqual(getOutboxItems()[0]?.to_addresses.toSorted(), gone)
   await account.settled()
+
+  account.smtp.refuse('recipient', 553, 'Not your address')
+  const notAtAll = await sendMailOrQueue(account.mail({ to: names }))
+  assert.match(notAtAll.ok ? '' : notAtAll.error, /553 Not your address/)
+  assert.equal(account.smtp.received.flatMap(mail => mail.to).length, here!.length)
 })
 
 test('that a recipient was refused for good is also told outside the app, once no window of it is in front', async t => {

@@ -84,13 +84,17 @@ export class CutOffError extends Error {
 /** Many servers hang up on whoever names too many recipients that they must refuse. The others can still get the mail. */
 export class HungUpError extends Error {
   override name = 'HungUpError'
-  readonly code = 'ECONNECTION'
-  readonly responseCode = HANGS_UP
-  readonly refused: RejectedRecipient[]
+  readonly code = 'EENVELOPE'
+  readonly responseCode: number
+  readonly rejectedErrors: { recipient: string; response: string }[]
+  /** Where it accepted nobody, it may be the sender that the server refuses. */
+  readonly hasAccepted: boolean
 
-  constructor(cause: unknown, refused: RejectedRecipient[]) {
+  constructor(cause: unknown, refused: readonly RejectedRecipient[], hasAccepted: boolean) {
     super(errorMessage(cause), { cause })
-    this.refused = refused
+    this.responseCode = Number.parseInt(refused[0]!.response, 10)
+    this.rejectedErrors = refused.map(({ address, response }) => ({ recipient: address, response }))
+    this.hasAccepted = hasAccepted
   }
 }
 
@@ -204,9 +208,8 @@ export async function deliverRawMessage(
       const isOwnAnswer = ({ response }: RejectedRecipient) => !response.startsWith(String(HANGS_UP))
       const refused = rejectedRecipientsOf(answers).filter(isOwnAnswer)
       const { accepted } = fieldsOf(answers)
-      // Where nobody is accepted, it may be the sender that the server refuses.
-      if (refused.length > 0 && Array.isArray(accepted) && accepted.length > 0)
-        throw new HungUpError(error, refused)
+      if (refused.length > 0)
+        throw new HungUpError(error, refused, Array.isArray(accepted) && accepted.length > 0)
     }
     if (!isSignedIn || fieldsOf(error).responseCode || !isNetworkError(error)) throw error
     throw line.isHandedOver
