@@ -1,4 +1,4 @@
-import { decodeWithCharset } from '#main/foundation/charsets.ts'
+import { likelyCharset } from '#main/foundation/likelyCharset.ts'
 import { decodeBodyPart } from './partDecoding.ts'
 
 /** The text of a file, or of its beginning. A byte order mark outranks the declared charset. */
@@ -8,7 +8,7 @@ export function decodeAttachmentText(bytes: Buffer, charset?: string | null): st
   if (mark.startsWith('fffe')) return new TextDecoder('utf-16le').decode(bytes)
   if (mark.startsWith('feff')) return new TextDecoder('utf-16be').decode(bytes)
   const whole = withWholeCharacters(bytes)
-  return (charset ? decodeWithCharset(whole, charset) : null) ?? utf8OrWindows1252(whole)
+  return charset ? decodeBodyPart(whole, charset) : decodeUnlabelled(whole)
 }
 
 /** Simple programs fold the lines of calendars and address cards in the middle of a character. */
@@ -17,11 +17,11 @@ function withWholeCharacters(bytes: Buffer): Buffer {
   return Buffer.from(bytes.toString('latin1').replace(/\r?\n[ \t](?=[\x80-\xbf])/g, ''), 'latin1')
 }
 
-function utf8OrWindows1252(bytes: Buffer): string {
+function decodeUnlabelled(bytes: Buffer): string {
   try {
     // As a stream, since the bytes may end inside a character.
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true })
   } catch {
-    return decodeBodyPart(bytes, 'windows-1252')
+    return decodeBodyPart(bytes, likelyCharset(bytes) ?? 'windows-1252')
   }
 }

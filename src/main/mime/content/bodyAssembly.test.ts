@@ -4,6 +4,7 @@ import iconv from 'iconv-lite'
 import { TEXTLESS_MAIL_BODY } from '../TextlessMailBody.ts'
 import { inReadingOrder } from '../text/visualHebrew.ts'
 import { assembleBodyFromBodyParts, classifyLiveMessage, shouldFallBackToSource } from './bodyAssembly.ts'
+import { decodeAttachmentText } from './CharsetDecode.ts'
 import type { StructureNode } from './EmbeddedMessageFilter.ts'
 import { decodeBodyPart } from './partDecoding.ts'
 import { chooseTextParts } from './textParts.ts'
@@ -79,6 +80,8 @@ test('a text in another script is read though it declares nothing', () => {
   for (const [charset, text] of Object.entries(texts)) {
     const bytes = iconv.encode(text, charset)
     assert.equal(decodeBodyPart(bytes), text)
+    // Some programs call every text file ASCII.
+    for (const label of [null, 'us-ascii']) assert.equal(decodeAttachmentText(bytes, label), text)
     assert.equal(decodeBodyPart(Buffer.concat([Buffer.from('<p class="x">'), bytes])), `<p class="x">${text}`)
   }
 })
