@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue'
-import { messageOf } from '#main/foundation/mails/groupKeys.ts'
+import { KnownMessages } from '#main/foundation/mails/groupKeys.ts'
 import type { ConversationMail } from '#main/threads/shared/ConversationMail.ts'
 import { leavingPids } from '#pages/mailCommands/leavingMails.ts'
 import type { Conversation } from './conversation.ts'
@@ -37,9 +37,9 @@ export const chosenMessage = computed(() =>
 export const chosenMails = computed(() => {
   const message = chosenMessage.value
   if (!message) return []
-  const id = messageOf(message)
+  const known = new KnownMessages([message])
   const isCopy = (mail: ConversationMail) =>
-    id !== null && messageOf(mail) === id && mail.mailbox_id === message.mailbox_id && mail !== message
+    mail.mailbox_id === message.mailbox_id && mail !== message && known.hasCopyOf(mail)
   return [message, ...(shownConversation.value?.copies.filter(isCopy) ?? [])]
 })
 

@@ -1158,6 +1158,25 @@ test('a message that came directly and by a list goes with both its copies, and 
   await own.close()
 })
 
+test('reports that a device sends under one Message-ID show one by one, and go so', async () => {
+  const deleted: number[][] = []
+  const page = await openFolder(['Monday', 'Tuesday', 'Wednesday'], {
+    'group-selection:members': () => ({ rows: [], truncated: false }),
+    'move-messages-to-trash-mailbox'(pids) {
+      deleted.push(pids)
+      return never()
+    },
+  })
+  db.exec(`UPDATE mails SET date = date + pid * 86400000, message_id = 'report@ups__dup_uid' || pid`)
+  await openRow(page)
+  await page.until(`${ARTICLES}.length === 3`)
+  await page.evaluate(`document.querySelector('[data-pid="2"] h3 button').click()`)
+  await page.until(`document.querySelector('[data-pid="2"][aria-current]')`)
+  await page.press('Delete')
+  await eventually(() => deleted.length === 1, 'it is deleted')
+  assert.deepEqual(deleted, [[2]])
+})
+
 test('a message whose subject says more than the heading shows it, open or closed', async () => {
   const page = await openFolder(['One', 'Two', 'Three'])
   db.exec(`

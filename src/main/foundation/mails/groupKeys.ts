@@ -37,16 +37,56 @@ function extractSenderEmail(mailFrom: unknown): string {
   return Array.isArray(senders) ? String(senders[0]?.address ?? '').toLowerCase() : ''
 }
 
-/** The mails of `extra` whose message is not among `shown`, one copy of each. */
-export function messagesNotShown<M extends Pick<ListRow, 'message_id'>>(
-  extra: readonly M[],
-  shown: readonly Pick<ListRow, 'message_id'>[],
-): M[] {
-  const present = new Set(shown.map(messageOf))
-  return extra.filter(mail => {
+interface MessageCopy extends Pick<ListRow, 'message_id'> {
+  mailbox_id?: string
+  date?: Date
+}
+
+const HOUR_MS = 3_600_000
+
+/**
+ * Finds the copies of messages. They have one id, and come to one folder within an hour, as directly and by a list: a device
+ * may give all its reports the same id.
+ */
+export class KnownMessages {
+  readonly #folders = new Map<string, Set<unknown>>()
+  readonly #hours = new Set<string>()
+
+  constructor(mails: readonly MessageCopy[]) {
+    for (const mail of mails) this.add(mail)
+  }
+
+  add(mail: MessageCopy): void {
     const message = messageOf(mail)
-    if (message === null) return true
-    return !present.has(message) && present.add(message)
+    if (message === null) return
+    if (!this.#folders.has(message)) this.#folders.set(message, new Set())
+    this.#folders.get(message)!.add(mail.mailbox_id)
+    this.#hours.add(placeOf(mail, 0))
+  }
+
+  hasCopyOf(mail: MessageCopy): boolean {
+    const folders = this.#folders.get(messageOf(mail) ?? '')
+    if (!folders) return false
+    const isElsewhere = folders.size > 1 || !folders.has(mail.mailbox_id)
+    return isElsewhere || [0, -1, 1].some(hours => this.#hours.has(placeOf(mail, hours)))
+  }
+}
+
+function placeOf(mail: MessageCopy, hoursLater: number): string {
+  const hour = Math.floor(Number(mail.date) / HOUR_MS) + hoursLater
+  return JSON.stringify([messageOf(mail), mail.mailbox_id, hour])
+}
+
+/** The mails of `extra` whose message is not among `shown`, one copy of each. */
+export function messagesNotShown<M extends MessageCopy>(
+  extra: readonly M[],
+  shown: readonly MessageCopy[],
+): M[] {
+  const present = new KnownMessages(shown)
+  return extra.filter(mail => {
+    const isNew = !present.hasCopyOf(mail)
+    if (isNew) present.add(mail)
+    return isNew
   })
 }
 
