@@ -568,6 +568,26 @@ for (const way of [
   })
 }
 
+test('a copy that its server refuses for the moment is made later', async t => {
+  const account = await syncedAccount('March')
+  const copy: [string, string] = ['copy_to_mailbox', account.mailboxId('Bills')]
+  replaceAutomationRules([testRule([], [copy, ['move_to_trash']], { id: 'busy' })])
+  account.proxy.onCommand(/ APPEND /, { refuse: 'NO [UNAVAILABLE] Busy' }, 1)
+  const mailPids = account.rows('INBOX').map(row => row.pid)
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'busy', mailPids })
+  await until(() => account.proxy.commands.some(line => line.includes(' APPEND ')))
+  await processDeferredAutomationQueue()
+  assert.deepEqual(await subjectsIn(account, 'INBOX'), ['March'])
+
+  const clock = performance.now.bind(performance)
+  t.mock.method(performance, 'now', () => clock() + 300_000)
+  await processDeferredAutomationQueue()
+  assert.deepEqual(
+    [await subjectsIn(account, 'Bills'), await subjectsIn(account, 'Trash')],
+    [['March'], ['March']],
+  )
+})
+
 test('a mail that always breaks the line holds up no other copy to the same server', async t => {
   const account = await syncedAccount('Broken', 'March')
   replaceAutomationRules([testRule([], [['copy_to_mailbox', account.mailboxId('Bills')]], { id: 'broken' })])

@@ -1,6 +1,6 @@
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
-import { describeImapError } from '#main/connections/imapErrors.ts'
+import { describeImapError, isPassingRefusal } from '#main/connections/imapErrors.ts'
 import type { LeaseFailureReason } from '#main/connections/leaseErrors.ts'
 import { MailboxRoom } from '#main/connections/MailboxRoom.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
@@ -67,7 +67,7 @@ interface CopyResult {
   uncertain?: boolean
   /** The copy is there without a row, which the next sync brings. */
   serverCopyExists?: boolean
-  /** A server did not answer, or the mail is on its way elsewhere. Another try makes no second copy. */
+  /** A server did not answer or is busy, or the mail is on its way elsewhere. Another try makes no second copy. */
   mayWorkLater?: boolean
 }
 
@@ -121,7 +121,7 @@ export async function copyMessageToMailbox(
     return {
       success: false,
       error: error instanceof TargetGoneError ? 'target_gone' : errorMessage(error),
-      mayWorkLater: isNetworkError(error),
+      mayWorkLater: isNetworkError(error) || isPassingRefusal(error),
     }
   }
 }
@@ -155,7 +155,8 @@ async function appendCopy(
     if (result.error instanceof TargetGoneError) throw result.error
     console.error(`${LABEL}: Failed to append email:`, result.error)
     explainRefusal(target.accountId, result.error)
-    return { success: false, error: describeImapError(result.error), mayWorkLater: result.network }
+    const mayWorkLater = result.network || isPassingRefusal(result.error)
+    return { success: false, error: describeImapError(result.error), mayWorkLater }
   }
   if (result.kind !== 'landed') {
     requestAccountSync(target.accountId)
