@@ -1,4 +1,5 @@
 import type { Component } from 'vue'
+import { answerExit } from './composables/unsavedForms.ts'
 import { holdToastsWhileHidden } from './composables/useToast.ts'
 import { loadEntrance } from './entrance.ts'
 import { loadSettingsStart } from './settings/settingsStart.ts'
@@ -30,5 +31,6 @@ export function loadWindow(): Promise<Component> {
   const [, name = ''] = location.hash.split('/')
   const load = WINDOWS[name] ?? WINDOWS['']!
   if (load !== WINDOWS['']) holdToastsWhileHidden()
+  if (load === WINDOWS[''] || load === WINDOWS['thread-window']) answerExit()
   return load()
 }

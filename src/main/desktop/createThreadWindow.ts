@@ -21,6 +21,8 @@ const PATIENCE_MS = 5_000
 
 const threadWindows = new Set<AppWindow>()
 
+export const openThreadWindows = (): AppWindow[] => [...threadWindows]
+
 /** Opens a new window on every call. The lock is the caller's to check. */
 export function createThreadWindow({
   mailPid,

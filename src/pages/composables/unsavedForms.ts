@@ -1,3 +1,4 @@
+import { onScopeDispose } from 'vue'
 import { entrance } from '#pages/entrance.ts'
 
 /** Asks what becomes of a dialog's entries; false when the user stays. */
@@ -23,4 +24,20 @@ export function keepUnsavedForms(isQuitKey: (event: KeyboardEvent) => boolean = 
     // A page cannot close itself from within this event.
     setTimeout(async () => (await leave()) && window.close())
   })
+}
+
+const textsToKeep = new Set<() => unknown>()
+
+/**
+ * While the calling component lives, `save` is called when the app ends: by its menu, from another window, by the
+ * system or behind the lock, where nobody is asked.
+ */
+export function saveAtExit(save: () => unknown): void {
+  textsToKeep.add(save)
+  onScopeDispose(() => textsToKeep.delete(save))
+}
+
+/** The app waits for the answer of a window that may hold such texts. */
+export function answerExit(): void {
+  window.windowAPI.onSaveForQuit(() => Promise.all(Array.from(textsToKeep, save => save())))
 }

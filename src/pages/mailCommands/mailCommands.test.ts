@@ -1,5 +1,5 @@
 import { after, beforeEach, test } from 'node:test'
-import { ALICE, startAppWithMail } from '#test/appWithMail.ts'
+import { ALICE, openMail as openMailIn, startAppWithMail } from '#test/appWithMail.ts'
 import { eventually } from '#test/pages/hands.ts'
 import { testMail } from '#test/syncedAccount.ts'
 
@@ -203,4 +203,21 @@ test('neither another dialog nor the key that quits drops a half-written note', 
   await main.sees('dialog', 'Save your changes?')
   await main.press('Enter')
   await main.until(`document.body.innerText.includes('Call back')`)
+})
+
+test('a half-written note is kept when the app ends, also behind the lock', async () => {
+  const password = 'as long as it has to be'
+  await main.click('button', 'More')
+  await main.click('menuitem', 'Note')
+  await main.fill('Your note on this email', 'Call back on Monday')
+  await main.evaluate(`securityAPI.setMasterPassword({ password: '${password}' })`)
+  await main.evaluate('void securityAPI.lockApp()')
+  await main.sees('textbox', 'Master password')
+  await app.kill()
+  app.start()
+  const again = await app.window()
+  await again.fill('Master password', password)
+  await again.press('Enter')
+  await openMailIn(again, 'Stairs')
+  await again.until(`document.body.innerText.includes('Call back on Monday')`)
 })

@@ -13,6 +13,7 @@ import { shutdownDBWorker } from '#main/database/dbWorkerPool.ts'
 import { closeDB, db } from '#main/database/sqliteDatabase.ts'
 import { stopBackgroundIntegrityCheck } from '#main/database/upkeep/integrityCheck.ts'
 import { currentSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
+import { openThreadWindows } from '#main/desktop/createThreadWindow.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { giveUpUnsentRequests } from '#main/integrations/httpRequest.ts'
@@ -22,6 +23,7 @@ import { stopImapMigration } from '#main/migration/imap/imapMigrationRequests.ts
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
 import { forgetStarts } from '#main/queue/begunChanges.ts'
 import { workBeforeExitEnded } from '#main/runtime/exitState.ts'
+import { getMainWindow } from '#main/runtime/MainProcessHelper.ts'
 import { cancelWindowStateSave } from '#main/runtime/mainWindowState.ts'
 import { stopTrackedJobs } from '#main/runtime/runEvery.ts'
 import { sendsUnderWayEnded } from '#main/sending/outbox/processOutbox.ts'
@@ -39,7 +41,7 @@ import { flushComposeWindowsForExit } from './windowSaves.ts'
  * went wrong before; every wait has a limit of its own below the hard exit.
  */
 
-const SETTINGS_SAVE_MS = 1_500
+const OTHERS_SAVE_MS = 1_500
 const SENDS_MS = 6_000
 const DRAIN_MS = 4_500
 const STOP_MS = 3_000
@@ -54,9 +56,12 @@ export async function saveWindowsForExit(): Promise<void> {
   suspendDraftUploadsForExit()
   const settingsWindow = currentSettingsWindow()
   const composeWindows = openComposeWindows()
+  // There a note may be half written.
+  const readingWindows = [getMainWindow(), ...openThreadWindows()].filter(window => window !== null)
   const [answers] = await Promise.all([
     flushComposeWindowsForExit(composeWindows),
-    settingsWindow && flushComposeWindowsForExit([settingsWindow], SETTINGS_SAVE_MS),
+    settingsWindow && flushComposeWindowsForExit([settingsWindow], OTHERS_SAVE_MS),
+    flushComposeWindowsForExit(readingWindows, OTHERS_SAVE_MS),
   ])
   composeSavesConfirmed = answers >= composeWindows.length
   // A page that no longer answers has handed over what it held.

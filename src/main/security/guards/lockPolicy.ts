@@ -44,6 +44,7 @@ const ANSWERED = [
   'create-or-update-signature',
   'create-or-update-snippet',
   'create-or-update-template',
+  'mail:set-note',
   'store-set',
   'autodiscover:discover',
   'mail-account:setup-match',
