@@ -7,6 +7,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { onlyRowInNewPlace } from '#main/identity/knownMails.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
+import { showOneMailbox } from '#main/localCopy/folders/MailboxSwitchPending.ts'
 import { type Folder, partition, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { pidsWithUnfinishedMoves } from '#main/localCopy/queue/movingMails.ts'
@@ -67,7 +68,9 @@ export async function deleteInNewPlaces({
   if (!(await syncWhenFree([...servers]))) return
   const carrierAccounts = carriers()
   for (const mail of mails) {
-    if ((carrierAccounts.get(carrierOf(mail)) ?? accountId) === accountId) continue
+    const carrierAccount = carrierAccounts.get(carrierOf(mail)) ?? accountId
+    // In one mailbox, what looks like the mail in its new place may be its copy.
+    if (carrierAccount === accountId || showOneMailbox(carrierAccount, accountId)) continue
     const pid = onlyRowInNewPlace(mail.pid, accountId, newestBefore) ?? 0
     // Behind a move of the user's, the row has the uid of another folder.
     const [place] = pidsWithUnfinishedMoves(db, [pid]).has(pid) ? [] : readPlaces([pid])

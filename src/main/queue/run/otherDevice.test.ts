@@ -259,6 +259,23 @@ for (const isDiscarded of [false, true])
     assert.equal(subjectsOf(await account.onServer('INBOX')), 'one')
   })
 
+test('a mail that another device deletes on its way into a second account of its mailbox stays there', async () => {
+  const account = await accountWithMails(world, 'one')
+  const { port } = await world.server()
+  const same = await world.addAccount({ own: { port, user: account.user, password: 'secret' } })
+  await same.sync()
+  same.proxy.onCommand(/ APPEND /, { delay: 1_000 }, 1)
+  const moving = moveTo(selection(account, 'INBOX'), same.id, 'Archive')
+  await until(() => same.proxy.commands.some(line => line.includes(' APPEND ')))
+  await elsewhere(account, 'one', null)
+  await moving
+  for (let round = 0; round < 3; round++) {
+    for (const one of [account, same]) await one.sync()
+    await drainQueue()
+  }
+  assert.equal(subjectsOf(await account.onServer('Archive')), 'one')
+})
+
 test('a move whose answer was lost finds its own mail beside a newer one with the same Message-ID', async () => {
   const account = await accountWithMails(world, '')
   const receive = (path: string, date: Date) => {
