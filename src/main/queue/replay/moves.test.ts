@@ -295,6 +295,18 @@ test('a full target takes what fits; the rest says why, and comes back with its 
   )
 })
 
+test('a discarded move takes nothing back that the other account has got by itself', async () => {
+  const [from, to] = [await newAccount(), await newAccount()]
+  const id = queueMove([await from.receive('a')], 'INBOX', { to_mail_account_id: to.id })
+  to.proxy.onCommand(/ APPEND /, { cut: 'before' }, 1)
+  await processQueue()
+  const own = await to.receive('a', { body: 'World' })
+  db.prepare('DELETE FROM mails WHERE pid = ?').run(own)
+  assert.deepEqual(await discardAction(id), { ok: true })
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual([await from.onServer(), await to.onServer()], [['INBOX/a'], ['INBOX/a']])
+})
+
 test('a mail keeps its tags on the way into another account, also when they cannot be read at first', async () => {
   const [from, to] = [await newAccount(), await newAccount()]
   const pids = [
