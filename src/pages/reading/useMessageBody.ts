@@ -1,5 +1,6 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
 import type { InlinePictures } from '#main/attachments/channels.ts'
+import { isRelaxedAligned } from '#main/authenticity/shared/alignment.ts'
 import { hasFailedSenderCheck } from '#main/authenticity/shared/bimiEligibility.ts'
 import type { MailText } from '#main/bodies/channels.ts'
 import { beginningOf } from '#main/bodies/shared/textBeginning.ts'
@@ -195,6 +196,9 @@ export const domainOf = (address: string) => address.slice(address.lastIndexOf('
 /** Not when the sender seems to be forged, nor where a picture's address could carry decrypted text out. */
 export function mayTrustSender(mail: Mail): boolean {
   if (hasFailedSenderCheck(mail) || roleOf(mail) === 'junk') return false
+  // Of several addresses that a mail names as its sender's, the server may have checked another than the one shown.
+  const { auth_dmarc_domain: checked } = mail
+  if (checked && !isRelaxedAligned(checked, displayedSenderAddress(mail.mail_from))) return false
   return mail.crypto_content_status === null && !encryptedSourceOf(mail)
 }
 

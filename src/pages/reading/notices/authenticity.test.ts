@@ -9,6 +9,7 @@ const PASSED =
   'Authentication-Results: mx.example.test; spf=pass smtp.mailfrom=shop.example; dmarc=pass header.from=shop.example\r\n' +
   'Received: from mail.shop.example by mx.example.test with ESMTPS\r\n'
 const LURE = '<a href="https://bank.example@evil.example/login">www.bank.com</a>'
+const OF_ANOTHER = PASSED.replaceAll('shop.example', 'evil.example')
 const FAILED = PASSED.replace('spf=pass', 'spf=fail').replace('dmarc=pass', 'dkim=none; dmarc=none')
 const withPicture = (from: string, subject: string) =>
   mailFrom(from, textPart('<p>Hello</p><img src="https://shop.example/logo.png">', 'text/html'), subject)
@@ -29,6 +30,7 @@ const { app, main, shows, openMail, close } = await startAppWithMail({
     withPicture('ann@shop.example', 'By Ann'),
     FAILED + withPicture('ann@shop.example', 'By a forger'),
     withPicture('stranger@gmail.com', 'By anybody'),
+    OF_ANOTHER + withPicture('ann@shop.example, x@evil.example', 'Of two senders'),
   ],
 })
 after(close)
@@ -59,14 +61,15 @@ test('the pictures of a trusted sender load, but not those of a forger, in Junk 
     main.until(
       `document.querySelector('iframe')?.contentDocument?.head?.innerHTML.includes('img-src ${sources}')`,
     )
-  const keepsBack = async (subject: string) => {
+  const keepsBack = async (subject: string, sign = 'Show images') => {
     await openMail('By Ann')
     await frameAllows('data: https:')
     await openMail(subject)
-    await main.sees('button', 'Show images')
+    await main.sees('button', sign)
     await frameAllows('data:;')
   }
   await keepsBack('By a forger')
+  await keepsBack('Of two senders', 'Images blocked')
   await keepsBack('By anybody')
   await main.sees('button', 'Always from this sender')
   assert.ok(!(await main.names('button')).includes('Always from gmail.com'))
