@@ -4,6 +4,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as delay } from 'node:timers/promises'
 import { eventually } from '#test/pages/hands.ts'
 import { type Shell, startShell } from '#test/shell.ts'
+import { windowBrowser } from './browser/browsers.ts'
 import type { ShellPage } from './browser/shellPage.ts'
 import { attachApplicationMenu, menus } from './menus.ts'
 
@@ -130,4 +131,53 @@ test('Alt alone opens the application menu, but not after it has moved the windo
   await misses('menuitem', 'File')
   xdotool('key', 'alt')
   await sees('menuitem', 'File')
+})
+
+test('a context menu is as large as the page has been made', async () => {
+  const window = await shell.open('main')
+  await eventually(() => window.isFocused(), 'focus')
+  await delay(500)
+  const { click, press, misses, until, sees } = shell.hands(window)
+  const target = windowBrowser.targets.find(({ page }) => page === window.page)!
+  const chosen: string[] = []
+  const items = Array.from({ length: 40 }, (_, at) => ({
+    label: `Folder ${at}`,
+    click: () => chosen.push(`${at}`),
+  }))
+  const boxOf = async (name: string) => {
+    await sees('menuitem', name)
+    const { root } = await target.call<{ root: { backendNodeId: number } }>('DOM.getDocument', { depth: 0 })
+    const { nodes } = await target.call<{ nodes: { backendDOMNodeId: number }[] }>(
+      'Accessibility.queryAXTree',
+      { backendNodeId: root.backendNodeId, role: 'menuitem', accessibleName: name },
+    )
+    const { model } = await target.call<{ model: { border: number[] } }>('DOM.getBoxModel', {
+      backendNodeId: nodes[0]!.backendDOMNodeId,
+    })
+    const [left = 0, top = 0, , , , bottom = 0] = model.border
+    return { left, height: bottom - top }
+  }
+  menus.setApplicationMenu(() => [{ role: 'zoomIn' }, { role: 'resetZoom' }])
+  const { x, y } = window.getBounds()
+  const open = async () => {
+    execFileSync('xdotool', ['mousemove', `${x + 300}`, `${y + 200}`, 'click', '3'])
+    // The page tells where that was.
+    await delay(300)
+    void menus.popup(window, items)
+  }
+  await open()
+  const before = await boxOf('Folder 0')
+  await press('Escape')
+  await misses('menuitem', 'Folder 0')
+  await press('Control+=')
+  await press('Control+=')
+  await until('document.documentElement.style.zoom > 1.4')
+  await open()
+  const after = await boxOf('Folder 0')
+  assert.ok(after.height > before.height * 1.4, `${after.height} after ${before.height}`)
+  assert.ok(Math.abs(after.left - before.left) < 10, `at ${after.left}, not ${before.left}`)
+  await click('menuitem', 'Folder 39')
+  await eventually(() => chosen.length > 0, 'the last item')
+  await press('Control+0')
+  assert.deepEqual(chosen, ['39'])
 })

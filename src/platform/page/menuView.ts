@@ -6,9 +6,9 @@ import type { MenuEntry } from './reports.ts'
 const CSS = `
   [role=menu] {
     position: fixed; inset: auto; margin: 0; border: 0; padding: 5px; outline: none;
-    min-width: 180px; max-width: 400px; max-height: calc(100vh - 8px); overflow: hidden auto;
+    min-width: 180px; max-width: 400px; max-height: calc(100vh / var(--zoom) - 8px); overflow: hidden auto;
     background: var(--sheet); color: var(--ink); border-radius: 10px; user-select: none; cursor: default;
-    font: 400 14px/20px system-ui, sans-serif;
+    font: 400 var(--type-base, 14px/20px system-ui, sans-serif);
     box-shadow: var(--shadow-float, 0 0 0 1px light-dark(rgb(22 24 29 / .07), #454545), 0 12px 32px rgb(0 0 0 / .2));
     animation: appear 120ms;
   }
@@ -25,7 +25,7 @@ const CSS = `
   [aria-disabled=true] .mark .icon { color: inherit; }
   .keys svg { display: block; fill: none; stroke: currentColor; stroke-width: 1.5; }
   .label { flex: auto; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
-  .keys { flex: none; padding-left: 16px; color: var(--ink-3); font-size: 12px; }
+  .keys { flex: none; padding-left: 16px; color: var(--ink-3); font-size: 0.86em; }
   [aria-disabled=true] .keys { color: inherit; }
   hr { height: 1px; border: 0; margin: 5px 8px; background: var(--rule); }
 `
@@ -89,15 +89,16 @@ export function showMenu(
     closeLevelsFrom(depth)
     const menu = element('div', { role: 'menu', popover: 'manual', tabindex: '-1' })
     for (const item of items) menu.append(item.type === 'separator' ? element('hr') : createRow(item, depth))
-    // Places are measured on the screen, whatever the page's zoom.
-    menu.style.zoom = String(1 / document.documentElement.currentCSSZoom)
+    const zoom = document.documentElement.currentCSSZoom
+    menu.style.setProperty('--zoom', String(zoom))
     root.append(menu)
     levels.push(menu)
     menu.showPopover()
     const size = menu.getBoundingClientRect()
     const { x, y } = place(size)
-    menu.style.left = `${Math.max(EDGE, Math.min(x, innerWidth - size.width - EDGE))}px`
-    menu.style.top = `${Math.max(EDGE, Math.min(y, innerHeight - size.height - EDGE))}px`
+    // Places are measured on the screen, and set in the page's enlarged pixels.
+    menu.style.left = `${Math.max(EDGE, Math.min(x, innerWidth - size.width - EDGE)) / zoom}px`
+    menu.style.top = `${Math.max(EDGE, Math.min(y, innerHeight - size.height - EDGE)) / zoom}px`
     return menu
   }
 
