@@ -679,6 +679,7 @@ test('the signature follows the sender whatever is done beside it, and takes no 
     ['Hello M.', changeSender, press('Control+Home', 'Oh'), press('Control+z Control+z')],
     ['Hello M.', changeSender, chooseNone, press('Control+z Control+z')],
     ['Hello M.', chooseNone, changeSender, press('Control+z')],
+    ['Hello M.', changeSender, chooseNamed('Mara'), choose, press('Control+z Control+z Control+z')],
     [
       'Hello Regards Mara',
       changeSender,

@@ -70,8 +70,7 @@ export function signatureOfText(): number | null {
 /** Puts the signature in place of the present one, or before the quote. It can be undone. */
 export function chooseSignature(id: number | null): void {
   // An undo may go back past this after the sender has changed.
-  replacedBySender.add(ofSender)
-  replacedBySender.delete(id)
+  if (id === null || ofSender === null) lacksBySender = id !== null
   editor.value!.squire.saveUndoState()
   putSignature(id, true)
 }
@@ -112,16 +111,16 @@ function writtenAround(present: HTMLElement): Node[][] {
     .map(part => (part.some(contentOf) ? part : []))
 }
 
-/** The default signatures that went with their senders, or would have. */
-const replacedBySender = new Set<number | null>()
 let ofSender: number | null = null
+/** A text without a signature has none because of its sender, and not because the user wants none. */
+let lacksBySender = false
 
 /** Follows a change of sender, unless the user has chosen another signature or written into this one. */
 export function swapDefaultSignature(before: number | null, after: number | null): void {
   noteSignature()
   ofSender = after
   if (before === after || !isDefault(before)) return
-  replacedBySender.add(before)
+  lacksBySender ||= !presentSignature()
   editor.value!.squire.saveUndoState()
   putSignature(after)
 }
@@ -134,11 +133,16 @@ export function followUndo(first: number | null): void {
     const wasChanged = !(event as CustomEvent<{ canRedo: boolean }>).detail.canRedo
     if (wasChanged) {
       // The user may have deleted the signature.
-      if (!signatureIn(squire.getRoot())) replacedBySender.delete(null)
-    } else if ([...replacedBySender].some(id => id !== ofSender && isDefault(id)))
-      squire.modifyDocument(() => putSignature(ofSender))
+      if (!signatureIn(squire.getRoot())) lacksBySender = false
+    } else if (isOfAnotherSender()) squire.modifyDocument(() => putSignature(ofSender))
     else noteSignature()
   })
+}
+
+function isOfAnotherSender(): boolean {
+  const present = presentSignature()
+  if (!present) return lacksBySender && ofSender !== null
+  return present.dataset.chosen === undefined && idOf(present) !== ofSender && isWhole(present)
 }
 
 function isDefault(id: number | null): boolean {
