@@ -95,7 +95,8 @@ export function displayedSenderAddress(mailFrom: unknown): string | null {
 /** Where no address stands beside the name: who calls himself "boss@work.example" would pass for the boss. */
 export function nameStandingAlone(entry: SenderEntry): string {
   const name = cleanSenderName(entry.name, entry.address)
-  const claimed = parseFromHeader(name).address
+  // Asked of every row of a list.
+  const claimed = name.includes('@') ? parseFromHeader(name).address : ''
   const isOther =
     isValidEmail(claimed) && comparableAddress(claimed) !== comparableAddress(String(entry.address ?? ''))
   return isOther ? formatMailAddressDisplay(entry) : name
