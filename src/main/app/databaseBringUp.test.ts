@@ -6,6 +6,8 @@ import {
   openSync,
   renameSync,
   rmSync,
+  statSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
   writeSync,
@@ -51,6 +53,7 @@ import { restoredFolder } from '#main/sync/reconcile/restoredMails.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import { windows } from '#platform/windows.ts'
 import { openTestDatabase } from '#test/database.ts'
+import { storeManyMails } from '#test/mail/manyMails.ts'
 import { createMemorySettings } from '#test/profile.ts'
 import { testMail } from '#test/syncedAccount.ts'
 import { BRING_UP_DATABASE, tellOfMissingRoom } from './databaseBringUp.ts'
@@ -241,6 +244,17 @@ test('the mails of Local Folders stay where they are when the rows of their acco
     FROM mails JOIN mailboxes ON mailboxes.id = mailbox_id JOIN mail_accounts AS account ON account.id = mails.mail_account_id`)
   assert.deepEqual(place.raw().all(), [['Kept', 'Old/Letters', 'Old', 'local']])
   assert.equal(ensureLocalMailboxPath(['Old']).ok, true)
+})
+
+test('a start keeps what is left of a database that has lost its end, and asks nobody', async t => {
+  forgetDatabaseKey()
+  const database = openTestDatabase({ encrypted: true })
+  t.after(() => database.close())
+  storeManyMails(200)
+  const ask = t.mock.method(dialogs, 'showMessage', async () => ({ response: 0 }))
+  await startWith(() => truncateSync(getDatabasePath(), Math.floor(statSync(getDatabasePath()).size * 0.8)))
+  assert.ok(Number(db.prepare('SELECT count(*) FROM mails').pluck().get()) > 100)
+  assert.equal(ask.mock.callCount(), 0)
 })
 
 test('a start after damage was found keeps what can be read, and takes in the messages of the mails that are lost', async t => {

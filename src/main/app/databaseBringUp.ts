@@ -121,7 +121,8 @@ async function waitForOtherProgram(): Promise<void> {
 }
 
 async function recoverLostKey(): Promise<void> {
-  if (!isOrphanedEncryptedDatabase()) return
+  // What its own key does not open is rescued first.
+  if (!isOrphanedEncryptedDatabase() || whatKeepsDatabaseClosed() === 'damage') return
   wasKeyLost = true
   if (!(await handleOrphanedDatabase())) app.quit()
 }

@@ -1,7 +1,6 @@
 import { linkSync, rmSync, statSync } from 'node:fs'
 import { IS_ONLY_HERE } from '#main/compose/upload/draftsOnlyHere.ts'
 import { damagedFileOf, getDatabasePath, removeFile } from '#main/database/databaseFile.ts'
-import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { rescueDatabaseFile } from '#main/database/upkeep/rescue.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -45,8 +44,9 @@ const LOST_FOLDERS = `
 /** For a damaged database that nothing has open, the app's own or that of a backup. False leaves it as it was. */
 export function rescueDatabase(path: string, key: string | null): Promise<boolean> {
   return rescueDatabaseFile(path, key, (conn, isWhole) => {
-    // Very old ones have no place for notes.
-    if (isWhole || !tableExists(conn, 'tag_keyword_meta')) return
+    if (isWhole) return
+    // Very old ones lack it, and those whose schema is damaged may.
+    conn.exec('CREATE TABLE IF NOT EXISTS tag_keyword_meta (key TEXT PRIMARY KEY, value TEXT)')
     conn.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTICE_DUE, '1')
     for (const drafts of CUT_DRAFTS)
       guarded('[DB] the schema is too old to tell which drafts are cut:', () =>

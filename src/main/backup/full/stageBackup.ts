@@ -2,7 +2,7 @@ import type { FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Connection, openConnection } from '#main/database/connection.ts'
 import { getDatabasePath, removeCompanionFiles } from '#main/database/databaseFile.ts'
-import { keyOfDatabaseFile } from '#main/database/encryption/databaseKey.ts'
+import { keyOfDatabaseFile, probeDatabaseFile } from '#main/database/encryption/databaseKey.ts'
 import { type DatabaseFileKey, findDatabaseFileKey } from '#main/database/encryption/foreignFileKey.ts'
 import { encryptToBase64 } from '#main/database/encryption/SecureStorage.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
@@ -63,8 +63,10 @@ async function stage(
     findDatabaseFileKey(stagedDb, knownKeys) ?? (await askForKey(key => findDatabaseFileKey(stagedDb, [key])))
   if (!fileKey) return 'keyRequired'
   const key = fileKey.encrypted ? fileKey.key : null
-  // It may be the only one that is left.
-  if (!(await isDatabaseFileSound(stagedDb, key)) && !(await rescueDatabase(stagedDb, key))) return 'damaged'
+  if (!(await isDatabaseFileSound(stagedDb, key))) {
+    // One that has lost whole tables would take away more than it brings. Any other may be the only one that is left.
+    if (probeDatabaseFile(stagedDb, key) || !(await rescueDatabase(stagedDb, key))) return 'damaged'
+  }
   if (!decision.store.mailCredentials && !hasOnlyKnownLogins(stagedDb, key)) {
     decision.store.mailCredentials = { delete: true }
     decision.credentialsNotTransferred = true

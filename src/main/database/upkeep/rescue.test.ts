@@ -74,6 +74,25 @@ test('the schema of a rescued database is whole once it is open, also where whol
   assert.deepEqual(schema(), before)
 })
 
+test('a database that has lost a part of its schema keeps its mails', async t => {
+  const database = openTestDatabase({ encrypted: true })
+  t.after(() => database.close())
+  storeManyMails(MAILS)
+  // The last one tells of the newest tables and triggers.
+  const page = db
+    .prepare<[], number>("SELECT max(pageno) FROM dbstat WHERE name = 'sqlite_schema' AND pagetype = 'leaf'")
+    .pluck()
+    .get()!
+  const key = keyOfDatabaseFile()
+  closeDB()
+  const file = openSync(getDatabasePath(), 'r+')
+  writeSync(file, 'damage', (page - 1) * PAGE_BYTES + 100)
+  closeSync(file)
+  assert.equal(await rescueDatabaseFile(getDatabasePath(), key), true)
+  initDB()
+  assert.equal(db.prepare('SELECT count(*) FROM mails').pluck().get(), MAILS)
+})
+
 test('what a damaged database should never have taken does not keep the rescued one from opening', async t => {
   const database = openTestDatabase({ encrypted: true })
   t.after(() => database.close())

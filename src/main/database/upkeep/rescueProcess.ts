@@ -42,6 +42,9 @@ function rescue({ path, copy, readablePart, key }: RescueOrder): boolean {
   conn.pragma('journal_mode = MEMORY')
   conn.pragma('synchronous = OFF')
   conn.pragma('foreign_keys = OFF')
+  // Otherwise SQLite reads nothing of a file that has lost its end, or a part of its schema.
+  conn.unsafeMode()
+  conn.pragma('writable_schema = ON')
   // The user waits for it, and the app has yet to load.
   conn.pragma(`cache_size = -${CACHE_KIB}`)
   const attach = (file: string) =>
@@ -56,27 +59,37 @@ function rescue({ path, copy, readablePart, key }: RescueOrder): boolean {
     attach(readablePart)
     isReadablePart = true
   }
-  const readSchema = () =>
-    conn
-      .prepare<[], Entry>("SELECT type, name, sql FROM damaged.sqlite_schema WHERE sql <> '' ORDER BY rowid")
-      .all()
+  let entries: Entry[] = []
+  /** Up to the damage, if there is any: SQLite knows no table behind it. */
+  const readSchema = () => {
+    entries = []
+    const sql = "SELECT type, name, sql FROM damaged.sqlite_schema WHERE sql <> '' ORDER BY rowid"
+    return readable(() => {
+      for (const entry of conn.prepare<[], Entry>(sql).iterate()) entries.push(entry)
+    })
+  }
+  let isSchemaWhole = readSchema()
   // Only an encrypted page tells whether it is what was written.
-  if (key === null || !readable(readSchema)) leaveOutBadBlocks()
-  const entries = readSchema()
+  if (key === null || !isSchemaWhole) {
+    leaveOutBadBlocks()
+    isSchemaWhole = readSchema()
+  }
   const searchIndexes = entries.filter(({ sql }) => /^CREATE VIRTUAL/i.test(sql)).map(({ name }) => name)
   const isOfSearch = (name: string) =>
     searchIndexes.some(index => name === index || name.startsWith(`${index}_`))
   const tables = entries.filter(
-    ({ type, name }) => type === 'table' && !name.startsWith('sqlite_') && !isOfSearch(name),
+    ({ type, name, sql }) =>
+      type === 'table' && !name.startsWith('sqlite_') && !isOfSearch(name) && createTable(conn, sql),
   )
+  if (!tables.some(({ name }) => name === 'mails')) throw new Error('No table of mails can be read')
   const indexes = entries.filter(({ type }) => type === 'index')
   const isUnique = ({ sql }: Entry) => /^CREATE UNIQUE/i.test(sql)
-  for (const { sql } of tables) conn.exec(sql)
   // A damaged one may have let a row in twice, and with both in the table, the schema's set-up could never make it again.
   createIndexes(conn, indexes.filter(isUnique))
   const rest = tables.flatMap(({ name }) => copyTable(conn, name))
   if (rest.length > 0) leaveOutBadBlocks()
-  const isWhole = rest.map(copyRest => copyRest()).every(cameWhole => cameWhole) && key !== null
+  const isWhole =
+    rest.map(copyRest => copyRest()).every(cameWhole => cameWhole) && isSchemaWhole && key !== null
   if (entries.some(({ name }) => name === 'sqlite_sequence'))
     readable(() =>
       conn.exec(`INSERT INTO main.sqlite_sequence SELECT * FROM damaged.sqlite_sequence AS old
@@ -94,7 +107,18 @@ function rescue({ path, copy, readablePart, key }: RescueOrder): boolean {
 
 function createIndexes(conn: Connection, indexes: Entry[]): void {
   for (const { name, sql } of indexes)
-    guarded(`[DB] The index ${name} is left to the schema's set-up:`, () => conn.exec(sql))
+    guarded(`[DB] The index ${name} is left to the schema's set-up:`, () => conn.prepare(sql).run())
+}
+
+/** False where its text is damaged. A backup may come from anybody, so this runs no more than one statement. */
+function createTable(conn: Connection, sql: string): boolean {
+  try {
+    conn.prepare(sql).run()
+    return true
+  } catch (error) {
+    if (codeOf(error) === 'SQLITE_ERROR') return false
+    throw error
+  }
 }
 
 /** Copies what reads at once. The rest, which it returns, may read later; each answers whether it then came whole. */
