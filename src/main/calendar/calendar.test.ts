@@ -1032,9 +1032,9 @@ test('a rule takes an invitation before the mails that change its dates, in what
       }
       return settleArrivals()
     },
-    'by-hand': mailPids => ask['automation-rules:run-on-mails'](event as never, { ruleId: 'add', mailPids }),
+    'by-hand': mailPids => ask['automation-rules:run-on-mails'](event, { ruleId: 'add', mailPids }),
     'over-folder': () =>
-      ask['automation-rules:run-on-folder'](event as never, {
+      ask['automation-rules:run-on-folder']({ page: { isDestroyed: () => false } } as never, {
         jobId: 'job',
         ruleId: 'add',
         mailboxId: account.mailboxId('INBOX'),
