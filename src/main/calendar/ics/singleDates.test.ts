@@ -105,3 +105,16 @@ test('nor do thousands of zones that he has made up', () => {
   tidyCalendar(text)
   assert.ok(performance.now() - start < 500)
 })
+
+test('nor does a zone whose many rules each date of a long series asks for', () => {
+  const rule =
+    'BEGIN:STANDARD\nDTSTART:19700101T000000\nTZOFFSETTO:+0100\nRRULE:FREQ=YEARLY;BYDAY=MO\nEND:STANDARD'
+  const dates = Array.from({ length: 400 }, (_, n) => `RECURRENCE-ID:${2000 + n}1023T080000Z\nSUMMARY:${n}`)
+  const text = calendar('+0100', series('090000'), ...dates).replace(
+    'BEGIN:STANDARD',
+    `${rule}\n`.repeat(300) + '$&',
+  )
+  const start = performance.now()
+  withOtherDates(text, text)
+  assert.ok(performance.now() - start < 4_000)
+})

@@ -22,7 +22,7 @@ const ONCE = new Set(
   CREATED LAST-MODIFIED ORGANIZER PRIORITY TRANSP URL GEO`.split(/\s+/),
 )
 /** A series and its changed dates, each of which is compared with all others. No real text has so many. */
-const MAX_EVENTS = 1_000
+const MAX_EVENTS = 500
 /** No event takes place in so many, and an unknown name takes long to look up. */
 const MAX_ZONES = 100
 const ZONE_PERIOD = ['DTSTART', 'TZOFFSETFROM', 'TZOFFSETTO']

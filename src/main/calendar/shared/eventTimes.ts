@@ -169,55 +169,104 @@ export const definedZone = (calendar: IcsComponent, tzid: string): IcsComponent 
 /** By what the text itself says of the zone. Null when it says nothing, or nothing that we can read. */
 function definedOffset(calendar: IcsComponent, tzid: string, wall: number): number | null {
   const zone = definedZone(calendar, tzid)
-  const lines = zone?.children.flatMap(({ properties }) => properties) ?? []
-  if (lines.reduce((sum, { raw }) => sum + raw.length, 0) > MAX_ZONE_LENGTH) return null
-  const periods = (zone?.children ?? []).map(period => ({ period, onsets: onsetsOf(period, wall) }))
-  if (periods.length === 0 || periods.some(({ onsets }) => onsets === null)) return null
-  const offset = (period: IcsComponent | undefined, name: string) =>
-    period && propertyOf(period, name) ? offsetOf(propertyOf(period, name)!.value) : null
-
-  const latestOf = (onsets: number[] | null) => Math.max(...onsets!.filter(onset => onset <= wall))
-  const [current] = periods.toSorted((a, b) => latestOf(b.onsets) - latestOf(a.onsets))
-  if (latestOf(current!.onsets) > Number.NEGATIVE_INFINITY) return offset(current!.period, 'TZOFFSETTO')
-  const [first] = periods.toSorted((a, b) => Math.min(...a.onsets!) - Math.min(...b.onsets!))
-  return offset(first?.period, 'TZOFFSETFROM')
+  const periods = zone ? periodsOf(zone) : []
+  const onsets = periods.map(period => latestOnset(period, wall))
+  const latest = Math.max(...onsets)
+  if (latest > Number.NEGATIVE_INFINITY) return periods[onsets.indexOf(latest)]!.offsetTo
+  const [first] = periods.toSorted((a, b) => a.named[0]! - b.named[0]!)
+  return first?.offsetFrom ?? null
 }
 
 /** All changes of clocks since there are zones take less. What a stranger makes longer would hold the window. */
 const MAX_ZONE_LENGTH = 32 * 1024
+/** Morocco moves its clocks with Ramadan, which takes two rules a year. */
+const MAX_RULES = 60
 const MAX_RULE_LENGTH = 150
 const READABLE_PARTS = ['FREQ', 'INTERVAL', 'UNTIL', 'COUNT', 'WKST', 'BYMONTH', 'BYMONTHDAY', 'BYDAY']
 /** Some programs repeat here the time of the first date. */
 const TIME_PARTS = ['BYHOUR', 'BYMINUTE', 'BYSECOND']
 
-/** When standard or daylight time began, around a wall time; null for a rule that we can't follow. */
-function onsetsOf(period: IcsComponent, wall: number): number[] | null {
+/** Standard or daylight time, as a zone defines it. */
+interface Period {
+  first: number
+  /** When it has begun, in order, without what its rule tells. */
+  named: number[]
+  rule: ReturnType<typeof ruleParts> | null
+  /** The days on which the rule has it begin, by year. */
+  daysByYear: Map<number, number[]>
+  offsetFrom: number | null
+  offsetTo: number | null
+}
+
+/** Each time of a long text asks for them. */
+const readZones = new WeakMap<IcsComponent, Period[]>()
+
+/** None for a zone that we cannot follow. */
+function periodsOf(zone: IcsComponent): Period[] {
+  const known = readZones.get(zone)
+  if (known) return known
+  const length = zone.children
+    .flatMap(({ properties }) => properties)
+    .reduce((sum, { raw }) => sum + raw.length, 0)
+  const read = length > MAX_ZONE_LENGTH ? [] : zone.children.map(readPeriod)
+  const periods = read.filter(period => period !== null)
+  const isReadable = periods.length === read.length && periods.filter(({ rule }) => rule).length <= MAX_RULES
+  readZones.set(zone, isReadable ? periods : [])
+  return readZones.get(zone)!
+}
+
+function readPeriod(period: IcsComponent): Period | null {
   const first = wallTimeOf(propertyOf(period, 'DTSTART')?.value)
   if (first === null) return null
   const named = period.properties
     .filter(({ name }) => name === 'RDATE')
     .flatMap(({ value }) => value.split(',').map(date => wallTimeOf(date) ?? first))
   const rule = propertyOf(period, 'RRULE')?.value
-  if (!rule) return [first, ...named]
-
-  const parts = ruleParts(rule)
+  const parts = rule ? ruleParts(rule) : null
+  // A change of clocks comes once a year.
   const isReadable =
-    rule.length <= MAX_RULE_LENGTH &&
-    parts.FREQ === 'YEARLY' &&
-    (parts.INTERVAL ?? '1') === '1' &&
-    Object.keys(parts).every(part => READABLE_PARTS.includes(part) || TIME_PARTS.includes(part))
-  if (!isReadable) return null
+    !parts ||
+    (rule!.length <= MAX_RULE_LENGTH &&
+      parts.FREQ === 'YEARLY' &&
+      (parts.INTERVAL ?? '1') === '1' &&
+      !parts.BYMONTH?.includes(',') &&
+      Object.keys(parts).every(part => READABLE_PARTS.includes(part) || TIME_PARTS.includes(part)))
+  const offset = (name: string) => {
+    const property = propertyOf(period, name)
+    return property ? offsetOf(property.value) : null
+  }
+  return isReadable
+    ? {
+        first,
+        named: [first, ...named].sort((a, b) => a - b),
+        rule: parts,
+        daysByYear: new Map(),
+        offsetFrom: offset('TZOFFSETFROM'),
+        offsetTo: offset('TZOFFSETTO'),
+      }
+    : null
+}
+
+/** When a period last began before a wall time; minus infinity for never. */
+function latestOnset({ first, named, rule, daysByYear }: Period, wall: number): number {
+  const latestNamed = named.findLast(onset => onset <= wall) ?? Number.NEGATIVE_INFINITY
+  if (!rule) return latestNamed
   const firstYear = new Date(first).getUTCFullYear()
-  const lastYear = parts.COUNT ? firstYear + Number(parts.COUNT) - 1 : Number.POSITIVE_INFINITY
-  const until = (wallTimeOf(parts.UNTIL) ?? Number.POSITIVE_INFINITY) + DAY
+  const lastYear = rule.COUNT ? firstYear + Number(rule.COUNT) - 1 : Number.POSITIVE_INFINITY
+  const until = (wallTimeOf(rule.UNTIL) ?? Number.POSITIVE_INFINITY) + DAY
   // Of a rule that has ended, the last change still holds.
   const year = Math.min(new Date(Math.min(wall, until)).getUTCFullYear(), lastYear)
   const timeOfDay = ((first % DAY) + DAY) % DAY
+  const daysIn = (year: number) => {
+    const days = daysByYear.get(year) ?? daysOfRule(rule, year, new Date(first))
+    daysByYear.set(year, days)
+    return days
+  }
   const recurring = [year - 1, year]
-    .flatMap(year => daysOfRule(parts, year, new Date(first)))
+    .flatMap(daysIn)
     .map(day => day + timeOfDay)
     .filter(onset => onset > first && onset <= until)
-  return [first, ...named, ...recurring]
+  return Math.max(latestNamed, ...recurring.filter(onset => onset <= wall))
 }
 
 /** What the rule leaves open comes from the first date. */
