@@ -109,11 +109,12 @@ export function storedTraitsOf({ size, internalDate, envelope }: Partial<FetchMe
 const DAY_SECONDS = 24 * 60 * 60
 
 /**
- * Whether a mail is another one than that of a row with its Message-ID, such as the next of a scanner. A server that stores a
- * mail anew, as on the way to another provider, may change its size and its time, and leaves its Date header.
+ * Whether a mail is another one than that of a row with its Message-ID, such as the next of a scanner: it was written after
+ * that one came. A server that stores a mail anew, as on the way to another provider, may change its size and its time, and
+ * leaves its Date header. That may be far older than both times.
  */
 export function isSurelyAnother(row: MailTraits, { size, receivedAt, writtenAt }: StoredTraits): boolean {
   if (!(row.size && size && row.receivedAt && receivedAt && writtenAt)) return false
   const isStoredAnew = row.size !== size && row.receivedAt !== receivedAt
-  return isStoredAnew && Math.abs(writtenAt - row.receivedAt) > DAY_SECONDS
+  return isStoredAnew && writtenAt - row.receivedAt > DAY_SECONDS
 }

@@ -158,6 +158,30 @@ test('in a renumbered folder, each row stands for its own mail, though others ha
   )
 })
 
+test('a folder that was restored from its mails alone keeps the rows of those that it dates and measures anew', async () => {
+  const account = await world.addAccount()
+  const at = (year: number, hour = 0) => new Date(Date.UTC(year, 0, 1, hour))
+  const store = async (receipts: Date[], headers = {}) => {
+    const written = [at(2010), at(2020, 1), at(2020, 2)]
+    for (const [index, id] of ['letter', 'scan', 'scan'].entries()) {
+      const own = { 'Message-ID': `<${id}@example.org>`, Date: written[index]!.toUTCString(), ...headers }
+      const mail = testMail({ subject: id, body: `Text ${index}`, headers: own })
+      await account.append('INBOX', mail, [], receipts[index])
+    }
+  }
+  // The letter came to this server long after it was written.
+  await store([at(2020), at(2020, 1), at(2020, 2)])
+  await account.sync()
+  const [letter, scan] = account.rows('INBOX')
+  await (await account.other('INBOX')).messageDelete('1:*')
+  await store([at(2010), at(2020, 1), at(2020, 2)], { 'X-Restored': 'yes' })
+  ;(await account.other()).close()
+  await (await world.server()).setUidValidity(account.user, 'INBOX', 77)
+  await account.sync()
+  const pids = new Map(account.rows('INBOX').map(({ uid, pid }) => [uid, pid]))
+  assert.deepEqual([pids.get(4), pids.get(5), pids.size], [letter!.pid, scan!.pid, 3])
+})
+
 test('a remap places a row under a made-up id only when one mail proves it', () => {
   const rows = (...ids: string[]) => ids.map((message_id, index) => ({ pid: index + 1, uid: 1, message_id }))
   const cases: [ids: string[], server: Record<string, number[]>, provable: boolean, outcome: string][] = [

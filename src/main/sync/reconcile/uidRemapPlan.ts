@@ -2,6 +2,7 @@ import { withoutStoredSuffixes } from '#main/foundation/mails/messageIds.ts'
 import { isSurelyAnother, type MailTraits, type StoredTraits, secondOf } from '#main/identity/compareMails.ts'
 import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
 import type { FolderRow } from '#main/localCopy/folders/FolderRowSnapshot.ts'
+import { partition } from '#main/localCopy/mails/mailPlaces.ts'
 
 interface RemapPlan {
   /** The new UID of each pid. */
@@ -50,10 +51,10 @@ export function planUidRemap(
   const madeUp: { pid: number; uid: number }[] = []
 
   // A mail that shares its Message-ID with others is known by more, so it chooses first.
-  const isNamesake = (identity: string) => withoutStoredSuffixes(identity) !== identity
-  const groups = [...Map.groupBy(rows, row => row.identity)].sort(
-    ([a], [b]) => Number(isNamesake(b)) - Number(isNamesake(a)),
-  )
+  const groups = partition(
+    [...Map.groupBy(rows, row => row.identity)],
+    ([identity]) => withoutStoredSuffixes(identity) !== identity,
+  ).flat()
   const taken = new Set<number>()
   for (const [identity, copies] of groups) {
     const uids = (serverUidsByIdentity.get(identity) ?? [])
@@ -67,17 +68,26 @@ export function planUidRemap(
       continue
     }
     copies.sort((a, b) => Number(a.isSecondCopy) - Number(b.isSecondCopy) || a.pid - b.pid)
-    for (const fits of isDrafts ? [hasSameSize] : [isSame, hasSameSize, mayBeSame]) {
-      for (const { pid, known } of copies) {
-        if (plan.assigned.has(pid)) continue
-        const uid = uids.find(uid => !taken.has(uid) && fits(known, stored.get(uid) ?? NOTHING_KNOWN))
-        if (!uid) continue
-        plan.assigned.set(pid, uid)
-        taken.add(uid)
-      }
+    let [left, open] = [copies, uids]
+    const assign = (find: (known: MailTraits) => number | undefined) => {
+      left = left.filter(({ pid, known }) => {
+        const uid = find(known)
+        if (uid) plan.assigned.set(pid, uid)
+        if (uid) taken.add(uid)
+        return !uid
+      })
+      open = open.filter(uid => !taken.has(uid))
     }
-    const left = copies.flatMap(({ pid }) => (plan.assigned.has(pid) ? [] : pid))
-    ;(isDrafts && uids.length > 0 ? plan.dropped : plan.unplaced).push(...left)
+    // By keys: a device may have sent tens of thousands under one id.
+    for (const keyOf of isDrafts ? [sizeOf] : [sizeAndTimeOf, sizeOf, timeOf]) {
+      if (left.length === 0) break
+      const byKey = Map.groupBy(open, uid => keyOf(stored.get(uid) ?? NOTHING_KNOWN))
+      assign(known => byKey.get(keyOf(known))?.shift())
+    }
+    const mayBe = (known: MailTraits, uid: number) =>
+      !taken.has(uid) && !isSurelyAnother(known, stored.get(uid) ?? NOTHING_KNOWN)
+    if (!isDrafts) assign(known => open.find(uid => mayBe(known, uid)))
+    ;(isDrafts && uids.length > 0 ? plan.dropped : plan.unplaced).push(...left.map(({ pid }) => pid))
   }
 
   // A mail without Message-ID has two made-up ids, and a row under each may claim it.
@@ -90,7 +100,6 @@ export function planUidRemap(
 
 const NOTHING_KNOWN: StoredTraits = { size: undefined, receivedAt: undefined, writtenAt: undefined }
 
-const hasSameSize = (row: MailTraits, mail: StoredTraits) => row.size === mail.size
-const isSame = (row: MailTraits, mail: StoredTraits) =>
-  hasSameSize(row, mail) && row.receivedAt === mail.receivedAt
-const mayBeSame = (row: MailTraits, mail: StoredTraits) => !isSurelyAnother(row, mail)
+const sizeOf = ({ size }: MailTraits) => size
+const timeOf = ({ receivedAt }: MailTraits) => receivedAt
+const sizeAndTimeOf = ({ size, receivedAt }: MailTraits) => `${size} ${receivedAt}`
