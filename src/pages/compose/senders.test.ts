@@ -541,7 +541,8 @@ test('a draft changes its signature with its sender, also when that has got anot
         route: 'compose-mail',
         answers: {
           ...calmAnswers([studio!, home!]),
-          'list-signatures': () => [signature(1, 'Mara, Quay 4'), signature(2, 'M.'), signature(3, 'Mara')],
+          'list-signatures': () =>
+            ['Mara, Quay 4', 'M.', 'Mara', 'Mara, Quay 5'].map((name, i) => signature(i + 1, name)),
           'get-mail-for-mailpid': () =>
             new Mail({
               pid: 2,
@@ -562,16 +563,16 @@ test('a draft changes its signature with its sender, also when that has got anot
     const first = await open({ type: 'new', to: ['bob@example.org'], mailAccountId: 1 })
     if (isChosen) {
       await first.click('button', 'Signature')
-      await first.click('menuitemradio', 'Mara, Quay 4')
+      await first.click('menuitemradio', 'Mara')
     } else await first.fill('Subject', 'Hello')
-    await eventually(() => mail_body.includes('Quay 4'), 'it is saved')
+    await eventually(() => mail_body.includes(isChosen ? '>Mara<' : 'Quay 4'), 'it is saved')
     await first.close()
 
-    studio!.default_signature_id = 3
+    studio!.default_signature_id = 4
     const again = await open({ type: 'editdraft', mailPid: 2, mailAccountId: 1 })
     await again.click('button', 'From Mara Lindqvist mara@studio.example')
     await again.click('menuitemradio', 'Mara Lindqvist <mara@home.example>')
-    assert.equal(await again.evaluate(text), isChosen ? 'Mara, Quay 4' : 'M.')
+    assert.equal(await again.evaluate(text), isChosen ? 'Mara' : 'M.')
     await again.close()
   }
 })
@@ -679,6 +680,7 @@ test('the signature follows the sender whatever is done beside it, and takes no 
     ['Hello M.', changeSender, press('Control+Home', 'Oh'), press('Control+z Control+z')],
     ['Hello M.', changeSender, chooseNone, press('Control+z Control+z')],
     ['Hello M.', chooseNone, changeSender, press('Control+z')],
+    ['Hello M.', chooseNamed('Mara'), changeSender, press('Control+z')],
     ['Hello M.', changeSender, chooseNamed('Mara'), choose, press('Control+z Control+z Control+z')],
     [
       'Hello Regards Mara',

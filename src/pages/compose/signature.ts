@@ -25,7 +25,7 @@ const signatureWith = (id: number | null) => signatures.value.find(signature => 
 
 const linesOf = ({ content_html }: Signature) => inLines(ownNodes(content_html))
 
-/** Empty without a signature. `isChosen` is for one that the user has picked, and that stays whoever the sender is. */
+/** Empty without a signature. `isChosen` is for one that the user has picked in place of the sender's, and that stays whoever that is. */
 export function signatureHtml(id: number | null, isChosen = false): string {
   const signature = signatureWith(id)
   if (!signature) return ''
@@ -72,7 +72,7 @@ export function chooseSignature(id: number | null): void {
   // An undo may go back past this after the sender has changed.
   if (id === null || ofSender === null) lacksBySender = id !== null
   editor.value!.squire.saveUndoState()
-  putSignature(id, true)
+  putSignature(id, id !== ofSender)
 }
 
 function putSignature(id: number | null, isChosen = false): void {
