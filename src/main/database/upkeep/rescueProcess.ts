@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { codeOf, errorMessage, guarded } from '#main/foundation/failures.ts'
 import { type Connection, openConnection, registerSqliteFunctions } from '../connection.ts'
 import { copyReadablePages, isReadToItsEnd } from './badBlocks.ts'
@@ -50,14 +51,21 @@ function rescue({ path, copy, readablePart, key }: RescueOrder): boolean {
   const attach = (file: string) =>
     conn.prepare('ATTACH ? AS damaged KEY ?').run(file, key === null ? '' : `x'${key}'`)
   attach(path)
-  let isReadablePart = false
+  let areBadBlocksKnown = false
   const leaveOutBadBlocks = () => {
-    if (isReadablePart || isReadToItsEnd(path)) return
+    if (areBadBlocksKnown || isReadToItsEnd(path)) return
+    areBadBlocksKnown = true
     // Folds the log into the file.
     conn.exec('DETACH damaged')
-    copyReadablePages(path, readablePart)
-    attach(readablePart)
-    isReadablePart = true
+    try {
+      copyReadablePages(path, readablePart)
+      attach(readablePart)
+    } catch (error) {
+      // Without room for it, an encrypted file still serves by itself.
+      if (key === null || codeOf(error) !== 'ENOSPC') throw error
+      rmSync(readablePart)
+      attach(path)
+    }
   }
   let entries: Entry[] = []
   /** Up to the damage, if there is any: SQLite knows no table behind it. */
