@@ -16,6 +16,7 @@ import { ensureTargetFolder, inFolder } from '#main/localCopy/folders/serverFold
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
 import { withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
+import { uidsLeavingFolder } from '#main/localCopy/queue/PendingMoveActions.ts'
 import {
   appendFloorOf,
   appendMayHaveLanded,
@@ -234,7 +235,8 @@ async function lookForAppendedCopy(
       const probe = await inFolder(client, target.path, [], async () => {
         // Selected again, so that the view holds what another connection has appended.
         await client.mailboxOpen(target.path)
-        return probeAppendLanding(client, target.path, { fingerprint, floor })
+        const excluded = uidsLeavingFolder(db, target.accountId, target.path)
+        return probeAppendLanding(client, target.path, { fingerprint, floor, excluded })
       })
       return probe.state === 'landed'
         ? { kind: 'landed', uid: probe.uid, uidValidity: probe.uidValidity }

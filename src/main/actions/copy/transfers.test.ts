@@ -38,7 +38,7 @@ import { sourcesOnServer } from '#test/sending.ts'
 import { startDovecot } from '#test/servers/dovecot.ts'
 import type { StoredMail } from '#test/syncedAccount.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
-import { newTag, tagsOf } from '#test/tagging.ts'
+import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
 import { copyMessagesToMailboxOnce, copyMessageToMailbox } from './copyMail.ts'
 
 const world = await startMailWorld({ encrypted: true })
@@ -127,6 +127,24 @@ function copyTo(
 ) {
   return copyMessagesToMailboxOnce(moveItemsOf(pids, uids, accountId, paths), toAccountId, toPath)
 }
+
+test('an earlier copy that is still to be deleted does not stand for the mail that is moved there', async () => {
+  const [source, target] = [await accountWithMails(world, 'a'), await accountWithMails(world, '')]
+  target.proxy.onCommand(/ APPEND /, { cut: 'after' }, 1)
+  target.proxy.onCommand(/ (FETCH|SEARCH) /, { cut: 'before' })
+  assert.equal((await copyTo(selection(source, 'INBOX'), target.id, 'Archive')).uncertain, 1)
+  target.proxy.clear()
+  await target.sync()
+  await whileOffline(() => {
+    const [pids, uids] = selection(target, 'Archive')
+    return ask('delete-messages-from-mailbox', pids, uids, target.id, 'Archive')
+  })
+  await moveTo(selection(source, 'INBOX'), target.id, 'Archive')
+  await drainQueue()
+  await target.sync()
+  await assertFolder(target, 'Archive', 'a')
+  await assertFolder(source, 'INBOX', '')
+})
 
 test('for a full mailbox, not all mails are downloaded only to be refused', async () => {
   const subjects = Array.from('abcdefghijklmno')
