@@ -95,9 +95,16 @@ test('nobody hides or turns around what is shown of a sender', () => {
     assert.equal(cleanSenderName(invisible, address), address)
     assert.equal(formatMailAddressDisplay({ name: invisible, address }), address)
   }
-  for (const name of ['boss@example.org', 'The Boss <boss@example.org>'])
+  for (const name of [
+    'boss@example.org',
+    "'boss@example.org'",
+    'boss＠example.org (Boss)',
+    'The Boss <boss@example.org>',
+  ])
     assert.equal(nameStandingAlone({ name, address }), `${name} <${address}>`)
-  assert.equal(nameStandingAlone({ name: 'Eve@Example.org', address }), 'Eve@Example.org')
+  for (const name of ['Eve@Example.org', "'eve@example.org'", 'Eve @ Work'])
+    assert.equal(nameStandingAlone({ name, address }), name)
+  assert.equal(nameStandingAlone({ address: "eve.o'hara@example.org" }), "eve.o'hara@example.org")
   assert.equal(cleanDisplayText(' gro.elpmaxe\u202E@ann\r\n\tSmith '), 'gro.elpmaxe@ann Smith')
   const family = '👩\u200D👧'
   assert.equal(cleanDisplayText(`\u200D${family}\u200D \u200Cx\u200D\u200Dy`), `${family} xy`)

@@ -1,5 +1,5 @@
 import { parseRowJsonArray } from '../rowShaping.ts'
-import { isFilledIn, isValidEmail, parseFromHeader } from './addressHeaders.ts'
+import { isFilledIn, isValidEmail } from './addressHeaders.ts'
 import { comparableAddress } from './comparableAddress.ts'
 
 /**
@@ -92,14 +92,17 @@ export function displayedSenderAddress(mailFrom: unknown): string | null {
   )
 }
 
+/** Between the words of a name. An apostrophe may also stand within an address. */
+const WORD_ENDS = /'?[\s"<>()[\],;:]+'?|^'|'$/
+
 /** Where no address stands beside the name: who calls himself "boss@work.example" would pass for the boss. */
 export function nameStandingAlone(entry: SenderEntry): string {
   const name = cleanSenderName(entry.name, entry.address)
   // Asked of every row of a list.
-  const claimed = name.includes('@') ? parseFromHeader(name).address : ''
-  const isOther =
-    isValidEmail(claimed) && comparableAddress(claimed) !== comparableAddress(String(entry.address ?? ''))
-  return isOther ? formatMailAddressDisplay(entry) : name
+  if (!/[@＠﹫]/.test(name)) return name
+  const own = comparableAddress(String(entry.address ?? ''))
+  const isOther = (word: string) => isValidEmail(word) && comparableAddress(word) !== own
+  return name.normalize('NFKC').split(WORD_ENDS).some(isOther) ? formatMailAddressDisplay(entry) : name
 }
 
 /** "Name <address>", or the one of the two that shows something. */
