@@ -41,6 +41,10 @@ function alphabetOf(text: string): string | null {
 }
 
 function scriptOfTwoBytes(bytes: Buffer): string | null {
+  const runs = bytes.toString('latin1').match(/[\x80-\xff]+/g) ?? []
+  const alone = runs.filter(run => run.length === 1).length
+  // Polish letters, each with the plain one behind it, could pass for Chinese.
+  if (alone > runs.join('').length / 2) return null
   const shares = Object.entries(CHARACTERS).map(([charset, frequent]) => {
     const characters = iconv.decode(bytes, charset).replace(/[\0-\x7f]+/g, '')
     return { charset, share: characters.length < MIN_CHARACTERS ? 0 : shareOf(characters, frequent) }

@@ -84,6 +84,8 @@ test('a text in another script is read though it declares nothing', () => {
     for (const label of [null, 'us-ascii']) assert.equal(decodeAttachmentText(bytes, label), text)
     assert.equal(decodeBodyPart(Buffer.concat([Buffer.from('<p class="x">'), bytes])), `<p class="x">${text}`)
   }
+  const polish = iconv.encode('Nie udało się odłożyć części wiadomości, spróbuj później.', 'windows-1250')
+  assert.equal(decodeBodyPart(polish), iconv.decode(polish, 'windows-1252'))
 })
 
 test('endless empty lines below a text in old Hebrew hold up nobody', () => {
