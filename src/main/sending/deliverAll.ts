@@ -38,15 +38,20 @@ export async function deliverAll(
     const sendIt = async () => send({ raw: await bytes(), envelope })
     let others: string[] = []
     const refused = await sendIt().catch(error => {
-      if (error instanceof HungUpError && (error.hasAccepted || isOut || isPartlyOut)) {
-        const refused = rejectedRecipientsOf(error)
-        others = envelope.to.filter(to => !refused.some(({ address }) => address === to))
-        return refused
-      }
-      const named = isOut || isPartlyOut ? rejectedRecipientsOf(error) : []
-      if (named.length > 0) return named
       const unserved = (to: readonly string[]) =>
         to.map(address => ({ address, response: errorMessage(error) }))
+      const named = rejectedRecipientsOf(error)
+      if (error instanceof HungUpError) {
+        const unheard = envelope.to.filter(to => !named.some(({ address }) => address === to))
+        if (error.hasAccepted) {
+          others = unheard
+          return named
+        }
+        // It takes nobody for now, and more tries would make it worse.
+        if (isOut || isPartlyOut) return [...named, ...unserved(unheard)]
+        throw error
+      }
+      if ((isOut || isPartlyOut) && named.length > 0) return named
       if (isOut) return unserved(envelope.to)
       if (error instanceof AnswerLostError)
         error.rejectedRecipients.push(
