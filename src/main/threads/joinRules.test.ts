@@ -37,19 +37,23 @@ test('a made-up Message-ID names neither a thread nor a message by itself', () =
   assert.deepEqual(messagesNotShown(mails, [mails[0]!, mails[3]!]), [mails[1], mails[3], mails[4]])
 })
 
-test('copies of a message lie in different folders, or have come within an hour', () => {
-  const copy = (mailbox_id: string, minute: number) => ({
+test('copies of a message lie in different folders, or have come within an hour with the same text', () => {
+  const copy = (mailbox_id: string, minute: number, mail_preview = 'Battery low') => ({
     message_id: 'report@ups',
     mailbox_id,
     date: new Date(minute * 60_000),
+    mail_preview,
   })
   const isCopy = (mail: ReturnType<typeof copy>) =>
     messagesNotShown([mail], [copy('1-INBOX', 59)]).length === 0
-  assert.deepEqual([copy('1-INBOX', 61), copy('1-Sent', 5000), copy('1-INBOX', 5000)].map(isCopy), [
-    true,
-    true,
-    false,
-  ])
+  const copies = [
+    copy('1-INBOX', 61),
+    copy('1-INBOX', 61, 'Battery low. To leave this list'),
+    copy('1-INBOX', 61, ''),
+    copy('1-Sent', 5000),
+  ]
+  const others = [copy('1-INBOX', 61, 'Battery gone'), copy('1-INBOX', 5000)]
+  assert.deepEqual([copies.every(isCopy), others.some(isCopy)], [true, false])
 })
 
 test('the group of a list row', () => {

@@ -40,17 +40,18 @@ function extractSenderEmail(mailFrom: unknown): string {
 interface MessageCopy extends Pick<ListRow, 'message_id'> {
   mailbox_id?: string
   date?: Date
+  mail_preview?: string | null
 }
 
 const HOUR_MS = 3_600_000
 
 /**
- * Finds the copies of messages. They have one id, and come to one folder within an hour, as directly and by a list: a device
- * may give all its reports the same id.
+ * Finds the copies of messages. They have one id, and come to one folder within an hour with the same text, as directly and
+ * by a list, which adds a footer: a device may give all its reports the same id.
  */
 export class KnownMessages {
   readonly #folders = new Map<string, Set<unknown>>()
-  readonly #hours = new Set<string>()
+  readonly #previewsByHour = new Map<string, string[]>()
 
   constructor(mails: readonly MessageCopy[]) {
     for (const mail of mails) this.add(mail)
@@ -61,14 +62,20 @@ export class KnownMessages {
     if (message === null) return
     if (!this.#folders.has(message)) this.#folders.set(message, new Set())
     this.#folders.get(message)!.add(mail.mailbox_id)
-    this.#hours.add(placeOf(mail, 0))
+    const hour = placeOf(mail, 0)
+    if (!this.#previewsByHour.has(hour)) this.#previewsByHour.set(hour, [])
+    this.#previewsByHour.get(hour)!.push(mail.mail_preview ?? '')
   }
 
   hasCopyOf(mail: MessageCopy): boolean {
     const folders = this.#folders.get(messageOf(mail) ?? '')
     if (!folders) return false
     const isElsewhere = folders.size > 1 || !folders.has(mail.mailbox_id)
-    return isElsewhere || [0, -1, 1].some(hours => this.#hours.has(placeOf(mail, hours)))
+    const preview = mail.mail_preview ?? ''
+    // One that is still to come tells nothing.
+    const isOfSameText = (other: string) => other.startsWith(preview) || preview.startsWith(other)
+    const cameThen = (hours: number) => this.#previewsByHour.get(placeOf(mail, hours))?.some(isOfSameText)
+    return isElsewhere || [0, -1, 1].some(cameThen)
   }
 }
 
