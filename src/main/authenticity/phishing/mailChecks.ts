@@ -46,10 +46,18 @@ export interface MailFacts {
 const sameOrganization = (one: string, other: string) =>
   organizationOf(domainOfAuthValue(one)) === organizationOf(domainOfAuthValue(other))
 
-function senderSpoof({ senderName, senderAddress, senderDomain: domain, otherAddresses }: MailFacts) {
+function senderSpoof({
+  senderName,
+  senderAddress,
+  senderDomain: domain,
+  otherAddresses,
+  linkSender,
+}: MailFacts) {
   if (!domain) return []
-  // Whose server sent it, nobody can tell: only one of them may have been checked.
-  const other = otherAddresses.find(address => !sameOrganization(address, domain))
+  // Only one of them may have been checked. Where it was the one who is shown, two people have written together.
+  const other = linkSender.isProven
+    ? undefined
+    : otherAddresses.find(address => !sameOrganization(address, domain))
   const name = senderName.slice(0, MAX_NAME_LENGTH).normalize('NFKC').toLowerCase()
   // A mailing list names its author with "via".
   const shown = /\bvia /.test(name) ? undefined : /[\w.+-]+@[\w-]+(\.[\w-]+)+/.exec(name)?.[0]

@@ -291,16 +291,22 @@ test('ordinary senders of ordinary newsletters give no warning, false ones do', 
   return database.close()
 })
 
-test('a second author of another organization is told', () => {
+test('a second author of another organization is told, unless the mail provably comes from the first', () => {
   const database = openTestDatabase()
-  const signalsOf = (...addresses: string[]) => {
+  const signalsOf = (checked: string, ...addresses: string[]) => {
     const authors = JSON.stringify(addresses.map(address => ({ name: '', address })))
-    const { lastInsertRowid } = db.prepare('INSERT INTO mails (date, mail_from) VALUES (1, ?)').run(authors)
+    const { lastInsertRowid } = db
+      .prepare(`
+        INSERT INTO mails (date, mail_from, auth_dmarc_result, auth_dmarc_domain, auth_spf_result, auth_spf_domain)
+        VALUES (1, ?, 'pass', ?, 'pass', ?)
+      `)
+      .run(authors, checked, checked)
     const task = { mailPid: Number(lastInsertRowid), settingsHash: '', userAccountEmails: [] }
     return analyzeMail(db, { ...task, enabledChecks: ['sender_spoof'] }).signals.map(({ id }) => id)
   }
-  assert.deepEqual(signalsOf('boss@home.com', 'x@evil.example'), ['sender_other_address'])
-  assert.deepEqual(signalsOf('boss@home.com', 'ann@mail.home.com'), [])
+  assert.deepEqual(signalsOf('evil.example', 'boss@home.com', 'x@evil.example'), ['sender_other_address'])
+  assert.deepEqual(signalsOf('home.com', 'ann@home.com', 'bob@other.example'), [])
+  assert.deepEqual(signalsOf('evil.example', 'boss@home.com', 'ann@mail.home.com'), [])
   return database.close()
 })
 
