@@ -181,3 +181,41 @@ test('a context menu is as large as the page has been made', async () => {
   await press('Control+0')
   assert.deepEqual(chosen, ['39'])
 })
+
+test('a submenu without room beside its menu opens by a click alone', async () => {
+  const window = await shell.open('main')
+  await eventually(() => window.isFocused(), 'focus')
+  await delay(500)
+  const { misses, press, until, sees } = shell.hands(window)
+  const chosen: string[] = []
+  const item = (label: string) => ({ label, click: () => chosen.push(label) })
+  const folders = Array.from({ length: 8 }, (_, at) => item(`A folder with a name ${at}`))
+  menus.setApplicationMenu(() => [{ role: 'zoomIn' }, { role: 'resetZoom' }])
+  const { x, y } = window.getBounds()
+  const pointer = (left: number, top: number, ...then: string[]) =>
+    execFileSync('xdotool', ['mousemove', `${x + left}`, `${y + top}`, ...then])
+  const open = async (itemTop: number) => {
+    pointer(280, 100, 'click', '3')
+    // The page tells where that was.
+    await delay(300)
+    void menus.popup(window, [{ label: 'Move to another folder', submenu: folders }, item('Archive')])
+    await sees('menuitem', 'Archive')
+    pointer(310, itemTop, 'sleep', '0.5')
+  }
+  await open(120)
+  await sees('menuitem', 'A folder with a name 0')
+  await press('Escape')
+  await misses('menuitem', 'Archive')
+  for (let times = 0; times < 4; times++) await press('Control+=')
+  await until('document.documentElement.style.zoom > 2')
+  await open(140)
+  pointer(310, 195, 'sleep', '0.1', 'click', '1')
+  await eventually(() => chosen.length === 1, 'the next item')
+  await open(140)
+  pointer(310, 141, 'click', '1')
+  await sees('menuitem', 'A folder with a name 0')
+  pointer(310, 195, 'sleep', '0.5', 'click', '1')
+  await eventually(() => chosen.length === 2, 'a folder')
+  await press('Control+0')
+  assert.deepEqual(chosen, ['Archive', 'A folder with a name 1'])
+})

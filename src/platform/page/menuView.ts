@@ -102,13 +102,17 @@ export function showMenu(
     return menu
   }
 
-  const openSubmenu = (row: HTMLElement, item: MenuEntry, depth: number) => {
+  const openSubmenu = (row: HTMLElement, item: MenuEntry, depth: number, isAsked: boolean) => {
     if (row.getAttribute('aria-expanded') === 'true') return
     const box = row.getBoundingClientRect()
-    openLevel(item.submenu, depth + 1, size => ({
+    const submenu = openLevel(item.submenu, depth + 1, size => ({
       x: box.right + size.width + EDGE <= innerWidth ? box.right : box.left - size.width,
       y: box.top - 5,
     }))
+    const { left, right } = submenu.getBoundingClientRect()
+    const covers = Math.min(right, box.right) - Math.max(left, box.left) > EDGE
+    // With no room beside its menu it would come between the pointer and the next item.
+    if (covers && !isAsked) return closeLevelsFrom(depth + 1)
     row.setAttribute('aria-expanded', 'true')
   }
 
@@ -142,14 +146,14 @@ export function showMenu(
     const choose = () => {
       if (!item.enabled) return
       if (item.type !== 'submenu') return finish(item.id)
-      openSubmenu(row, item, depth)
+      openSubmenu(row, item, depth, true)
       rowsOf(levels[depth + 1])[0]?.focus()
     }
     row.addEventListener('pointerenter', () => {
       row.focus()
       clearTimeout(hoverTimer)
       hoverTimer = window.setTimeout(() => {
-        if (item.type === 'submenu' && item.enabled) openSubmenu(row, item, depth)
+        if (item.type === 'submenu' && item.enabled) openSubmenu(row, item, depth, false)
         else closeLevelsFrom(depth + 1)
       }, SUBMENU_DELAY_MS)
     })
