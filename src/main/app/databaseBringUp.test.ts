@@ -6,6 +6,7 @@ import {
   openSync,
   renameSync,
   rmSync,
+  statfsSync,
   statSync,
   truncateSync,
   utimesSync,
@@ -290,6 +291,25 @@ test('a start after damage was found keeps what can be read, and takes in the me
   assert.equal(pids.length, 1)
   assert.match(String(await readRawForPid(pids[0]!)), /The text of Kept/)
   assert.deepEqual(db.prepare('SELECT name FROM contacts').pluck().all(), ['Ann'])
+})
+
+test('a damaged file that was kept gives its room back before the database needs it', async t => {
+  forgetDatabaseKey()
+  const database = openTestDatabase()
+  t.after(() => database.close())
+  const kept = damagedFileOf(getDatabasePath())
+  const { bavail, bsize } = statfsSync(database.folder)
+  const untilItOpens = BRING_UP_DATABASE.slice(
+    0,
+    BRING_UP_DATABASE.findIndex(({ run }) => run.name === 'openDatabase'),
+  )
+  await startWith(() => {
+    writeFileSync(kept, '')
+    // Takes no room by itself.
+    truncateSync(kept, bavail * bsize * 2)
+  }, untilItOpens)
+  assert.equal(existsSync(kept), false)
+  await startWith(() => {})
 })
 
 for (const [choice, isEncrypted] of [

@@ -82,15 +82,16 @@ export const BRING_UP_DATABASE: readonly Step[] = [
   { run: noticeLostDatabase, ifItFails: '[startup] could not tell whether the database file is there:' },
   { run: waitForOtherProgram },
   { run: recoverLostKey },
+  // Nothing opens on a full disk.
+  {
+    run: () => removeOldDamagedFile(freeDiskBytesForDatabase()),
+    ifItFails: '[startup] an old damaged database could not be removed:',
+  },
   { run: rescueIfDamaged, ifItFails: '[startup] the damaged database could not be rescued:' },
   // One that fails leaves a file that opens as before.
   { run: decryptIfChosen, ifItFails: '[startup] migrateEncryptedDatabaseToPlaintext failed:' },
   { run: openDatabase },
   { run: makeUpForLostRows },
-  {
-    run: () => removeOldDamagedFile(freeDiskBytesForDatabase()),
-    ifItFails: '[startup] an old damaged database could not be removed:',
-  },
   { run: noticeCopiedProfile, ifItFails: '[startup] could not tell whether the profile folder was copied:' },
   { run: loadDeferredActions, ifItFails: '[automation] actions of rules could not be taken up again:' },
   { run: settleSecrets, ifItFails: '[startup] sealing the readable secrets failed:' },
@@ -157,6 +158,7 @@ async function rescue(): Promise<boolean> {
     forgetFailedIntegrityCheck()
     // A disk that fails goes on failing.
     store.delete(RESCUE_ATTEMPT_KEY)
+    removeOldDamagedFile(freeDiskBytesForDatabase())
     return true
   } finally {
     clearInterval(progress)

@@ -67,7 +67,7 @@ function keepDamagedFile(path: string): void {
   })
 }
 
-/** At each start, so that it never fills the disk. */
+/** After a rescue and at each start, so that it never fills the disk. */
 export function removeOldDamagedFile(freeBytes: number): void {
   const kept = damagedFileOf(getDatabasePath())
   const file = statSync(kept, { throwIfNoEntry: false })
