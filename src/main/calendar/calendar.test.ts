@@ -7,7 +7,9 @@ import { after, type TestContext, test } from 'node:test'
 import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
 import { settleArrivals } from '#main/arrivals/arrivalSteps.ts'
 import { holdArrival } from '#main/arrivals/waitingArrivals.ts'
+import { loadDeferredActions, processDeferredAutomationQueue } from '#main/automation/engine/deferredQueue.ts'
 import { replaceAutomationRules } from '#main/automation/store/AutomationRuleDAO.ts'
+import { keepDeferredActions } from '#main/automation/store/deferredActionRows.ts'
 import { automationSubsystem } from '#main/automation/subsystem.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
@@ -1052,6 +1054,24 @@ test('a rule takes an invitation before the mails that change its dates, in what
     await run([cancellation.pid, invitation.pid])
     await until(async () => /EXDATE.*20260821/.test(await entry(uid)), 20_000)
   }
+})
+
+test('after a crash, too, the calendar gets an invitation before the mails that change its dates', async t => {
+  const { account, receive } = await inbox(t)
+  const uid = 'crash-between'
+  const times = ['RECURRENCE-ID:20260821T140000Z', 'DTSTART:20260821T140000Z']
+  // A sync stores the newest first.
+  const cancellation = await receive({ uid, sequence: 1, method: 'CANCEL', times })
+  const invitation = await receive({ uid })
+  db.prepare('UPDATE mails SET date = date + 60000 WHERE pid = ?').run(cancellation.pid)
+  for (const { pid } of [invitation, cancellation]) {
+    const run = { mailPid: pid, mailboxId: account.mailboxId('INBOX') }
+    const action = { type: 'add_to_calendar', value: CALENDAR }
+    keepDeferredActions({ pid, accountId: account.id, items: [{ action, run, accountId: account.id }] })
+  }
+  loadDeferredActions()
+  await processDeferredAutomationQueue()
+  await until(async () => /EXDATE.*20260821/.test(await entry(uid)))
 })
 
 test('a date whose changes are counted by themselves is not older than its series for that', async t => {

@@ -17,11 +17,14 @@ export function keepDeferredActions<Item>({ pid, accountId, items }: DeferredLis
   else prepared(db, 'DELETE FROM automation_deferred_actions WHERE pid = ?').run(pid)
 }
 
+/** The oldest mail first, as the rules have taken them. */
+const READ = `
+  SELECT d.pid, d.mail_account_id AS accountId, items_json FROM automation_deferred_actions d
+  LEFT JOIN mails m ON m.pid = d.pid ORDER BY m.date, m.uid`
+
 export function readDeferredActions<Item>(): DeferredList<Item>[] {
   return db
-    .prepare<[], { pid: number; accountId: number; items_json: Item[] }>(
-      'SELECT pid, mail_account_id AS accountId, items_json FROM automation_deferred_actions ORDER BY rowid',
-    )
+    .prepare<[], { pid: number; accountId: number; items_json: Item[] }>(READ)
     .all()
     .map(({ pid, accountId, items_json }) => ({ pid, accountId, items: items_json }))
 }
