@@ -339,8 +339,11 @@ test('a date that is cancelled for one own address takes place until it is for t
   const dates = ['08-14 14:00', '08-21 14:00', '08-28 17:00', '09-04 14:00', '09-11 14:00', '09-18 14:00']
   assert.deepEqual(startsIn(await entry(uid)), dates)
   const cancel = async (attendee: string, date: string) => {
-    const text = { uid, attendee, method: 'CANCEL', times: [date, 'DTSTART;VALUE=DATE:20260821'] }
-    assert.partialDeepStrictEqual(await (await receive(invitationText(text))).byRule(), { success: true })
+    const times = [date, 'DTSTART;VALUE=DATE:20260821']
+    const text = invitationText({ uid, attendee, method: 'CANCEL', times })
+    // Whom an organizer takes off has often declined before.
+    const mail = await receive(attendee === team ? text.replace('NEEDS-ACTION', 'DECLINED') : text)
+    assert.partialDeepStrictEqual(await mail.byRule(), { success: true })
   }
   for (const date of [unmoved, moved]) await cancel(team, date)
   assert.deepEqual(startsIn(await entry(uid)), dates)

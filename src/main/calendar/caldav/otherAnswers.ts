@@ -68,7 +68,10 @@ export function withOtherAnswers<Change extends CalendarChange>(change: Change, 
   const own = ownAddresses()
   const isRule = change.source === 'rule'
   for (const [event, before] of besideEach(calendar, earlier)) {
-    if (isCancelled(event)) cancelForNamed(event, before, calendar, earlier, own)
+    // A cancellation names the guests with the answers that they had given before.
+    const isDeclined =
+      !isRule && [...answersIn(event, own).values()].some(answer => partstatOf(answer) === 'DECLINED')
+    if (isCancelled(event) && !isDeclined) cancelForNamed(event, before, calendar, earlier, own)
     if (isRule && asksAnew(event, before)) continue
     const answered = isRule ? new Map() : answersIn(event, own)
     const others = new Map([...answersIn(before, own)].filter(([address]) => !answered.has(address)))
@@ -91,8 +94,7 @@ function cancelForNamed(
   earlier: IcsComponent,
   own: Set<string>,
 ): void {
-  const isDeclined = (guest: IcsProperty) => partstatOf(guest) === 'DECLINED' && isOwn(addressOf(guest), own)
-  if (!isSingleDate(event) || guestsOf(event).some(isDeclined)) return
+  if (!isSingleDate(event)) return
   if (isCancelled(before)) {
     const named = [event, before].map(guestsOf)
     const all = named.every(guests => guests.length > 0) ? named.flat() : []
