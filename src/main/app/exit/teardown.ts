@@ -56,8 +56,10 @@ export async function saveWindowsForExit(): Promise<void> {
   suspendDraftUploadsForExit()
   const settingsWindow = currentSettingsWindow()
   const composeWindows = openComposeWindows()
-  // There a note may be half written.
-  const readingWindows = [getMainWindow(), ...openThreadWindows()].filter(window => window !== null)
+  // There a note may be half written, unless the app ends while it starts: their pages would not answer yet.
+  const readingWindows = [getMainWindow(), ...openThreadWindows()]
+    .filter(window => window !== null)
+    .filter(window => !window.page.isLoading())
   const [answers] = await Promise.all([
     flushComposeWindowsForExit(composeWindows),
     settingsWindow && flushComposeWindowsForExit([settingsWindow], OTHERS_SAVE_MS),
