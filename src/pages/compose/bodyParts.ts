@@ -94,7 +94,7 @@ const withBlanks = (clean: string, source: string): string =>
 
 /** The number of the mail that a quote waits for, and what is noted of the signature, mean nothing to others. */
 export const withoutOwnNotes = (html: string): string =>
-  html.replace(/ data-(?:quote-of|chosen|lines)="[^"]*"(?<=<div\b[^<>]*)/g, '')
+  html.replace(/<div\b[^<>]*/g, tag => tag.replace(/ data-(?:quote-of|chosen|lines)="[^"]*"/g, ''))
 
 /** Something of the mail that is quoted cannot be had. */
 export function noteMissingText(): void {

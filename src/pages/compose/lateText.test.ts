@@ -55,7 +55,14 @@ const nameless = new Mail({
   ...source,
   pid: 4,
   mail_from: JSON.stringify([{ name: 'Cron Daemon', address: 'MISSING_MAILBOX@MISSING_DOMAIN' }]),
-  mail_body: '<div data-quote-of="9">All done.</div>',
+  mail_body: 'All done.',
+})
+
+/** Some of them only look like marks. */
+const withMarks = new Mail({
+  ...source,
+  pid: 12,
+  mail_body: `<div data-quote-of="9">All done.</div>${' data-lines=""'.repeat(90_000)}`,
 })
 
 /** The app ended before the files of the forwarded mail came. */
@@ -98,6 +105,7 @@ const furtherMails = [
   draft,
   draftFromElsewhere,
   nameless,
+  withMarks,
   forwardWithoutFiles,
   withPhoto,
   fromPhone,
@@ -274,7 +282,7 @@ test('an answer does not quote the address that a server made up for its sender'
 })
 
 test('no mark in the mail that it quotes makes an answer wait for another text', async () => {
-  const { page } = await answerTo({ type: 'reply', mailPid: 4 })
+  const { page } = await answerTo({ type: 'reply', mailPid: 12 })
   await page.evaluate(`void dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
   const saved = () => JSON.stringify(page.calls.findLast(([channel]) => /^(save|update)-draft/.test(channel)))
   await eventually(() => saved()?.includes('All done'), 'the draft is saved with its quote')
