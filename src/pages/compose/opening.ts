@@ -101,7 +101,7 @@ function changeableState(): string {
 
 export function chooseSender(selection: string): void {
   followsRecipient = false
-  changeSender(selection)
+  if (selection !== mail.from) changeSender(selection)
 }
 
 function changeSender(selection: string): void {
@@ -109,7 +109,7 @@ function changeSender(selection: string): void {
   defaultSignatureId = signatureOf(selection)
   swapDefaultSignature(before, defaultSignatureId)
   // A key that was chosen for one address would tell the readers of the other whose it is.
-  if (selection !== mail.from) mail.crypto = withoutKeys(mail.crypto)
+  mail.crypto = withoutKeys(mail.crypto)
   mail.from = selection
 }
 

@@ -570,9 +570,14 @@ test('a draft changes its signature with its sender, also when that has got anot
 
     studio!.default_signature_id = 4
     const again = await open({ type: 'editdraft', mailPid: 2, mailAccountId: 1 })
-    await again.click('button', 'From Mara Lindqvist mara@studio.example')
-    await again.click('menuitemradio', 'Mara Lindqvist <mara@home.example>')
-    assert.equal(await again.evaluate(text), isChosen ? 'Mara' : 'M.')
+    for (const [sender, expected] of [
+      ['studio', 'Mara, Quay 4'],
+      ['home', 'M.'],
+    ]) {
+      await again.click('button', 'From Mara Lindqvist mara@studio.example')
+      await again.click('menuitemradio', `Mara Lindqvist <mara@${sender}.example>`)
+      assert.equal(await again.evaluate(text), isChosen ? 'Mara' : expected)
+    }
     await again.close()
   }
 })
@@ -652,10 +657,14 @@ test('the signature follows the sender whatever is done beside it, and takes no 
       for (const key of keys.split(' ')) await page.press(key)
       if (words) await page.type(words)
     }
-  const changeSender: Act = async page => {
-    await page.click('button', 'From Mara Lindqvist mara@studio.example')
-    await page.click('menuitemradio', 'Mara Lindqvist <mara@home.example>')
-  }
+  const changeBetween =
+    (before: string, after: string): Act =>
+    async page => {
+      await page.click('button', `From Mara Lindqvist mara@${before}.example`)
+      await page.click('menuitemradio', `Mara Lindqvist <mara@${after}.example>`)
+    }
+  const changeSender = changeBetween('studio', 'home')
+  const changeBack = changeBetween('home', 'studio')
   const chooseNamed =
     (name: string): Act =>
     async page => {
@@ -681,6 +690,7 @@ test('the signature follows the sender whatever is done beside it, and takes no 
     ['Hello M.', changeSender, chooseNone, press('Control+z Control+z')],
     ['Hello M.', chooseNone, changeSender, press('Control+z')],
     ['Hello M.', chooseNamed('Mara'), changeSender, press('Control+z')],
+    ['Hello Regards Mara', changeSender, chooseNamed('Mara'), changeBack, changeSender],
     ['Hello M.', changeSender, chooseNamed('Mara'), choose, press('Control+z Control+z Control+z')],
     [
       'Hello Regards Mara',

@@ -149,5 +149,5 @@ function isDefault(id: number | null): boolean {
   const present = presentSignature()
   if (!present) return !signatureWith(id)
   // It may have been edited in the settings since.
-  return idOf(present) === id && isWhole(present)
+  return present.dataset.chosen === undefined && idOf(present) === id && isWhole(present)
 }
