@@ -31,6 +31,8 @@ import { addToOutbox, getOutboxItems, removeFromOutbox } from './outbox/OutboxDA
 import { processOutbox } from './outbox/processOutbox.ts'
 import { sendMailOrQueue, trySendMailOnce } from './sendMailOrQueue.ts'
 import { sendRequests } from './sendRequests.ts'
+import { failedSend } from './sendSMTPMail.ts'
+import { HungUpError } from './smtpSignIn.ts'
 
 const world = await startMailWorld({ encrypted: true })
 after(world.close)
@@ -233,6 +235,13 @@ test('a server that hangs up over the many whom it must refuse gets the mail for
   const notAtAll = await sendMailOrQueue(account.mail({ to: names }))
   assert.match(notAtAll.ok ? '' : notAtAll.error, /553 Not your address/)
   assert.equal(account.smtp.received.flatMap(mail => mail.to).length, here!.length)
+
+  const answers = ['550 No such user', '450 Try again later'].map((response, i) => ({
+    address: names[i]!,
+    response,
+  }))
+  const putOff = new HungUpError(new Error('421 Too many errors'), answers, false)
+  assert.equal(failedSend(putOff, account.id).obstacle, 'put-off')
 })
 
 test('that a recipient was refused for good is also told outside the app, once no window of it is in front', async t => {

@@ -92,7 +92,9 @@ export class HungUpError extends Error {
 
   constructor(cause: unknown, refused: readonly RejectedRecipient[], hasAccepted: boolean) {
     super(errorMessage(cause), { cause })
-    this.responseCode = Number.parseInt(refused[0]!.response, 10)
+    // Who is only put off may still get the mail later.
+    const telling = refused.find(({ response }) => response.startsWith('4')) ?? refused[0]!
+    this.responseCode = Number.parseInt(telling.response, 10)
     this.rejectedErrors = refused.map(({ address, response }) => ({ recipient: address, response }))
     this.hasAccepted = hasAccepted
   }
