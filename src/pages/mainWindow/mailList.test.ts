@@ -663,6 +663,23 @@ test('a note goes on from what is stored, also where the row in the list is olde
   await page.until(`document.querySelector('textarea')?.value === 'Call back'`)
 })
 
+test('the app ends with a note that the user had just emptied to write it anew: the old one stays', async t => {
+  const stored = listMail(1, { note: '<p>Call back</p>' })
+  const page = await openWith(t, mailsUpTo(1), {
+    'get-open-mails': () => [stored],
+    'mail:set-note': () => ({ success: false, note: null }),
+  })
+  await page.press('ArrowDown')
+  await page.click('button', 'More')
+  await page.click('menuitem', 'Note')
+  for (const text of ['', 'Call Ann']) {
+    await page.fill('Your note on this email', text)
+    await page.push('compose:save-for-quit', { requestId: text })
+  }
+  await eventually(() => page.callsOf('mail:set-note').length > 0, 'a text is saved')
+  assert.deepEqual(page.callsOf('mail:set-note'), [[{ mailPid: 1, note: 'Call Ann' }]])
+})
+
 test('undo takes back a read mark that is not written yet', async t => {
   const page = await openWith(t, mailsUpTo(1), {
     'set-mails-as-seen-or-unseen': () => new Promise(() => {}),
