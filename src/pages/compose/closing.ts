@@ -45,6 +45,9 @@ function sendingEnded(): Promise<void> {
 }
 
 async function saveAndClose(): Promise<void> {
+  // Who has pressed Send right before means the mail to leave. A draft keeps the sender whom its recipient knows.
+  await senderSettled()
+  if (phase.value !== 'writing') return
   const { ask, confirm } = useConfirm()
   if (draft.isChanged && !savesByItself()) {
     const choice = await ask({
@@ -64,8 +67,6 @@ async function saveAndClose(): Promise<void> {
       confirmLabel: t('common.close'),
       variant: 'danger',
     }))
-  // Who has pressed Send right before means the mail to leave.
-  await senderSettled()
   if (mayClose && phase.value === 'writing') await closeOnDraft()
 }
 

@@ -33,32 +33,35 @@ test('whoever writes while the account of the sender is removed is asked for ano
   await page.close()
 })
 
-test('a mail that is sent right behind its last recipient leaves from the address that this one knows, though its window is closed at once', async () => {
-  const known = Promise.withResolvers<string>()
-  const page = await pages.open({
-    route: 'compose-mail',
-    settings: { compose: { senderMode: 'by-recipient' } },
-    answers: {
-      ...calmAnswers([accountRecord(1, 'Studio'), accountRecord(2, 'Home')]),
-      'compose:sender-for-recipient': () => known.promise,
-      'smtp:preflight-crypto': () => ({ ok: true }),
-      'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
-    },
-  })
-  await page.push('init-compose-mail-data', { type: 'new', subject: 'Hello', mailAccountId: 1 })
-  await page.until(TAKES_KEYS)
-  await page.type('bob@example.org')
-  await page.press('Control+Enter')
-  const asks = () => page.calls.some(([channel]) => channel === 'compose:sender-for-recipient')
-  await eventually(asks, 'the sender is looked up')
-  await page.evaluate(`void dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
-  const isSaved = () => page.calls.some(([channel]) => channel === 'save-draft-mail')
-  await eventually(isSaved, 'the window is closed meanwhile')
-  known.resolve('acct:2')
-  const sent = () => page.calls.find(([channel]) => channel === 'schedule-delayed-send')
-  await eventually(sent, 'the mail leaves')
-  assert.match(JSON.stringify(sent()), /mara@home\.example/)
-  await page.close()
+test('a mail that is sent right behind its last recipient leaves from the address that this one knows, though its window is closed at once; so does its draft', async () => {
+  for (const isSent of [true, false]) {
+    const known = Promise.withResolvers<string>()
+    const page = await pages.open({
+      route: 'compose-mail',
+      settings: { compose: { senderMode: 'by-recipient' } },
+      answers: {
+        ...calmAnswers([accountRecord(1, 'Studio'), accountRecord(2, 'Home')]),
+        'compose:sender-for-recipient': () => known.promise,
+        'smtp:preflight-crypto': () => ({ ok: true }),
+        'save-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+        'update-draft-mail': () => ({ ok: true, pid: 2, adopted: [] }),
+      },
+    })
+    await page.push('init-compose-mail-data', { type: 'new', subject: 'Hello', mailAccountId: 1 })
+    await page.until(TAKES_KEYS)
+    await page.type('bob@example.org')
+    await page.press(isSent ? 'Control+Enter' : 'Enter')
+    const last = (name: RegExp) => page.calls.findLast(([channel]) => name.test(channel))
+    await eventually(() => last(/^compose:sender-for/), 'the sender is looked up')
+    await page.evaluate(`void dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
+    await eventually(() => last(/^save-draft/), 'the window is closed meanwhile')
+    known.resolve('acct:2')
+    const end = isSent ? /^schedule-delayed-send/ : /^compose:session-end-snapshot:clear/
+    await eventually(() => last(end), 'the mail leaves, or the window closes')
+    const kept = last(isSent ? end : /^(save|update)-draft/)
+    assert.match(JSON.stringify(kept), /mara@home\.example/)
+    await page.close()
+  }
 })
 
 test('the sender whom a recipient knows makes no draft, and goes with that recipient', async () => {
