@@ -146,7 +146,7 @@ export async function locateMovedInTarget(
   return found
 }
 
-/** Whether a mail of the source is to the byte one of the target. One that has just left the source has nothing to lose. */
+/** Whether a mail of the source is to the byte one of the target. What a server does not give out is taken for another. */
 async function compareBytes(
   source: ImapFlow,
   mails: readonly ReplayTarget[],
@@ -160,7 +160,7 @@ async function compareBytes(
   const there = await withReplayLock(client, path, 'move:compare', () => readMessageStarts(client, copies))
   return ({ uid }, copy) => {
     const start = here.get(uid)
-    return !here.has(uid) || (start !== undefined && start === there.get(copy))
+    return start !== undefined && start === there.get(copy)
   }
 }
 

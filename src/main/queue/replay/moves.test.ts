@@ -174,6 +174,17 @@ for (const [difference, body] of [
   })
 }
 
+test('nor while the server does not give out the mail that is to be compared', async () => {
+  const account = await newAccount({ plain: true })
+  const unsynced = await account.receive('list', { path: 'Archive', body: 'World' })
+  db.prepare('DELETE FROM mails WHERE pid = ?').run(unsynced)
+  queueMove([await account.receive('list')], 'Archive')
+  account.proxy.onCommand(/ FETCH .*BODY\.PEEK\[\]<0/, { refuse: 'OK Nothing given' }, 1)
+
+  assert.deepEqual(await drainQueue(), [])
+  assert.deepEqual(await account.onServer(), ['Archive/list', 'Archive/list'])
+})
+
 test('nor is one that arrives there after the line was cut', async () => {
   const [from, to] = [await newAccount(), await newAccount()]
   queueMove([await from.receive('mine', { messageId: 'list@x' })], 'INBOX', { to_mail_account_id: to.id })
