@@ -51,7 +51,7 @@ const COSTLY = [
   'rotate',
   'scale',
   'text-shadow',
-  'text-wrap',
+  'text-wrap-style',
   'transform-style',
   'translate',
   'will-change',
