@@ -33,8 +33,9 @@ need() {
 }
 
 need_browser() {
-  # Debian's name; Ubuntu has the other one.
   has_browser && return
+  has apt-get || fail 'Please install Chromium or a browser of its family first: Chrome, Edge, Brave or Vivaldi.'
+  # Debian's name; Ubuntu has the other one.
   if has apt-cache && [ -z "$(apt-cache search --names-only '^chromium$' 2>/dev/null)" ] &&
     [ -n "$(apt-cache search --names-only '^chromium-browser$' 2>/dev/null)" ]; then
     missing="$missing chromium-browser"
@@ -59,6 +60,8 @@ install_packages() {
   say "Installing system packages:$missing"
   $as_root apt-get update -qq
   $as_root env DEBIAN_FRONTEND=noninteractive $install >/dev/null
+  # Debian starts a mail server as soon as it is installed. The tests start their own.
+  case "$missing" in *dovecot*) ! has systemctl || $as_root systemctl disable --now --quiet dovecot || : ;; esac
 }
 
 install_modules() {
@@ -68,7 +71,7 @@ install_modules() {
     has npm || fail 'Please install Node.js 20 or later with npm first.'
     say 'Installing the npm packages'
     # The packages come ready-made; some versions of npm would compile one of them all the same.
-    (cd "$root" && npm install --no-save --ignore-scripts --no-audit --no-fund --loglevel=error >&2)
+    (cd "$root" && npm install --no-save --include=dev --ignore-scripts --no-audit --no-fund --loglevel=error >&2)
     touch "$root/node_modules/.package-lock.json"
   fi
 }

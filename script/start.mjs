@@ -42,7 +42,14 @@ function installModules() {
   const installed = join('node_modules', '.package-lock.json')
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync('package-lock.json').mtimeMs) return
   console.log('Installing the npm packages')
-  const options = ['--no-save', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error']
+  const options = [
+    '--no-save',
+    '--include=dev',
+    '--ignore-scripts',
+    '--no-audit',
+    '--no-fund',
+    '--loglevel=error',
+  ]
   // npm is a command file there, which only a shell starts.
   runOrEnd('npm', ['install', ...options], { shell: true })
   writeFileSync(installed, readFileSync(installed))

@@ -51,14 +51,15 @@ function bootBeforeFirstFrame(): Plugin {
   }
 }
 
-/** The PDF library asks for them by their names: encodings of East Asian text, and the decoder of JPEG 2000. */
+/** The PDF library asks for them by their names: encodings of East Asian text, and decoders of scanned pages. */
 function pdfFiles(): Plugin {
   const library = join(folder, '../../node_modules/pdfjs-dist')
   return {
     name: 'pdf-files',
     async generateBundle() {
       const encodings = (await readdir(join(library, 'cmaps'))).filter(name => name.endsWith('.bcmap'))
-      const files = [...encodings.map(name => `cmaps/${name}`), 'wasm/openjpeg_nowasm_fallback.js']
+      const decoders = ['jbig2', 'openjpeg'].map(name => `wasm/${name}_nowasm_fallback.js`)
+      const files = [...encodings.map(name => `cmaps/${name}`), ...decoders]
       for (const file of files)
         this.emitFile({ type: 'asset', fileName: `pdf/${file}`, source: await readFile(join(library, file)) })
     },

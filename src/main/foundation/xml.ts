@@ -1,4 +1,4 @@
-import sax from 'sax'
+import { parser as createParser } from 'sax'
 
 const MAX_DEPTH = 200
 
@@ -21,10 +21,10 @@ export interface XmlElement {
 export function parseXml(xml: string): XmlElement {
   const root: XmlElement = { name: '', namespace: '', attributes: {}, children: [], text: '' }
   const open = [root]
-  const parser = sax.parser(true, { xmlns: true, position: false })
+  const parser = createParser(true, { xmlns: true, position: false })
   parser.onopentag = tag => {
     if (open.length > MAX_DEPTH) throw new RangeError('The XML is nested too deeply')
-    const { local, uri, attributes } = tag as sax.QualifiedTag
+    const { local, uri, attributes } = tag
     const element: XmlElement = {
       name: local,
       namespace: uri,
