@@ -1398,6 +1398,7 @@ test('the pictures of a trusted sender load and are printed without those of the
       },
     },
   )
+  db.exec(`UPDATE mails SET auth_spf_result = 'pass', auth_spf_domain = 'example.org'`)
   await openRow(page)
   await page.click('button', 'Always from this sender')
   await eventually(() => allowed.size === 1, 'its own picture')

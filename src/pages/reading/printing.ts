@@ -14,6 +14,7 @@ import type { CleanMail } from './frame/cleanMail.ts'
 import { loadInlinePictures, placeInlinePictures } from './frame/inlinePictures.ts'
 import { standForBody } from './frame/mailParts.ts'
 import { quotedIn } from './frame/quotedHistory.ts'
+import { readOwnCheck } from './senderProof.ts'
 import { type MessageBody, trustsPicturesOf } from './useMessageBody.ts'
 
 /** So many elements are copied and written out without a noticeable wait. */
@@ -34,7 +35,8 @@ export async function printMail(pid: number): Promise<void> {
   if (!mail || typeof html !== 'string') return void useToast().error(t('reading.printNoText'))
   const clean = await cleanAway(html)
 
-  const pictures = shown ? shown.shownPictures.value : trustsPicturesOf(mail) ? 'own' : 'none'
+  const isTrusted = !shown && trustsPicturesOf(mail, await readOwnCheck(pid))
+  const pictures = shown ? shown.shownPictures.value : isTrusted ? 'own' : 'none'
   const { root, remotePictures, ownPictures } = clean
   if (pictures === 'own') {
     const isQuoted = quotedIn(root)

@@ -1,5 +1,6 @@
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
 import type { InlinePictures } from '#main/attachments/channels.ts'
+import type { DkimVerificationResult } from '#main/authenticity/channels.ts'
 import { isRelaxedAligned } from '#main/authenticity/shared/alignment.ts'
 import { hasFailedSenderCheck } from '#main/authenticity/shared/bimiEligibility.ts'
 import type { MailText } from '#main/bodies/channels.ts'
@@ -17,6 +18,7 @@ import { prepareCleaning } from './frame/cleanAway.ts'
 import type { Findings } from './frame/cleanMail.ts'
 import type { ShownPictures } from './frame/frameDocument.ts'
 import { isLongToShow } from './frame/viewAway.ts'
+import { isSenderProven } from './senderProof.ts'
 import { readingSettings } from './settings.ts'
 import { drawableHtml, noteDrawing } from './stuckMails.ts'
 import { useTrustedDomains } from './trustedDomains.ts'
@@ -183,12 +185,17 @@ function useRemotePictures(mail: Readonly<Ref<Mail>>, found: Readonly<Ref<Findin
 }
 
 /** The user always wants the remote pictures of this sender, though not those of others whom he quotes. */
-export function trustsPicturesOf(mail: Mail): boolean {
-  const sender = displayedSenderAddress(mail.mail_from) ?? ''
-  const isTrusted =
+export const wantsPicturesOf = ({ mail_from }: Mail): boolean => {
+  const sender = displayedSenderAddress(mail_from) ?? ''
+  return (
     useSetting(readingSettings.trustedSenders).value.includes(sender) ||
     useTrustedDomains().value.includes(domainOf(sender))
-  return isTrusted && mayTrustSender(mail)
+  )
+}
+
+/** They load by themselves, since the mail is proven to come from a sender whose pictures the user always wants. */
+export function trustsPicturesOf(mail: Mail, ownCheck?: DkimVerificationResult): boolean {
+  return wantsPicturesOf(mail) && mayTrustSender(mail) && isSenderProven(mail, ownCheck)
 }
 
 export const domainOf = (address: string) => address.slice(address.lastIndexOf('@') + 1)

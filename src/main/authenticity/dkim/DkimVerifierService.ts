@@ -8,7 +8,7 @@ import { fetchRawSourceForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { receivedAtOf } from '#main/smime/shared/SmimeSignatureVerdict.ts'
 import type { DkimVerificationResult } from '../channels.ts'
 import { domainOfAuthValue } from '../shared/alignment.ts'
-import { CACHE_TTL_MS, clearDkimDnsCache, lookupDkimPublicKey } from './dkimKeys.ts'
+import { CACHE_TTL_MS, clearDkimDnsCache, type KeyLookup, lookupDkimPublicKey } from './dkimKeys.ts'
 import type { DkimSignature } from './dkimMessage.ts'
 import { checkDkimSignatures, listDkimSignatures } from './dkimSource.ts'
 import { besideServerVerdict, DKIM_COLUMNS, type DkimColumns, storedResultOf } from './storedResult.ts'
@@ -16,11 +16,14 @@ import { besideServerVerdict, DKIM_COLUMNS, type DkimColumns, storedResultOf } f
 const MAX_CONCURRENT = 3
 const MAX_SIGNATURES = 5
 const KEY_ORDER_REASONS = ['signature_invalid', 'key_algorithm_mismatch', 'key_revoked']
-const NOTHING_TO_VERIFY = ['no_dkim_signature', 'no_sender_signature']
+const NOT_ASKED = { status: 'error', keys: [], error: 'not_asked' } satisfies KeyLookup
+const NOTHING_TO_VERIFY = ['no_dkim_signature', 'no_sender_signature', NOT_ASKED.error]
 const STORE_RESULT = `
   UPDATE mails SET dkim_client_result = @status, dkim_client_domain = @domain, dkim_client_selector = @selector,
     dkim_client_detail = @detail, dkim_client_checked = 1, dkim_client_checked_at = @checkedAt
   WHERE pid = @pid`
+/** The mail or a key could not be had at the first try. A server that fails again is left in peace. */
+export const MAY_BE_RETRIED_SQL = `dkim_client_detail LIKE '%"mayBeRetried":true%'`
 
 type MailRow = DkimColumns & { date: unknown; mail_from: unknown }
 
@@ -37,25 +40,33 @@ export function knownDkimResult(pid: number): DkimVerificationResult {
 }
 
 /**
- * Verifies a mail's signatures independently of the server, once: the result stays in its row. Never rejects.
- * Its questions to the DNS can tell the sender that somebody has this mail, so nothing that the reader does calls it.
+ * Whose DNS may be asked for a key. Its owner can learn from it that somebody has this mail, so "all" takes the user's own
+ * wish. Anybody can sign a mail in another's name: "sender" is the domain that the mail names as its sender's.
  */
+type Asked = 'nobody' | 'sender' | 'all'
+
+/** Verifies a mail's signatures independently of the server, once: the result stays in its row. Never rejects. */
 export async function verifyDkim(
   pid: number,
+  asked: Asked,
   readSource = fetchRawSourceForPid,
-  isRepeated = false,
 ): Promise<DkimVerificationResult> {
+  const isWished = asked === 'all'
   try {
     const row = readMail(pid)
     if (!row) return unavailable('Mail not found')
     const stored = storedResultOf(row)
-    if (stored && !isRepeated && !isStale(stored)) return stored
+    if (stored && !isWished && !isStale(stored)) return stored
     if (!running.has(pid)) {
       if (running.size >= MAX_CONCURRENT) return unavailable('rate_limited')
       running.set(
         pid,
-        verify(pid, row, readSource)
-          .then(result => (stored && isOpen(result) && !isOpen(stored) ? stored : store(pid, result)))
+        verify(pid, row, asked, readSource)
+          .then(result =>
+            stored && isOpen(result) && (isWished || !isOpen(stored))
+              ? stored
+              : store(pid, result, isOpen(result) && !stored),
+          )
           .finally(() => running.delete(pid)),
       )
     }
@@ -69,7 +80,7 @@ export async function verifyDkim(
 /** What was found before stands until a check comes to its end: without a network, no doubt is dispelled. */
 export async function verifyDkimAgain(pid: number): Promise<DkimVerificationResult> {
   clearDkimDnsCache()
-  const result = await verifyDkim(pid, fetchRawSourceForPid, true)
+  const result = await verifyDkim(pid, 'all')
   return isOpen(result) ? knownDkimResult(pid) : result
 }
 
@@ -109,6 +120,7 @@ function unavailable(reason: string, row?: MailRow): DkimVerificationResult {
 async function verify(
   pid: number,
   row: MailRow,
+  asked: Asked,
   readSource: typeof fetchRawSourceForPid,
 ): Promise<DkimVerificationResult> {
   const checkedAt = Date.now()
@@ -116,30 +128,33 @@ async function verify(
   if (!fetched.success) return unavailable(fetched.error || 'imap_error', row)
   const { source } = fetched
   const { signatures: all, arcPresent } = await listDkimSignatures(source)
-  const serverDomain = domainOfAuthValue(row.auth_dkim_domain)
-  const chosen = signaturesWorthChecking(
-    all,
-    domainOfAuthValue(displayedSenderAddress(row.mail_from)),
-    serverDomain,
-  )
+  const senderDomain = domainOfAuthValue(displayedSenderAddress(row.mail_from))
+  const chosen = signaturesWorthChecking(all, senderDomain, domainOfAuthValue(row.auth_dkim_domain))
 
   // A signature had to be valid when the mail came, not when it is read.
   const verifiedAt = Math.floor(Math.min(receivedAtOf(row.date) ?? checkedAt, checkedAt) / 1000)
   const candidates = []
-  for (const signature of chosen)
-    candidates.push({ signature, found: await lookupDkimPublicKey(signature.domain, signature.selector) })
+  for (const signature of chosen) {
+    const mayAsk = asked === 'all' || (asked === 'sender' && isSendersDomain(signature.domain, senderDomain))
+    const found = mayAsk ? await lookupDkimPublicKey(signature.domain, signature.selector) : NOT_ASKED
+    candidates.push({ signature, found })
+  }
   const signatures = candidates.length > 0 ? await checkDkimSignatures(source, candidates, verifiedAt) : []
-  const best = signatures.find(({ status }) => status === 'pass') ?? signatures[0]
+  const judged = signatures.filter(({ reason }) => reason !== NOT_ASKED.error)
+  const best = judged.find(({ status }) => status === 'pass') ?? judged[0]
+  if (!best && asked === 'nobody' && chosen.length > 0) return unavailable(NOT_ASKED.error, row)
   if (!best) return unavailable(all.length > 0 ? 'no_sender_signature' : 'no_dkim_signature', row)
   const status =
-    (['pass', 'temperror'] as const).find(wanted => signatures.some(({ status }) => status === wanted)) ??
-    'fail'
+    (['pass', 'temperror'] as const).find(wanted => judged.some(({ status }) => status === wanted)) ?? 'fail'
   const { domain, selector, reason } = best
   return besideServerVerdict(
     { status, domain, selector, reason, signatures, arcPresent, checkedAt, verifiedAt },
     row,
   )
 }
+
+const isSendersDomain = (domain: string, senderDomain: string) =>
+  domain.includes('.') && organizationOf(domainOfAuthValue(domain)) === organizationOf(senderDomain)
 
 /** First those that the server's verdict is about, then the sender's. What a third party signed says nothing. */
 function signaturesWorthChecking(
@@ -148,17 +163,18 @@ function signaturesWorthChecking(
   serverDomain: string,
 ): DkimSignature[] {
   const ofServer = all.filter(({ domain }) => domainOfAuthValue(domain) === serverDomain)
-  const ofSender = all.filter(
-    ({ domain }) =>
-      domain.includes('.') && organizationOf(domainOfAuthValue(domain)) === organizationOf(senderDomain),
-  )
+  const ofSender = all.filter(({ domain }) => isSendersDomain(domain, senderDomain))
   return [...new Set([...ofServer, ...ofSender])].slice(0, MAX_SIGNATURES)
 }
 
-async function store(pid: number, result: DkimVerificationResult): Promise<DkimVerificationResult> {
+async function store(
+  pid: number,
+  result: DkimVerificationResult,
+  mayBeRetried: boolean,
+): Promise<DkimVerificationResult> {
   const { status, domain, selector, checkedAt, signatures, arcPresent, discrepancy, reason, verifiedAt } =
     result
-  const detail = JSON.stringify({ signatures, arcPresent, discrepancy, reason, verifiedAt })
+  const detail = JSON.stringify({ signatures, arcPresent, discrepancy, reason, verifiedAt, mayBeRetried })
   await guarded('[DKIM-Verifier] Cache write failed:', () =>
     dbAsync.run(STORE_RESULT, [{ pid, status, domain, selector, detail, checkedAt }]),
   )

@@ -118,7 +118,7 @@ test('signatures of an independent signer pass, and tampering does not', async (
   ]
   const outcomes = []
   for (const pid of await arrive(...cases.map(([message]) => message))) {
-    const { status, reason } = await verifyDkim(pid)
+    const { status, reason } = await verifyDkim(pid, 'sender')
     outcomes.push(reason ?? status)
   }
   assert.deepEqual(
@@ -132,7 +132,7 @@ test('a pass of the server that the own check refutes reaches the phishing analy
   const hasDiscrepancy = async () =>
     (await analyzePhishing(pid)).signals.some(({ id }) => id === 'dkim_discrepancy')
   assert.equal(await hasDiscrepancy(), false)
-  assert.equal((await verifyDkim(pid)).discrepancy?.severity, 'danger')
+  assert.equal((await verifyDkim(pid, 'sender')).discrepancy?.severity, 'danger')
   assert.equal(await hasDiscrepancy(), true)
 
   names.failing.add('rsa._domainkey.shop.example')
@@ -141,19 +141,36 @@ test('a pass of the server that the own check refutes reaches the phishing analy
   names.failing.clear()
 })
 
-test('a sender is asked about when the mail has come, and not when it is read', async () => {
-  const pids = await arrive(signed('ed'), signed('ed'))
+test('a new mail asks only the domains of known senders, and reading asks nobody', async () => {
+  const known = signed('ed')
+  const stranger = signed('ed').replaceAll('shop.example', 'stranger.example')
+  const forged = `${SERVER_PASS.replaceAll('shop.example', 'stranger.example')}${stranger}`.replace(
+    'news@stranger.example',
+    'boss@shop.example',
+  )
+  await account.append('Junk', known, ['\\Seen'])
   const before = names.queries.length
-  assert.equal(knownDkimResult(pids[0]!).reason, 'not_checked')
-  await analyzePhishing(pids[0]!)
-  assert.equal(names.queries.length, before)
+  const [first = 0] = await arrive(known)
+  await checkNewSenders()
+  assert.equal(knownDkimResult(first).reason, 'not_asked')
+
+  db.exec(`UPDATE mails SET flags = '["seen"]' WHERE pid = ${first}`)
+  const pids = await arrive(stranger, forged, signed('ed'), signed('ed'))
+  // The first sync of a long folder stores its latest mails first.
+  db.exec(`
+    WITH RECURSIVE older(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM older WHERE n < 2001)
+    INSERT INTO mails (mail_account_id, uid, date) SELECT 1, -n, unixepoch() * 1000 - 3600000 FROM older`)
   const logins = (await world.server()).logins(account.user)
   await checkNewSenders()
   assert.deepEqual(
-    pids.map(pid => knownDkimResult(pid).status),
-    ['pass', 'pass'],
+    pids.map(pid => knownDkimResult(pid)).map(({ status, reason }) => reason ?? status),
+    ['not_asked', 'no_sender_signature', 'pass', 'pass'],
   )
   assert.equal((await world.server()).logins(account.user), logins + 1)
+  const asked = names.queries.length
+  assert.deepEqual(new Set(names.queries.slice(before)), new Set(['TXT ed._domainkey.shop.example']))
+  await analyzePhishing(first)
+  assert.equal(names.queries.length, asked)
 })
 
 test('a DNS time-out is no failure of the signature', async () => {
@@ -164,7 +181,7 @@ test('a DNS time-out is no failure of the signature', async () => {
 
   names.silent.clear()
   db.exec('UPDATE mails SET dkim_client_checked_at = 1; UPDATE dkim_dns_cache SET checked_at = 1')
-  assert.equal((await verifyDkim(pid)).status, 'pass')
+  assert.equal((await verifyDkim(pid, 'sender')).status, 'pass')
 })
 
 test('unsubscribing trusts only a target that the sender signed', async () => {

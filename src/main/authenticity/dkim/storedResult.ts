@@ -1,5 +1,6 @@
 import type { DkimDiscrepancy, DkimSignatureResult, DkimVerificationResult } from '../channels.ts'
 import { finding } from '../findings.ts'
+import { domainOfAuthValue } from '../shared/alignment.ts'
 
 export const DKIM_COLUMNS = `auth_dkim_result, auth_dkim_domain, dkim_client_result, dkim_client_domain,
   dkim_client_selector, dkim_client_detail, dkim_client_checked, dkim_client_checked_at`
@@ -55,7 +56,11 @@ export function besideServerVerdict(outcome: Outcome, row?: DkimColumns): DkimVe
 }
 
 function detectDiscrepancy(result: Omit<DkimVerificationResult, 'discrepancy'>): DkimDiscrepancy | null {
-  const { status, domain, serverResult, serverDomain } = result
+  const { status, domain, signatures, serverResult, serverDomain } = result
+  const isOfServer = (signature: DkimSignatureResult) =>
+    domainOfAuthValue(signature.domain) === domainOfAuthValue(serverDomain)
+  // Where the key of the signature that the server speaks of is not known here, the others can't contradict it.
+  if (signatures.some(signature => signature.status === 'temperror' && isOfServer(signature))) return null
   const discrepancy = (
     type: DkimDiscrepancy['type'],
     severity: DkimDiscrepancy['severity'],

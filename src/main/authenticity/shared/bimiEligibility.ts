@@ -11,13 +11,17 @@ export interface StoredAuthResults {
   auth_dmarc_domain?: string | null
 }
 
-/** Whether the mail provably comes from the sender's domain: DMARC passed, by an aligned DKIM or SPF pass. */
+/** DMARC passed, by an aligned DKIM or SPF pass. */
 export function isBimiAuthEligible(
   auth: StoredAuthResults | null | undefined,
   sender: string | null | undefined,
 ): boolean {
-  const domain = domainOfAuthValue(sender)
-  if (!domain || auth?.auth_dmarc_result !== 'pass') return false
+  return auth?.auth_dmarc_result === 'pass' && hasAlignedPass(auth, domainOfAuthValue(sender))
+}
+
+/** Whether the receiving server has found that the mail comes from the sender's domain. */
+function hasAlignedPass(auth: StoredAuthResults, domain: string): boolean {
+  if (!domain) return false
   if ([auth.auth_dmarc_domain, auth.auth_dkim_domain, auth.auth_spf_domain].some(isMisread)) return false
   if (auth.auth_dmarc_domain && !isRelaxedAligned(auth.auth_dmarc_domain, domain)) return false
   return (
@@ -38,7 +42,8 @@ export function isProvenSender(
   const isSigned = dkim?.signatures.some(
     signature => signature.status === 'pass' && isRelaxedAligned(signature.domain, domain),
   )
-  return isSigned || isBimiAuthEligible(auth, domain)
+  // Many senders publish no DMARC policy.
+  return isSigned || hasAlignedPass(auth, domain)
 }
 
 /** Whether the receiving server found against the sender. Without DMARC, one check that passed makes up for another. */

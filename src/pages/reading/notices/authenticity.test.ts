@@ -27,7 +27,8 @@ const { app, main, shows, openMail, close } = await startAppWithMail({
   mails: [
     PASSED + mailFrom('news@shop.example', textPart('Hello'), 'Genuine'),
     mailFrom('help@evil.example', textPart(LURE, 'text/html'), 'Locked'),
-    withPicture('ann@shop.example', 'By Ann'),
+    PASSED + withPicture('ann@shop.example', 'By Ann'),
+    withPicture('ann@shop.example', 'By whoever'),
     FAILED + withPicture('ann@shop.example', 'By a forger'),
     withPicture('stranger@gmail.com', 'By anybody'),
     OF_ANOTHER + withPicture('ann@shop.example, x@evil.example', 'Of two senders'),
@@ -69,6 +70,8 @@ test('the pictures of a trusted sender load, but not those of a forger, in Junk 
     await frameAllows('data:;')
   }
   await keepsBack('By a forger')
+  await keepsBack('By whoever')
+  await shows('Nothing proves that this email comes from shop.example.')
   await keepsBack('Of two senders', 'Images blocked')
   await keepsBack('By anybody')
   await main.sees('button', 'Always from this sender')

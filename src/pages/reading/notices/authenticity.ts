@@ -3,7 +3,6 @@ import { computed, onScopeDispose, reactive, watch } from 'vue'
 import type { DkimVerificationResult } from '#main/authenticity/channels.ts'
 import { authenticitySettings, phishingChecks } from '#main/authenticity/settings.ts'
 import { domainOfAuthValue } from '#main/authenticity/shared/alignment.ts'
-import { isProvenSender } from '#main/authenticity/shared/bimiEligibility.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
@@ -11,13 +10,12 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { t } from '#pages/i18n.ts'
 import { senderOf } from '#pages/people.ts'
 import { detailOf } from '../links.ts'
+import { isSenderProven, ownChecks, readOwnCheck } from '../senderProof.ts'
 import type { Notice, NoticeSource } from './notice.ts'
 
 const RETRY_MS = 3_000
 
 const dismissed = reactive(new Set<number>())
-/** The results of the open messages. The phishing analysis draws on them. */
-const dkimResults = reactive(new Map<number, DkimVerificationResult>())
 
 /** Runs the latest action that it was given after a pause, unless the message has closed by then. */
 function useLater(): (action: () => unknown, delayMs: number) => void {
@@ -39,7 +37,8 @@ export const phishingNotice: NoticeSource = ({ mail, body }) => {
     useSetting(declared),
   )
   const { data, reload } = useQuery(() => window.channelAPI.invoke('phishing:analyze', { mailPid: pid }))
-  watch([body.shown, () => dkimResults.get(pid), ...switches], reload)
+  // The analysis draws on the app's own check.
+  watch([body.shown, () => ownChecks.get(pid), ...switches], reload)
   const later = useLater()
   watch(data, result => result?.deferred && later(reload, RETRY_MS))
 
@@ -69,8 +68,8 @@ export const phishingNotice: NoticeSource = ({ mail, body }) => {
 /** What the receiving server and the app's own DKIM check say about the sender's domain. */
 export const senderCheckNotice: NoticeSource = ({ mail }) => {
   const { pid } = mail.value
-  async function load(again = false): Promise<void> {
-    dkimResults.set(pid, await window.channelAPI.invoke('dkim:verify', { mail_pid: pid, again }))
+  async function load(again?: boolean): Promise<void> {
+    ownChecks.set(pid, await readOwnCheck(pid, again))
   }
   async function checkAgain(): Promise<void> {
     await window.channelAPI.invoke('phishing:invalidate-cache')
@@ -78,21 +77,26 @@ export const senderCheckNotice: NoticeSource = ({ mail }) => {
   }
   void load()
   useEvent('sender-checked', checkedPid => checkedPid === pid && load())
-  onScopeDispose(() => dkimResults.delete(pid))
+  onScopeDispose(() => ownChecks.delete(pid))
 
   const notice = computed((): Notice | null => {
-    const dkim = dkimResults.get(pid)
+    const dkim = ownChecks.get(pid)
+    const verdict = verdictOf(mail.value)
+    const isLeftToUser = dkim?.reason === 'not_asked' && verdict !== 'confirmed'
     const details = checksOf(mail.value, dkim)
+    if (isLeftToUser) details.push(t('authenticity.notAsked'))
     if (details.length === 0) return null
     const domain = domainOfAuthValue(senderOf(mail.value).address)
-    const verdict = verdictOf(mail.value, domain, dkim)
     const isOpenToDoubt = dkim?.status === 'fail' || dkim?.status === 'temperror'
     return {
       ...LOOKS[verdict],
       label: t(`authenticity.${verdict}`),
       text: t(`authenticity.${verdict}Text`, { domain }),
       details,
-      actions: isOpenToDoubt ? [{ label: t('authenticity.checkAgain'), run: checkAgain }] : [],
+      actions: [
+        ...(isLeftToUser ? [{ label: t('authenticity.checkNow'), run: checkAgain }] : []),
+        ...(isOpenToDoubt ? [{ label: t('authenticity.checkAgain'), run: checkAgain }] : []),
+      ],
       isQuiet: true,
     }
   })
@@ -105,9 +109,9 @@ const LOOKS = {
   failed: { icon: ShieldAlert, tone: 'danger' },
 } as const
 
-function verdictOf(mail: Mail, domain: string, dkim: DkimVerificationResult | undefined): keyof typeof LOOKS {
+function verdictOf(mail: Mail): keyof typeof LOOKS {
   if (mail.auth_dmarc_result === 'fail') return 'failed'
-  return isProvenSender(mail, domain, dkim) ? 'confirmed' : 'unconfirmed'
+  return isSenderProven(mail) ? 'confirmed' : 'unconfirmed'
 }
 
 function checksOf(mail: Mail, dkim: DkimVerificationResult | undefined): string[] {
