@@ -2,6 +2,7 @@ import { closeSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
+import { readNote, takeNote, writeNote } from '#main/database/notebook.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
@@ -32,25 +33,21 @@ const LAST_USED = `
 export function noticeCopiedProfile(): void {
   // Two names take turns, since the noted mark must stay until the next one is noted.
   const marks = ['instance.mark1', 'instance.mark2'].map(name => join(app.getPath('userData'), name))
-  const noted = db
-    .prepare<[string], string>('SELECT value FROM tag_keyword_meta WHERE key = ?')
-    .pluck()
-    .get(NOTED)
+  const noted = readNote(NOTED)
   const present = marks.find(mark => noted && isSameFile(noted, identityOf(mark)))
   const next = marks.find(mark => mark !== present)!
   makeAnew(next)
   const isCopied = noted !== undefined && !present
-  const note = db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)')
   commitDurably(() => {
     if (isCopied) {
-      if (db.prepare(HAS_UNFINISHED_WORK).pluck().get() === 1) note.run(DROPPED_WORK, '1')
+      if (db.prepare(HAS_UNFINISHED_WORK).pluck().get() === 1) writeNote(DROPPED_WORK, '1')
       const lastUsed = db.prepare(LAST_USED).pluck().get()
       if (lastUsed) expectNewerFiles(Number(lastUsed))
       expectLaterChanges(db)
     }
     // Else the old one was put back.
     if (noted === undefined) makeUpForLostDatabase()
-    note.run(NOTED, identityOf(next))
+    writeNote(NOTED, identityOf(next))
   })
   forgetLostDatabase()
   // Also the mark of a lost database: it is an old one when it is put back.
@@ -78,7 +75,7 @@ function isSameFile(noted: string, found: string): boolean {
 
 /** A folder that was only moved to another disk looks like an old copy, and there the work is missing. */
 export function tellOfDroppedWork(): void {
-  if (db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(DROPPED_WORK).changes === 0) return
+  if (!takeNote(DROPPED_WORK)) return
   broadcast('show-toast', {
     type: 'warning',
     title: t('mainProcess.copiedProfile.title'),

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { getDatabasePath } from '#main/database/databaseFile.ts'
 import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
 import { isNewKeyNoticePending, noteLocalDataReset } from '#main/database/encryption/localDataReset.ts'
+import { takeNote, writeNote } from '#main/database/notebook.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import {
   ATTACHMENT_CACHE_DIR_NAME,
@@ -45,15 +46,14 @@ export function noteGivenUpDatabase(): void {
 export function makeUpForLostDatabase(): void {
   const lost = settings().get(LOST_DATABASE)
   if (lost !== true && lost !== GIVEN_UP) return
-  if (lost === true)
-    db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTICE_DUE, '1')
+  if (lost === true) writeNote(NOTICE_DUE, '1')
   passOverLostNumbers()
   expectNewerFiles(0)
 }
 
 /** Only the old file can bring back accounts, drafts and tags. */
 export function tellOfLostDatabase(): void {
-  if (db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(NOTICE_DUE).changes === 0) return
+  if (!takeNote(NOTICE_DUE)) return
   broadcast('show-toast', {
     type: 'warning',
     title: t('mainProcess.lostDatabase.title'),

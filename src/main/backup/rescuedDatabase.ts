@@ -1,6 +1,7 @@
 import { linkSync, rmSync, statSync } from 'node:fs'
 import { IS_ONLY_HERE } from '#main/compose/upload/draftsOnlyHere.ts'
 import { damagedFileOf, getDatabasePath, removeFile } from '#main/database/databaseFile.ts'
+import { readNote, takeNote, writeNote } from '#main/database/notebook.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { rescueDatabaseFile } from '#main/database/upkeep/rescue.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -47,7 +48,7 @@ export function rescueDatabase(path: string, key: string | null): Promise<boolea
     if (isWhole) return
     // Very old ones lack it, and those whose schema is damaged may.
     conn.exec('CREATE TABLE IF NOT EXISTS tag_keyword_meta (key TEXT PRIMARY KEY, value TEXT)')
-    conn.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(NOTICE_DUE, '1')
+    writeNote(NOTICE_DUE, '1', conn)
     for (const drafts of CUT_DRAFTS)
       guarded('[DB] the schema is too old to tell which drafts are cut:', () =>
         conn.exec(deleteMailsSql(drafts)),
@@ -76,7 +77,7 @@ export function removeOldDamagedFile(freeBytes: number): void {
 
 /** The next clean-up takes mails without an account or a folder for left over. */
 export function makeUpForLostRows(): void {
-  if (!db.prepare('SELECT 1 FROM tag_keyword_meta WHERE key = ?').get(NOTICE_DUE)) return
+  if (!readNote(NOTICE_DUE)) return
   settings().set(LOST_PARTS_KEY, 0)
   db.prepare(LOST_ACCOUNTS).run()
   const lost = db.prepare<[], { accountId: number; path: string; isLocal: number; delimiter: string }>(
@@ -118,7 +119,7 @@ export function makeUpForLostRows(): void {
 }
 
 export function tellOfRescuedDatabase(): void {
-  if (db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(NOTICE_DUE).changes === 0) return
+  if (!takeNote(NOTICE_DUE)) return
   broadcast('show-toast', {
     type: 'warning',
     title: t('mainProcess.rescuedDatabase.title'),

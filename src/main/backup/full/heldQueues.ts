@@ -1,6 +1,7 @@
 import { BEGIN_NEW_FIRST_READINGS } from '#main/arrivals/appearance.ts'
-import { IS_ONLY_HERE, NOTE_RESTORE } from '#main/compose/upload/draftsOnlyHere.ts'
+import { IS_ONLY_HERE, RESTORED_AT } from '#main/compose/upload/draftsOnlyHere.ts'
 import type { Connection } from '#main/database/connection.ts'
+import { writeNote } from '#main/database/notebook.ts'
 import { EXPECT_GONE_MAILS } from '#main/sync/reconcile/restoredMails.ts'
 import type { HeldWork } from '../channels.ts'
 
@@ -28,7 +29,7 @@ export function expectNewerServer(conn: Connection): void {
   const change = (sql: string, ...values: unknown[]) => conn.prepare(sql).run(...values)
   change('UPDATE pending_sent_copies SET probe_first = 1')
   change(RELEASE_DRAFTS)
-  change(NOTE_RESTORE, Date.now())
+  writeNote(RESTORED_AT, String(Date.now()), conn)
   change(EXPECT_GONE_MAILS)
   // Rules and blocks have dealt with the mail, too.
   change(BEGIN_NEW_FIRST_READINGS)

@@ -6,6 +6,7 @@ import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { readNote, writeNote } from '#main/database/notebook.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import type { SenderAlias } from '#main/foundation/addresses/senderIdentity.ts'
@@ -118,18 +119,13 @@ function serverAccounts(): MailAccount[] {
 }
 
 function unfinishedAccounts(): MailAccount[] {
-  const note = db.prepare('SELECT value FROM tag_keyword_meta WHERE key = ?').pluck().get(UNFINISHED)
+  const note = readNote(UNFINISHED)
   const ids = parseRowJsonArray(note)
   return note ? serverAccounts().filter(({ id }) => note === 'unfinished' || ids.includes(id)) : []
 }
 
 function noteUnfinished(accountIds: readonly number[]): void {
-  if (accountIds.length === 0) db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(UNFINISHED)
-  else
-    db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(
-      UNFINISHED,
-      JSON.stringify(accountIds),
-    )
+  writeNote(UNFINISHED, accountIds.length > 0 ? JSON.stringify(accountIds) : null)
 }
 
 function report(change: Partial<RegenerationStatus>): void {

@@ -5,7 +5,7 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
  * an upload settles the debt only when the revision that it carried is still the newest.
  */
 
-/** Where the debt is stored, in `tag_keyword_meta`. */
+/** The note that holds the debt, so that SQL can ask for it. */
 export const SAVED_DEBT_KEY = 'owed_draft_uploads_v1'
 
 /** A draft that was not saved in this run has revision 0. */

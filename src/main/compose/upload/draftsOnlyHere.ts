@@ -16,9 +16,8 @@ export const IS_ONLY_HERE = `(m.draft_protection IS 'device' OR m.pid IN (
   SELECT owed.value FROM tag_keyword_meta AS saved, json_each(saved.value, '$.pids') AS owed
   WHERE saved.key = '${SAVED_DEBT_KEY}'))`
 
-const RESTORED_AT = 'drafts_restored_at'
-
-export const NOTE_RESTORE = `INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES ('${RESTORED_AT}', ?)`
+/** The note of when a backup was restored. */
+export const RESTORED_AT = 'drafts_restored_at'
 
 const IS_UNTOUCHED_SINCE_RESTORE = `
   SELECT 1 FROM mails JOIN tag_keyword_meta ON key = '${RESTORED_AT}' WHERE pid = ? AND date < CAST(value AS INTEGER)`

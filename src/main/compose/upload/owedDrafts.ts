@@ -1,3 +1,4 @@
+import { readNote, writeNote } from '#main/database/notebook.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseRowJsonArray, parseRowJsonObject } from '#main/foundation/rowShaping.ts'
@@ -67,15 +68,8 @@ export function noteDraftDebtChanged(): void {
 function storeDebt(): void {
   const debt = { pids: owedDraftPids(), targets: owedDraftTargets() }
   if (JSON.stringify(debt) === JSON.stringify(savedDebt())) return
-  if (debt.pids.length === 0) {
-    db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(SAVED_DEBT_KEY)
-    return
-  }
-  const value = JSON.stringify({ savedAt: Date.now(), ...debt })
-  db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (@key, @value)').run({
-    key: SAVED_DEBT_KEY,
-    value,
-  })
+  const note = debt.pids.length > 0 ? JSON.stringify({ savedAt: Date.now(), ...debt }) : null
+  writeNote(SAVED_DEBT_KEY, note)
 }
 
 /** At start, before anything syncs. Returns how many drafts the last run left owed. */
@@ -87,10 +81,7 @@ export function loadOwedDraftUploads(): number {
 }
 
 function savedDebt() {
-  const row = db
-    .prepare<[string], { value: unknown }>('SELECT value FROM tag_keyword_meta WHERE key = ?')
-    .get(SAVED_DEBT_KEY)
-  const { pids, targets } = parseRowJsonObject(row?.value)
+  const { pids, targets } = parseRowJsonObject(readNote(SAVED_DEBT_KEY))
   return { pids: parseRowJsonArray(pids), targets: parseRowJsonObject(targets) }
 }
 

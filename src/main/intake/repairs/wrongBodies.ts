@@ -4,7 +4,7 @@ import { isSignInPaused } from '#main/connections/AccountSignInGate.ts'
 import { withOwnClient } from '#main/connections/useImapflow.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { db } from '#main/database/sqliteDatabase.ts'
+import { readNote, writeNote } from '#main/database/notebook.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { BODY_PLACEHOLDERS_SQL } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { hasWholeBodySql, PICTURE_MARK } from '#main/foundation/mails/picturesApart.ts'
@@ -118,8 +118,7 @@ const serverAccounts = () => findAll().filter(({ isLocal }) => !isLocal)
 /** Parses those of Local Folders again from their files, and notes whose servers are to be asked for the others. */
 export async function repairBodies(repair: BodyRepair): Promise<void> {
   const { tag, mails } = repair
-  const owe = db.prepare("INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, 'owed')")
-  for (const { id } of serverAccounts()) owe.run(debtKey(repair, id))
+  for (const { id } of serverAccounts()) writeNote(debtKey(repair, id), 'owed')
 
   const local = await dbAsync.all<{ pid: number }>(
     `SELECT m.pid FROM mails AS m WHERE ${IS_LOCAL} AND ${isAffectedSql(repair)}`,
@@ -137,15 +136,13 @@ export async function repairBodies(repair: BodyRepair): Promise<void> {
  * its server has lost stays, and so do all of an account whose server does not answer: it may be closed.
  */
 export async function repairServerBodies(): Promise<void> {
-  const isOwed = db.prepare('SELECT 1 FROM tag_keyword_meta WHERE key = ?')
-  const settle = db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?')
   for (const { id } of serverAccounts()) {
-    const owed = BODY_REPAIRS.filter(repair => isOwed.get(debtKey(repair, id)))
+    const owed = BODY_REPAIRS.filter(repair => readNote(debtKey(repair, id)))
     if (owed.length === 0 || isSignInPaused(id) || isLeaving()) continue
     const visit = async (client: ImapFlow) => {
       for (const repair of owed) {
         if (!(await repairOnServer(client, id, repair))) return
-        settle.run(debtKey(repair, id))
+        writeNote(debtKey(repair, id), null)
       }
     }
     await guarded(`[BodyRepair] account ${id} failed, trying again on the next start:`, () =>

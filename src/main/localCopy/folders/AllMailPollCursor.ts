@@ -1,3 +1,4 @@
+import { readNote } from '#main/database/notebook.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 
 /** Every change in All Mail with a higher MODSEQ is still to be applied. */
@@ -12,10 +13,7 @@ function allMailPollCursorKey(accountId: number): string {
 
 /** Null without a readable one. */
 export function loadAllMailPollCursor(accountId: number): AllMailPollCursor | null {
-  const stored = db
-    .prepare('SELECT value FROM tag_keyword_meta WHERE key = ?')
-    .pluck()
-    .get(allMailPollCursorKey(accountId))
+  const stored = readNote(allMailPollCursorKey(accountId))
   const [, uidValidity = '0', modseq = '0'] = /^(\d{1,15}):(\d{1,40})$/.exec(String(stored)) ?? []
   const cursor = { uidValidity: Number(uidValidity), modseq: BigInt(modseq) }
   return cursor.uidValidity > 0 && cursor.modseq > 0n ? cursor : null

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Connection } from '#main/database/connection.ts'
 import { localDataResetAt } from '#main/database/encryption/localDataReset.ts'
 import { storeReadKey, storeWriteKey } from '#main/database/encryption/storeKeys.ts'
+import { readNote, writeNote } from '#main/database/notebook.ts'
 import { tableExists } from '#main/database/schemaProbes.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { LOCAL_MAIL_DIR_NAME } from '#main/database/storeFolders.ts'
@@ -119,20 +120,17 @@ const COPY_MS = 60_000
 
 /** For an old database among newer files: what was stored after this moment may be mails that it does not know. */
 export function expectNewerFiles(moment: number, conn: Connection = db): void {
-  const note = conn.prepare(`INSERT INTO tag_keyword_meta (key, value) VALUES (?, ?)
-    ON CONFLICT (key) DO UPDATE SET value = min(CAST(value AS INTEGER), CAST(excluded.value AS INTEGER))`)
-  note.run(NEWER_FILES, String(moment))
+  const noted = Number(readNote(NEWER_FILES, conn) ?? moment)
+  writeNote(NEWER_FILES, String(Math.min(noted, moment)), conn)
 }
 
 function newerFilesSince(): number | null {
-  const moment = db.prepare('SELECT value FROM tag_keyword_meta WHERE key = ?').pluck().get(NEWER_FILES)
+  const moment = readNote(NEWER_FILES)
   return moment === undefined ? null : Number(moment)
 }
 
 function filesToTryAgain(): string[] {
-  const sql =
-    'SELECT file.value FROM tag_keyword_meta, json_each(tag_keyword_meta.value) AS file WHERE tag_keyword_meta.key = ?'
-  return db.prepare<[string], string>(sql).pluck().all(FILES_TO_TRY_AGAIN)
+  return JSON.parse(readNote(FILES_TO_TRY_AGAIN) ?? '[]')
 }
 
 /** Without a stored message, the mail gets a file of its own. */
@@ -152,12 +150,8 @@ export async function takeNewerFiles(take: Take): Promise<number> {
   }
   // The disk may be full. Not all of them again: the user may delete those that came.
   db.transaction(() => {
-    db.prepare('DELETE FROM tag_keyword_meta WHERE key IN (?, ?)').run(NEWER_FILES, FILES_TO_TRY_AGAIN)
-    if (toTryAgain.length > 0)
-      db.prepare('INSERT INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(
-        FILES_TO_TRY_AGAIN,
-        JSON.stringify(toTryAgain),
-      )
+    writeNote(NEWER_FILES, null)
+    writeNote(FILES_TO_TRY_AGAIN, toTryAgain.length > 0 ? JSON.stringify(toTryAgain) : null)
   })()
   return imported
 }

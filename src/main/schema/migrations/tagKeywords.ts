@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { readNote, writeNote } from '#main/database/notebook.ts'
 import { changesOf } from '#main/database/schemaProbes.ts'
 import type { MigrationLog } from '#main/schema/migrationLog.ts'
 import { setupTagKeywordTables } from '#main/schema/tables/tags.ts'
@@ -47,11 +48,11 @@ function runOnce(
   job: () => number,
   log: MigrationLog,
 ): void {
-  if (db.prepare('SELECT 1 FROM tag_keyword_meta WHERE key = ?').get(marker) !== undefined) return
+  if (readNote(marker, db) !== undefined) return
   try {
     const count = db.transaction(() => {
       const handled = job()
-      db.prepare('INSERT INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(marker, String(Date.now()))
+      writeNote(marker, String(Date.now()), db)
       return handled
     })()
     if (count > 0) log.info?.(`[Migration] ${description}: ${count}`)

@@ -5,6 +5,7 @@ import {
   isImapConnectionGone,
 } from '#main/connections/imapErrors.ts'
 import { withMailboxLock } from '#main/connections/withMailboxLock.ts'
+import { readNote, writeNote } from '#main/database/notebook.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { labelTagAccountIds } from '#main/localCopy/accounts/GmailAccount.ts'
@@ -231,7 +232,7 @@ function storedLabelList(accountId: number): string[] | null {
     .pluck()
     .all(accountId)
   if (paths.length > 0) return paths
-  return db.prepare('SELECT 1 FROM tag_keyword_meta WHERE key = ?').get(listedMarker(accountId)) ? [] : null
+  return readNote(listedMarker(accountId)) ? [] : null
 }
 
 function storeLabelList(accountId: number, labels: string[]): void {
@@ -239,9 +240,7 @@ function storeLabelList(accountId: number, labels: string[]): void {
     db.prepare('DELETE FROM gmail_label_folders WHERE mail_account_id = ?').run(accountId)
     const insert = db.prepare('INSERT INTO gmail_label_folders (mail_account_id, path) VALUES (?, ?)')
     for (const label of labels) insert.run(accountId, label)
-    db.prepare(`INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, '1')`).run(
-      listedMarker(accountId),
-    )
+    writeNote(listedMarker(accountId), '1')
   })()
 }
 

@@ -1,4 +1,5 @@
 import type { Connection } from '#main/database/connection.ts'
+import { readNote, writeNote } from '#main/database/notebook.ts'
 import { restoreHeldBack, snapshotHeldBack } from './HeldBackTagChanges.ts'
 
 const SAVED_KEY = 'held_back_tag_changes_v1'
@@ -14,12 +15,7 @@ export function saveHeldBackTagChanges(db: Connection): number {
     const notes = snapshotHeldBack(now)
     const text = JSON.stringify(notes)
     if (text === saved) return notes.length
-    if (notes.length === 0) db.prepare('DELETE FROM tag_keyword_meta WHERE key = ?').run(SAVED_KEY)
-    else
-      db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)').run(
-        SAVED_KEY,
-        JSON.stringify({ savedAt: now, notes }),
-      )
+    writeNote(SAVED_KEY, notes.length > 0 ? JSON.stringify({ savedAt: now, notes }) : null, db)
     saved = text
     return notes.length
   } catch (error) {
@@ -32,10 +28,7 @@ export function saveHeldBackTagChanges(db: Connection): number {
 export function loadHeldBackTagChanges(db: Connection): number {
   try {
     saved = '[]'
-    const value = db
-      .prepare<[string], string>('SELECT value FROM tag_keyword_meta WHERE key = ?')
-      .pluck()
-      .get(SAVED_KEY)
+    const value = readNote(SAVED_KEY, db)
     if (value === undefined) return 0
     const notes = JSON.parse(value)?.notes
     const count = restoreHeldBack(notes)

@@ -1,4 +1,5 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { readNote, writeNote } from '#main/database/notebook.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { mainTagNamer } from '../MainTagNamer.ts'
 import { announceTagsUpdated } from '../TagsUpdatedBroadcast.ts'
@@ -39,11 +40,10 @@ export async function adoptTagsFromStoredFlags(only?: readonly string[]): Promis
 }
 
 async function scanOnce(): Promise<number> {
-  if (db.prepare('SELECT 1 FROM tag_keyword_meta WHERE key = ?').get(LOCAL_SCAN_MARKER)) return 0
+  if (readNote(LOCAL_SCAN_MARKER)) return 0
   const stored = await dbAsync.all<{ keyword: string }>(STORED_KEYWORDS)
   const adopted = await adoptKeywords(stored.map(row => row.keyword))
-  const mark = db.prepare('INSERT OR REPLACE INTO tag_keyword_meta (key, value) VALUES (?, ?)')
-  mark.run(LOCAL_SCAN_MARKER, String(Date.now()))
+  writeNote(LOCAL_SCAN_MARKER, String(Date.now()))
   return adopted
 }
 
