@@ -333,6 +333,8 @@ export interface Placeholders {
   'compose.files.notResized': 'name'
   'compose.files.remove': 'name'
   'compose.crypto.keyConflict': 'address'
+  'compose.crypto.keyUnconfirmed': 'address'
+  'compose.crypto.keyChanged': 'address'
   'compose.crypto.confirmedKeyRevoked': 'address'
   'compose.undo.countdown': 'seconds'
   'accountWizard.appPassword': 'provider'

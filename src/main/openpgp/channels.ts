@@ -115,6 +115,10 @@ export interface RecipientKeyReport {
   status: RecipientKeyStatus
   chosen: { id: number; fingerprint: string; source: RecipientKeySource } | null
   confirmedKeyRevoked: boolean
+  /** The key that the user has yet to confirm: the chosen one, or without one that which waits for it. */
+  unconfirmed: { id: number; fingerprint: string } | null
+  /** Another key has come for the address as well, and the user has confirmed neither. */
+  hasChanged: boolean
   conflictCount: number
   /** The latest three. */
   conflicts: KeyConflict[]

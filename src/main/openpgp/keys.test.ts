@@ -230,13 +230,14 @@ test('only the sender’s own single header outside junk teaches a key, and an o
   ])
     await announce(address, newer, doubt)
   assert.deepEqual(listPeersByEmails([address]), [])
+  const look = async () => {
+    const [report] = await describeRecipientKeys(account.id, [address.toUpperCase()])
+    return [report!.status, report!.chosen?.fingerprint, report!.chosen?.source, report!.hasChanged]
+  }
   await announce(address, newer, { date: '2 Jan 2026' })
+  assert.deepEqual(await look(), ['ok', newer, 'direct', false])
   await announce(address, older)
-  const [report] = await describeRecipientKeys(account.id, [address.toUpperCase()])
-  assert.deepEqual(
-    [report!.status, report!.chosen?.fingerprint, report!.chosen?.source],
-    ['ok', newer, 'direct'],
-  )
+  assert.deepEqual(await look(), ['ok', newer, 'direct', true])
 })
 
 test('a key that arrives never displaces a confirmed one: it is a conflict until the user decides', async () => {

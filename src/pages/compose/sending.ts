@@ -14,7 +14,7 @@ import { withoutOwnNotes } from './bodyParts.ts'
 import { closeWindow } from './closing.ts'
 import { addressesOf, lacksText, mail, origin, phase, recipients } from './composition.ts'
 import { settleCrypto } from './crypto/preflight.ts'
-import { changeProtection, protection } from './crypto/protection.ts'
+import { protection } from './crypto/protection.ts'
 import { draft, mailBody } from './draft.ts'
 import { pendingFileWork, sizeProblem } from './files.ts'
 import { identityOf, offeredSenders } from './senders.ts'
@@ -60,12 +60,7 @@ export async function sendMail(
     const message = errorMessage(error)
     showFailure(describeCryptoSendError(message, translate) ?? message)
   } finally {
-    if (phase.value === 'sending') {
-      phase.value = 'writing'
-      // Encryption that was only advised may be off by now, and the next Send would not ask.
-      if (shown.encrypt && !protection.value.encrypt)
-        changeProtection({ method: shown.method, encrypt: 'on', sign: shown.sign })
-    }
+    if (phase.value === 'sending') phase.value = 'writing'
   }
 }
 

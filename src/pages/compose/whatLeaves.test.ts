@@ -205,20 +205,26 @@ test('a mail taken back from the outbox and changed', async () => {
   assert.deepEqual([isSigned, text], [true, 'Lastwords.SecondthoughtsAlice,Quay4'])
 })
 
-test('a recipient typed last may switch encryption off after a question, but never the signature', async () => {
-  const window = await open({ type: 'new', to: [BOB], subject: 'Advice' })
-  await window.sees('button', 'Encrypted')
-  const before = smtp.received.length
-  await window.click('button', 'Cc')
-  await window.fill('Cc', 'nokey@example.org', 'combobox')
-  await window.press('Control+Enter')
-  await window.click('button', 'Cancel')
-  await window.sees('button', 'Encrypted')
-  await window.click('button', 'Send')
-  await window.click('button', 'Send unencrypted')
-  await closed()
-  const { recipients, isEncrypted, isSigned } = await lettersSince(before)
-  assert.deepEqual([recipients, isEncrypted, isSigned], [[BOB, 'nokey@example.org'], false, true])
+test('nobody who is added takes away what the window has shown: without a key it leaves in plain after a question, and signed', async () => {
+  for (const lastKey of ['Tab', 'Control+Enter']) {
+    const window = await open({ type: 'new', to: [BOB], subject: 'Advice' })
+    await window.sees('button', 'Encrypted')
+    const before = smtp.received.length
+    await window.click('button', 'Cc')
+    await window.fill('Cc', 'nokey@example.org', 'combobox')
+    await window.press(lastKey)
+    if (lastKey === 'Tab') {
+      await window.until(`document.body.innerText.includes('There is no OpenPGP key for: nokey@example.org')`)
+      await window.click('button', 'Send')
+    }
+    await window.click('button', 'Cancel')
+    await window.sees('button', 'Encrypted')
+    await window.click('button', 'Send')
+    await window.click('button', 'Send unencrypted')
+    await closed()
+    const { recipients, isEncrypted, isSigned } = await lettersSince(before)
+    assert.deepEqual([recipients, isEncrypted, isSigned], [[BOB, 'nokey@example.org'], false, true])
+  }
 })
 
 test('a reply typed into the notification of a mail that is gone', async () => {

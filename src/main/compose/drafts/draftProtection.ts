@@ -2,6 +2,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { bodyStateSql } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
+import { getAccountAutocryptPreferEncrypt } from '#main/openpgp/autocrypt/AutocryptPeerDAO.ts'
 import type { CryptoStatusColumns } from '#main/openpgp/shared/encryptedSource.ts'
 import type { CryptoMethod } from '#main/sending/channels.ts'
 import {
@@ -74,26 +75,31 @@ export function storedDraftProtection(pid: number): DraftProtection | null {
   return parseContentProtection(draft?.draft_protection) ?? cameProtectedBy(draft)
 }
 
-export function writeDraftProtection(pid: number, protection: DraftProtection | null): void {
+/** "preferred" only says that the server's copy is encrypted: the text itself needs no protection. */
+export function writeDraftProtection(pid: number, protection: DraftProtection | 'preferred' | null): void {
   if (protection)
     db.prepare('UPDATE mails SET draft_protection = @protection WHERE pid = @pid').run({ pid, protection })
 }
 
 /**
  * The mail that a draft answers may have turned out to be encrypted since the last save: then the draft is protected from
- * now on. False as long as nobody has read that mail, and the draft must wait with its upload.
+ * now on. False as long as nobody has read that mail, and the draft must wait with its upload. Where encryption is
+ * preferred, no server reads any draft.
  */
 export function isProtectionSettled(draft: DraftUpload): boolean {
   if (draft.protection) return true
   const found = contentProtection(draft)
-  if (!found) return !db.prepare(UNREAD).get(/<div data-quote-of="(\d+)"/.exec(draft.html)?.[1] ?? 0)
-  draft.protection = resolveDraftProtection({
+  if (!found && db.prepare(UNREAD).get(/<div data-quote-of="(\d+)"/.exec(draft.html)?.[1] ?? 0)) return false
+  if (!found && getAccountAutocryptPreferEncrypt(draft.accountId) !== 'mutual') return true
+  const protection = resolveDraftProtection({
     requested: null,
-    stored: found,
+    stored: found ?? 'pgp',
     accountId: draft.accountId,
     fromAddress: draft.from.address,
   })
-  writeDraftProtection(draft.pid, draft.protection)
+  if (!found && protection === 'device') return true
+  draft.protection = protection
+  writeDraftProtection(draft.pid, found ? protection : 'preferred')
   return true
 }
 

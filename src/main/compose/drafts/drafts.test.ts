@@ -22,6 +22,7 @@ import { itemOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { getMailsForPidsFull } from '#main/localCopy/mails/mailsByPid.ts'
 import { failAction, readActions } from '#main/localCopy/queue/queueRows.ts'
 import { shutdownPool } from '#main/mime/parser/nativeParserPool.ts'
+import { setAccountAutocryptPreferEncrypt } from '#main/openpgp/autocrypt/AutocryptPeerDAO.ts'
 import { generateKey } from '#main/openpgp/keys/keyImport.ts'
 import { unfinishedWorkOf } from '#main/owed/removals.ts'
 import { discardAction } from '#main/queue/endings/retryAndDiscard.ts'
@@ -988,6 +989,24 @@ test('a protected draft reaches the server encrypted, and keeps its own text her
   assert.deepEqual([onServer.includes('BEGIN PGP MESSAGE'), onServer.includes('Private')], [true, false])
   await account.sync()
   assert.match((await opened(pid)).mail_body, /Private words/)
+})
+
+test('a draft leaves the server in plain no longer than it must, and none ever lies there so where encryption is preferred', async () => {
+  const { account, pid, save } = await startDraft({ mail_body: 'Private words' })
+  await generateKey({ name: 'Me', email: account.user, mail_account_id: account.id })
+  const isReadable = async () => String(await sourcesOnServer(account, 'Drafts')).includes('Private')
+  assert.equal(await isReadable(), true)
+  save({ draft_protection: 'pgp', forceAppend: false })
+  await idle(pid)
+  assert.equal(await isReadable(), false)
+
+  setAccountAutocryptPreferEncrypt(account.id, 'mutual')
+  const next = writeNewDraft({ mail_account_id: account.id, mail_body: 'Private too' }, null).pid!
+  await idle(next)
+  await account.sync()
+  assert.deepEqual([await isReadable(), (await sourcesOnServer(account, 'Drafts')).length], [false, 2])
+  // Its recipients may have no keys, and it holds nothing that must not leave in plain.
+  assert.deepEqual([contentProtection({ draftPid: next }), rowOf(next).mail_body], [null, 'Private too'])
 })
 
 test('an encrypted draft from another computer opens once its key is unlocked, never as the notice that it is locked', async () => {

@@ -222,13 +222,10 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
   const account = accountThatStays(Number(payload.mail_account_id))
   const sender = account && resolveDraftFrom(account, payload.from)
   const target = account && ensureLocalDraftsMailbox(account.id)
+  const stored = storedDraftProtection(pid)
   const saved = {
     files: storeDraftAttachments(pid, payload.attachments),
-    protection: protectionOfSave(
-      payload,
-      storedDraftProtection(pid) ?? protectionFound(payload, window),
-      sender,
-    ),
+    protection: protectionOfSave(payload, stored ?? protectionFound(payload, window), sender),
   }
   // A draft with a server copy follows its sender only once the new revision is up there.
   const movesTo = target && target.accountId !== before.accountId && before.uid === 0 ? target : null
@@ -263,7 +260,9 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
     refreshDraftLists(...(movesTo ? [before, movesTo] : []))
     if (movesTo) settleDraftAccountChange(pid, { thread: false })
   })
-  return finishSave(pid, payload, text, saved, window)
+  // The server may still have it in plain.
+  const forceAppend = payload.forceAppend === true || (!stored && saved.protection !== null)
+  return finishSave(pid, { ...payload, forceAppend }, text, saved, window)
 }
 
 function finishSave(

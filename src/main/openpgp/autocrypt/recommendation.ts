@@ -1,6 +1,5 @@
 import type { AutocryptPeer, PeerKeySource, Recommendation } from '../channels.ts'
 import { getById, type KeyRow } from '../keys/PGPKeyDAO.ts'
-import type { RecipientKeyChoice } from '../keys/PgpRecipientKeyChoice.ts'
 import { lookupPgpRecipientKeys } from '../keys/PgpRecipientKeyLookup.ts'
 import { isExpired, trustOf } from '../shared/keyState.ts'
 import { getAccountAutocryptPreferEncrypt, listPeersByEmails } from './AutocryptPeerDAO.ts'
@@ -40,12 +39,7 @@ export function peerSummary(peer: AutocryptPeer, target: TargetKey | null) {
   }
 }
 
-/** A confirmed key stands in for whatever the peer announced, and never counts as old. */
-function withConfirmedKey(peer: AutocryptPeer, { chosen, source }: RecipientKeyChoice): AutocryptPeer {
-  if (!chosen || (source !== 'trusted' && source !== 'own')) return peer
-  return { ...peer, pgp_key_id: chosen.id, autocrypt_timestamp: peer.last_seen, gossip_key_id: null }
-}
-
+/** What counts is a confirmed key, or else what the account's peers have announced. */
 export function getEncryptionRecommendation(
   accountId: number,
   recipients: readonly unknown[],
@@ -53,20 +47,24 @@ export function getEncryptionRecommendation(
 ) {
   const choices = lookupPgpRecipientKeys(accountId, recipients)
   const isWantedHere = getAccountAutocryptPreferEncrypt(accountId) === 'mutual'
-  const recommend = (peer: AutocryptPeer, target: TargetKey | null): Recommendation => {
-    if (!target) return 'disable'
-    if (replyToEncrypted) return 'encrypt'
-    if (target.source === 'gossip' || isStale(peer)) return 'discourage'
-    return isWantedHere && peer.prefer_encrypt === 'mutual' ? 'encrypt' : 'available'
+  const stored = listPeersByEmails([...choices.keys()]).filter(peer => peer.mail_account_id === accountId)
+  const judged = Array.from(choices, ([email, { chosen, source }]) => {
+    const peer = stored.find(one => one.email === email)
+    const isConfirmed = source === 'trusted' || source === 'own'
+    const target = isConfirmed ? usableAs('direct', chosen) : peer ? selectTargetKey(peer) : null
+    const recommend = (): Recommendation => {
+      if (!target) return 'disable'
+      if (replyToEncrypted) return 'encrypt'
+      if (!isConfirmed && (target.source === 'gossip' || isStale(peer!))) return 'discourage'
+      return isWantedHere && (isConfirmed || peer!.prefer_encrypt === 'mutual') ? 'encrypt' : 'available'
+    }
+    return { peer, target, recommendation: recommend() }
+  })
+  return {
+    recommendation:
+      WEAKEST_FIRST.find(value => judged.some(one => one.recommendation === value)) ?? 'disable',
+    peers: judged.flatMap(({ peer, target, recommendation }) =>
+      peer ? { ...peerSummary(peer, target), recommendation } : [],
+    ),
   }
-  const peers = listPeersByEmails([...choices.keys()])
-    .filter(peer => peer.mail_account_id === accountId)
-    .map(stored => {
-      const peer = withConfirmedKey(stored, choices.get(stored.email)!)
-      const target = selectTargetKey(peer)
-      return { ...peerSummary(peer, target), recommendation: recommend(peer, target) }
-    })
-  const weakest = WEAKEST_FIRST.find(value => peers.some(peer => peer.recommendation === value))
-  const recommendation: Recommendation = weakest && peers.length === choices.size ? weakest : 'disable'
-  return { recommendation, peers }
 }

@@ -39,6 +39,10 @@ export interface RecipientKeyChoice {
   /** The keys that arrived after the chosen one was confirmed, the latest first. */
   conflicts: RecipientKeyCandidate[]
   confirmedKeyRevoked: boolean
+  /** The key that the user has yet to confirm: the chosen one, or without one that which waits for it. */
+  unconfirmed: KeyRow | null
+  /** Another key has come for the address as well, and the user has confirmed neither. */
+  hasChanged: boolean
 }
 
 /** For sorting by several criteria; the first that differs decides, and the lower number wins. */
@@ -88,7 +92,15 @@ export function choosePgpRecipientKey(candidates: readonly RecipientKeyCandidate
   const confirmedKeyRevoked =
     !isConfirmed && candidates.some(entry => entry.key.is_revoked && isStoredAs('trusted', entry))
   if (!best)
-    return { status: whyNone(candidates), chosen: null, source: null, conflicts: [], confirmedKeyRevoked }
+    return {
+      status: whyNone(candidates),
+      chosen: null,
+      source: null,
+      conflicts: [],
+      confirmedKeyRevoked,
+      unconfirmed: candidates.find(waitsForUser)?.key ?? null,
+      hasChanged: false,
+    }
   const source = SOURCE_OF_RANK[best.rank]!
   return {
     status: isExpired(best.key) ? 'expired' : 'ok',
@@ -96,19 +108,22 @@ export function choosePgpRecipientKey(candidates: readonly RecipientKeyCandidate
     source,
     conflicts: source === 'trusted' ? arrivedSince(best.key.trusted_at ?? 0, candidates) : [],
     confirmedKeyRevoked,
+    unconfirmed: isConfirmed ? null : best.key,
+    hasChanged: !isConfirmed && candidates.some(({ key }) => key.id !== best.key.id && mayBeTheirs(key)),
   }
 }
 
+const mayBeTheirs = (key: KeyRow) => !key.is_revoked && trustOf(key) !== 'rejected'
+const waitsForUser = (entry: RecipientKeyCandidate) => !entry.key.is_revoked && isStoredAs('pending', entry)
+
 function whyNone(candidates: readonly RecipientKeyCandidate[]): RecipientKeyStatus {
-  if (candidates.some(entry => !entry.key.is_revoked && isStoredAs('pending', entry))) return 'unconfirmed'
+  if (candidates.some(waitsForUser)) return 'unconfirmed'
   return candidates.some(({ key }) => key.is_revoked && trustOf(key) !== 'rejected') ? 'revoked' : 'missing'
 }
 
 function arrivedSince(moment: number, candidates: readonly RecipientKeyCandidate[]) {
   return candidates
-    .filter(
-      entry => !entry.key.is_revoked && trustOf(entry.key) !== 'rejected' && !isStoredAs('trusted', entry),
-    )
+    .filter(entry => mayBeTheirs(entry.key) && !isStoredAs('trusted', entry))
     .filter(({ key }) => (key.last_seen_at ?? 0) > moment)
     .sort(ascendingBy(({ key }) => [-key.last_seen_at!, -key.id]))
 }

@@ -82,11 +82,13 @@ export function describeRecipientKeys(
     emails.filter(email => typeof email === 'string').slice(0, MAX_ADDRESSES),
   )
   return Promise.all(
-    Array.from(choices, async ([email, { status, chosen, source, confirmedKeyRevoked, conflicts }]) => ({
+    Array.from(choices, async ([email, { status, chosen, source, unconfirmed, conflicts, ...choice }]) => ({
       email,
       status,
       chosen: chosen && source && { id: chosen.id, fingerprint: chosen.fingerprint, source },
-      confirmedKeyRevoked,
+      confirmedKeyRevoked: choice.confirmedKeyRevoked,
+      unconfirmed: unconfirmed && { id: unconfirmed.id, fingerprint: unconfirmed.fingerprint },
+      hasChanged: choice.hasChanged,
       conflictCount: conflicts.length,
       conflicts: await Promise.all(
         conflicts.slice(0, MAX_DESCRIBED_CONFLICTS).map(rival => describeConflict(email, rival)),

@@ -54,7 +54,8 @@ async function resolvePgpSigningKey(
   if (await failsAsExpired(key.getSigningKey())) throw cryptoSendError('PGP_OWN_KEY_EXPIRED')
   const passphrase = options.passphrase || storedPassphrase(row)
   return ensurePrivateKeyDecrypted(key, passphrase).catch(() => {
-    throw cryptoSendError(passphrase ? 'PGP_PASSPHRASE_INVALID' : 'PGP_PASSPHRASE_REQUIRED')
+    const code = passphrase ? 'PGP_PASSPHRASE_INVALID' : 'PGP_PASSPHRASE_REQUIRED'
+    throw cryptoSendError(code, [row.fingerprint])
   })
 }
 

@@ -281,8 +281,11 @@ test('nothing leaves when a key is missing or may not be used', async t => {
       { to: ['pending@example.org', 'revoked@example.org'], pgpOptions: encrypt },
       'PGP_REVOKED_KEYS:revoked@example.org',
     ],
-    [{ pgpOptions: cryptoOptions({ sign: true }) }, 'PGP_PASSPHRASE_REQUIRED'],
-    [{ pgpOptions: cryptoOptions({ sign: true, passphrase: 'wrong' }) }, 'PGP_PASSPHRASE_INVALID'],
+    [{ pgpOptions: cryptoOptions({ sign: true }) }, `PGP_PASSPHRASE_REQUIRED:${account.key.fingerprint}`],
+    [
+      { pgpOptions: cryptoOptions({ sign: true, passphrase: 'wrong' }) },
+      `PGP_PASSPHRASE_INVALID:${account.key.fingerprint}`,
+    ],
   ]
   for (const [fields, error] of cases)
     assert.deepEqual(await sendSMTPMail(account.mail(fields)), { ok: false, error })
@@ -349,4 +352,6 @@ test('two people find to each other by Autocrypt alone, and learn of a third by 
     [recommendation(b.address), recommendation(b.address, 'carol@example.org')],
     ['encrypt', 'discourage'],
   )
+  // Who has never written, but whose key the user has confirmed.
+  assert.equal(recommendation(b.address, 'hidden@example.org'), 'encrypt')
 })

@@ -2,10 +2,10 @@ import type { Translator } from './translator.ts'
 
 /**
  * Why a mail cannot be signed or encrypted. Such an error travels as its message alone, to a
- * page or into an outbox row: the code, and behind a colon the addresses that it concerns.
+ * page or into an outbox row: the code, and behind a colon the addresses, or the fingerprint, that it concerns.
  */
 
-/** By code: the key of its text, and the placeholder that takes the addresses. */
+/** By code: the key of its text, and the placeholder that takes what it concerns. */
 const CRYPTO_SEND_ERROR_CODES = {
   PGP_NO_SIGNING_KEY: ['compose.send_.noSigningKeyConfigured'],
   PGP_SIGNING_KEY_REVOKED: ['compose.cryptoError.pgpSigningKeyRevoked'],
@@ -33,24 +33,24 @@ export type CryptoSendErrorCode = keyof typeof CRYPTO_SEND_ERROR_CODES
 
 export function cryptoSendError(
   code: CryptoSendErrorCode,
-  addresses: readonly (string | null)[] = [],
+  concerned: readonly (string | null)[] = [],
 ): Error {
-  const named = addresses.filter(Boolean).join(',')
+  const named = concerned.filter(Boolean).join(',')
   return new Error(named ? `${code}:${named}` : code)
 }
 
 /** Null for any other message. */
 export function parseCryptoSendError(
   message: unknown,
-): { code: CryptoSendErrorCode; addresses: string[] } | null {
+): { code: CryptoSendErrorCode; concerned: string[] } | null {
   if (typeof message !== 'string') return null
   const [code = '', ...rest] = message.split(':')
   if (!Object.hasOwn(CRYPTO_SEND_ERROR_CODES, code)) return null
-  const addresses = rest
+  const concerned = rest
     .join(':')
     .split(',')
-    .map(address => address.trim())
-  return { code: code as CryptoSendErrorCode, addresses: addresses.filter(Boolean) }
+    .map(one => one.trim())
+  return { code: code as CryptoSendErrorCode, concerned: concerned.filter(Boolean) }
 }
 
 /** The text for the user; null for any other message. */
@@ -58,7 +58,7 @@ export function describeCryptoSendError(message: unknown, t: Translator): string
   const parsed = parseCryptoSendError(message)
   if (!parsed) return null
   const [key, placeholder] = CRYPTO_SEND_ERROR_CODES[parsed.code]
-  return t(key, placeholder ? { [placeholder]: parsed.addresses.join(', ') } : {})
+  return t(key, placeholder ? { [placeholder]: parsed.concerned.join(', ') } : {})
 }
 
 /** Trying again cannot change the outcome. */

@@ -4,14 +4,25 @@ import type { ContentProtection, CryptoMethod, SendCryptoOptions } from '#main/s
 /** What the mail leaves with: the window shows it, and the sender gets it. Without a key id the sender's usual key signs. */
 export type Protection = Pick<SendCryptoOptions, 'method' | 'encrypt' | 'sign' | 'signingKeyId'>
 
+interface SigningKey {
+  id: number
+  email: string | null
+  fingerprint: string
+  is_expired?: boolean
+  is_revoked?: boolean
+}
+
 export interface Ability {
   /** The sender's own keys or certificates; null while they are not known, which counts as having them. */
-  keys: { id: number; email: string | null; fingerprint: string }[] | null
+  keys: SigningKey[] | null
   /** Every recipient can read encrypted mail, and wants it. */
   isAdvised: boolean
 }
 
 export type Abilities = Record<CryptoMethod, Ability>
+
+export const nameOfKey = ({ email, fingerprint }: SigningKey) =>
+  `${email ?? ''} · ${fingerprint.slice(-8).toUpperCase()}`
 
 /** The wish of the user in terms of what the sender has keys for: another sender may have been chosen since. */
 export function choiceForSender(choice: DraftCryptoChoice, abilities: Abilities): DraftCryptoChoice {

@@ -4,8 +4,9 @@ import { type Confirmation, useConfirm } from '#pages/composables/useConfirm.ts'
 import { t } from '#pages/i18n.ts'
 import { origin } from '../composition.ts'
 import { translate } from '../translate.ts'
-import type { Protection } from './cryptoChoice.ts'
-import { lookUpAbilities, protection } from './protection.ts'
+import { confirmationFor } from './confirming.ts'
+import { nameOfKey, type Protection } from './cryptoChoice.ts'
+import { abilities, lookUpAbilities, protection } from './protection.ts'
 
 /**
  * The mail with signing and encryption that are known to work, and never with less than the window showed when
@@ -13,13 +14,10 @@ import { lookUpAbilities, protection } from './protection.ts'
  */
 export async function settleCrypto(mail: SubmittedMail, shown: Protection): Promise<SubmittedMail | null> {
   await lookUpAbilities()
-  const now = protection.value
-  // A recipient who was added at the last moment may have changed what is advised.
-  const isLess = (shown.encrypt && !now.encrypt) || (shown.sign && !now.sign)
   const options: SendCryptoOptions = {
-    ...(isLess ? shown : now),
-    // The key that was shown may be that of a sender who was replaced at the last moment.
-    signingKeyId: isLess && shown.method !== now.method ? null : now.signingKeyId,
+    ...protection.value,
+    // A sender who was taken at the last moment may have no key for it.
+    sign: shown.sign || protection.value.sign,
     passphrase: null,
     allowFromMismatch: false,
   }
@@ -51,14 +49,17 @@ interface Answer {
 /** What the user allows after a refusal. Null when the user goes back to the mail; throws what no answer can fix. */
 async function askAbout(error: string): Promise<Answer | null> {
   const message = describeCryptoSendError(error, translate) ?? error
-  const code = parseCryptoSendError(error)?.code
+  const { code, concerned = [] } = parseCryptoSendError(error) ?? {}
   switch (code) {
     case 'PGP_PASSPHRASE_REQUIRED':
     case 'PGP_PASSPHRASE_INVALID': {
+      const key = abilities.value.pgp.keys?.find(({ fingerprint }) => concerned.includes(fingerprint))
       const passphrase = await useConfirm().prompt({
         title: t('compose.crypto.passphraseTitle'),
         // The other text is for the outbox, where nobody can be asked.
-        message: code === 'PGP_PASSPHRASE_INVALID' ? message : '',
+        message: [code === 'PGP_PASSPHRASE_INVALID' && message, key && nameOfKey(key)]
+          .filter(Boolean)
+          .join('\n'),
         inputType: 'password',
         confirmLabel: t('compose.window.send'),
       })
@@ -70,10 +71,12 @@ async function askAbout(error: string): Promise<Answer | null> {
         message,
         confirmLabel: t('compose.crypto.signAnyway'),
       }
-      return (await agrees(question)) ? { options: { allowFromMismatch: true } } : null
+      return (await ask(question)) === 'confirm' ? { options: { allowFromMismatch: true } } : null
     }
     case 'REPLY_NEEDS_ENCRYPTION':
-      return (await agreesToPlain(t('compose.crypto.wasEncrypted'))) ? { plaintextConfirmed: true } : null
+      return (await askForPlain(t('compose.crypto.wasEncrypted'))) === 'confirm'
+        ? { plaintextConfirmed: true }
+        : null
     case 'PGP_MISSING_KEYS':
     case 'PGP_UNTRUSTED_KEYS':
     case 'PGP_REVOKED_KEYS':
@@ -83,14 +86,23 @@ async function askAbout(error: string): Promise<Answer | null> {
       // One answer settles both: that it can't be encrypted, and that its content was so far.
       const plaintextConfirmed = Boolean(origin.value.protection)
       const question = plaintextConfirmed ? `${message} ${t('compose.crypto.wasEncrypted')}` : message
-      return (await agreesToPlain(question)) ? { options: { encrypt: false }, plaintextConfirmed } : null
+      const confirmation = confirmationFor(error)
+      const choice = await askForPlain(question, confirmation?.label)
+      if (choice === 'secondary') await confirmation?.run()
+      if (choice !== 'confirm') return choice === 'secondary' ? {} : null
+      return { options: { encrypt: false }, plaintextConfirmed }
     }
     default:
       throw new Error(error)
   }
 }
 
-const agrees = (question: Partial<Confirmation>) => useConfirm().confirm({ ...question, variant: 'danger' })
+const ask = (question: Partial<Confirmation>) => useConfirm().ask({ ...question, variant: 'danger' })
 
-const agreesToPlain = (message: string) =>
-  agrees({ title: t('compose.crypto.plainQuestion'), message, confirmLabel: t('compose.crypto.sendPlain') })
+const askForPlain = (message: string, secondaryLabel = '') =>
+  ask({
+    title: t('compose.crypto.plainQuestion'),
+    message,
+    confirmLabel: t('compose.crypto.sendPlain'),
+    secondaryLabel,
+  })

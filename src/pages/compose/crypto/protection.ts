@@ -12,6 +12,7 @@ import {
   choiceFor,
   choiceForSender,
   methodWithKeys,
+  type Protection,
   protectionOf,
 } from './cryptoChoice.ts'
 
@@ -36,10 +37,19 @@ export const protection = computed(() =>
 export function lookUpAbilities(): Promise<void> {
   const lookUp: Promise<void> = findAbilities().then(found => {
     if (lookUp !== latestLookUp) return latestLookUp
+    const shown = protection.value
     if (found) abilities.value = found
+    keep(shown)
   })
   latestLookUp = lookUp
   return lookUp
+}
+
+/** What the window has shown stays on, whoever is added later: the send asks where that can't be. */
+function keep(shown: Protection): void {
+  if (shown.encrypt && !protection.value.encrypt) changeProtection({ method: shown.method, encrypt: 'on' })
+  const { method, sign } = protection.value
+  if (shown.sign && !sign && abilities.value[method].keys?.length !== 0) changeProtection({ sign: true })
 }
 
 async function findAbilities(): Promise<Abilities | undefined> {

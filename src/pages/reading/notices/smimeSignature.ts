@@ -20,6 +20,11 @@ const LOOKS = {
   invalid: 'invalid',
 } satisfies Record<string, SignatureLook>
 
+export async function trustStoredCertificate(fingerprint: string): Promise<void> {
+  const cert = await window.smimeAPI.getCertificateDetails(fingerprint)
+  if (cert.ok && cert.found) await trustCertificate(cert)
+}
+
 /** Also has a signature checked that still waits for it. */
 export const smimeSignatureNotice: NoticeSource = ({ mail }) => {
   const { isOnline } = useOnlineState()
@@ -51,10 +56,7 @@ export const smimeSignatureNotice: NoticeSource = ({ mail }) => {
 
   const showCertificate = () => showDialog(CertificateDialog, { fingerprint: fingerprint.value })
 
-  async function trustSigner(): Promise<void> {
-    const cert = await window.smimeAPI.getCertificateDetails(fingerprint.value ?? '')
-    if (cert.ok && cert.found) await trustCertificate(cert)
-  }
+  const trustSigner = () => trustStoredCertificate(fingerprint.value ?? '')
 
   return () => {
     const { kind, reason } = verdict.value
