@@ -419,6 +419,7 @@ export interface Placeholders {
   'reading.files.savedMany': 'count' | 'folder'
   'reading.files.savedSome': 'count' | 'total' | 'folder'
   'reading.files.firstPages': 'count' | 'total'
+  'reading.files.cutOff': 'percent'
   'reading.files.risk.title': 'filename'
   'reading.files.risk.double_extension': 'maskedAs' | 'ext'
   'reading.files.risk.executable': 'ext'

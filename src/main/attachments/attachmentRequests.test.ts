@@ -6,6 +6,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { after, beforeEach, mock, test } from 'node:test'
 import sharp from 'sharp'
+import { checkNewSenders } from '#main/authenticity/arrivalChecks.ts'
 import { fetchMailBodyOnDemand } from '#main/bodies/fetch/MailBodyFetchDAO.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { attachmentDiskName } from '#main/foundation/fileNames.ts'
@@ -84,7 +85,7 @@ test('files are saved byte for byte, beside what is there and inside the folder'
     inlineText,
   ])
   // Some servers give less than they are asked for.
-  account.proxy.onCommand(/<0\.4194304>/, { edit: line => line.replace('<0.4194304>', '<0.1000000>') }, 1)
+  account.proxy.onCommand(/<0\.65536>/, { edit: line => line.replace('<0.65536>', '<0.50000>') }, 1)
   db.prepare(`INSERT INTO attachments (mail_pid, filename, size, part_id) VALUES (?, '..', 1, '2')`).run(pid)
   const ids = readRowsOfMail(pid).map(row => row.id)
 
@@ -130,7 +131,7 @@ test('a small file is whole though the server gives less than it is asked for', 
 test('a long file is whole though the server gives all of it whatever piece it is asked for', async () => {
   const large = randomBytes(4_000_000)
   const { account, ids } = await receive([filePart('a.bin', large)])
-  account.proxy.onCommand(/\.4194304>/, { edit: line => line.replace(/<\d+\.4194304>/, '') }, 2)
+  account.proxy.onCommand(/\.65536>/, { edit: line => line.replace(/<\d+\.65536>/, '') })
   const read = await readAttachmentBytes(ids[0])
   assert.ok(read.kind === 'bytes' && read.buf.equals(large))
 })
@@ -168,17 +169,29 @@ test('a file is downloaded once and opens offline; one that never came says so',
   assert.equal(await requests['prefetch-attachments-to-cache'](event, ids), 1)
 })
 
+test('files that came with a mail open offline, and a long mail stays on its server', async () => {
+  const { account, ids } = await receive([filePart('a.bin', 'short')])
+  const long = await receive([filePart('b.bin', 'long')])
+  db.prepare('UPDATE mails SET size = 20000000 WHERE pid = ?').run(long.pid)
+  await checkNewSenders()
+  account.proxy.onCommand(/./, { cut: 'before' })
+  const read = await readAttachmentBytes(ids[0])
+  assert.equal(read.kind === 'bytes' && String(read.buf), 'short')
+  assert.equal(long.account.proxy.commands.filter(line => /BODY\.PEEK\[\]/.test(line)).length, 0)
+  assert.equal(hasCachedCopy(long.ids[0]), false)
+})
+
 test('nothing cut off, too large or of another mail is handed out or cached', async () => {
   const { account, pid, ids } = await receive([
     filePart('a.bin', randomBytes(4_000_000)),
     filePart('b.bin', 'x'.repeat(100)),
   ])
   const kindOf = async (id: number, maxBytes?: number) => (await readAttachmentBytes(id, { maxBytes })).kind
-  account.proxy.onCommand(/<4194304\./, { cut: 'before' })
-  assert.deepEqual(
-    [await kindOf(ids[0]), await kindOf(ids[0], 1_000), await kindOf(ids[1], 99)],
-    ['unavailable', 'too-large', 'too-large'],
-  )
+  account.proxy.onCommand(/<[1-9]\d*\./, { cut: 'before' })
+  const reading = kindOf(ids[0])
+  assert.deepEqual([await kindOf(ids[1], 99), await kindOf(ids[0], 1_000)], ['too-large', 'too-large'])
+  await requests['attachment:stop-transfers'](event, ids)
+  assert.equal(await reading, 'unavailable')
   assert.deepEqual(ids.map(hasCachedCopy), [false, false])
   assert.deepEqual([await kindOf(ids[1], 100), await kindOf(ids[1], 99)], ['bytes', 'too-large'])
 
@@ -195,11 +208,22 @@ test('nothing cut off, too large or of another mail is handed out or cached', as
   assert.equal(await requests['prefetch-attachments-to-cache'](event, [ids[0], foreign]), 1)
 })
 
+test('a long file goes on from its last piece, however often the line breaks, for all who want it', async () => {
+  const large = randomBytes(6_000_000)
+  const { account, ids } = await receive([filePart('a.bin', large)])
+  account.proxy.onCommand(/<[1-9]\d*\./, { cut: 'after' }, 2)
+  account.proxy.onCommand(/<[1-9]\d{6}\./, { cut: 'before' }, 1)
+  const reads = await Promise.all([readAttachmentBytes(ids[0]), readAttachmentBytes(ids[0])])
+  for (const read of reads) assert.ok(read.kind === 'bytes' && read.buf.equals(large))
+  const starts = account.proxy.commands.flatMap(line => /\[2\]<(\d+)\./.exec(line)?.[1] ?? [])
+  assert.deepEqual([starts.length - new Set(starts).size, starts[0], starts.indexOf('0', 1)], [3, '0', -1])
+})
+
 test('a file whose mail another device deletes while it is downloaded is not handed out in part', async () => {
   const { account, ids } = await receive([filePart('a.bin', randomBytes(4_000_000))])
-  account.proxy.onCommand(/<4194304\./, { delay: 500 }, 1)
+  account.proxy.onCommand(/<[1-9]\d*\./, { delay: 500 }, 1)
   const reading = readAttachmentBytes(ids[0])
-  await until(() => account.proxy.commands.some(line => /<4194304\./.test(line)))
+  await until(() => account.proxy.commands.some(line => /<[1-9]\d*\./.test(line)))
   await (await account.other('INBOX')).messageDelete('1')
   assert.notEqual((await reading).kind, 'bytes')
   assert.equal(hasCachedCopy(ids[0]), false)

@@ -21,6 +21,7 @@ import { getAttachmentPreview, getAttachmentText } from './reading/attachmentPre
 import { getFirstIcsText, openIcsText } from './reading/invitationFiles.ts'
 import { prefetchAttachmentsToCache } from './reading/prefetch.ts'
 import { missingAttachmentIds } from './reading/readRows.ts'
+import { stopTransfers } from './reading/transfers.ts'
 import { countAttachments, getAttachmentsForMailPid, listAttachmentsPaged } from './rows/attachmentLists.ts'
 import { handleExpandTnefMail } from './rows/expandStoredMail.ts'
 import { clearCache, evictIfNeeded, getCacheStats } from './stores/AttachmentCache.ts'
@@ -100,6 +101,7 @@ export const attachmentRequests = {
 
   'prefetch-attachments-to-cache': (_event, ids) =>
     guarded('[Prefetch] failed:', () => prefetchAttachmentsToCache(rowIdsIn(ids)), 0),
+  'attachment:stop-transfers': (_event, ids) => stopTransfers(rowIdsIn(ids)),
   'export-mail-attachments-to-temp'(_event, pid) {
     const failed: AttachmentExport = { status: 'failed', files: [], expected: 0, saved: 0 }
     return guarded('exportMailAttachmentsToTemp failed:', () => exportMailAttachmentsToTemp(pid), failed)

@@ -118,6 +118,16 @@ export interface InlinePictures {
   next: number | null
 }
 
+/** In bytes as they travel, of files that come from the server together. */
+export interface TransferProgress {
+  ids: readonly number[]
+  received: number
+  /** 0 until the server has told. */
+  total: number
+  /** The line broke, and the rest waits for another one. */
+  isCutOff: boolean
+}
+
 export type TnefExpandAnswer =
   | { ok: true; alreadyExpanded: true }
   | { ok: true; bodyReplaced: boolean; attachmentCount: number }
@@ -145,6 +155,8 @@ export interface AttachmentRequests {
   'copy-mail-body-image': (pngDataUrl: string) => { status: 'ok' | 'error' }
   /** Answers how many files it cached. */
   'prefetch-attachments-to-cache': (attachmentIds: number[]) => number
+  /** Whoever waits for one of these files is told that it cannot be had. */
+  'attachment:stop-transfers': (attachmentIds: number[]) => void
   'export-mail-attachments-to-temp': (mailPid: number) => AttachmentExport
   /** Unpacks the winmail.dat of a stored mail. */
   'tnef:expand-mail': (request: { mailPid: number }) => TnefExpandAnswer
@@ -156,5 +168,6 @@ export interface AttachmentRequests {
 export interface AttachmentEvents {
   /** To one window, which answers with `attachment:open-confirm`. */
   'attachment:open-confirm-request': (question: OpenQuestion) => void
+  'attachment:progress': (progress: TransferProgress) => void
   'mail-attachments-changed': (change: { pids: number[] }) => void
 }

@@ -1,3 +1,4 @@
+import { fetchWithFiles, MAX_UNASKED_MAIL_BYTES } from '#main/attachments/reading/wholeMails.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { batchSyncingAccounts, isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncState.ts'
 import { isWantedSenderSql } from '#main/contacts/wantedSenders.ts'
@@ -5,7 +6,6 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { displayedSenderAddress } from '#main/foundation/addresses/displayTexts.ts'
-import { MAX_EMAIL_SIZE_INITIAL_SYNC } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { ownAddressesJson } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { openSourceReader } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
@@ -29,7 +29,7 @@ const UNCHECKED_MAILS = `
     WHERE pid IN (SELECT pid FROM mails WHERE date > @now - ${7 * DAY_MS} ORDER BY date DESC LIMIT 2000)
       AND m.mail_account_id NOT IN (SELECT value FROM json_each(@busyAccounts))
       AND ifnull(folder.special_use, '') NOT IN ('sent', 'drafts', 'junk', 'spam', 'trash')
-      AND is_from_blocked_sender IS NOT 1 AND ifnull(m.size, 0) <= ${MAX_EMAIL_SIZE_INITIAL_SYNC}
+      AND is_from_blocked_sender IS NOT 1 AND ifnull(m.size, 0) <= ${MAX_UNASKED_MAIL_BYTES}
       AND (
         ifnull(dkim_client_checked, 0) = 0
         OR (${MAY_BE_RETRIED_SQL} AND date > @now - ${DAY_MS} AND dkim_client_checked_at < @now - ${RETRY_MS})
@@ -78,7 +78,8 @@ async function checkInTurn(accountId: number, mails: readonly UncheckedMail[]): 
   try {
     for (const mail of mails) {
       if (isShuttingDown() || isAccountBatchSyncing(accountId)) return
-      await verifyDkim(mail.pid, mail.isWanted ? 'sender' : 'nobody', sources.read)
+      const read = async (pid: number) => (await fetchWithFiles(pid)) ?? sources.read(pid)
+      await verifyDkim(mail.pid, mail.isWanted ? 'sender' : 'nobody', read)
       const domain = domainOfAuthValue(displayedSenderAddress(mail.sender))
       if (mail.isWanted && isBimiAuthEligible(mail, domain))
         await lookupBimi(domain, mail.auth_dmarc_result, mail.policy)

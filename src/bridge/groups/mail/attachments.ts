@@ -5,6 +5,8 @@ export function attachmentsBridge({ request, subscription, allow }: Calls) {
     'attachment-cache:stats',
     'attachment-cache:clear',
     'attachment-cache:evict',
+    'attachment:progress',
+    'attachment:stop-transfers',
     'mail-attachments-changed',
   )
   const expandTnefMail = request('tnef:expand-mail')

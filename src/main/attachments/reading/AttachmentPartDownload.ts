@@ -5,9 +5,12 @@ import { allNodes, type Structure, type StructureNode } from '#main/mime/content
 import { findStructurePart } from '#main/mime/content/textParts.ts'
 import { inThreadWhenLong } from '#main/mime/parser/messageThreads.ts'
 import { decodeBytes } from '#main/mime/raw/MimeRaw.ts'
+import { beginTransfer, type Transfer, tellProgress } from './transfers.ts'
 
-const ATTACHMENT_DOWNLOAD_CHUNK_BYTES = 4 * 1024 * 1024
-const MIN_CHUNK_BYTES = 64 * 1024
+const MAX_PIECE_BYTES = 4 * 1024 * 1024
+const MIN_PIECE_BYTES = 64 * 1024
+/** A piece that takes longer is lost too often where the line keeps breaking. */
+const PIECE_MS = 2_000
 /** No transfer encoding makes a part more than this many times larger. */
 const MAX_ENCODING_GROWTH = 4
 const SMALL_PART_BYTES = 128 * 1024
@@ -50,11 +53,6 @@ export function smallPartReader(
   }
 }
 
-/** A limited download asks for little more than its limit at a time. */
-function downloadChunkBytes(maxBytes = Number.POSITIVE_INFINITY): number {
-  return Math.min(ATTACHMENT_DOWNLOAD_CHUNK_BYTES, Math.max(MIN_CHUNK_BYTES, maxBytes))
-}
-
 /**
  * One part as its sender attached it: the transfer encoding undone, the characters untouched. The caller holds
  * the lock of the folder. Never returns a part that was cut short: throws when the connection goes.
@@ -69,43 +67,76 @@ export async function downloadAttachmentPart(
     maxBytes = Number.POSITIVE_INFINITY,
     structure,
     whole,
-  }: { maxBytes?: number | undefined; structure?: Structure; whole?: Buffer | undefined } = {},
+    transfer = beginTransfer([]),
+  }: {
+    maxBytes?: number | undefined
+    structure?: Structure
+    whole?: Buffer | undefined
+    transfer?: Transfer | undefined
+  } = {},
 ): Promise<PartDownload> {
   const root = structure ?? (await fetchStructure(client, uid))
   const node = findStructurePart(root, partId)
   if (!node) return { kind: 'missing' }
   const encoding = node.encoding?.toLowerCase().replace(/[^a-z0-9-]/g, '')
-  const maxEncodedBytes = maxBytes * (encoding === 'base64' ? 1.5 : MAX_ENCODING_GROWTH) + MIN_CHUNK_BYTES
+  const maxEncodedBytes = maxBytes * (encoding === 'base64' ? 1.5 : MAX_ENCODING_GROWTH) + MIN_PIECE_BYTES
   if ((node.size ?? 0) > maxEncodedBytes) return { kind: 'too-large' }
 
-  const key = node === root ? 'TEXT' : partId
-  const maxLength = downloadChunkBytes(maxBytes)
-  const chunks = whole ? [whole] : []
-  let start = 0
-  while (!whole) {
-    const message = await client.fetchOne(String(uid), { bodyParts: [{ key, start, maxLength }] }, BY_UID)
-    assertConnected(client)
-    if (!message) return { kind: 'missing' }
-    const chunk = message.bodyParts?.get(key.toLowerCase())
-    if (!chunk && start === 0 && node.size) return { kind: 'missing' }
-    if (!chunk?.length) {
-      // Of a mail that is expunged half-way, the next piece is empty, too.
-      const isThere = start >= (node.size ?? 0) || (await client.fetchOne(String(uid), { uid: true }, BY_UID))
-      if (!isThere) return { kind: 'missing' }
-      break
-    }
-    chunks.push(chunk)
-    start += chunk.length
-    if (start > maxEncodedBytes) return { kind: 'too-large' }
-    // A server may give less than it is asked for, or always the whole part, and the size in the structure is only what
-    // it claims.
-    if (chunk.length !== maxLength && start >= (node.size ?? 0)) break
-  }
-
-  const [first = Buffer.alloc(0), ...rest] = chunks
+  transfer.total = node.size ?? 0
+  const outcome = whole
+    ? 'whole'
+    : await fetchPieces(client, uid, node === root ? 'TEXT' : partId, transfer, maxEncodedBytes)
+  if (outcome !== 'whole') return { kind: outcome }
+  const [first = Buffer.alloc(0), ...rest] = whole ? [whole] : transfer.pieces
   const buf = await decodePart(first, rest, encoding ?? null)
   if (buf.length > maxBytes) return { kind: 'too-large' }
   return { kind: 'bytes', buf, charset: node.parameters?.charset?.trim().toLowerCase() || null }
+}
+
+/** The whole message, from where the `transfer` stands. Throws when the connection goes; undefined for a mail that is gone. */
+export async function downloadMessage(
+  client: ImapFlow,
+  uid: number,
+  transfer: Transfer,
+): Promise<Buffer | undefined> {
+  const outcome = await fetchPieces(client, uid, null, transfer)
+  return outcome === 'whole' ? Buffer.concat(transfer.pieces) : undefined
+}
+
+/** Adds to the transfer what it lacks of a section of the mail, or of all of it. */
+async function fetchPieces(
+  client: ImapFlow,
+  uid: number,
+  section: string | null,
+  transfer: Transfer,
+  maxBytes = Number.POSITIVE_INFINITY,
+): Promise<'whole' | 'too-large' | 'missing'> {
+  for (let maxLength = MIN_PIECE_BYTES; ; ) {
+    tellProgress(transfer)
+    const { received: start, total } = transfer
+    const range = { start, maxLength }
+    const query = section === null ? { source: range } : { bodyParts: [{ key: section, ...range }] }
+    const askedAt = performance.now()
+    const message = await client.fetchOne(String(uid), query, BY_UID)
+    assertConnected(client)
+    if (!message || transfer.isStopped) return 'missing'
+    const piece = section === null ? message.source : message.bodyParts?.get(section.toLowerCase())
+    if (!piece && start === 0 && total) return 'missing'
+    if (!piece?.length) {
+      // Of a mail that is expunged half-way, the next piece is empty, too.
+      const isThere = start >= total || (await client.fetchOne(String(uid), { uid: true }, BY_UID))
+      return isThere ? 'whole' : 'missing'
+    }
+    transfer.pieces.push(piece)
+    transfer.received += piece.length
+    if (transfer.received > maxBytes) return 'too-large'
+    // A server may give less than it is asked for, or always the whole part, and the size in the structure is only what
+    // it claims.
+    if (piece.length !== maxLength && transfer.received >= total) return 'whole'
+    const fitting = (maxLength * PIECE_MS) / (performance.now() - askedAt)
+    const longest = Math.min(MAX_PIECE_BYTES, 4 * maxLength, Math.max(MIN_PIECE_BYTES, maxBytes))
+    maxLength = Math.round(Math.max(MIN_PIECE_BYTES, Math.min(longest, fitting)))
+  }
 }
 
 /** Takes the part in pieces, so that only a thread has to join those of a long one. */

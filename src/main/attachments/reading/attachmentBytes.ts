@@ -17,6 +17,7 @@ import { movedMeanwhile } from './movedMeanwhile.ts'
 import { type AttachmentReadRow, attachmentReadRow } from './readRows.ts'
 import { type OpenMail, visitOnServer } from './serverVisit.ts'
 import { cachedOrDerivedBuffer } from './TnefChildContent.ts'
+import { beginTransfer, type Transfer, transferOf } from './transfers.ts'
 
 // Every reader of an attachment comes here: the places on this machine are asked first, the server last.
 
@@ -35,24 +36,18 @@ interface ReadLimits {
   maxBytes?: number | undefined
   /** The same, but only for a file that must come from the server. */
   maxDownloadBytes?: number
+  /** Nobody looks at the file yet: it may come with a whole mail that is on its way. */
+  canWait?: boolean
   /** For the log. */
   caller?: string
 }
 
-const attachmentReadsInFlight = new Map<number, Promise<AttachmentRead>>()
-
-/** Two reads without a limit share one download. */
 export async function readAttachmentBytes(
   id: number,
   limits: ReadLimits = {},
 ): Promise<AttachmentRead | { kind: 'not-found' }> {
   const row = attachmentReadRow(id)
-  if (!row) return { kind: 'not-found' }
-  if ((limits.maxBytes ?? limits.maxDownloadBytes) !== undefined) return readRow(row, limits)
-  const read =
-    attachmentReadsInFlight.get(id) ?? readRow(row, limits).finally(() => attachmentReadsInFlight.delete(id))
-  attachmentReadsInFlight.set(id, read)
-  return read
+  return row ? readRow(row, limits) : { kind: 'not-found' }
 }
 
 async function readRow(row: AttachmentReadRow, limits: ReadLimits): Promise<AttachmentRead> {
@@ -64,12 +59,12 @@ async function readRow(row: AttachmentReadRow, limits: ReadLimits): Promise<Atta
 }
 
 /**
- * Hands each file to `take` as soon as it is there: those on this machine first, then the downloads.
- * A row whose read fails is logged and passed over.
+ * Hands each file to `take` as soon as it is there: those on this machine first, then the downloads, which it shares with
+ * whoever else wants them. A row whose read fails is logged and passed over.
  */
 export async function readEach(
   rows: readonly AttachmentReadRow[],
-  { maxBytes, maxDownloadBytes = maxBytes, caller = 'readAttachmentBytes' }: ReadLimits,
+  { maxBytes, maxDownloadBytes = maxBytes, canWait = false, caller = 'readAttachmentBytes' }: ReadLimits,
   take: (read: AttachmentRead) => unknown,
 ): Promise<void> {
   const onServer: AttachmentReadRow[] = []
@@ -82,15 +77,39 @@ export async function readEach(
       else onServer.push(row)
     })
   }
-  const missed = new Map<number, AttachmentReadRow>()
-  const gone = await visitOnServer(onServer, caller, async (row, mail) => {
-    missed.set(row.id, row)
-    const read = await downloadAttachmentFromServer(mail, row, { maxBytes: maxDownloadBytes, caller })
-    if (read.kind !== 'unavailable') missed.delete(row.id)
-    await take(read)
+  const shared = onServer.map(row => {
+    const transfer = transferOf(row.id)
+    // A short file of a long mail comes sooner by itself.
+    const comesSoon = transfer && (canWait || transfer.total - transfer.received < 3 * row.size)
+    return { row, transfer: comesSoon ? transfer : undefined }
   })
-  const moved = await movedMeanwhile([...gone, ...missed.values()])
-  if (moved.length > 0) await readEach(moved, { maxBytes, maxDownloadBytes, caller }, take)
+  const own = shared.flatMap(({ row, transfer }) => (transfer ? [] : row))
+  const transfers = new Map(own.map(({ id }) => [id, beginTransfer([id])]))
+  const missed = new Map<number, AttachmentReadRow>()
+  const download = async (row: AttachmentReadRow, mail: OpenMail) => {
+    const transfer = transfers.get(row.id)!
+    if (transfer.isStopped) return
+    missed.set(row.id, row)
+    const read = await downloadAttachmentFromServer(mail, row, {
+      maxBytes: maxDownloadBytes,
+      caller,
+      transfer,
+    })
+    if (read.kind !== 'unavailable') missed.delete(row.id)
+    transfer.end()
+    await take(read)
+  }
+  const gone = await visitOnServer(own, caller, download, ({ id }) => transfers.get(id))
+  for (const transfer of transfers.values()) transfer.end()
+  const again = await movedMeanwhile([...gone, ...missed.values()])
+  for (const { row, transfer } of shared) {
+    if (!transfer) continue
+    const isTooLarge = row.size > (maxDownloadBytes ?? Number.POSITIVE_INFINITY)
+    if (isTooLarge) await take({ kind: 'too-large', row })
+    else await transfer.ended
+    if (!isTooLarge && !transfer.isStopped) again.push(row)
+  }
+  if (again.length > 0) await readEach(again, { maxBytes, maxDownloadBytes, canWait, caller }, take)
 }
 
 /** Null when only the server has the file. */
@@ -140,9 +159,9 @@ export async function readDraftLocalFile({
 export async function downloadAttachmentFromServer(
   { client, uid, structure, smallPart, wholeMessage }: OpenMail,
   row: AttachmentReadRow,
-  { maxBytes, caller, allowLoneFallback = true }: ReadLimits & { allowLoneFallback?: boolean },
+  { maxBytes, caller, transfer }: ReadLimits & { transfer?: Transfer | undefined },
 ): Promise<AttachmentRead> {
-  const partId = row.part_id || resolvePartIdByFilename(structure, row.filename, { allowLoneFallback })
+  const partId = row.part_id || resolvePartIdByFilename(structure, row.filename)
   // A server that cannot read the type of a mail gives all its parts as one.
   const isTakenApart = structure.childNodes !== undefined || !hasUnreadPart(structure)
   let part: PartDownload | null = partId ? { kind: 'missing' } : null
@@ -151,8 +170,9 @@ export async function downloadAttachmentFromServer(
       maxBytes,
       structure,
       whole: await smallPart?.(partId),
+      transfer,
     })
-  if (part?.kind === 'missing') part = await partOfWhole(row, wholeMessage, maxBytes)
+  if (part?.kind === 'missing' && !transfer?.isStopped) part = await partOfWhole(row, wholeMessage, maxBytes)
   if (part?.kind === 'too-large') return { kind: 'too-large', row }
   if (part?.kind !== 'bytes') {
     const problem = part ? 'part is not on the server' : 'could not resolve part id'
@@ -179,13 +199,9 @@ async function partOfWhole(
   return part.buf.length > maxBytes ? { kind: 'too-large' } : { kind: 'bytes', ...part }
 }
 
-/** With `allowLoneFallback`, the only file of a mail is taken whatever it is called. */
-function resolvePartIdByFilename(
-  structure: Structure,
-  filename: string,
-  { allowLoneFallback = false } = {},
-): string | undefined {
+/** The only file of a mail is taken whatever it is called. */
+function resolvePartIdByFilename(structure: Structure, filename: string): string | undefined {
   const files = structure ? filesOf(partsOfStructure(structure)) : []
-  const lone = allowLoneFallback && files.length === 1 ? files[0] : undefined
+  const lone = files.length === 1 ? files[0] : undefined
   return (files.find(({ node }) => filename !== '' && structurePartFilename(node) === filename) ?? lone)?.id
 }

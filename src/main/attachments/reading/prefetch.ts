@@ -1,12 +1,11 @@
 import { inPortions } from '#main/foundation/inPortions.ts'
 import { isSyntheticPartId } from '#main/mime/parts/cryptoStructure.ts'
 import { cacheAttachment, hasCachedCopy } from '../stores/AttachmentCache.ts'
-import { downloadAttachmentFromServer, readDraftLocalFile } from './attachmentBytes.ts'
+import { readDraftLocalFile, readEach } from './attachmentBytes.ts'
 import { isLocalAttachment } from './LocalMailContent.ts'
 import { type AttachmentReadRow, attachmentReadRows } from './readRows.ts'
-import { visitOnServer } from './serverVisit.ts'
 
-const PREFETCH_MAX_FILE_BYTES = 10 * 1024 * 1024
+export const PREFETCH_MAX_FILE_BYTES = 10 * 1024 * 1024
 const PREFETCH_BUDGET_BYTES = 25 * 1024 * 1024
 
 /** Smallest first, so that the budget covers as many files as it can. */
@@ -29,25 +28,17 @@ export async function prefetchAttachmentsToCache(ids: readonly number[]): Promis
     ),
   )
   const rows = selectPrefetchRows(wanted.flat())
-  // The rows hold estimates, so the budget is also kept while reading.
-  let spent = 0
-  const maxBytes = () => Math.min(PREFETCH_MAX_FILE_BYTES, PREFETCH_BUDGET_BYTES - spent)
-
   const onServer: AttachmentReadRow[] = []
   for (const row of rows) {
     const own = await readDraftLocalFile(row)
-    if (!own) onServer.push(row)
-    else if (own.length <= maxBytes() && cacheAttachment(row.id, own)) spent += own.length
+    if (own) cacheAttachment(row.id, own)
+    else onServer.push(row)
   }
-  await visitOnServer(onServer, '[Prefetch]', async (row, mail) => {
-    if (maxBytes() <= 0) return
-    const read = await downloadAttachmentFromServer(mail, row, {
-      maxBytes: maxBytes(),
-      caller: '[Prefetch]',
-      allowLoneFallback: false,
-    })
-    if (read.kind === 'bytes') spent += read.buf.length
-  })
+  await readEach(
+    onServer,
+    { maxBytes: PREFETCH_MAX_FILE_BYTES, canWait: true, caller: '[Prefetch]' },
+    () => {},
+  )
   const cached = await inPortions(rows, portion => portion.filter(({ id }) => hasCachedCopy(id)).length)
   return cached.reduce((sum, count) => sum + count, 0)
 }

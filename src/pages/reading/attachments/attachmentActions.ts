@@ -1,6 +1,12 @@
 import { File, FileArchive, FileImage, FileSpreadsheet, FileText, type IconNode } from 'lucide'
 import { onScopeDispose } from 'vue'
-import type { OpenQuestion, SaveMode } from '#main/attachments/channels.ts'
+import type {
+  BulkSaveResult,
+  OpenQuestion,
+  SaveMode,
+  SaveResult,
+  TransferProgress,
+} from '#main/attachments/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
@@ -16,27 +22,77 @@ export function fileIcon(mimeType: string | null): IconNode {
   return ICONS.find(([pattern]) => pattern.test(mimeType ?? ''))?.[1] ?? File
 }
 
+export function describeProgress({ received, total, isCutOff }: TransferProgress): string {
+  const percent = total > 0 ? Math.min(99, Math.floor((100 * received) / total)) : 0
+  return t(isCutOff ? 'reading.files.cutOff' : 'toastContainer.update.downloading', { percent })
+}
+
+export function stopTransfers(ids: readonly number[]): void {
+  void window.channelAPI.invoke('attachment:stop-transfers', [...ids])
+}
+
+/** A download that takes longer is shown, and can be ended. */
+const PATIENCE_MS = 1_000
+
+/** Undefined once the user does not want to wait any longer. */
+async function showingProgress<Result>(
+  ids: readonly number[],
+  work: Promise<Result>,
+): Promise<Result | undefined> {
+  const toast = useToast()
+  const { promise: stopped, resolve: stop } = Promise.withResolvers<undefined>()
+  let message = ''
+  let shown: number | undefined
+  const show = () => {
+    const callback = () => {
+      stop(undefined)
+      stopTransfers(ids)
+    }
+    shown = toast.add({
+      type: 'info',
+      message,
+      timeoutMs: 0,
+      action: { label: t('common.cancel'), callback },
+    })
+  }
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const unfollow = window.channelAPI.on('attachment:progress', progress => {
+    if (!progress.ids.some(id => ids.includes(id))) return
+    message = describeProgress(progress)
+    timer ??= setTimeout(show, PATIENCE_MS)
+    if (shown) toast.update(shown, { message })
+  })
+  try {
+    return await Promise.race([work, stopped])
+  } finally {
+    unfollow()
+    clearTimeout(timer)
+    if (shown) toast.remove(shown)
+  }
+}
+
 /** Each of these tells the user how it went. */
 
 export async function openAttachment(id: number, { quickLook = false } = {}): Promise<void> {
   const { quickLookAttachment, openAttachmentWithDefaultApp } = window.attachmentAPI
-  const { status } = await (quickLook ? quickLookAttachment(id) : openAttachmentWithDefaultApp(id))
-  if (status === 'error') useToast().error(t('reading.files.openFailed'))
+  const opening = quickLook ? quickLookAttachment(id) : openAttachmentWithDefaultApp(id)
+  const result = await showingProgress([id], opening)
+  if (result?.status === 'error') useToast().error(t('reading.files.openFailed'))
 }
 
 export async function copyAttachment(id: number): Promise<void> {
-  const result = await window.attachmentAPI.copyAttachmentToClipboard(id)
-  if (result.status === 'ok')
+  const result = await showingProgress([id], window.attachmentAPI.copyAttachmentToClipboard(id))
+  if (result?.status === 'ok')
     useToast().success(t(result.copiedAs === 'path' ? 'reading.files.copiedPath' : 'reading.files.copied'))
-  else if (result.status === 'error') useToast().error(t('reading.files.copyFailed'))
+  else if (result?.status === 'error') useToast().error(t('reading.files.copyFailed'))
 }
 
 export async function saveAttachments(ids: number[], mode: SaveMode = 'ask'): Promise<void> {
   const { saveAttachmentToPath, saveAttachmentsToPathBulk } = window.attachmentAPI
-  const result = await (ids.length === 1
-    ? saveAttachmentToPath(ids[0]!, mode)
-    : saveAttachmentsToPathBulk(ids, mode))
-  if (result.status === 'canceled') return
+  const saving: Promise<SaveResult | BulkSaveResult> =
+    ids.length === 1 ? saveAttachmentToPath(ids[0]!, mode) : saveAttachmentsToPathBulk(ids, mode)
+  const result = await showingProgress(ids, saving)
+  if (!result || result.status === 'canceled') return
   if (result.status === 'error') return void useToast().error(t('reading.files.saveFailed'))
   const { savedCount: count, savedName: name = '', dir } = result
   const folder = folderName(dir)
