@@ -6,7 +6,7 @@ import { noteBodyArrivals } from '#main/intake/bodyArrivals.ts'
 import { storeKindOfOpened } from '#main/intake/mailKind.ts'
 import { fetchRawHeadersForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
-import { previewFromText } from '#main/mime/content/MailPreviewText.ts'
+import { previewFromText, previewWithSubject } from '#main/mime/content/MailPreviewText.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { type ParsedMessage, withoutBody } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
@@ -124,14 +124,11 @@ async function decryptAndWrite(
   // The sync does not read the header of a mail that has no text for it.
   await learnAutocryptKey(mail)
   const keysBefore = countKeyChanges()
-  const { encryption, columns, shown, innerMime, pgpInner, sessionKeys } = await openStoredMail(
-    row,
-    source,
-    parsed,
-    { passphrase },
-  )
+  const result = await openStoredMail(row, source, parsed, { passphrase })
+  const { encryption, columns, shown, innerMime, pgpInner, sessionKeys } = result
   const isContainer = isEncryptedContainerStructure(parsed.structure)
   const body = shown && (await checkedBodyColumns(shown))
+  if (body && result.subject) body.mail_preview = previewWithSubject(body.mail_preview, result.subject)
 
   if (encryption === 'decrypted') {
     const files = innerMime ? await filesInside(innerMime) : []

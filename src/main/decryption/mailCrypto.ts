@@ -38,6 +38,8 @@ export interface MailCryptoResult {
   encryption?: 'decrypted' | 'locked' | 'key-missing' | 'failed'
   /** Takes the place of the mail's own body, also when it is empty. */
   shown?: { html: string | null; text: string | null }
+  /** What the sender has kept out of the header; it stands above the text as well. */
+  subject?: string
   /** What others have added below the encrypted part. */
   note?: string | undefined
   /** The MIME entity that was inside. */
@@ -139,7 +141,7 @@ async function processLayer(
     return { ...result, columns, shown: withNote(result.shown ?? FAILED_NOTICE, note ?? '') }
   if (!result?.encryption || !result.shown) return { ...result, columns }
   const subject = await hiddenSubject(result.innerMime, parsed.subject)
-  if (subject) result.shown = withBelow(textAsShown(subject), result.shown)
+  if (subject) Object.assign(result, { subject, shown: withBelow(textAsShown(subject), result.shown) })
   if (!note) return { ...result, columns }
   // Nobody signed the text below the content, and S/MIME has no verdict for a part of a mail.
   if (columns.smime_status)

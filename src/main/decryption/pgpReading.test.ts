@@ -325,6 +325,8 @@ test('nothing that is readable of an encrypted mail is left out: subject, page, 
     const row = await receive(account, mailFrom(BOB, content, '...'))
     assert.equal(verdictOf(row), verdict)
     assert.match(row.mail_body, body)
+    // By this line the list knows a hidden subject.
+    assert.equal(String(row.mail_preview).startsWith('Für dich\n'), content === hidden)
     assert.deepEqual(await filesOf(row.pid), {})
   }
 })

@@ -238,6 +238,7 @@ test('only the sender’s own single header outside junk teaches a key, and an o
   assert.deepEqual(await look(), ['ok', newer, 'direct', false])
   await announce(address, older)
   assert.deepEqual(await look(), ['ok', newer, 'direct', true])
+  assert.equal(getByFingerprint(newer, false)?.label, `Someone <${address}>`)
 })
 
 test('a key that arrives never displaces a confirmed one: it is a conflict until the user decides', async () => {

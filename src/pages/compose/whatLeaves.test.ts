@@ -34,6 +34,7 @@ for (const mail of [
     `Autocrypt: addr=${BOB}; prefer-encrypt=mutual; keydata=\r\n ${keydata}\r\n${textPart('Hi')}`,
     'Plain',
   ),
+  mailFrom(BOB, gpg.encrypted(`Subject: The plan\r\n${ENTITY}`, ALICE), '...'),
   mailFrom(BOB, gpg.encrypted(ENTITY, ALICE), 'Secret'),
 ])
   await imap.deliver(ALICE, mail)
@@ -146,6 +147,15 @@ test('a reply to an encrypted mail, with a hidden recipient', async () => {
   const { recipients, isEncrypted, isSigned } = await send(window)
   assert.deepEqual([recipients, isEncrypted, isSigned], [[BOB, HIDDEN], true, true])
   assert.equal(smtp.received.at(-1)!.to.join(), HIDDEN)
+})
+
+test('a subject that came encrypted shows in the list, and no answer repeats it in the open', async () => {
+  await main.until(
+    `[...document.querySelectorAll('.mail-list .subject')].some(({ textContent }) => textContent === 'The plan')`,
+  )
+  const window = await open({ type: 'reply', mailPid: await pidOf('...') })
+  await window.sees('button', 'Encrypted')
+  assert.equal((await send(window)).subject, 'Re: ...')
 })
 
 test('a quoted mail covers nothing of what the user writes above it', async () => {

@@ -61,6 +61,15 @@ export function previewFromText(text: unknown): string {
   return finishPreview(text.slice(0, SOURCE_BUDGET).replace(/\r\n?/g, '\n').replace(QUOTE_MARKERS, ''))
 }
 
+/**
+ * Of a mail whose encrypted subject stands above its text: there the list shows it. The `subject` of its row stays as it
+ * came, since an answer repeats that in the open.
+ */
+export function previewWithSubject(preview: string, subject: string): string {
+  const line = previewFromText(subject)
+  return preview.startsWith(line) ? `${line}\n${preview.slice(line.length).trimStart()}` : preview
+}
+
 function untilTooDeep(html: string): string {
   let open = 0
   for (const { 0: tag, index } of html.matchAll(

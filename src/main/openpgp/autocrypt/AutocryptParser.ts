@@ -32,6 +32,8 @@ export interface AutocryptKey {
   key_id: string
   armored_key: string
   validation: KeyValidation
+  /** As the key has them, such as "Bob <bob@example.org>". */
+  userIds: string[]
 }
 
 /** A correspondent sends the same key with every mail, and a first sync meets thousands of them. */
@@ -103,6 +105,7 @@ export const readPublicKey = inThread(
       key_id: hexKeyId(key.getKeyID()),
       armored_key: key.armor(),
       validation: await validateKey(key),
+      userIds: key.getUserIDs(),
     }
   },
 )

@@ -5,6 +5,7 @@ import type { HeaderLine, ParsedMessage } from '#main/mime/parser/parsedMessage.
 import { pgpKeyServes } from '../CryptoIdentity.ts'
 import { mergeKeyMaterialIntoRow } from '../keys/arrivingKeys.ts'
 import * as keys from '../keys/PGPKeyDAO.ts'
+import { userIdFor } from '../keys/PGPManager.ts'
 import { nowSeconds, trustOf } from '../shared/keyState.ts'
 import {
   type AutocryptKey,
@@ -88,7 +89,7 @@ function storeKey(key: AutocryptKey, email: string, mail: TeachingMail, way: Way
   const own = keys.getByFingerprint(key.fingerprint, true)
   if (own) return keys.ensureOwnPublicTwin(own)
   const stored = keys.getByFingerprint(key.fingerprint, false)
-  if (!stored) return insertKey(key, email, mail, way)
+  if (!stored) return insertKey(key, email, mail)
 
   const trust = trustOf(stored)
   if (trust === 'rejected') return stored.id
@@ -97,7 +98,7 @@ function storeKey(key: AutocryptKey, email: string, mail: TeachingMail, way: Way
     keys.update(stored.id, {
       source_mail_pid: mail.pid,
       last_seen_at: nowSeconds(),
-      ...(followsHeader && { email }),
+      ...(followsHeader && { email, label: userIdFor(email, key.userIds) }),
     })
   } else if (!pgpKeyServes(stored, email)) {
     // For that other address the key arrives now, and so competes with the one confirmed there.
@@ -113,18 +114,14 @@ async function takeCopy(keyId: number, key: AutocryptKey, way: Way): Promise<voi
     await mergeKeyMaterialIntoRow(keyId, key.armored_key)
 }
 
-function insertKey(
-  { validation, ...key }: AutocryptKey,
-  email: string,
-  mail: TeachingMail,
-  way: Way,
-): number {
+function insertKey(key: AutocryptKey, email: string, mail: TeachingMail): number {
+  const { validation, userIds: _, ...columns } = key
   return keys.insert({
-    ...key,
+    ...columns,
     ...validation,
     mail_account_id: mail.accountId,
     email,
-    label: `${way === 'direct' ? 'Autocrypt' : 'Autocrypt (Gossip)'}: ${email}`,
+    label: userIdFor(email, key.userIds),
     trust_status: 'autocrypt',
     source_mail_pid: mail.pid,
   })

@@ -138,7 +138,8 @@ export function listKeysByKeyIds(keyIds: readonly string[]): KeyRow[] {
 /** Those of earlier versions, which did not store all that a key says. */
 export function listKeysToReadAgain(): KeyRow[] {
   return select(
-    `WHERE armored_key IS NOT NULL AND (algorithm IS NULL OR is_private = 1 AND more_emails_json IS NULL)`,
+    `WHERE armored_key IS NOT NULL
+       AND (algorithm IS NULL OR is_private = 1 AND more_emails_json IS NULL OR label GLOB 'Autocrypt*: *@*')`,
   )
 }
 

@@ -61,6 +61,10 @@ export function addressOfKey({ primaryEmail, primaryUserId, userIDs }: KeyAnalys
   return primaryEmail ?? [primaryUserId ?? '', ...userIDs].flatMap(id => emailOfUserId(id) ?? [])[0]
 }
 
+/** What a key calls the owner of this address; it may name others as well. */
+export const userIdFor = (email: string, userIds: readonly string[]): string =>
+  userIds.find(id => emailOfUserId(id) === email) ?? email
+
 /** `address` in lower case. Anybody can append a name to a key, so only one counts that the key signed and did not revoke. */
 export async function keyNamesAddress(key: Key, address: string | null): Promise<boolean> {
   const naming = key.users.filter(({ userID }) => address && userID?.email.trim().toLowerCase() === address)

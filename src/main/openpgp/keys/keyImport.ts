@@ -179,5 +179,5 @@ function secretColumns(
 
 function passphraseWarning(key: KeyAnalysis, { passphrase, rememberPassphrase }: Options): string[] {
   const isStored = passphrase && rememberPassphrase
-  return key.isPassphraseProtected && !isStored ? [t('pgpSettings.passphraseAsked')] : []
+  return key.isPassphraseProtected && !isStored ? [t('pgpSettings.passphraseNotStored')] : []
 }

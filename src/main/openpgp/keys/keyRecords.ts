@@ -19,9 +19,9 @@ export function senderOfMail(pid: number | null): string | null {
 export function keyCondition(row: KeyRow) {
   const [is_expired, is_revoked, is_weak] = [isExpired(row), row.is_revoked === 1, row.is_weak === 1]
   const validation_warnings = [
-    is_expired ? t('pgpSettings.expired') : [],
-    is_revoked ? t('pgpSettings.revoked') : [],
-    is_weak ? t('pgpSettings.weak') : [],
+    is_expired ? t('reading.signature.reason.key-expired') : [],
+    is_revoked ? t('reading.signature.reason.key-revoked') : [],
+    is_weak ? t('pgpSettings.weakKey') : [],
   ].flat()
   return { is_expired, is_revoked, is_weak, validation_warnings }
 }

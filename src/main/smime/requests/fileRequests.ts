@@ -31,7 +31,6 @@ function storeOwn(
   request: KeyImport,
   password: string,
 ) {
-  const warnings = cert.validation_warnings
   const keepsPassword = Boolean(request.storePassphrase && password)
   const material = {
     intermediates_json: intermediates.length > 0 ? intermediates : undefined,
@@ -46,7 +45,7 @@ function storeOwn(
     if (certificates.privateKeyOf(stored).value) return undefined
     // The row came with a backup from another device.
     certificates.update(stored.id, { ...material, cert_pem: cert.cert_pem })
-    return { ...withCertificate(stored.id), warnings, restored: true as const }
+    return { ...withWarnings(stored.id), restored: true as const }
   }
 
   const accountId = typeof request.mail_account_id === 'number' ? request.mail_account_id : null
@@ -61,7 +60,12 @@ function storeOwn(
   if (accountId && request.makePrimarySigning) certificates.setPrimary('is_primary_signing', id, accountId)
   if (accountId && request.makePrimaryEncryption)
     certificates.setPrimary('is_primary_encryption', id, accountId)
-  return { ...withCertificate(id), warnings }
+  return withWarnings(id)
+}
+
+function withWarnings(id: number) {
+  const answer = withCertificate(id)
+  return { ...answer, warnings: answer.cert.validation_warnings }
 }
 
 export const fileRequests = {
@@ -86,7 +90,7 @@ export const fileRequests = {
     if (stored) return { ...withCertificate(stored.id), alreadyExisted: true }
     const trust_status = trustOf(request.trust || 'pending')
     const id = certificates.insert({ ...cert, trust_status, source: 'manual-import', label: request.label })
-    return { ...withCertificate(id), warnings: cert.validation_warnings }
+    return withWarnings(id)
   },
 
   'smime:list-keychain-identities': async () => {

@@ -1,4 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
+import { t } from '#main/i18n/mainI18n.ts'
 import {
   getById,
   isExpired,
@@ -6,6 +7,7 @@ import {
   type SmimeCertificate,
   textsOf,
 } from '../certificates/SMIMECertificateDAO.ts'
+import { allowsEmail, epochSeconds, tryCert } from '../certificates/SmimeX509.ts'
 import type { CertificateView, FileInput, TrustStatus } from '../channels.ts'
 import { certificateRevoked } from '../revocation/SmimeRevocationStatus.ts'
 
@@ -50,6 +52,17 @@ export async function fileOf(
   return readFile(filePath)
 }
 
+/** The stored warnings are in English, and from the day when the certificate was last read. */
+function warningsAbout(row: SmimeCertificate): string[] {
+  const cert = tryCert(row.cert_pem)
+  return [
+    isExpired(row) ? t('smimeSettings.warning.expired') : [],
+    (row.not_before ?? 0) > epochSeconds() ? t('smimeSettings.warning.notYetValid') : [],
+    row.is_weak ? t('pgpSettings.weakKey') : [],
+    cert && !allowsEmail(cert) ? t('smimeSettings.warning.notForEmail') : [],
+  ].flat()
+}
+
 /** Names every field that may go to a page, so that no key can slip through. */
 export function toRenderer(row: SmimeCertificate): CertificateView {
   return {
@@ -82,7 +95,7 @@ export function toRenderer(row: SmimeCertificate): CertificateView {
     is_weak: row.is_weak === 1,
     passphrase_stored: row.passphrase_stored === 1,
     passphrase_hint: row.passphrase_hint,
-    validation_warnings: textsOf(row.validation_warnings),
+    validation_warnings: warningsAbout(row),
     created_at: row.created_at,
     updated_at: row.updated_at,
     private_key_unreadable: privateKeyOf(row).unreadable,

@@ -57,7 +57,7 @@ export function rowContent(group: MailGroup<ListRow>, now: Date) {
   const content = {
     ...correspondentOf(mail),
     subject: subjectOf(mail),
-    preview: cleanDisplayText(mail.body_snippet || mail.mail_preview),
+    preview: cleanDisplayText(mail.body_snippet || previewOf(mail).text),
     time: dueAt === undefined ? listTime(mail.date, now) : dueTime(new Date(dueAt), now),
     count: (isConversation && mail.thread.number_of_mails) || displayed.length,
     isUnread: displayed.some(one => !one.isSeen),
@@ -84,7 +84,13 @@ function placeOf(mail: MailSummary): string {
 }
 
 export const subjectOf = (mail: MailSummary): string =>
-  cleanDisplayText(mail.subject) || t('outboxPanel.noSubject')
+  cleanDisplayText(previewOf(mail).subject || mail.subject) || t('outboxPanel.noSubject')
+
+/** A subject that came encrypted has a line of its own. */
+function previewOf({ mail_preview }: MailSummary) {
+  const [, subject = '', text = ''] = /^(?:(.*)\n)?(.*)$/.exec(mail_preview ?? '') ?? []
+  return { subject, text }
+}
 
 /** The sender; of one's own mail, its recipients. */
 export function correspondentOf(mail: ListRow): { name: string; firstName: string; address: string } {
