@@ -2,7 +2,7 @@ import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { scheduleCryptoFollowUp } from './cryptoFollowUp.ts'
 
-const RECHECK_VERSION = 1
+const RECHECK_VERSION = 2
 const RECHECK_VERSION_KEY = 'smimeVerdictRecheckVersion'
 const RECHECK_DELAY_MS = 5_000
 const OLD_VERDICTS: { where: string; reset: string }[] = [
@@ -19,6 +19,7 @@ const OLD_VERDICTS: { where: string; reset: string }[] = [
     where: `smime_status = 'signed' AND smime_error = 'Opaque-signed S/MIME verification not yet implemented'`,
     reset: `smime_signature_valid = NULL, smime_error = NULL, crypto_content_status = 'pending'`,
   },
+  { where: `crypto_content_status = 'failed'`, reset: `crypto_content_status = 'pending'` },
 ]
 
 /** Once for each installation: what an older checker got wrong is checked again. */
@@ -35,6 +36,6 @@ export async function recheckStaleSmimeVerdicts(): Promise<void> {
   }
   settings().set(RECHECK_VERSION_KEY, RECHECK_VERSION)
   if (count === 0) return
-  console.info(`[SmimeVerifyMail] ${count} S/MIME verdicts of an older version are checked again`)
+  console.info(`[CryptoContent] ${count} mails are tried again that an older version failed at`)
   scheduleCryptoFollowUp(RECHECK_DELAY_MS)
 }

@@ -1,12 +1,26 @@
 /** A small message can unpack to any size. */
 const MAX_DECOMPRESSED_BYTES = 256 * 1024 * 1024
 
+let loading: Promise<typeof import('openpgp')> | undefined
+
+/** Some programs put padding behind compressed data. The runtime's decompression refuses that, the library's own does not. */
+async function importLibrary() {
+  const { DecompressionStream } = globalThis
+  Reflect.deleteProperty(globalThis, 'DecompressionStream')
+  try {
+    return await import('openpgp')
+  } finally {
+    Object.assign(globalThis, { DecompressionStream })
+  }
+}
+
 /**
  * The library is large, so it is loaded when the first key or message is met. By itself it refuses keys that nobody should
  * make any more. They may be all that somebody has, and what they signed years ago is no forgery: the user is warned.
  */
 export async function loadOpenPgp() {
-  const openpgp = await import('openpgp')
+  loading ??= importLibrary()
+  const openpgp = await loading
   const { md5, ripemd } = openpgp.enums.hash
   Object.assign(openpgp.config, {
     maxDecompressedMessageSize: MAX_DECOMPRESSED_BYTES,
