@@ -10,7 +10,7 @@ import {
   recentRefusal,
 } from '#main/security/DecryptedContentCache.ts'
 import type { FilesRefusal, PreparedFiles } from './channels.ts'
-import { fetchCheckedSource, loadCryptoMailRow } from './cryptoMailRow.ts'
+import { announceContent, fetchCheckedSource, loadCryptoMailRow } from './cryptoMailRow.ts'
 import { openStoredMail, rememberDecryption } from './MailCryptoContentDAO.ts'
 
 // The bytes of a file inside an encrypted mail are stored nowhere: the mail is decrypted again, in memory.
@@ -52,5 +52,7 @@ export function readEncryptedAttachment(
 /** Afterwards the mail's files open without the passphrase, until the app is locked or ends. */
 export async function prepareEncryptedAttachments(pid: number, passphrase?: string): Promise<PreparedFiles> {
   const entity = await decryptedEntityForMail(pid, passphrase)
-  return typeof entity === 'string' ? { ok: false, status: entity } : { ok: true }
+  if (typeof entity === 'string') return { ok: false, status: entity }
+  announceContent(pid)
+  return { ok: true }
 }

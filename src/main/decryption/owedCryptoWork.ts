@@ -6,6 +6,7 @@ import {
   isEncryptedContainerMessage,
   isPgpMimeSignedMessage,
   smimeSignedKindOfMessage,
+  wrappedSigned,
 } from '#main/mime/parts/cryptoStructure.ts'
 
 /**
@@ -20,7 +21,8 @@ export function owedCryptoColumns(
 ): MailRow {
   const columns: MailRow = {}
   const smimeSignature = smimeSignedKindOfMessage(message)
-  if (parsed?.pgpInlineSigned || isPgpMimeSignedMessage(message)) {
+  const isPgpSigned = isPgpMimeSignedMessage(message) || wrappedSigned(message.bodyStructure) !== null
+  if (parsed?.pgpInlineSigned || isPgpSigned) {
     Object.assign(columns, { pgp_status: 'signed', pgp_signature_state: 'pending' })
   } else if (smimeSignature) {
     Object.assign(columns, { smime_status: 'signed', smime_signature_valid: null })

@@ -34,7 +34,7 @@ import {
   withCoverage,
 } from '#main/openpgp/signatures/PgpSignatureCheck.ts'
 import { classifySignatures, verificationBy } from '#main/openpgp/signatures/PgpSignatureVerifier.ts'
-import { withNote } from './wrappedMessage.ts'
+import { unwrapSigned, withNote } from './wrappedMessage.ts'
 
 interface PgpPayload {
   html: string | null
@@ -177,7 +177,16 @@ export const checkSignedMessage = inThread(
   'checkSignedMessage',
   async (source: Buffer, parsed: ParsedMessage, context: VerificationContext) => {
     const check = await checkSourceSignature(source, parsed, context)
-    return check && { kind: check.kind, verdict: check.verdict, shown: await shownBySignature(check) }
+    if (check) return { kind: check.kind, verdict: check.verdict, shown: await shownBySignature(check) }
+    const wrapped = unwrapSigned(source, parsed)
+    const signed = wrapped && (await checkPgpMimeSigned(wrapped.entity, context))
+    if (!signed) return null
+    const shown = await shownBySignature(signed)
+    return {
+      kind: signed.kind,
+      verdict: withCoverage(signed.verdict, { partial: true }),
+      shown: shown && withNote(shown, wrapped.note),
+    }
   },
 )
 

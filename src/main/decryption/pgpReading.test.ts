@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { mkdirSync, renameSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
+import { deflateRawSync } from 'node:zlib'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { forceFullResyncMailbox } from '#main/desktop/menus/folderOperations.ts'
@@ -221,6 +222,7 @@ test('a mail never looks more trustworthy than it is', async () => {
     ],
     ['cut off', good.replace('--sig--', ''), 'error malformed'],
     ['wrapped in unsigned parts', mixed(textPart('to Mallory'), good), 'none'],
+    ['the text of a mailing list below', mixed(good, textPart('Leave the list')), 'valid partial'],
     ['text around the block', textPart(`To Mallory:\r\n${clear}`), 'valid partial'],
     [
       'a long text that somebody else cut',
@@ -494,6 +496,19 @@ for (const road of ['whole sync', 'its new folder cannot be read at first', 'liv
   })
 }
 
+test('the files of an unlocked mail can be unlocked again where another device has moved it', async () => {
+  const { account, fingerprint } = await accountWithKey({ passphrase: 'sesame' })
+  const { pid } = await receive(account, mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint)))
+  await cryptoRequests['pgp:unlock-mail'](NOBODY, { mailPid: pid, passphrase: 'sesame' })
+  await (await account.other('INBOX')).messageMove('1', 'Archive')
+  await account.sync()
+  const [moved] = account.rows('Archive')
+  assert.equal((await opened(moved!.pid)).crypto_content_status, 'locked')
+  assert.deepEqual(await filesOf(moved!.pid), { 'data.bin': null })
+  await cryptoRequests['crypto:prepare-attachments'](NOBODY, { mailPid: moved!.pid, passphrase: 'sesame' })
+  assert.deepEqual(await filesOf(moved!.pid), { 'data.bin': FILE })
+})
+
 test('a mail that was archived on Gmail stays readable when another device deletes it, though its key is gone', async () => {
   const gmail = await startGmail({ labelFolders: true })
   after(gmail.stop)
@@ -612,6 +627,21 @@ test('a mail opens when its key arrives, and says so when it is damaged', async 
     const row = await receive(account, mailFrom(BOB, damaged.join('\r\n')))
     assert.deepEqual([row.crypto_content_status, row.mail_body.includes(TEXT)], ['failed', false])
   }
+})
+
+test('a mail opens that has padding behind its compressed text', async () => {
+  const { account, fingerprint } = await accountWithKey()
+  const openpgp = await loadOpenPgp()
+  const text = (await openpgp.createMessage({ text: TEXT })).packets.write()
+  const packet = Object.assign(new openpgp.CompressedDataPacket(), {
+    algorithm: openpgp.enums.compression.zip,
+    compressed: Buffer.concat([deflateRawSync(text), Buffer.alloc(99, 'x')]),
+  })
+  const packets = new openpgp.PacketList<InstanceType<typeof openpgp.CompressedDataPacket>>()
+  packets.push(packet)
+  const encryptionKeys = await openpgp.readKey({ armoredKey: gpg.publicKey(fingerprint) })
+  const armored = await openpgp.encrypt({ message: new openpgp.Message(packets), encryptionKeys })
+  assert.ok((await receive(account, mailFrom(BOB, textPart(crlf(armored))))).mail_body.includes(TEXT))
 })
 
 test('what is readable of a mail that stays closed is shown', async () => {

@@ -1,6 +1,6 @@
 import { decodeBodyPart } from '#main/mime/content/partDecoding.ts'
 import type { ParsedMessage } from '#main/mime/parser/parsedMessage.ts'
-import { envelopeWithin, wrappedEnvelope } from '#main/mime/parts/cryptoStructure.ts'
+import { envelopeWithin, wrappedEnvelope, wrappedSigned } from '#main/mime/parts/cryptoStructure.ts'
 import {
   bodyBytes,
   encodingOf,
@@ -13,7 +13,7 @@ import { PART_MARK } from '#main/mime/shared/partMark.ts'
 import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
 
 interface WrappedMessage {
-  /** The encrypted part as a message of its own. */
+  /** The encrypted or signed part as a message of its own. */
   entity: Buffer
   /** What others added below it, the earliest first. */
   note: string
@@ -33,6 +33,16 @@ export function unwrapMessage(source: Buffer, { structure }: ParsedMessage): Wra
     node = content
   }
   return { entity: entityBytes(source, part), note: notes.join('\n') }
+}
+
+/** Null unless the message is a signed one to which others have added below. */
+export function unwrapSigned(source: Buffer, { structure }: ParsedMessage): WrappedMessage | null {
+  const [signed, ...others] = wrappedSigned(structure) ? splitSource(source).parts : []
+  if (!signed) return null
+  return {
+    entity: entityBytes(source, signed),
+    note: others.map(other => noteOf(source, other)).join('\n'),
+  }
 }
 
 function noteOf(source: Buffer, part: SourcePart): string {

@@ -1,4 +1,4 @@
-import { settleNewRows } from '#main/attachments/rows/attachmentRows.ts'
+import { copyAttachmentRows } from '#main/attachments/rows/attachmentRows.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { wholeBodySql } from '#main/foundation/mails/picturesApart.ts'
@@ -9,7 +9,6 @@ import { COLUMNS_WITHOUT_LONG_BODY } from '#main/localCopy/mails/longBodies.ts'
 import { MAIL_WRITABLE_COLUMNS } from '#main/localCopy/mails/MailWriteSql.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
 import { mailboxIdOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { DECIDED_LATER } from '#main/mime/InlineAttachmentRule.ts'
 
 /** What a copy does not take over from the row that it copies. */
 interface CopyColumns {
@@ -26,13 +25,6 @@ interface CopyColumns {
   flags?: string
 }
 
-/** A cached file belongs to one row; only the files of an old import into Local Folders are shared. */
-const COPY_ATTACHMENTS = `
-  INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition, is_inline, charset)
-  SELECT @copyPid, filename, iif(@keepPaths, filepath, ''), size, mime_type, part_id, cid, disposition,
-    ${DECIDED_LATER}, charset
-  FROM attachments WHERE mail_pid = @pid ORDER BY id`
-
 /**
  * Inserts a copy of a row and of its attachment rows, and returns its pid. Run it in a transaction. With `bodyFollows`,
  * the message itself can be had again, and the caller brings a long body by `copyLongBody`.
@@ -48,12 +40,7 @@ export function insertCopyOfRow(original: MailPlace, own: CopyColumns, bodyFollo
     .run({ ...own, pid: original.pid })
   if (inserted.changes === 0) throw new Error('The copy was not inserted')
   const copyPid = Number(inserted.lastInsertRowid)
-  db.prepare(COPY_ATTACHMENTS).run({
-    copyPid,
-    pid: original.pid,
-    keepPaths: Number(isLocalMailAccount(original.accountId)),
-  })
-  settleNewRows(copyPid)
+  copyAttachmentRows(original.pid, copyPid, { keepsPaths: isLocalMailAccount(original.accountId) })
   return copyPid
 }
 

@@ -115,6 +115,25 @@ export function insertAttachmentRows(mailPid: number, rows: readonly NewAttachme
   })()
 }
 
+const COPY_SQL = `
+  INSERT INTO attachments (mail_pid, filename, filepath, size, mime_type, part_id, cid, disposition, is_inline, charset)
+  SELECT @copyPid, filename, iif(@keepsPaths, filepath, ''), size, mime_type, part_id, cid, disposition,
+    ${DECIDED_LATER}, charset
+  FROM attachments AS original WHERE mail_pid = @pid AND NOT EXISTS (
+    SELECT 1 FROM attachments WHERE mail_pid = @copyPid AND part_id = original.part_id)
+  ORDER BY id`
+
+/**
+ * Lists the files of a mail for its copy, too, where that does not have them yet. A cached file belongs to one row; only
+ * those of an old import into Local Folders are shared.
+ */
+export function copyAttachmentRows(pid: number, copyPid: number, { keepsPaths = false } = {}): void {
+  db.transaction(() => {
+    db.prepare(COPY_SQL).run({ copyPid, pid, keepsPaths: Number(keepsPaths) })
+    settleNewRows(copyPid)
+  })()
+}
+
 /** Decides for all rows that were inserted as `DECIDED_LATER`, and counts the mail's files once. */
 export function settleNewRows(mailPid: number): void {
   for (const sql of SETTLE_SQL) prepared(db, sql).run({ mailPid })

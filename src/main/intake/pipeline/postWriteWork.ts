@@ -1,7 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { appearanceOf } from '#main/arrivals/appearance.ts'
 import { actOnNewRow } from '#main/arrivals/arrivalSteps.ts'
-import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
+import { copyAttachmentRows, saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
 import { withTransactionLock } from '#main/database/sqliteTransactions.ts'
 import { learnAnnouncedKey, learnEnclosedKeys } from '#main/decryption/mailKeyImport.ts'
@@ -56,6 +56,7 @@ export async function runPostWriteWorkSingle(
   if (parsed && action !== 'dup-inserted') await learnAnnouncedKey(pid, mailAccount.id, message, parsed)
   await storeLongBody(pid, result.longBody)
   if (item.longBodyFrom) await copyLongBody(item.longBodyFrom, pid)
+  if (item.innerFilesFrom) copyAttachmentRows(item.innerFilesFrom, pid)
   if (action === 'updated') await markSignatureAsOwed(pid, item.tempMessage)
   scheduleOwedCrypto(item.tempMessage)
   await recordDetectedKinds(pid, item, mailAccount.id, action !== 'updated')

@@ -83,6 +83,8 @@ export interface PreparedMailItem extends DetectedKinds {
   message: EnvelopedMessage
   /** The row of another folder that has its long body. */
   longBodyFrom?: number
+  /** The row of another folder that lists the files inside the encrypted mail. */
+  innerFilesFrom?: number
   /** What the item weighs in the batch writer's queue. */
   approxBytes: number
 }

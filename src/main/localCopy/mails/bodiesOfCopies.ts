@@ -60,6 +60,8 @@ interface NewMail {
   message: Pick<FetchMessageObject, 'bodyStructure' | 'source'>
   /** The row that has its body. It is long: `copyLongBody` brings it behind the insert. */
   longBodyFrom?: number
+  /** The row of the same encrypted mail that lists the files inside. */
+  innerFilesFrom?: number
 }
 
 const isClosed = ({ tempMessage, message }: NewMail) =>
@@ -95,9 +97,11 @@ export function inheritBodiesOfCopies(accountId: number, mailboxId: string, mail
       .get(row.message_id)
       ?.find(other => mayTakeText(mail, other) && compareMails(traits, traitsOf(other)) === 'same')
     if (!copy) continue
-    // It is opened once more, which lists its files, and keeps the text if the key is gone.
-    if (copy.wasDecrypted)
+    // It is opened once more, and keeps text and files if the key is gone or locked.
+    if (copy.wasDecrypted) {
       Object.assign(row, prepared(db, VERDICTS_OF_COPY).get(copy.pid), { crypto_content_status: 'pending' })
+      mail.innerFilesFrom = copy.pid
+    }
     const { isLong, mail_body, mail_preview, body_search_text } = prepared<BodyOfCopy>(db, BODY_OF_COPY).get(
       copy.pid,
     )!

@@ -110,7 +110,12 @@ export function isPgpContainerTakenApart(structure: Structure): boolean {
  * The encrypted content of a message to which a mailing list or a gateway has added texts of its own below. An encrypted
  * file that somebody attached stands below a text, beside another file or under a name of its own.
  */
-export function wrappedEnvelope(structure: Structure): StructureNode | null {
+export const wrappedEnvelope = (structure: Structure) => partAboveNotes(structure, holdsEnvelope)
+
+/** The same of a mail that is signed by OpenPGP. */
+export const wrappedSigned = (structure: Structure) => partAboveNotes(structure, isPgpMimeSignedStructure)
+
+function partAboveNotes(structure: Structure, isContent: (part: Structure) => boolean): StructureNode | null {
   if (typeOfStructure(structure).value !== 'multipart/mixed') return null
   const [first, ...others] = structure?.childNodes ?? []
   const isOwn = ['', 'smime.p7m'].includes(structurePartFilename(first).toLowerCase())
@@ -118,7 +123,7 @@ export function wrappedEnvelope(structure: Structure): StructureNode | null {
     /^text\/(?:plain|html)$/i.test(part.type) &&
     normalizeDisposition(part.disposition) !== 'attachment' &&
     structurePartFilename(part) === ''
-  return first && isOwn && others.every(isNote) && holdsEnvelope(first) ? first : null
+  return first && isOwn && others.every(isNote) && isContent(first) ? first : null
 }
 
 /** The header block alone will do, and so no texts below the container are seen. */

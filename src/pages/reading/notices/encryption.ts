@@ -3,13 +3,14 @@ import { ref, watch } from 'vue'
 import { guarded } from '#main/foundation/failures.ts'
 import { mailBodyStateOf } from '#main/foundation/mails/MailBodyPlaceholders.ts'
 import { encryptedSourceOf } from '#main/openpgp/shared/encryptedSource.ts'
-import { useEvent } from '#pages/composables/useEvent.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { entrance } from '#pages/entrance.ts'
 import { t } from '#pages/i18n.ts'
+import { roleOf } from '#pages/mailCommands/target.ts'
 import type { Notice, NoticeSource } from './notice.ts'
-import { withPassphrase } from './passphrase.ts'
+import { useLockedFiles, withPassphrase } from './passphrase.ts'
+import { signatureNotice } from './pgpSignature.ts'
 
 const isDecrypted = (pgp: string | null, smime: string | null) =>
   pgp === 'decrypted' || smime === 'encrypted' || smime === 'signed+encrypted'
@@ -28,15 +29,22 @@ export const encryptedNotice: NoticeSource =
     }
   }
 
+/** Only a signature tells who encrypted a mail. */
+export const unsignedNotice: NoticeSource =
+  ({ mail }) =>
+  () => {
+    const { pgp_status, pgp_signature_state: state, smime_status } = mail.value
+    const isSigned = smime_status === 'signed+encrypted' || (state !== null && state !== 'none')
+    if (!isDecrypted(pgp_status, smime_status) || isSigned || roleOf(mail.value) === 'drafts') return null
+    return signatureNotice('missing', [])
+  }
+
 /** Why the text or the files of an encrypted mail cannot be read. Also has a mail decrypted that still waits for it. */
 export const closedMailNotice: NoticeSource = ({ mail }) => {
   const { pid } = mail.value
   const { isOnline } = useOnlineState()
-  const areFilesLocked = ref(false)
+  const files = useLockedFiles(pid)
   const isOutOfReach = ref(false)
-  useEvent('crypto:attachment-needs-passphrase', ({ mailPid }) => {
-    if (mailPid === pid) areFilesLocked.value = true
-  })
 
   async function decrypt(): Promise<void> {
     const { crypto_content_status: status } = mail.value
@@ -60,15 +68,6 @@ export const closedMailNotice: NoticeSource = ({ mail }) => {
       return 'done'
     })
 
-  const unlockFiles = () =>
-    withPassphrase(async passphrase => {
-      const answer = await window.emailAPI.prepareEncryptedAttachments(pid, passphrase)
-      if (!answer.ok && answer.status === 'needs-passphrase') return 'wrong'
-      areFilesLocked.value = !answer.ok
-      if (!answer.ok) useToast().error(t('reading.crypto.notUnlocked'))
-      return 'done'
-    })
-
   return (): Notice | null => {
     const { crypto_content_status: status, pgp_status, smime_status } = mail.value
     const locked = (text: string, run: () => unknown): Notice => ({
@@ -77,7 +76,7 @@ export const closedMailNotice: NoticeSource = ({ mail }) => {
       text,
       actions: [{ label: t('reading.crypto.enterPassphrase'), run }],
     })
-    if (areFilesLocked.value) return locked(t('reading.crypto.filesLocked'), unlockFiles)
+    if (files.areLocked.value) return locked(t('reading.crypto.filesLocked'), files.unlock)
     const source = encryptedSourceOf(mail.value)
     // A long text comes apart from its mail.
     const hasText = mail.value.listBodyState === 'present' || mailBodyStateOf(mail.value) === 'present'

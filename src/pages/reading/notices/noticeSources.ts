@@ -1,6 +1,6 @@
 import { followUpNotice, snoozeNotice } from '#pages/triage/messageNotices.ts'
 import { phishingNotice, senderCheckNotice } from './authenticity.ts'
-import { closedMailNotice, encryptedNotice } from './encryption.ts'
+import { closedMailNotice, encryptedNotice, unsignedNotice } from './encryption.ts'
 import { bounceNotice, deletedMarkNotice, unsubscribeNotice } from './mailKinds.ts'
 import type { NoticeSource } from './notice.ts'
 import { pgpSignatureNotice } from './pgpSignature.ts'
@@ -15,6 +15,7 @@ export const NOTICE_SOURCES: readonly NoticeSource[] = [
   closedMailNotice,
   pgpSignatureNotice,
   smimeSignatureNotice,
+  unsignedNotice,
   senderKeyNotice,
   encryptedNotice,
   senderCheckNotice,

