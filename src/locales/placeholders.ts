@@ -480,6 +480,8 @@ export interface Placeholders {
   'backup.mailImport.errorCount': 'count'
   'backup.mailImport.uncertainCount': 'count'
   'backup.mailImport.takeoutUnknownCount': 'count'
+  'search.noFolder': 'name'
+  'search.noTag': 'name'
   'search.problems.date': 'token'
   'search.problems.size': 'token'
   'search.problems.repeated': 'token'

@@ -40,6 +40,10 @@ export function initializeAllIndexes(
       console.error(`[FTS] Failed to initialize ${config.ftsTableName}:`, error)
     }
   }
+  // They read the words of the index itself and store nothing.
+  db.exec(`
+    CREATE VIRTUAL TABLE IF NOT EXISTS mail_words USING fts5vocab(${mailsFTSConfig.ftsTableName}, row);
+    CREATE VIRTUAL TABLE IF NOT EXISTS mail_word_places USING fts5vocab(${mailsFTSConfig.ftsTableName}, instance)`)
   return deferred
 }
 

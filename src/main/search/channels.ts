@@ -6,6 +6,8 @@ import type { QueryRequests } from './query/channels.ts'
 import type { SavedRequests } from './saved/channels.ts'
 
 export type ListOrder = 'newest' | 'oldest' | 'largest' | 'smallest'
+/** Of what a search has found: the best match first, or as in any list. */
+export type SearchOrder = 'best' | ListOrder
 export type ListTab = 'all' | 'read' | 'unread' | 'has-attachments'
 
 /**

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { boundedNumber, parseSearchTerms, rankingColumn, splitFtsQuery } from './ftsQuery.ts'
+import { boundedNumber, matchAll, parseSearchTerms, rankingColumn, splitSearchTerms } from './ftsQuery.ts'
 
 test('phrases stand in double quotes', () => {
   assert.deepEqual(parseSearchTerms('foo "bar baz" "" qux "x'), {
@@ -12,15 +12,24 @@ test('phrases stand in double quotes', () => {
 test('what the index is asked for, and what only the text itself can answer', () => {
   const cases: [input: string, ftsQuery: string, literalTerms: string[]][] = [
     [' *** ', '', []],
-    ['foo bar', '"foo"* "bar"*', []],
+    ['zen bar', '"zen"* "bar"*', []],
+    ['for', '("for"* OR "før")', []],
     ['Müller', '("Müller"* OR "mueller"*)', []],
-    ['"Straße 5" report', '("Straße 5" OR "strasse 5") AND "report"*', []],
-    ['דו"ח מע"מ "רו"ח כהן"', '"רו""ח כהן" "דו""ח"* "מע""מ"*', []],
-    ['report "annual plan" 会議 会議', '"annual plan" "report"*', ['会議']],
+    ['"Straße 5" paper', '("Straße 5" OR "strasse 5") AND "paper"*', []],
+    ['paper "new tune" 会議 会議', '"new tune" "paper"*', ['会議']],
   ]
   for (const [input, ftsQuery, literalTerms] of cases) {
-    assert.deepEqual(splitFtsQuery(input), { ftsQuery, literalTerms }, input)
+    const { indexed, literal } = splitSearchTerms(input)
+    assert.deepEqual([matchAll(indexed), literal], [ftsQuery, literalTerms], input)
   }
+})
+
+test('a quote inside a Hebrew word is a part of it', () => {
+  const { indexed } = splitSearchTerms('דו"ח "רו"ח כהן"')
+  assert.deepEqual(
+    indexed.map(([phrase]) => phrase),
+    ['"רו""ח כהן"', '"דו""ח"*'],
+  )
 })
 
 test('nothing else than a known column and a bounded number gets into the order', () => {

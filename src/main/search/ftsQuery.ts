@@ -1,6 +1,7 @@
 import { hasUnsegmentedScript, PHRASES, spellingVariants, stripFtsSyntax } from './shared/searchTerms.ts'
 
 const WORD_CHARACTER = /[\p{L}\p{N}\p{Co}]/u
+const SHORTEST_GUESSED_BEGINNING = 4
 
 interface SearchTerms {
   /** What stood in double quotes. */
@@ -15,35 +16,40 @@ export function parseSearchTerms(input: string): SearchTerms {
   return { phrases: phrases.filter(isText), words: words.filter(isText) }
 }
 
-/** The MATCH expression that finds all of the terms: phrases exactly, words by their beginning. */
-function ftsQueryOf({ phrases, words }: SearchTerms): string {
-  const parts = [
-    ...phrases.map(phrase => alternatives(phrase, '')),
-    ...words.map(word => alternatives(word, '*')),
-  ]
+/** A phrase for FTS5, or the beginning of a word, in each spelling that the index may hold. */
+function phrasesOf(term: string, ending: '' | '*'): string[] {
+  return [term, ...spellingVariants(term)].map((spelling, at) => {
+    // Another spelling of a short word, such as "før" for "for", would begin too many others.
+    const isPrefix = ending && (at === 0 || spelling.length >= SHORTEST_GUESSED_BEGINNING)
+    return `"${spelling.replaceAll('"', '""')}"${isPrefix ? '*' : ''}`
+  })
+}
+
+/** Finds all of the terms, each in any of its spellings. */
+export function matchAll(terms: readonly string[][]): string {
+  const parts = terms.map(phrases => (phrases.length > 1 ? `(${phrases.join(' OR ')})` : phrases[0]!))
   // FTS5 takes no group behind a mere blank.
   return parts.join(parts.some(part => part.startsWith('(')) ? ' AND ' : ' ')
 }
 
-function alternatives(term: string, ending: '' | '*'): string {
-  const spellings = [term, ...spellingVariants(term)].map(
-    spelling => `"${spelling.replaceAll('"', '""')}"${ending}`,
-  )
-  return spellings.length > 1 ? `(${spellings.join(' OR ')})` : spellings[0]!
+export interface SearchedTerms {
+  /** What the index can find: phrases exactly, words by their beginning. */
+  indexed: string[][]
+  /** What only a search in the text itself finds: scripts without blanks between words are one long word to the index. */
+  literal: string[]
 }
 
-/**
- * What the index can find, and the terms that only a search in the text itself finds: scripts without blanks
- * between words are one long word to the index.
- */
-export function splitFtsQuery(input: string): { ftsQuery: string; literalTerms: string[] } {
+export function splitSearchTerms(input: string): SearchedTerms {
   const { phrases, words } = parseSearchTerms(input)
   // The index holds no "&" or "-", and joined by AND such a term would let the words beside it find nothing.
   const hasWords = WORD_CHARACTER.test(input)
   const isIndexed = (term: string) => !hasUnsegmentedScript(term) && (WORD_CHARACTER.test(term) || !hasWords)
   return {
-    ftsQuery: ftsQueryOf({ phrases: phrases.filter(isIndexed), words: words.filter(isIndexed) }),
-    literalTerms: [...new Set([...phrases, ...words].filter(hasUnsegmentedScript))],
+    indexed: [
+      ...phrases.filter(isIndexed).map(phrase => phrasesOf(phrase, '')),
+      ...words.filter(isIndexed).map(word => phrasesOf(word, '*')),
+    ],
+    literal: [...new Set([...phrases, ...words].filter(hasUnsegmentedScript))],
   }
 }
 

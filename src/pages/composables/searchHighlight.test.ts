@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { buildSearchHighlightRegex, fromFirstMatch, type HighlightCriteria } from './searchHighlight.ts'
+import { buildSearchHighlightRegex, type HighlightCriteria } from './searchHighlight.ts'
 
 test('marks what the search found', () => {
   const cases: [criteria: HighlightCriteria, text: string, marked: string[]][] = [
@@ -9,7 +9,10 @@ test('marks what the search found', () => {
       'Draft of the annual report, annual plan',
       ['Draft', 'annual report', 'annual'],
     ],
-    [{ text: 'Straße' }, 'Hauptstraße or strasse', ['straße', 'strasse']],
+    [{ text: 'Straße' }, 'Straßen or strasse, no Hauptstraße', ['Straße', 'strasse']],
+    [{ text: 'straße', exactMatch: true }, 'Hauptstraße', ['straße']],
+    [{ text: 'muller kueche lodz soeur' }, 'Küche, Müller, sœur, Łódź', ['Küche', 'Müller', 'sœur', 'Łódź']],
+    [{ text: '税务报告 كتاب' }, 'الكِتاب 税务 报告', ['كِتاب', '税务 报告']],
     [{ text: 'yilmaz' }, 'Yılmaz, YILMAZ', ['Yılmaz', 'YILMAZ']],
     [{ text: 'a+b' }, 'a+b is no aab', ['a+b']],
     [{ subject: 'x' }, 'x-axis', ['x', 'x']],
@@ -26,10 +29,4 @@ test('has no pattern when there is nothing to mark', () => {
   for (const criteria of [null, {}, { subjectOnly: true }, { text: ' "" * ' }]) {
     assert.equal(buildSearchHighlightRegex(criteria), null)
   }
-})
-
-test('a preview begins shortly before its first match', () => {
-  const text = 'Thank you for your letter of last week about the lease of the workshop'
-  assert.equal(fromFirstMatch(text, /(lease)/gi), '…week about the lease of the workshop')
-  for (const pattern of [/(you)/gi, /(zebra)/gi, null]) assert.equal(fromFirstMatch(text, pattern), text)
 })

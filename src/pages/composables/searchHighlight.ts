@@ -2,12 +2,10 @@ import {
   isSearchableText,
   MAX_SEARCH_TEXT_LENGTH,
   PHRASES,
-  spellingVariants,
   stripFtsSyntax,
+  termPattern,
   withoutQuotes,
 } from '#main/search/shared/searchTerms.ts'
-
-const LEAD_IN = 20
 
 /** What the highlight reads of a search. */
 export interface HighlightCriteria {
@@ -19,33 +17,27 @@ export interface HighlightCriteria {
   fromEmail?: string | null
   toEmail?: string | null
   ccEmail?: string | null
+  /** Words were also looked for inside of others. */
+  exactMatch?: boolean
 }
 
 /** A pattern for every place that the search may have found, whatever its case; null when there is nothing to mark. */
 export function buildSearchHighlightRegex(criteria: HighlightCriteria | null | undefined): RegExp | null {
   if (!criteria) return null
-  const { subject, subjectOnly, fromEmail, toEmail, ccEmail } = criteria
+  const { subject, subjectOnly, fromEmail, toEmail, ccEmail, exactMatch } = criteria
   const text = searchedPart(criteria.text)
   const people = subjectOnly ? [] : [fromEmail, toEmail, ccEmail]
   const values = [subject, ...people].map(value => withoutQuotes(searchedPart(value)))
-  const terms = new Set([...phrasesOf(text), ...[stripFtsSyntax(text), ...values].flatMap(termsOf)])
-  for (const term of [...terms]) for (const variant of spellingVariants(term)) terms.add(variant)
-
   // Where two alternatives begin at one place, the earlier one is marked: whole values come before their parts.
-  const alternatives = new Set([...terms].map(toPattern))
-  return alternatives.size > 0 ? new RegExp(`(${[...alternatives].join('|')})`, 'gi') : null
+  const alternatives = new Set([
+    ...[...phrasesOf(text), ...termsOf(stripFtsSyntax(text))].map(term => termPattern(term, exactMatch)),
+    ...values.flatMap(termsOf).map(term => termPattern(term, true)),
+  ])
+  return alternatives.size > 0 ? new RegExp(`(${[...alternatives].join('|')})`, 'giu') : null
 }
 
 /** A pattern of a very long text would fail only when it is used, in the middle of drawing a row. */
 const searchedPart = (value?: string | null) => (value ?? '').slice(0, MAX_SEARCH_TEXT_LENGTH)
-
-/** The text from a word shortly before its first match on, so that the match shows in a narrow line. */
-export function fromFirstMatch(text: string, pattern?: RegExp | null): string {
-  const at = pattern ? text.search(pattern) : -1
-  if (at <= LEAD_IN) return text
-  const lead = text.slice(at - LEAD_IN, at).replace(/^\S*\s?/, '')
-  return `…${lead}${text.slice(at)}`
-}
 
 function phrasesOf(text: string): string[] {
   return [...text.matchAll(PHRASES)].map(([, phrase]) => phrase!.trim()).filter(isSearchableText)
@@ -55,12 +47,4 @@ function phrasesOf(text: string): string[] {
 function termsOf(value: string): string[] {
   const whole = value.trim()
   return whole ? [whole, ...whole.split(/\s+/).filter(isSearchableText)] : []
-}
-
-/** Ignoring case does not cover the dotted and the dotless i. */
-function toPattern(term: string): string {
-  return term
-    .replaceAll('i\u0307', 'i')
-    .replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
-    .replace(/[iIİı]/g, '[iIİı]')
 }

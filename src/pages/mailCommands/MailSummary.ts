@@ -6,4 +6,4 @@ import type { ConversationMail } from '#main/threads/shared/ConversationMail.ts'
 export type MailSummary = Pick<
   Mail,
   (keyof ListMail & keyof ConversationMail) | 'isSeen' | 'isFlagged' | 'isPinned' | 'hasDraftFlag'
->
+> & { only_quotes?: boolean }

@@ -22,6 +22,8 @@ export interface MailView {
   scope?: ListView
   /** Marks what was searched for. */
   highlight?: RegExp | null
+  /** The tags whose mails it leaves out. Without one of them it would show these, and so shows nothing. */
+  sparedTagIds?: number[]
   /** It holds only read or only unread mail, as two of the tabs do. */
   filtersByReadState?: boolean
   loadPage(offset: number, limit: number, order: ListOrder, tab: ListTab): Promise<ListMail[]>

@@ -3,6 +3,7 @@ import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { guarded } from '#main/foundation/failures.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import type { SavedSearch, SavedView, SmartFolder } from '#main/search/saved/channels.ts'
+import { sparedTagIds } from '#main/search/shared/sparedTags.ts'
 import type { MenuItem } from '#pages/components/Menu.vue'
 import { attempt } from '#pages/composables/attempt.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
@@ -13,7 +14,14 @@ import type { SidebarEntry } from '#pages/mainWindow/sidebar/sections.ts'
 import { combinedView, type MailView } from '#pages/mainWindow/views.ts'
 import { smartFolderIcon } from '#pages/smartFolders/folderLooks.ts'
 import { editSavedSearch, editSmartFolder, useSavedSearches, useSmartFolders } from './savedViews.ts'
-import { criteriaOfSaved, endSearch, openedSearch, runSavedSearch, savedSearchViewId } from './searchState.ts'
+import {
+  criteriaOfSaved,
+  endSearch,
+  keepAsSaved,
+  openedSearch,
+  runSavedSearch,
+  savedSearchViewId,
+} from './searchState.ts'
 
 /** A count may read every mail, so changes that come in a burst are counted once. */
 const RECOUNT_AFTER_MS = 1000
@@ -82,7 +90,7 @@ export function savedMenuItems(): MenuItem[] {
     // The opened one may have another place in the sidebar by now.
     const current = searches.value.find(({ id }) => id === search!.saved?.id)
     const saved = await editSavedSearch(current ?? search!)
-    if (saved) runSavedSearch(saved)
+    if (saved) keepAsSaved(saved)
   }
   async function newFolder(): Promise<void> {
     const created = await editSmartFolder()
@@ -208,6 +216,7 @@ function smartFolderView(folder: SmartFolder): MailView {
     icon: smartFolderIcon(folder),
     label: () => folder.name,
     scope: { kind: 'smartFolder', folderId: folder.id },
+    sparedTagIds: sparedTagIds(folder.criteria),
     loadPage: (...paging) => window.smartFolderAPI.getMails(folder.id, ...paging),
   }
 }

@@ -120,6 +120,26 @@ test('among the contacts that a search finds, no key means the mails behind them
   await shows('Choir')
 })
 
+test('where nothing is found, a button looks inside words; a search that is saved leaves its mail open', async () => {
+  await search('orkshop')
+  await main.click('button', 'Look inside words')
+  await main.sees('tab', 'Mail 1')
+  await search('deposit')
+  await main.press('Enter')
+  await main.sees('tab', 'Mail 1')
+  for (const key of ['ArrowDown', 'ArrowDown']) await main.press(key)
+  await main.until(`document.querySelector('.pane article')`)
+  await main.evaluate(`void (window.opened = document.querySelector('.pane article'))`)
+  await chooseFromListMenu('Save this search…')
+  await main.fill('Name', 'Deposit')
+  await main.click('button', 'Save', { count: 2 })
+  await inSidebar('Deposit 1')
+  await main.sees('heading', 'Deposit')
+  assert.ok(await main.evaluate('opened.isConnected'))
+  await main.click('button', 'Clear the search')
+  await shows('Choir')
+})
+
 test('a request for the mail of a sender opens its search', async () => {
   await main.until(`windowAPI.requestSenderSearch({ address: 'ingrid@example.com' }) && true`)
   await main.sees('tab', 'Mail 1')

@@ -31,6 +31,16 @@ test('operators and minus signs become criteria, and these become the same searc
   }
 })
 
+test('a month or a year counts from its first day, or up to its last', () => {
+  const cases: [input: string, criteria: SearchCriteria][] = [
+    ['after:2014 before:2014', { dateFrom: '2014-01-01', dateTo: '2014-12-31' }],
+    ['after:2016-02 before:2016-02', { dateFrom: '2016-02-01', dateTo: '2016-02-29' }],
+    ['after:6.2014 before:2014/6', { dateFrom: '2014-06-01', dateTo: '2014-06-30' }],
+    ['after:2014-13', {}],
+  ]
+  for (const [input, criteria] of cases) assert.deepEqual(parseSearchInput(input).criteria, criteria, input)
+})
+
 test('a date or size that cannot be read, or a second value, is reported and left out', () => {
   assert.deepEqual(parseSearchInput('a larger:5'), {
     criteria: { text: 'a' },

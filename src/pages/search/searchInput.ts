@@ -1,4 +1,4 @@
-import { normalizeDateInput } from '#main/foundation/format/calendarDays.ts'
+import { normalizeDateInput, parsePeriod } from '#main/foundation/format/calendarDays.ts'
 import type { SearchCriteria } from '#main/search/query/channels.ts'
 import {
   EXCLUDABLE_FIELDS,
@@ -30,7 +30,7 @@ export function parseSearchInput(input: string): ParsedInput {
     const isNegated = token.length > 1 && token.startsWith('-')
     const { field, value: typed } = readToken(isNegated ? token.slice(1) : token)
     const kind = /^date/.test(field) ? 'date' : /Than$/.test(field) ? 'size' : null
-    const value = kind && typed ? canonical(kind, typed) : typed
+    const value = kind && typed ? canonical(field, typed) : typed
     if (value === null) problem ??= { kind: kind!, token }
     else if (value === '') continue
     else if (isNegated) exclude.push({ field, ...(value && { value }) })
@@ -55,8 +55,9 @@ function readToken(token: string): SearchExclusion {
   return { field: 'text', value: token }
 }
 
-function canonical(kind: 'date' | 'size', typed: string): string | null {
-  if (kind === 'date') return normalizeDateInput(typed)
+function canonical(field: ExclusionField, typed: string): string | null {
+  if (field === 'dateFrom') return normalizeDateInput(typed) ?? parsePeriod(typed)?.first ?? null
+  if (field === 'dateTo') return normalizeDateInput(typed) ?? parsePeriod(typed)?.last ?? null
   const size = parseSizeQuery(typed)
   return size.ok ? size.canonical : null
 }

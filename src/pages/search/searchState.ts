@@ -1,7 +1,8 @@
 import { Search } from 'lucide'
 import { computed, reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import { guarded } from '#main/foundation/failures.ts'
-import type { GlobalSearchResult, SearchCriteria } from '#main/search/query/channels.ts'
+import type { SearchOrder } from '#main/search/channels.ts'
+import type { FirstPage, GlobalSearchResult, SearchCriteria } from '#main/search/query/channels.ts'
 import type { SavedSearch } from '#main/search/saved/channels.ts'
 import { searchSettings } from '#main/search/settings.ts'
 import { buildSearchHighlightRegex } from '#pages/composables/searchHighlight.ts'
@@ -10,7 +11,13 @@ import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { isNotLoaded } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
-import { hidesReactions, listQuery, openedView, shownQuery } from '#pages/mainWindow/list/listState.ts'
+import {
+  changeQuery,
+  hidesReactions,
+  listQuery,
+  openedView,
+  shownQuery,
+} from '#pages/mainWindow/list/listState.ts'
 import { openView } from '#pages/mainWindow/navigation.ts'
 import { combinedView, findView, type MailView } from '#pages/mainWindow/views.ts'
 import { formatSearchInput, parseSearchInput } from './searchInput.ts'
@@ -32,9 +39,12 @@ interface StartedSearch {
   counts: Partial<GlobalSearchResult['counts']>
   /** It found no mail, and some is still on its way to this computer. */
   isEarly?: boolean
+  unknown?: FirstPage['unknown']
 }
 
 export const typedSearch = ref('')
+/** For this search, until the user leaves it. */
+export const searchOrder = ref<SearchOrder>('best')
 export const searchSwitches = reactive({ subjectOnly: false, exactMatch: false, skipExclusions: false })
 export const searchHistory = useSetting(searchSettings.history)
 
@@ -50,7 +60,8 @@ export const openedSearch = computed(() => (latest.value?.view === openedView.va
 export const isSearching = computed(() => openedSearch.value !== null && shownQuery.value !== listQuery.value)
 
 watch(openedSearch, search => {
-  if (search || !ownSwitches) return
+  if (search) return
+  searchOrder.value = 'best'
   Object.assign(searchSwitches, ownSwitches)
   ownSwitches = undefined
 })
@@ -71,6 +82,16 @@ export function flipSwitch(name: keyof typeof searchSwitches): void {
   runSearch()
 }
 
+/** The way out where nothing was found. The next search goes by the user's switches again. */
+export function lookInsideWords(): void {
+  start({ ...openedSearch.value!.criteria, exactMatch: true })
+}
+
+export function orderSearch(order: SearchOrder): void {
+  searchOrder.value = order
+  changeQuery({})
+}
+
 export function runSavedSearch(saved: SavedSearch): void {
   typedSearch.value = formatSearchInput(saved.criteria)
   ownSwitches ??= { ...searchSwitches }
@@ -80,6 +101,15 @@ export function runSavedSearch(saved: SavedSearch): void {
     skipExclusions: false,
   })
   start(criteriaOfSaved(saved), saved)
+}
+
+/** From now on, the search that is open is this saved one: the list stays as it is, with the mail that is open. */
+export function keepAsSaved(saved: SavedSearch): void {
+  const search = openedSearch.value
+  const foundBy = ({ subjectOnly, exactMatch, skipExclusions, ...criteria }: SearchCriteria) =>
+    [formatSearchInput(criteria), subjectOnly, exactMatch, skipExclusions].map(part => part || null).join()
+  if (search && foundBy(search.criteria) === foundBy(saved.criteria)) search.saved = saved
+  else runSavedSearch(saved)
 }
 
 export function searchSender(address: string): void {
@@ -111,28 +141,29 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
   const criteria = { ...given, excludeReactions: hidesReactions.value }
   const counts = reactive<StartedSearch['counts']>({})
   const view: MailView = {
-    id: saved ? savedSearchViewId(saved.id) : 'search',
+    get id() {
+      return started.saved ? savedSearchViewId(started.saved.id) : 'search'
+    },
     icon: Search,
-    label: () => saved?.name ?? t('search.results'),
+    label: () => started.saved?.name ?? t('search.results'),
     highlight: buildSearchHighlightRegex(criteria),
     filtersByReadState: READ_STATES.some(
       state => criteria[state] || criteria.exclude?.some(({ field }) => field === state),
     ),
     async loadPage(offset, limit) {
-      if (offset > 0) return searchMailsPaged(criteria, offset, limit)
-      const { mails, total } = await searchMailsFirstPage(criteria, limit)
+      const order = searchOrder.value
+      if (offset > 0) return searchMailsPaged(criteria, offset, limit, order)
+      const { mails, total, unknown } = await searchMailsFirstPage(criteria, limit, order)
       counts.mail = total
       const isEarly = total === 0 && (await isMailMissing())
-      if (latest.value?.view === view) {
-        latest.value.isEarly = isEarly
-        showWhatWasFound(latest.value)
-      }
+      Object.assign(started, { isEarly, unknown })
+      if (latest.value === started) showWhatWasFound(started)
       return mails
     },
   }
   const { tab = 'mail', movedTo } = openedSearch.value ?? {}
   if (!openedSearch.value) viewBefore = openedView.value
-  latest.value = shallowReactive({
+  const started: StartedSearch = shallowReactive({
     view,
     input: typedSearch.value.trim(),
     criteria,
@@ -140,8 +171,8 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
     counts,
     tab: criteria.text && tab !== movedTo ? tab : 'mail',
   })
+  latest.value = started
   openView(view)
-  const started = latest.value
 
   const { text: query = '', skipExclusions } = criteria
   void guarded('Contacts and attachments could not be counted:', async () => {

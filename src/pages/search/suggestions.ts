@@ -69,12 +69,13 @@ export function suggestionsFor(
   const finished = (token: string) =>
     input.slice(0, input.length - last.length) + minus + token + (token.endsWith(':') ? '' : ' ')
 
+  const begun = foldCase(operator + typed)
+  // Who types "pdf" may not know of "has:pdf".
+  const isMeant = (token: string) =>
+    token !== begun &&
+    (token.startsWith(begun) || (begun.length > 2 && token.split(':')[1]!.startsWith(begun)))
   const operators = (Object.keys(OPERATORS) as (keyof typeof OPERATORS)[])
-    .filter(
-      name =>
-        OPERATORS[name].startsWith(foldCase(operator + typed)) &&
-        OPERATORS[name] !== foldCase(operator + typed),
-    )
+    .filter(name => isMeant(OPERATORS[name]))
     .slice(0, MAX_VALUES)
     .map(name => ({
       icon: ListFilter,

@@ -10,6 +10,7 @@ import { sortByText } from '#main/foundation/collation.ts'
 import { parseRows } from '#main/foundation/rowShaping.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
+import { parseSearchTerms } from '#main/search/ftsQuery.ts'
 import { type Bind, inAnyForm, newParams } from '#main/search/query/criteriaSql.ts'
 import type {
   AttachmentConditions,
@@ -112,7 +113,8 @@ function conditionsOf({ q, createdAfter, filters }: AttachmentConditions) {
       const inTexts = ['a.filename', 'a.mime_type', 'm.subject'].map(column => textContainsSql(column, text))
       return [...inTexts, addressListContainsSql('m.mail_from', text)].join(' OR ')
     }
-    conditions.push(inAnyForm(q.trim(), bind, isFound))
+    const { phrases, words } = parseSearchTerms(q)
+    conditions.push(...[...phrases, ...words].map(word => inAnyForm(word, bind, isFound)))
   }
   if (Number.isFinite(createdAfter)) conditions.push(`m.date >= ${bind(createdAfter!)}`)
   if (Array.isArray(filters)) conditions.push(...filters.map(filter => filterSql(filter, bind)))

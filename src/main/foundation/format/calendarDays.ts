@@ -35,6 +35,16 @@ export function normalizeDateInput(value: unknown): string | null {
   return parseLocalDayBounds(strict) ? strict : null
 }
 
+/** The first and the last day of a month or year, typed as "2014", "2014-6", "2014/6" or "6.2014"; null for any other text. */
+export function parsePeriod(value: string): { first: string; last: string } | null {
+  const [, year, month] =
+    /^(\d{4})(?:[-/](\d{1,2}))?$/.exec(value.trim().replace(/^(\d{1,2})\.(\d{4})$/, '$2-$1')) ?? []
+  const [from, to] = month ? [month, month] : ['1', '12']
+  const lastDay = new Date(Date.UTC(2000 + (Number(year) % 400), Number(to), 0)).getUTCDate()
+  const [first, last] = [`${from}-01`, `${to}-${lastDay}`].map(day => `${year}-${day!.padStart(5, '0')}`)
+  return parseLocalDayBounds(first) ? { first: first!, last: last! } : null
+}
+
 function startOfLocalDay(year: number, month: number, day: number): number {
   const date = new Date(2000, 0, 1)
   date.setFullYear(year, month - 1, day)

@@ -1,6 +1,7 @@
 import type { Attachment } from '#main/foundation/records/Attachment.ts'
 import type { Contact } from '#main/foundation/records/Contact.ts'
-import type { ListMail } from '../channels.ts'
+import type { MailAddress } from '#main/foundation/records/Mail.ts'
+import type { ListMail, SearchOrder } from '../channels.ts'
 import type { SearchExclusion } from '../shared/searchExclusions.ts'
 
 /** What a mail search looks for. A field that is absent, empty or false sets no filter. */
@@ -8,7 +9,7 @@ export interface SearchCriteria {
   /** Words are found by their beginning, phrases in double quotes as they stand. */
   text?: string
   subjectOnly?: boolean
-  /** The text is one literal piece, also in the middle of a word. */
+  /** Words are also found in the middle of others. */
   exactMatch?: boolean
   /** Forces or forbids the full-text index. */
   useFTS?: boolean
@@ -46,7 +47,18 @@ export interface SearchCriteria {
   exclude?: SearchExclusion[]
 }
 
-export type FoundMail = ListMail & { relevance_score?: number }
+export type FoundMail = ListMail & {
+  relevance_score?: number
+  /** Some of the words stand only in an earlier mail that this one quotes. */
+  only_quotes?: boolean
+}
+
+export interface FirstPage {
+  mails: FoundMail[]
+  total: number
+  /** The folder or tag that was asked for and does not exist. */
+  unknown?: { folder?: string; tag?: string }
+}
 
 export interface GlobalSearchCriteria {
   query: string
@@ -66,11 +78,18 @@ export interface SearchHit<Entity> {
   snippet?: string
 }
 
+export type FoundFile = Attachment & {
+  subject: string | null
+  mail_from: MailAddress[]
+  mail_date: number | null
+}
+
+/** A kind that could not be searched is missing. */
 export interface GlobalSearchResult {
   totalCount: number
-  counts: { mail: number; contact: number; attachment: number }
+  counts: { mail: number; contact?: number; attachment?: number }
   contacts?: SearchHit<Contact>[]
-  attachments?: SearchHit<Attachment>[]
+  attachments?: SearchHit<FoundFile>[]
 }
 
 export interface SenderSearchRequest {
@@ -79,13 +98,15 @@ export interface SenderSearchRequest {
 }
 
 export interface QueryRequests {
-  /** By relevance for a plain text, otherwise newest first. */
-  'search-mails-paged': (criteria: SearchCriteria, offset?: number, limit?: number) => FoundMail[]
-  'count-search-mails': (criteria: SearchCriteria) => number
-  'search-mails-first-page': (
+  /** The best match comes first where there is a text to compare, otherwise the newest mail. */
+  'search-mails-paged': (
     criteria: SearchCriteria,
+    offset?: number,
     limit?: number,
-  ) => { mails: FoundMail[]; total: number }
+    order?: SearchOrder,
+  ) => FoundMail[]
+  'count-search-mails': (criteria: SearchCriteria) => number
+  'search-mails-first-page': (criteria: SearchCriteria, limit?: number, order?: SearchOrder) => FirstPage
   'search-global': (criteria: GlobalSearchCriteria) => GlobalSearchResult
   /** False when the main window cannot take the request now. */
   'sender-search:request': (request: { address: string; name?: string | null }) => boolean

@@ -1,11 +1,8 @@
-import { db } from '#main/database/sqliteDatabase.ts'
 import { textContainsSql } from '#main/database/textMatching.ts'
 import { isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
-import { foldCase } from '#main/foundation/foldCase.ts'
 import { parseLocalDayBounds } from '#main/foundation/format/calendarDays.ts'
 import { APP_MAILBOX_ID, mailboxPathSql, needsNoFolderRowSql } from '#main/foundation/mailboxIds.ts'
 import { readSetting } from '#main/foundation/settings.ts'
-import { t } from '#main/i18n/mainI18n.ts'
 import { hasTagSql } from '#main/localCopy/columns/MailTagSql.ts'
 import { HAS_NOTE_SQL } from '#main/localCopy/columns/NoteSql.ts'
 import { IS_PINNED_SQL } from '#main/localCopy/columns/PinSql.ts'
@@ -14,12 +11,7 @@ import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import { IS_FLAGGED_SQL, inPidSet } from '../lists/virtualMailboxes.ts'
 import { searchSettings } from '../settings.ts'
 import { addressBehindName } from '../shared/conditionValidation.ts'
-import {
-  EXCLUDABLE_FIELDS,
-  type ExclusionField,
-  exclusionCriteria,
-  sanitizeExclusions,
-} from '../shared/searchExclusions.ts'
+import { type ExclusionField, exclusionCriteria, sanitizeExclusions } from '../shared/searchExclusions.ts'
 import { unicodeForms } from '../shared/searchTerms.ts'
 import { parseSizeQuery } from '../shared/sizeQuery.ts'
 import {
@@ -30,6 +22,7 @@ import {
   wholeAddressSql,
 } from './addressClauses.ts'
 import type { SearchCriteria } from './channels.ts'
+import { folderRoleNamed, wholeFolderName, wholeTagName } from './names.ts'
 
 /**
  * Everything of a search but its text, as conditions on the mail `m`. They read only its pid, date, folder and
@@ -59,7 +52,6 @@ export function newParams(): { params: Record<string, unknown>; bind: Bind } {
   }
 }
 
-const FOLDER_ROLES = ['inbox', 'sent', 'drafts', 'trash', 'archive', 'junk'] as const
 const FILE_TYPES = new Map([
   ['pdf', `lower(a.mime_type) = 'application/pdf'`],
   ['image', `a.mime_type LIKE 'image/%'`],
@@ -89,7 +81,7 @@ const FILTERS: Record<FilterField, Filter> = {
     return day ? `m.date <= ${bind(day.end)}` : ignore('dateTo', value)
   },
   hasAttachments: () => inPidSet('m.amount_attachments > 0'),
-  tagName: (value, bind) => inPidSet(hasTagSql(isNamed(bind(value)))),
+  tagName: (value, bind) => inPidSet(hasTagSql(isNamed(bind(wholeTagName(value) ?? value)))),
   isSnoozed: () => inPidSet(IS_SNOOZED_SQL),
   hasNote: () => inPidSet(HAS_NOTE_SQL),
   largerThan: sizeFilter('>'),
@@ -107,32 +99,13 @@ const FILTERS: Record<FilterField, Filter> = {
     const isNamed = namedBy(['account.internal_name', 'account.name', 'account.email_address'], bind(value))
     return `m.mail_account_id IN (SELECT id FROM mail_accounts account WHERE ${isNamed})`
   },
-  folderName(value, bind) {
+  folderName(typed, bind) {
+    const value = wholeFolderName(typed) ?? typed
     const role = bind(folderRoleNamed(value))
     return `m.mailbox_id IN (SELECT id FROM mailboxes folder
       WHERE ${namedBy(['folder.name', 'folder.path'], bind(value))} OR folder.special_use = ${role}
         OR (${role} = 'snoozed' AND folder.id IN (${SNOOZED_FOLDER_IDS_SQL})))`
   },
-}
-
-/** In English, or as the sidebar calls it in the user's language. */
-function folderRoleNamed(name: string): string | null {
-  const wanted = foldCase(name)
-  const isWanted = (role: (typeof FOLDER_ROLES)[number]) =>
-    [role, foldCase(t(`settings.search.specialUseLabels.${role}`))].includes(wanted)
-  if (wanted === foldCase(t('mailList.marks.snoozed'))) return 'snoozed'
-  return FOLDER_ROLES.find(isWanted) ?? (wanted === 'spam' ? 'junk' : null)
-}
-
-/** For a name that is stored: the sidebar's names change with the app's language. */
-export function lastingFolderName(name: string): string {
-  const role = folderRoleNamed(name)
-  if (!role) return name
-  const isNamed = namedBy(['folder.name', 'folder.path'], '@name')
-  const namesake = db.prepare(
-    `SELECT 1 FROM mailboxes folder WHERE (${isNamed}) AND folder.special_use IS NOT @role`,
-  )
-  return namesake.get({ name, role }) ? name : role
 }
 
 const FILTER_FIELDS = Object.keys(FILTERS) as FilterField[]
@@ -190,16 +163,6 @@ export function hasNoFilters(criteria: SearchCriteria): boolean {
     !others.some(Boolean) &&
     !FILTER_FIELDS.some(field => criteria[field]) &&
     sanitizeExclusions(exclude).length === 0
-  )
-}
-
-/** Such a search is ordered by date. One that is only narrowed to an account or a folder keeps its relevance. */
-export function hasNonTextFilters(criteria: SearchCriteria): boolean {
-  const counts = (field: ExclusionField) => ['set', 'inline'].includes(EXCLUDABLE_FIELDS[field].form)
-  return (
-    Boolean(criteria.contactEmail) ||
-    FILTER_FIELDS.some(field => counts(field) && criteria[field]) ||
-    sanitizeExclusions(criteria.exclude).some(({ field }) => counts(field))
   )
 }
 

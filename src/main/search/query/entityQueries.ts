@@ -1,7 +1,7 @@
 import type { Row } from '#main/foundation/rowShaping.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
-import type { FTSConfig } from '../ftsIndexes.ts'
-import { boundedNumber, rankingColumn, splitFtsQuery } from '../ftsQuery.ts'
+import { attachmentsFTSConfig, type FTSConfig } from '../ftsIndexes.ts'
+import { boundedNumber, matchAll, rankingColumn, splitSearchTerms } from '../ftsQuery.ts'
 import { unicodeForms } from '../shared/searchTerms.ts'
 import { type Bind, newParams } from './criteriaSql.ts'
 import { bm25Sql, recencyRankSql } from './ranking.ts'
@@ -40,8 +40,8 @@ export function buildEntitySearch(
   input: string,
   { ranking, excludeMailboxIds }: { ranking?: Ranking; excludeMailboxIds: string[] },
 ): EntitySearch | null {
-  const { ftsQuery, literalTerms } = splitFtsQuery(input)
-  if (!ftsQuery && literalTerms.length === 0) return null
+  const { indexed, literal: literalTerms } = splitSearchTerms(input)
+  if (indexed.length === 0 && literalTerms.length === 0) return null
   const { ftsTableName: index, sourceTable, columns } = config
   const key = `src.${config.rowIdColumn}`
   const { params, bind } = newParams()
@@ -52,23 +52,43 @@ export function buildEntitySearch(
       return `(${columns.map(({ name }) => text(`src.${name}`)).join(' OR ')})`
     }),
   ].join(' AND ')
-  const fromWhere = ftsQuery
-    ? `FROM ${index} CROSS JOIN ${sourceTable} src ON ${key} = ${index}.rowid
-        WHERE ${index} MATCH ${bind(ftsQuery)} AND ${conditions}`
+  const hasIndex = indexed.length > 0
+  const match =
+    config === attachmentsFTSConfig
+      ? fileMatchSql(indexed, bind)
+      : `${index} MATCH ${bind(matchAll(indexed))}`
+  const fromWhere = hasIndex
+    ? `FROM ${index} CROSS JOIN ${sourceTable} src ON ${key} = ${index}.rowid WHERE ${match} AND ${conditions}`
     : `FROM ${sourceTable} src WHERE ${conditions}`
-  const bm25 = ftsQuery ? bm25Sql(config) : 'NULL'
-  const snippet = ftsQuery
+  const bm25 = hasIndex ? bm25Sql(config) : 'NULL'
+  const snippet = hasIndex
     ? `snippet(${index}, -1, '${HIT_START}', '${HIT_END}', '${CUT_MARK}', ${SNIPPET_TOKENS})`
     : 'NULL'
-  const plainOrder = ftsQuery ? `fts_score, ${key}` : `${key} DESC`
-  const order = ranking ? `${rankedOrder(ftsQuery ? bm25 : '0', ranking)}, ${key}` : plainOrder
+  // Of many files with one name, the newest are wanted.
+  const plainOrder = `${hasIndex ? 'fts_score, ' : ''}${key} DESC`
+  const order = ranking ? `${rankedOrder(hasIndex ? bm25 : '0', ranking)}, ${key}` : plainOrder
   return {
     pageSql: `SELECT src.*, ${bm25} AS fts_score, ${snippet} AS snippet ${fromWhere}
       ORDER BY ${order} LIMIT @limit OFFSET @offset`,
     countSql: `SELECT count(*) AS count ${fromWhere}`,
     params,
-    scanTerms: ftsQuery ? undefined : literalTerms.flatMap(unicodeForms),
+    scanTerms: hasIndex ? undefined : literalTerms.flatMap(unicodeForms),
   }
+}
+
+/**
+ * Files whose names hold some of the words, while their mails hold the others: "jonas lease" finds "Lease.pdf" in a mail
+ * from Jonas.
+ */
+export function fileMatchSql(terms: readonly string[][], bind: Bind, column = 'attachments_fts'): string {
+  const matching = (index: string, phrases: string[]) =>
+    `(SELECT rowid FROM ${index} WHERE ${index} MATCH ${bind(phrases.join(' OR '))})`
+  const others = terms.map(
+    phrases =>
+      `(src.id IN ${matching('attachments_fts', phrases)} OR src.mail_pid IN ${matching('mails_fts', phrases)})`,
+  )
+  const inName = `attachments_fts.${column} MATCH ${bind(terms.flat().join(' OR '))}`
+  return [inName, ...(terms.length > 1 ? others : [])].join(' AND ')
 }
 
 function scopeClauses({ entityType }: FTSConfig, excludeMailboxIds: string[], bind: Bind): string[] {

@@ -1,31 +1,26 @@
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { inPortions } from '#main/foundation/inPortions.ts'
-import type { Row } from '#main/foundation/rowShaping.ts'
 import { PINNED_AT_SELECT_SQL } from '#main/localCopy/columns/PinSql.ts'
-import { mailsFTSConfig } from '../ftsIndexes.ts'
-import { splitFtsQuery } from '../ftsQuery.ts'
+import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
+import type { SearchOrder } from '../channels.ts'
+import { attachmentsFTSConfig, mailsFTSConfig } from '../ftsIndexes.ts'
+import { matchAll, parseSearchTerms, splitSearchTerms } from '../ftsQuery.ts'
 import { readListRows, toListMail } from '../lists/listRows.ts'
 import {
   hasUnsegmentedScript,
   MAX_SEARCH_TEXT_LENGTH,
-  spellingVariants,
-  stripFtsSyntax,
-  unicodeForms,
+  termPattern,
   withoutQuotes,
 } from '../shared/searchTerms.ts'
-import { applyBodySnippet, bodySourceColumns } from './bodyExcerpts.ts'
 import type { FoundMail, SearchCriteria } from './channels.ts'
-import {
-  buildCriteriaWhereParts,
-  hasNoFilters,
-  hasNonTextFilters,
-  leftOutMailsSql,
-  newParams,
-} from './criteriaSql.ts'
+import { buildCriteriaWhereParts, hasNoFilters, leftOutMailsSql, newParams } from './criteriaSql.ts'
+import { fileMatchSql } from './entityQueries.ts'
+import { type Explanation, explainMatches } from './explanations.ts'
 import { bm25Sql, highestScore, oldestRival, recencyRankSql } from './ranking.ts'
 import {
+  insideWordsClauses,
   literalTermClauses,
   literalTextClause,
+  mailsToRead,
   matchQueryOf,
   matchSql,
   textExclusionClauses,
@@ -41,140 +36,141 @@ const MOST_SCORED = 20_000
 /** Fewer matches are ranked at once; of more, first those that are no older than this. */
 const MOST_RANKED_AT_ONCE = 1_000
 const FIRST_RANKED_MS = 400 * 86_400_000
-const BY_DATE = 'm.date DESC, m.pid DESC'
+/** Among the best matches, answers that only quote what was searched for come last. */
+const BEST_MATCHES = 100
+
+/** What a list is sorted by, the highest first. */
+const RANKS: Record<Exclude<SearchOrder, 'best'>, string> = {
+  newest: 'm.date',
+  oldest: '-m.date',
+  largest: sizeSql(''),
+  smallest: sizeSql('-'),
+}
+
+/** The statistics' short rows have it, for all mails but those that an update has not come to. */
+function sizeSql(sign: '' | '-'): string {
+  return `${sign}ifnull((SELECT size FROM mail_traffic WHERE pid = m.pid), m.size)`
+}
+
+interface Match {
+  pid: number
+  date: number | null
+  rank: number | null
+  score: number | null
+}
 
 /** How the matches are found. The page and the count are both made of it, so they name the same mails. */
 interface Plan {
   fromWhere: string
   params: object
-  order: string
-  /** Only the index has one. */
+  rank: string
+  /** For an order by relevance. */
   score?: string
-  /** For an order by relevance: the number of mails that hold the text, and of phrases in it. */
-  frequency?: string
-  phrases?: number
   /** The highest possible score, where it pays to rank only the newer matches. */
   mostScore?: number
   /** Counts the same mails from fewer pages of the database. */
   countSql?: string
-  /** It reads the text of every mail that the filters leave. */
-  isScan?: boolean
-  excerptTerms: string[]
+  /** Mails of which only the name of a file says the rest of the words. */
+  byFileName?: Match[]
+  /** Set where the index has no part: how many mails are looked at in one go. */
+  portion?: number
+  /** What a row is to show of its mail. */
+  patterns: RegExp[]
 }
 
 export function searchMailsPaged(
   criteria: SearchCriteria,
   offset = 0,
   limit = DEFAULT_LIMIT,
+  order: SearchOrder = 'best',
 ): Promise<FoundMail[]> {
-  return withPlan(criteria, 'search', [], async plan =>
-    readFound(plan, await readScores(plan, offset, limit), offset),
-  )
+  return withPlan(criteria, order, 'search', [], plan => readPage(plan, offset, limit))
 }
 
 export function countSearchMailsAuto(criteria: SearchCriteria): Promise<number> {
-  return withPlan(criteria, 'count', 0, countMatches)
+  return withPlan(criteria, 'best', 'count', 0, countMatches)
 }
 
 /** Without the index, one pass finds both. Abandoned by its `signal`, the search finds nothing. */
 export function searchMailsFirstPage(
   criteria: SearchCriteria,
   limit = DEFAULT_LIMIT,
+  order: SearchOrder = 'best',
   signal?: AbortSignal,
 ): Promise<{ mails: FoundMail[]; total: number }> {
   const nothing = { mails: [], total: 0 }
   if (signal?.aborted) return Promise.resolve(nothing)
-  return withPlan(criteria, 'search', nothing, async plan => {
+  return withPlan(criteria, order, 'search', nothing, async plan => {
     if (signal?.aborted) return nothing
-    if (!plan.score) {
-      const { pids, total } = await scan(plan, limit, signal)
-      return { mails: await readFound(plan, new Map(pids.map(pid => [pid, null]))), total }
+    if (plan.portion) {
+      const { matches, total } = await scan(plan, limit, signal)
+      return { mails: await readFound(plan, matches), total }
     }
-    const scores = await readScores(plan, 0, limit)
-    if (signal?.aborted) return nothing
-    const mails = await readFound(plan, scores)
+    const mails = await readPage(plan, 0, limit)
     if (signal?.aborted) return nothing
     return { mails, total: mails.length < limit ? mails.length : await countMatches(plan) }
   })
 }
 
 async function countMatches(plan: Plan): Promise<number> {
-  if (plan.isScan) return (await scan(plan, 1)).total
+  if (plan.portion) return (await scan(plan, 1)).total
   const row = await dbAsync.get<{ count: number }>(
     plan.countSql ?? `SELECT count(*) AS count ${plan.fromWhere}`,
     [plan.params],
     LANE,
   )
-  return row!.count
+  return row!.count + (plan.byFileName?.length ?? 0)
 }
 
 /** Reads texts in portions, so that other reads get their turn and an abandoned search ends. */
 async function scan(
-  { fromWhere, params, isScan }: Plan,
+  { fromWhere, params, rank, portion = Infinity }: Plan,
   limit: number,
   signal?: AbortSignal,
-): Promise<{ pids: number[]; total: number }> {
-  type Match = { pid: number; date: number | null; total: number }
+): Promise<{ matches: Match[]; total: number }> {
   const { last } = (await dbAsync.get<{ last: number | null }>(
     'SELECT max(pid) AS last FROM mails',
     [],
     LANE,
   ))!
-  const portion = isScan ? MAILS_SCANNED_AT_ONCE : Infinity
-  let newest: Match[] = []
+  let matches: Match[] = []
   let total = 0
   for (let from = 0; from < (last ?? 0); from += portion) {
-    if (signal?.aborted) return { pids: [], total: 0 }
-    const found = await dbAsync.all<Match>(
-      `SELECT m.pid, m.date, count(*) OVER () AS total ${fromWhere} AND m.pid > @from AND m.pid <= @to
-       ORDER BY ${BY_DATE} LIMIT @limit`,
+    if (signal?.aborted) return { matches: [], total: 0 }
+    const found = await dbAsync.all<Match & { total: number }>(
+      `SELECT m.pid, m.date, ${rank} AS rank, NULL AS score, count(*) OVER () AS total ${fromWhere}
+         AND m.pid > @from AND m.pid <= @to
+       ORDER BY rank DESC, m.pid DESC LIMIT @limit`,
       [{ ...params, limit, from, to: from + portion }],
       LANE,
     )
     total += found[0]?.total ?? 0
-    newest = [...newest, ...found]
-      .sort((a, b) => Number(b.date ?? -Infinity) - Number(a.date ?? -Infinity) || b.pid - a.pid)
+    matches = [...matches, ...found]
+      .sort((a, b) => Number(b.rank ?? -Infinity) - Number(a.rank ?? -Infinity) || b.pid - a.pid)
       .slice(0, limit)
   }
-  return { pids: newest.map(({ pid }) => pid), total }
+  return { matches, total }
 }
 
 /** Whatever goes wrong with the index, the scan answers. */
 async function withPlan<T>(
   criteria: SearchCriteria,
+  order: SearchOrder,
   purpose: 'search' | 'count',
   nothing: T,
   read: (plan: Plan) => Promise<T>,
 ): Promise<T> {
   const text = (criteria.text ?? '').slice(0, MAX_SEARCH_TEXT_LENGTH)
-  const plan = shouldUseFTS(criteria) ? indexPlan(text, criteria) : scanPlan(text, criteria)
-  if (!plan) return nothing
   try {
-    return await read(await withFrequency(plan))
+    const plan = shouldUseFTS(criteria)
+      ? await indexPlan(text, criteria, order)
+      : await scanPlan(text, criteria, order)
+    return plan ? await read(plan) : nothing
   } catch (error) {
-    if (!plan.fromWhere.includes('mails_fts')) throw error
+    if (criteria.useFTS === false) throw error
     console.error(`[MailSearchDAO] FTS ${purpose} error, falling back to LIKE:`, error)
-    return read(scanPlan(text, { ...criteria, useFTS: false }))
+    return read(await scanPlan(text, { ...criteria, useFTS: false }, order))
   }
-}
-
-/**
- * Words that most mails hold score almost nothing, so that the newest mails lead. To know it beforehand spares the
- * scores of hundreds of thousands of mails, as for the first two letters of a word.
- */
-async function withFrequency(plan: Plan): Promise<Plan> {
-  const { frequency, phrases = 1, params } = plan
-  if (!frequency) return plan
-  const { found, last, all } = (await dbAsync.get<{ found: number; last: number; all: number | null }>(
-    `WITH matches AS MATERIALIZED (SELECT (${frequency}) AS found)
-     SELECT found, (SELECT max(id) FROM mails_fts_docsize) AS last,
-       CASE WHEN found > ${MOST_SCORED} THEN (SELECT count(*) FROM mails_fts_docsize) END AS "all"
-     FROM matches`,
-    [params],
-    LANE,
-  ))!
-  if (all !== null && found > all / 2) return { ...plan, score: undefined, order: BY_DATE }
-  return found > MOST_RANKED_AT_ONCE ? { ...plan, mostScore: highestScore(phrases, found, last) } : plan
 }
 
 function shouldUseFTS({ text, useFTS, exactMatch }: SearchCriteria): boolean {
@@ -183,69 +179,140 @@ function shouldUseFTS({ text, useFTS, exactMatch }: SearchCriteria): boolean {
 }
 
 /** Null for a text without any word. */
-function indexPlan(text: string, criteria: SearchCriteria): Plan | null {
-  const { ftsQuery, literalTerms } = splitFtsQuery(text)
-  if (!ftsQuery && literalTerms.length === 0) return null
+async function indexPlan(text: string, criteria: SearchCriteria, order: SearchOrder): Promise<Plan | null> {
+  const { indexed, literal } = splitSearchTerms(text)
+  const patterns = wordsOf(text).map(word => new RegExp(termPattern(word), 'giu'))
+  if (indexed.length === 0 && literal.length === 0) return null
   const { params, bind } = newParams()
-  const words = stripFtsSyntax(text)
-    .split(' ')
-    .filter(word => word.length >= 2)
-  const terms = new Set([
-    ...words.flatMap(word => [word, ...spellingVariants(word)]),
-    ...literalTerms.flatMap(unicodeForms),
-  ])
-  const excerptTerms = criteria.subjectOnly ? [] : [...terms]
+  if (indexed.length === 0) {
+    const mails = await mailsToRead(literal)
+    const parts = [
+      ...(mails ? [`m.pid IN (SELECT value FROM json_each(${bind(JSON.stringify(mails))}))`] : []),
+      ...buildCriteriaWhereParts(criteria, bind),
+      ...literalTermClauses(literal, criteria, bind),
+      ...textExclusionClauses(criteria, 'index', bind),
+    ]
+    return { ...scanOf(parts, order), params, patterns, portion: mails ? Infinity : MAILS_SCANNED_AT_ONCE }
+  }
+
+  const { terms, mostScore, isCommon } = await weigh(indexed, criteria)
+  const isRanked = order === 'best' && !isCommon
+  const query = matchQueryOf(matchAll(terms), criteria)
+  const match = matchSql(query, criteria, bind)
   const rowParts = [
-    ...literalTermClauses(literalTerms, criteria, bind),
-    ...textExclusionClauses(criteria, ftsQuery ? 'inMatch' : 'index', bind),
+    ...literalTermClauses(literal, criteria, bind),
+    ...textExclusionClauses(criteria, 'inMatch', bind),
   ]
   const parts = [...buildCriteriaWhereParts(criteria, bind), ...rowParts]
-  if (!ftsQuery) return { ...scanOf(parts), params, excerptTerms, isScan: true }
-
   const score = bm25Sql(mailsFTSConfig)
-  const isByDate = hasNonTextFilters(criteria) || rowParts.length > 0
-  const query = matchQueryOf(ftsQuery, criteria)
-  const match = matchSql(query, criteria, bind)
-  // Among alternatives, a rare one may score high.
-  const hasOneScore = !isByDate && !/ (?:OR|NOT) /.test(query)
-  return {
+  const rankOf = (bm25: string) =>
+    isRanked
+      ? recencyRankSql(bm25, 'm.date', MAIL_RECENCY_WEIGHT)
+      : RANKS[order === 'best' ? 'newest' : order]
+  const plan: Plan = {
     // From the matches outwards: a rare word costs the same in a mailbox of any size.
     fromWhere: `FROM mails_fts CROSS JOIN mails m INDEXED BY idx_mails_search_scope ON m.pid = mails_fts.rowid
       WHERE ${[match, ...parts].join(' AND ')}`,
-    frequency: hasOneScore ? `SELECT count(*) FROM mails_fts WHERE ${match}` : undefined,
-    phrases: query.split('"').length >> 1,
     countSql:
       rowParts.length === 0 && hasNoFilters(criteria)
         ? `SELECT count(*) AS count FROM mails_fts WHERE ${match} AND +rowid NOT IN (${leftOutMailsSql(bind)})`
         : undefined,
-    order: isByDate
-      ? 'm.date DESC, m.pid'
-      : `${recencyRankSql(score, 'm.date', MAIL_RECENCY_WEIGHT)} DESC, ifnull(m.date, 0) DESC, m.pid`,
+    rank: rankOf(score),
+    mostScore: isRanked ? mostScore : undefined,
     params,
-    score,
-    excerptTerms,
+    score: isRanked ? score : undefined,
+    patterns,
+  }
+  if (criteria.subjectOnly) return plan
+  const others = [...parts, ...textExclusionClauses(criteria, 'index', bind)]
+  plan.byFileName = await dbAsync.all<Match>(
+    `WITH files (pid, score) AS MATERIALIZED (
+       SELECT src.mail_pid, ${bm25Sql(attachmentsFTSConfig)}
+       FROM attachments_fts CROSS JOIN attachments src ON src.id = attachments_fts.rowid
+       WHERE ${fileMatchSql(terms, bind, 'filename')} AND ${fileRowSql('src')}),
+     named AS (SELECT pid, min(score) AS score FROM files GROUP BY pid)
+     SELECT m.pid, m.date, ${rankOf('named.score')} AS rank, named.score
+     FROM named CROSS JOIN mails m INDEXED BY idx_mails_search_scope ON m.pid = named.pid
+     WHERE ${others.join(' AND ')} AND +m.pid NOT IN (SELECT rowid FROM mails_fts WHERE ${match})`,
+    [params],
+    LANE,
+  )
+  return plan
+}
+
+const wordsOf = (text: string): string[] => {
+  const { phrases, words } = parseSearchTerms(text)
+  return [...phrases, ...words]
+}
+
+/**
+ * Leaves out the spellings that stand nowhere, and adds whole words, which are rarer than their beginnings and so rank
+ * higher: "Mai" before "Mailand". What most mails hold scores almost nothing: the newest lead then, which spares the
+ * scores of hundreds of thousands of mails, as for the first two letters of a word.
+ */
+async function weigh(
+  typed: string[][],
+  { subjectOnly }: SearchCriteria,
+): Promise<{ terms: string[][]; mostScore?: number; isCommon: boolean }> {
+  const withWholeWords = typed.map(phrases => [
+    ...new Set(phrases.flatMap(phrase => [phrase, phrase.replace(/\*$/, '')])),
+  ])
+  const counts = await dbAsync.all<{ value: string; found: number; isFile: number }>(
+    `SELECT value, (SELECT count(*) FROM mails_fts WHERE mails_fts.${subjectOnly ? 'subject' : 'mails_fts'} MATCH value) AS found,
+       EXISTS (SELECT 1 FROM attachments_fts WHERE attachments_fts MATCH value) AS isFile FROM json_each(?)`,
+    [JSON.stringify(withWholeWords.flat())],
+    LANE,
+  )
+  const known = new Map(counts.map(count => [count.value, count]))
+  const foundBy = (phrase: string) => known.get(phrase)!.found
+  const terms = withWholeWords.map(phrases => {
+    const used = phrases.filter(phrase => {
+      const { found, isFile } = known.get(phrase)!
+      return found + isFile > 0 && !(phrases.includes(`${phrase}*`) && found === foundBy(`${phrase}*`))
+    })
+    return used.length > 0 ? used : [phrases[0]!]
+  })
+  const most = Math.min(...terms.map(phrases => phrases.reduce((sum, phrase) => sum + foundBy(phrase), 0)))
+  if (most <= MOST_RANKED_AT_ONCE) return { terms, isCommon: false }
+  const { last, all } = (await dbAsync.get<{ last: number; all: number }>(
+    `SELECT max(id) AS last, ${most > MOST_SCORED ? 'count(*)' : 'NULL'} AS "all" FROM mails_fts_docsize`,
+    [],
+    LANE,
+  ))!
+  return {
+    terms,
+    mostScore: terms.flat().reduce((sum, phrase) => sum + highestScore(foundBy(phrase), last), 0),
+    isCommon: most > MOST_SCORED && terms.every(phrases => phrases.some(phrase => foundBy(phrase) > all / 2)),
   }
 }
 
-function scanPlan(typed: string, criteria: SearchCriteria): Plan {
+async function scanPlan(typed: string, criteria: SearchCriteria, order: SearchOrder): Promise<Plan> {
   const { params, bind } = newParams()
+  const { exactMatch, useFTS } = criteria
   const text = withoutQuotes(typed)
-  const avoidsIndex = criteria.useFTS === false || criteria.exactMatch
+  const words = wordsOf(typed)
+  const patterns = words.map(word => new RegExp(termPattern(word, true), 'giu'))
+  const inside = exactMatch && useFTS !== false ? await insideWordsClauses(words, criteria, bind) : null
   const parts = [
     ...buildCriteriaWhereParts(criteria, bind),
-    ...(text ? [literalTextClause(text, criteria, bind)] : []),
-    ...textExclusionClauses(criteria, avoidsIndex ? 'literal' : 'index', bind),
+    ...(inside ?? (text ? [literalTextClause(text, criteria, bind)] : [])),
+    ...textExclusionClauses(criteria, exactMatch || useFTS === false ? 'literal' : 'index', bind),
   ]
-  const excerptTerms = text && !criteria.subjectOnly ? [text] : []
-  if (text) return { ...scanOf(parts), params, excerptTerms, isScan: true }
-  return { ...scanOf(parts, 'INDEXED BY idx_mails_search_scope'), params, excerptTerms }
+  const isScan = Boolean(text) && !inside
+  // Without a text to read, the conditions ask only for what that index holds.
+  const index = isScan ? '' : 'INDEXED BY idx_mails_search_scope'
+  return {
+    ...scanOf(parts, order, index),
+    params,
+    patterns,
+    portion: isScan ? MAILS_SCANNED_AT_ONCE : Infinity,
+  }
 }
 
-/** Without a text to read, the conditions ask only for what that index holds. */
-function scanOf(parts: string[], index = ''): Pick<Plan, 'fromWhere' | 'order'> {
+function scanOf(parts: string[], order: SearchOrder, index = ''): Pick<Plan, 'fromWhere' | 'rank'> {
   return {
     fromWhere: `FROM mails m ${index} WHERE ${parts.join(' AND ')}`,
-    order: BY_DATE,
+    rank: RANKS[order === 'best' ? 'newest' : order],
   }
 }
 
@@ -253,44 +320,73 @@ function scanOf(parts: string[], index = ''): Pick<Plan, 'fromWhere' | 'order'> 
  * SQLite sorts every match, so it sorts bare pids; the wide rows are built for the page alone. Where many mails match,
  * the newer ones are ranked first, and of the older only those that could still get onto the page.
  */
-async function readScores(
-  { fromWhere, params, order, score = 'NULL', mostScore }: Plan,
-  offset: number,
+async function readMatches(
+  { fromWhere, params, rank, score = 'NULL', mostScore, byFileName = [] }: Plan,
   limit: number,
-): Promise<Map<number, number | null>> {
-  type Match = { pid: number; date: number | null; score: number }
+): Promise<Match[]> {
   let since = mostScore && limit > 0 ? Date.now() - FIRST_RANKED_MS : 0
   for (;;) {
     const isNewer = since > 0 ? 'AND +mails_fts.rowid IN (SELECT pid FROM mails WHERE date >= @since)' : ''
-    const page = await dbAsync.all<Match>(
-      `SELECT m.pid, m.date, ${score} AS score ${fromWhere} ${isNewer}
-       ORDER BY ${order} LIMIT @limit OFFSET @offset`,
-      [{ ...params, limit, offset, since }],
+    const found = await dbAsync.all<Match>(
+      `SELECT m.pid, m.date, ${rank} AS rank, ${score} AS score ${fromWhere} ${isNewer}
+       ORDER BY rank DESC, ifnull(m.date, 0) DESC, m.pid LIMIT @limit`,
+      [{ ...params, limit, since }],
       LANE,
     )
     const needed =
-      since > 0 && page.length === limit ? oldestRival(page.at(-1)!, mostScore!, MAIL_RECENCY_WEIGHT) : 0
-    if (since <= 0 || needed >= since) return new Map(page.map(({ pid, score }) => [pid, score]))
+      since > 0 && found.length === limit
+        ? oldestRival(
+            { score: found.at(-1)!.score!, date: found.at(-1)!.date },
+            mostScore!,
+            MAIL_RECENCY_WEIGHT,
+          )
+        : 0
+    if (since <= 0 || needed >= since)
+      return byFileName.length > 0 ? [...found, ...byFileName].sort(byRank).slice(0, limit) : found
     since = needed
   }
 }
 
+function byRank(a: Match, b: Match): number {
+  return (
+    Number(b.rank ?? -Infinity) - Number(a.rank ?? -Infinity) ||
+    Number(b.date) - Number(a.date) ||
+    a.pid - b.pid
+  )
+}
+
+async function readPage(plan: Plan, offset: number, limit: number): Promise<FoundMail[]> {
+  const ranksQuotes = plan.score !== undefined && offset < BEST_MATCHES
+  const matches = await readMatches(plan, Math.max(offset + limit, ranksQuotes ? BEST_MATCHES : 0))
+  const best = ranksQuotes ? matches.splice(0, BEST_MATCHES) : []
+  const explained = await explainMatches(best, plan.patterns)
+  const quotes = ({ pid }: Match) => Number(explained.get(pid)?.only_quotes ?? false)
+  const page = [...best.sort((a, b) => quotes(a) - quotes(b)), ...matches].slice(offset, offset + limit)
+  return readFound(plan, page, offset, explained)
+}
+
 async function readFound(
   plan: Plan,
-  scores: ReadonlyMap<number, number | null>,
+  matches: readonly Match[],
   offset = 0,
+  known: ReadonlyMap<number, Explanation> = new Map(),
 ): Promise<FoundMail[]> {
-  const { excerptTerms } = plan
-  const columns = [PINNED_AT_SELECT_SQL, ...(excerptTerms.length > 0 ? bodySourceColumns : [])]
-  const foundMail = (row: Row): FoundMail => {
-    const mail = toListMail(applyBodySnippet(row, excerptTerms))
-    return Object.assign(mail, { relevance_score: scores.get(mail.pid) ?? undefined })
-  }
-  const rows = await readListRows([...scores.keys()], columns, LANE)
-  const mails = (await inPortions(rows, portion => portion.map(foundMail))).flat()
-  const gone = scores.size - mails.length
+  const scores = new Map(matches.map(({ pid, score }) => [pid, score ?? undefined]))
+  const others = await explainMatches(
+    matches.filter(({ pid }) => !known.has(pid)),
+    plan.patterns,
+  )
+  const rows = await readListRows([...scores.keys()], [PINNED_AT_SELECT_SQL], LANE)
+  const mails = rows.map((row): FoundMail => {
+    const explanation = known.get(row.pid as number) ?? others.get(row.pid as number)
+    const mail = toListMail({ ...row, body_snippet: explanation?.body_snippet })
+    return Object.assign(mail, {
+      relevance_score: scores.get(mail.pid),
+      only_quotes: explanation?.only_quotes,
+    })
+  })
+  const gone = matches.length - mails.length
   if (gone === 0) return mails
   // A page that lacks them would pass for the last one.
-  const next = offset + mails.length
-  return [...mails, ...(await readFound(plan, await readScores(plan, next, gone), next))]
+  return [...mails, ...(await readPage(plan, offset + mails.length, gone))]
 }

@@ -1,8 +1,10 @@
 import type { Handlers } from '#main/runtime/requests.ts'
 import { parkForMainWindow, takeParkedRequest } from '#main/security/parkedRequests.ts'
-import type { SearchCriteria, SenderSearchRequest } from './channels.ts'
+import type { SearchOrder } from '../channels.ts'
+import type { FirstPage, SearchCriteria, SenderSearchRequest } from './channels.ts'
 import { searchGlobal } from './globalSearch.ts'
 import { countSearchMailsAuto, searchMailsFirstPage, searchMailsPaged } from './mailSearch.ts'
+import { unknownNameIn } from './names.ts'
 
 const MAX_ADDRESS_LENGTH = 320
 const MAX_NAME_LENGTH = 200
@@ -19,24 +21,26 @@ const latestSearches = new WeakMap<object, LatestSearch>()
  * A page shows one search: whoever types on has given up what the letters before would find. Of those that wait for
  * the one that runs, only the last is ever started.
  */
-function searchForPage(page: object, criteria: SearchCriteria, limit?: number) {
-  const search = JSON.stringify(criteria)
+function searchForPage(page: object, criteria: SearchCriteria, limit?: number, order?: SearchOrder) {
+  const search = JSON.stringify([criteria, order])
   const earlier = latestSearches.get(page)
   const isSame = earlier?.search === search
   if (!isSame) earlier?.controller.abort()
   const controller = isSame ? earlier.controller : new AbortController()
   const { signal } = controller
-  const found = Promise.allSettled([earlier?.running]).then(() =>
-    searchMailsFirstPage(criteria, limit, signal),
-  )
+  const found = Promise.allSettled([earlier?.running]).then(async (): Promise<FirstPage> => {
+    const page = await searchMailsFirstPage(criteria, limit, order, signal)
+    return page.total > 0 ? page : { ...page, unknown: unknownNameIn(criteria) }
+  })
   latestSearches.set(page, { search, controller, running: found })
   return found
 }
 
 export const queryRequests = {
-  'search-mails-paged': (_event, criteria, offset, limit) => searchMailsPaged(criteria ?? {}, offset, limit),
+  'search-mails-paged': (_event, criteria, ...page) => searchMailsPaged(criteria ?? {}, ...page),
   'count-search-mails': (_event, criteria) => countSearchMailsAuto(criteria ?? {}),
-  'search-mails-first-page': ({ page }, criteria, limit) => searchForPage(page, criteria ?? {}, limit),
+  'search-mails-first-page': ({ page }, criteria, ...paging) =>
+    searchForPage(page, criteria ?? {}, ...paging),
   'search-global': (_event, criteria) => searchGlobal(criteria),
   'sender-search:request'(_event, payload) {
     const request = normalizeSenderSearchRequest(payload)

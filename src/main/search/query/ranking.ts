@@ -15,11 +15,11 @@ export function recencyRankSql(bm25: string, date: string, dateWeight: number): 
 }
 
 /**
- * What no row can score above that holds each of so many phrases, when `found` rows of at most `all` do. FTS5 weighs
- * a phrase by its rarity, and the more often a row repeats it, the closer it comes to 2.2 times that weight.
+ * What no row can score above for one phrase, when `found` rows of at most `all` hold it. FTS5 weighs a phrase by its
+ * rarity, and the more often a row repeats it, the closer it comes to 2.2 times that weight.
  */
-export function highestScore(phrases: number, found: number, all: number): number {
-  return phrases * 2.2 * Math.max(Math.log((all - found + 0.5) / (found + 0.5)), 1e-6) + 1e-6
+export function highestScore(found: number, all: number): number {
+  return 2.2 * Math.max(Math.log((all - found + 0.5) / (found + 0.5)), 1e-6) + 1e-6
 }
 
 /** No row from before the returned time ranks above this one by `recencyRankSql`, whatever its words score. */

@@ -8,8 +8,8 @@ import { openTestDatabase } from '#test/database.ts'
 import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
 import { savedSearchRequests } from '../saved/savedSearches.ts'
 import { searchSettings } from '../settings.ts'
-import { buildBodySnippet } from './bodyExcerpts.ts'
 import type { SearchCriteria } from './channels.ts'
+import { excerptOf } from './explanations.ts'
 import { searchGlobal } from './globalSearch.ts'
 import { countSearchMailsAuto, searchMailsFirstPage, searchMailsPaged } from './mailSearch.ts'
 import { queryRequests } from './queryRequests.ts'
@@ -113,7 +113,8 @@ test('a search finds what a reader of the mails would find, and counts the same'
     [{ text: 'annual 🎉' }, []],
     [{ text: 'plan', subjectOnly: true }, []],
     [{ text: 'lease', subjectOnly: true, ...without('text', 'greetings') }, [4]],
-    [{ text: 'nnual pl', exactMatch: true }, [1]],
+    [{ text: 'nnual pl', exactMatch: true }, [1, 2]],
+    [{ text: '"nnual pl"', exactMatch: true }, [1]],
     [{ text: 'the annual pa', exactMatch: true }, [2]],
     [{ text: 'юрий', exactMatch: true }, [2]],
     [{ text: 'מע"מ דו"ח' }, [4]],
@@ -169,7 +170,7 @@ test('no input gives an error or widens the search', async () => {
     // A lone quote is no text to the scan, and so no filter.
     if (text !== '"') await assertFinds({ text }, [])
     await assertFinds({ subject: text, fromEmail: text, tagName: text, folderName: text }, [])
-    await assertFinds({ text: 'lease', ...without('text', text) }, [4])
+    await assertFinds({ text: 'lease', ...without('text', text) }, [3, 4])
     assert.equal((await searchGlobal({ query: text, entities: ['contact', 'attachment'] })).totalCount, 0)
   }
 })
@@ -178,8 +179,8 @@ test('pages continue each other, the first with the total; rows carry an excerpt
   const { mails, total } = await searchMailsFirstPage({ text: 'plan' }, 2)
   const rest = await searchMailsPaged({ text: 'plan' }, 2, 2)
   assert.deepEqual([total, new Set([...mails, ...rest].map(({ pid }) => pid)).size], [3, 3])
-  const [mail] = await searchMailsPaged({ text: 'done' })
-  assert.deepEqual([mail!.body_snippet, mail!.mb_name], ['The annual plan is 50% done', 'INBOX'])
+  const [mail] = await searchMailsPaged({ text: '50% done' })
+  assert.deepEqual([mail!.body_snippet, mail!.mb_name], ['…is 50% done', 'INBOX'])
 })
 
 test('a mail that goes while a page is read makes it no shorter', async t => {
@@ -201,20 +202,97 @@ test('a mail that goes while a page is read makes it no shorter', async t => {
   }
 })
 
-test('an excerpt surrounds the first term that the sender wrote', () => {
-  const long = `mai ${'x'.repeat(4089)} Müller ${'y'.repeat(200)}`
-  assert.equal(
-    buildBodySnippet(long, ['muller', 'mai'], null),
-    `…${'x'.repeat(59)} Müller ${'y'.repeat(119)}…`,
+test('an excerpt begins shortly before the place where most of the words stand together', () => {
+  const text = `A plan. ${'x '.repeat(100)}Thank you for the plan of the old harbour ${'y'.repeat(200)}`
+  const words = [/harbour/giu, /plan/giu]
+  assert.equal(excerptOf(text, words), `…the plan of the old harbour ${'y'.repeat(96)}…`)
+  assert.equal(excerptOf('A plan', words), 'A plan')
+  assert.equal(excerptOf('Nothing', words), null)
+})
+
+test('a sender and the name of a file find their mail, and its row shows both', async () => {
+  storeMail(2_001, { subject: 'As agreed', mail_from: person('jonas@example.org', 'Jonas Böhm') })
+  insert('attachments', {
+    mail_pid: 2_001,
+    filename: 'Grundbuch_7.pdf',
+    size: 1,
+    mime_type: 'application/pdf',
+  })
+  for (const text of ['jonas grundbuch', 'boehm pdf']) await assertFinds({ text }, [2_001])
+  await assertFinds({ text: 'jonas grundbuch', subjectOnly: true }, [])
+  await assertFinds({ text: 'jonas grundbuch', ...without('text', 'agreed') }, [])
+  const [mail] = await searchMailsPaged({ text: 'jonas grundbuch' })
+  assert.equal(mail!.body_snippet, 'Grundbuch_7.pdf')
+  const { attachments } = await searchGlobal({ query: 'jonas grundbuch', entities: ['attachment'] })
+  assert.partialDeepStrictEqual(attachments, [
+    { entity: { filename: 'Grundbuch_7.pdf', subject: 'As agreed' } },
+  ])
+})
+
+test('who says the words comes before newer answers that only quote them', async () => {
+  const said = 'The rent for the boathouse is due in May'
+  storeMail(2_010, { body_search_text: said, date: day(1) })
+  for (const pid of [2_011, 2_012])
+    storeMail(pid, {
+      body_search_text: `Thanks!\n\nOn 1 May 2026, Bo <bo@x.org> wrote:\n> ${said}`,
+      date: day(pid - 2_000),
+    })
+  const found = await searchMailsPaged({ text: 'boathouse' })
+  assert.deepEqual(
+    found.map(({ pid, only_quotes }) => [pid, only_quotes]),
+    [
+      [2_010, false],
+      [2_012, true],
+      [2_011, true],
+    ],
   )
-  assert.equal(buildBodySnippet('Yes\n> the lease\n> is\n> due', ['lease'], 'Re: it'), null)
+  assert.match(found[1]!.body_snippet!, /^…the boathouse/)
+})
+
+test('results come in the order that was asked for', async () => {
+  for (const [at, size] of [3, 1, 2].entries())
+    storeMail(2_020 + at, { subject: 'Sorted', size, date: day(20 + at) })
+  const cases = { newest: [2, 1, 0], oldest: [0, 1, 2], largest: [0, 2, 1], smallest: [1, 2, 0] } as const
+  for (const [order, places] of Object.entries(cases))
+    for (const criteria of [{ text: 'sorted' }, { subject: 'sorted' }]) {
+      const found = await searchMailsPaged(criteria, 0, 10, order as keyof typeof cases)
+      assert.deepEqual(
+        found.map(({ pid }) => pid - 2_020),
+        places,
+        order,
+      )
+    }
+})
+
+test('the beginning of a folder or tag is enough where it leads to one', async () => {
+  for (const name of ['Bills', 'Projects', 'Prose'])
+    insert('mailboxes', { id: `1-${name}`, path: name, name, mail_account_id: 1, delimiter: '/' })
+  storeMail(2_030, { mailbox_id: '1-Bills' })
+  await assertFinds({ folderName: 'bil' }, [2_030])
+  await assertFinds({ tagName: 'übu' }, [2])
+  const unknownIn = async (criteria: SearchCriteria) =>
+    (await queryRequests['search-mails-first-page']({ page: {} } as never, criteria, 5)).unknown
+  assert.deepEqual(await unknownIn({ folderName: 'pro' }), { folder: 'pro' })
+  assert.deepEqual(await unknownIn({ tagName: 'Gone', folderName: 'Prose' }), { tag: 'Gone' })
+})
+
+test('files are found although contacts cannot be searched', async t => {
+  const { batch } = dbAsync
+  t.mock.method(console, 'error', () => {})
+  t.mock.method(dbAsync, 'batch', ((statements, options) =>
+    statements[0]!.sql.includes('contacts_fts')
+      ? Promise.reject(new Error('database disk image is malformed'))
+      : batch(statements, options)) as typeof batch)
+  const found = await searchGlobal({ query: 'lease', entities: ['contact', 'attachment'] })
+  assert.deepEqual([found.counts.contact, found.counts.attachment], [undefined, 2])
+  await assert.rejects(searchGlobal({ query: 'lease', entities: ['contact'] }))
 })
 
 test('excluded folders hide their mails and files unless they are asked for', async t => {
   writeSetting(searchSettings.excludedFolders, ['2-Junk'])
   t.after(() => writeSetting(searchSettings.excludedFolders, []))
-  await assertFinds({ text: 'lease' }, [])
-  await assertFinds({ text: 'lease', skipExclusions: true }, [4])
+  await assertFinds({ text: 'lease' }, [3])
+  await assertFinds({ text: 'lease', skipExclusions: true }, [3, 4])
   const files = async (skipExclusions: boolean) =>
     (await searchGlobal({ query: 'lease', entities: ['attachment'], skipExclusions })).counts.attachment
   assert.deepEqual([await files(false), await files(true)], [1, 2])

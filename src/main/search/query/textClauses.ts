@@ -1,10 +1,14 @@
+import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { linesContainSql, literalTermMatcher, textContainsSql } from '#main/database/textMatching.ts'
+import { removeDiacritics } from '#main/foundation/foldCase.ts'
+import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import { mailsFTSConfig } from '../ftsIndexes.ts'
-import { splitFtsQuery } from '../ftsQuery.ts'
+import { matchAll, splitSearchTerms } from '../ftsQuery.ts'
 import { sanitizeExclusions } from '../shared/searchExclusions.ts'
 import {
   hasUnsegmentedScript,
   MAX_SEARCH_TEXT_LENGTH,
+  spellingVariants,
   stripFtsSyntax,
   unicodeForms,
 } from '../shared/searchTerms.ts'
@@ -32,13 +36,76 @@ export function literalTextClause(text: string, { subjectOnly }: SearchCriteria,
   return inAnyForm(text, bind, reference => columns.map(column => contains(column, reference)).join(' OR '))
 }
 
-/** One condition for each term: it occurs somewhere in what the index holds of the mail. */
-export function literalTermClauses(terms: string[], { subjectOnly }: SearchCriteria, bind: Bind): string[] {
+const UNSEGMENTED_WORDS = `term >= 'ก' AND term < '가'`
+const MOST_LISTED_WORDS = 500_000
+
+/**
+ * The mails that hold any word of a script without blanks: only their texts need to be read for a certain one. Null for
+ * an emoji, which may stand in each mail, and where most mails are in such a script.
+ */
+export async function mailsToRead(terms: string[]): Promise<number[] | null> {
+  if (!terms.every(term => /\p{L}/u.test(term))) return null
+  const lane = { lane: 'search' } as const
+  const words = `SELECT ifnull(sum(cnt), 0) AS count FROM mail_words WHERE ${UNSEGMENTED_WORDS}`
+  const { count } = (await dbAsync.get<{ count: number }>(words, [], lane))!
+  if (count > MOST_LISTED_WORDS) return null
+  const mails = await dbAsync.all<{ pid: number }>(
+    `SELECT doc AS pid FROM mail_word_places WHERE ${UNSEGMENTED_WORDS}
+     UNION SELECT mail_pid FROM attachments WHERE octet_length(filename) > length(filename)`,
+    [],
+    lane,
+  )
+  return mails.map(({ pid }) => pid)
+}
+
+/** One condition for each term: it occurs somewhere in what the index holds of the mail, or in the name of a file. */
+export function literalTermClauses(terms: string[], criteria: SearchCriteria, bind: Bind): string[] {
   return terms.map(term => {
     const { text, addressList } = boundMatcher(term, bind)
-    return subjectOnly
-      ? text('m.subject')
-      : anyOf([...TEXT_COLUMNS.map(text), ...ADDRESS_COLUMNS.map(addressList)])
+    if (criteria.subjectOnly) return text('m.subject')
+    const inMail = [...TEXT_COLUMNS.map(text), ...ADDRESS_COLUMNS.map(addressList)]
+    return anyOf([...inMail, hasFileSql(text('a.filename'))])
+  })
+}
+
+const hasFileSql = (isNamed: string) =>
+  `m.pid IN (SELECT a.mail_pid FROM attachments a WHERE ${isNamed} AND ${fileRowSql('a')})`
+
+/**
+ * One condition for each word or phrase: it occurs somewhere, also in the middle of a word. The index knows its words, so
+ * that only the mails of a phrase need to be read.
+ */
+export async function insideWordsClauses(
+  terms: string[],
+  { subjectOnly, ...criteria }: SearchCriteria,
+  bind: Bind,
+): Promise<string[]> {
+  const wordsOf = (term: string) =>
+    hasUnsegmentedScript(term) ? [] : (term.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [])
+  const piecesOf = (word: string) => {
+    const spellings = [word, ...spellingVariants(word)].flatMap(form => [form, removeDiacritics(form)])
+    const pieces = [...new Set(spellings.map(form => form.toLowerCase()))]
+    return pieces.filter(piece => !pieces.some(other => other !== piece && piece.includes(other)))
+  }
+  const pieces = [...new Set(terms.flatMap(wordsOf).flatMap(piecesOf))]
+  const known = await dbAsync.all<{ term: string }>(
+    `SELECT term FROM mail_words WHERE ${pieces.map(() => 'instr(term, ?) > 0').join(' OR ') || 'FALSE'}`,
+    pieces,
+    { lane: 'search' },
+  )
+  const holding = (word: string) => {
+    const wanted = piecesOf(word)
+    const holders = known.filter(({ term }) => wanted.some(piece => term.includes(piece)))
+    return `m.pid IN (
+      SELECT place.doc FROM json_each(${bind(JSON.stringify(holders.map(({ term }) => term)))})
+      CROSS JOIN mail_word_places place ON place.term = value ${subjectOnly ? "WHERE place.col = 'subject'" : ''})`
+  }
+  return terms.map(term => {
+    const words = wordsOf(term)
+    if (words.length === 0) return literalTermClauses([term], { ...criteria, subjectOnly }, bind)[0]!
+    const isWhole = words[0] === term ? [] : [literalTextClause(term, { subjectOnly }, bind)]
+    const inMail = `(${[...words.map(holding), ...isWhole].join(' AND ')})`
+    return subjectOnly ? inMail : anyOf([inMail, hasFileSql(boundMatcher(term, bind).text('a.filename'))])
   })
 }
 
@@ -83,7 +150,10 @@ function textExclusionsOf({ exclude }: SearchCriteria) {
   return sanitizeExclusions(exclude)
     .filter(({ field }) => field === 'text')
     .map(({ value }) => value!.slice(0, MAX_SEARCH_TEXT_LENGTH))
-    .map(text => ({ ...splitFtsQuery(text), literal: stripFtsSyntax(text) }))
+    .map(text => {
+      const { indexed, literal } = splitSearchTerms(text)
+      return { ftsQuery: matchAll(indexed), literalTerms: literal, literal: stripFtsSyntax(text) }
+    })
     .filter(({ literal }) => literal !== '')
 }
 

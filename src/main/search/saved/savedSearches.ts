@@ -2,7 +2,7 @@ import { foldCase } from '#main/foundation/foldCase.ts'
 import type { Row } from '#main/foundation/rowShaping.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { SearchCriteria } from '../query/channels.ts'
-import { lastingFolderName } from '../query/criteriaSql.ts'
+import { lastingFolderName } from '../query/names.ts'
 import { sanitizeExclusions } from '../shared/searchExclusions.ts'
 import type { SavedSearch } from './channels.ts'
 import {

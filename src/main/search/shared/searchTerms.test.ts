@@ -8,15 +8,24 @@ test('a term is also searched as others spell it', () => {
     ['Straße', ['strasse']],
     ['strasse', ['straße']],
     ['Größe', ['groeße', 'grösse', 'groesse']],
-    ['YILMAZ', ['yılmaz']],
+    ['YILMAZ', ['yılmaz', 'yiłmaz']],
     ['ışık', ['işik', 'ışik', 'işık']],
     ['İzmir', ['izmir', 'ızmir', 'izmır', 'ızmır']],
-    ['plan', []],
+    ['Łódź', ['lódź']],
+    ['kueche', ['küche']],
+    ['soerensen', ['sörensen', 'sørensen', 'sœrensen', 'søerensen']],
+    ['kjaer', ['kjär', 'kjær']],
+    ['blue', ['błue']],
+    ['neue', []],
+    ['отчет', ['отчёт']],
   ]
   for (const [term, variants] of cases) {
     assert.deepEqual(spellingVariants(term).toSorted(), variants.toSorted(), term)
   }
   assert.ok(spellingVariants('bitirilmiş').length <= 6)
+  const joined = spellingVariants('كِتاب')
+  for (const form of ['كتاب', 'الكتاب', 'وكتاب', 'كت اب']) assert.ok(joined.includes(form), form)
+  assert.ok(spellingVariants('פגישה').includes('הפגישה'))
 })
 
 test('query syntax is no text, and one letter is no search', () => {

@@ -12,8 +12,32 @@ export const PHRASES = new RegExp(`${QUOTE}((?:(?!${QUOTE}).)*)${QUOTE}`, 'gsu')
 /** Scripts that put no blanks between words, and emoji, which the index leaves out: one character may be a word. */
 const UNSEGMENTED =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}\p{Emoji_Presentation}]|\p{Extended_Pictographic}\ufe0f/u
-const UMLAUTS: Record<string, string> = { ä: 'ae', ö: 'oe', ü: 'ue' }
-const MAX_VARIED_I = 3
+/**
+ * Letters that some write as others, or have no key for, by the languages that know them. The index keeps them apart,
+ * all but those with an umlaut or a ring, of which it holds the bare letter.
+ */
+const ALPHABETS: { letters: Record<string, string>; typed?: RegExp }[] = [
+  // "ue" is no "ü" in "neue" or "blue", and "oe" none in "soeur".
+  {
+    letters: { ä: 'ae', ö: 'oe', ü: 'ue', ß: 'ss' },
+    typed: /ss|(?<![aeiouq])[aou]e(?=[^aeiou\P{L}])/u,
+  },
+  { letters: { æ: 'ae', ø: 'oe', å: 'aa' }, typed: /[ao]e/ },
+  { letters: { œ: 'oe' } },
+  { letters: { ø: 'o' } },
+  { letters: { ł: 'l' } },
+  { letters: { ı: 'i' } },
+  { letters: { ё: 'е' } },
+]
+const UNTYPED_LETTERS = new RegExp(`[${ALPHABETS.flatMap(({ letters }) => Object.keys(letters)).join('')}]`)
+const MAX_VARIED_PLACES = 3
+
+/** Scripts that write the article, "and", "in" or "to" as one word with the next, and vowels as marks, or not at all. */
+const JOINING_SCRIPTS = [
+  { letter: /\p{Script=Arabic}/u, article: /^[وفب]?ال|^لل/u, joined: 'ال و وال ب بال ل لل ف ك' },
+  { letter: /\p{Script=Hebrew}/u, article: /^ה/u, joined: 'ה ו וה ב ל מ מה ש שה כ' },
+]
+const SHORTEST_STEM = 3
 
 export function stripFtsSyntax(text: string): string {
   return text.replace(QUERY_SYNTAX, ' ').replace(QUOTES, ' ').replace(/\s+/g, ' ').trim()
@@ -36,45 +60,108 @@ export const unicodeForms = (term: string): string[] => [
   ...new Set([term.normalize('NFC'), term.normalize('NFD')]),
 ]
 
-/** The term's other spellings, in lower case: "Müller" is found as "mueller", "Straße" as "strasse". */
+/** The term's other spellings, in lower case: "Müller" is found as "mueller", "Łódź" as "lodz", and the reverse. */
 export function spellingVariants(term: string): string[] {
   const composed = term.normalize('NFC')
-  const base = composed.toLowerCase()
-  const forms = new Set([base, base.replace(/[äöü]/g, umlaut => UMLAUTS[umlaut]!)])
-  const variants = new Set(forms)
-  for (const form of forms) {
-    variants.add(form.replaceAll('ß', 'ss'))
-    variants.add(form.replaceAll('ss', 'ß'))
-  }
-  for (const spelling of turkishIVariants(base)) variants.add(spelling)
+  const base = composed.toLowerCase().replaceAll('i\u0307', 'i')
+  const known = ALPHABETS.filter(
+    ({ letters }) =>
+      !UNTYPED_LETTERS.test(base) || Object.keys(letters).some(letter => base.includes(letter)),
+  )
+  const variants = new Set([
+    base,
+    ...known.flatMap(alphabet => variedSpellings(base, alphabet)),
+    ...joinedForms(base),
+  ])
   // Of Latin letters, the index drops the marks in either form.
   variants.add(base.replace(/\P{Script=Latin}+/gu, text => text.normalize('NFD')))
-  if (term === composed) variants.delete(base)
+  if (term === composed) variants.delete(composed.toLowerCase())
   return [...variants]
 }
 
+/** Each place of one of the letters in either way, or all alike where there are many. */
+function variedSpellings(term: string, { letters, typed }: (typeof ALPHABETS)[number]): string[] {
+  const plain = typed?.source ?? Object.values(letters).join('|')
+  const places = new RegExp(`${Object.keys(letters).join('|')}|${plain}`, 'gu')
+  const count = term.match(places)?.length ?? 0
+  const write = (isPlain: (place: number) => boolean) => {
+    let place = 0
+    return term.replace(places, found => {
+      const [letter, written] = Object.entries(letters).find(pair => pair.includes(found))!
+      return isPlain(place++) ? written : letter
+    })
+  }
+  // A capital "I" is an "i" to the index, also where it begins a name with more than one "ı".
+  if (count > MAX_VARIED_PLACES) return [() => true, () => false, (place: number) => place === 0].map(write)
+  return Array.from({ length: 2 ** count }, (_, bits) => write(place => ((bits >> place) & 1) === 0))
+}
+
+/** Behind each joined beginning, also as the index holds a word with vowel signs: it breaks words there. */
+function joinedForms(term: string): string[] {
+  const script = JOINING_SCRIPTS.find(({ letter }) => letter.test(term))
+  if (!script) return []
+  const stem = stemOf(term)
+  if (stem.length < SHORTEST_STEM) return [stem]
+  const broken = [...stem].slice(1).map((_, at) => `${stem.slice(0, at + 1)} ${stem.slice(at + 1)}`)
+  const forms = /^\p{L}+$/u.test(stem) ? [stem, ...broken, stem.replace(/[^اوي](?=.)/gu, '$& ')] : [stem]
+  return ['', ...script.joined.split(' ')].flatMap(beginning => forms.map(form => beginning + form))
+}
+
+/** Without vowel signs and a joined article, where enough of the word is left. */
+function stemOf(term: string): string {
+  const script = JOINING_SCRIPTS.find(({ letter }) => letter.test(term))
+  if (!script) return term
+  const word = term.replace(/\p{M}/gu, '')
+  const stem = word.replace(script.article, '')
+  return stem.length < SHORTEST_STEM ? word : stem
+}
+
+/** Letters by the plain one that the index or a hurried writer has for them. */
+const LOOKALIKES = Map.groupBy(
+  [
+    ...'ıłø',
+    ...charactersBetween(0xc0, 0x250),
+    ...charactersBetween(0x370, 0x460),
+    ...charactersBetween(0x1e00, 0x2000),
+  ],
+  letter => bareLetter(letter),
+)
+
+function charactersBetween(from: number, to: number): string[] {
+  return Array.from({ length: to - from }, (_, at) => String.fromCharCode(from + at)).filter(one =>
+    /\p{L}/u.test(one),
+  )
+}
+
+function bareLetter(letter: string): string {
+  const bare = letter.normalize('NFD')[0]!.toLowerCase()
+  return { ı: 'i', ł: 'l', ø: 'o' }[bare] ?? bare
+}
+
 /**
- * The index keeps a dotless "ı" as written but folds every capital to "i", so a term
- * asks for both at each place. Empty for a term without either.
+ * A pattern, to be used with the flags "iu", for the term in each spelling that the search finds. Like the search, it
+ * finds a word by its beginning; with `isInside` also in the middle of another.
  */
-function turkishIVariants(term: string): string[] {
-  const characters = [...term.replaceAll('i\u0307', 'i')]
-  const places = [...characters.keys()].filter(at => characters[at] === 'i' || characters[at] === 'ı')
-  const write = (letterAt: (place: number, order: number) => string) => {
-    const written = [...characters]
-    for (const [order, place] of places.entries()) written[place] = letterAt(place, order)
-    return written.join('')
+export function termPattern(term: string, isInside = false): string {
+  const joins = JOINING_SCRIPTS.some(({ letter }) => letter.test(term)) || hasUnsegmentedScript(term)
+  const start = isInside || joins || !/^[\p{L}\p{N}]/u.test(term) ? '' : '(?<![\\p{L}\\p{M}\\p{N}])'
+  const pairs = ALPHABETS.flatMap(({ letters }) => Object.entries(letters)).filter(
+    ([, written]) => written.length > 1,
+  )
+  const patternOf = (letter: string) => {
+    if (!/[\p{L}\p{N}]/u.test(letter)) return letter.replace(/[.*+?^${}()|[\]\\/]/g, '\\$&')
+    const marked = LOOKALIKES.get(bareLetter(letter))
+    const written = marked
+      ? `[${bareLetter(letter)}${marked.join('')}]`
+      : `(?:${unicodeForms(letter).join('|')})`
+    // Scripts without blanks break lines inside of words.
+    return `${written}\\p{M}*${UNSEGMENTED.test(letter) ? '\\s?' : ''}`
   }
-  if (places.length === 0) return []
-  if (places.length <= MAX_VARIED_I) {
-    const count = 2 ** places.length
-    return Array.from({ length: count }, (_, bits) =>
-      write((_place, order) => ((bits >> order) & 1 ? 'ı' : 'i')),
-    )
-  }
-  const isWordStart = (place: number) => place === 0 || !/\p{L}/u.test(characters[place - 1]!)
-  return [(place: number) => characters[place]!, () => 'i', () => 'ı'].flatMap(letterAt => [
-    write(letterAt),
-    write(place => (isWordStart(place) ? 'i' : letterAt(place))),
-  ])
+  const word = stemOf(term.normalize('NFC').toLowerCase().replaceAll('i\u0307', 'i'))
+  const spelled = word.replace(/[ao]e|ue|ss|./gsu, found => {
+    const others = pairs.flatMap(pair => (pair.includes(found) ? pair.filter(one => one !== found) : []))
+    const pattern = [...found].map(patternOf).join('')
+    return others.length > 0 ? `(?:${[pattern, ...new Set(others)].join('|')})` : pattern
+  })
+  return start + spelled
 }

@@ -18,6 +18,7 @@ export class ListRow implements MailSummary {
   readonly subject: string | null
   readonly mail_preview: string | null
   readonly body_snippet: string | null
+  readonly only_quotes: boolean | undefined
   readonly listBodyState: Mail['listBodyState']
   readonly note: string | null
   readonly tags: Mail['tags']
@@ -44,7 +45,7 @@ export class ListRow implements MailSummary {
   /** Its mail lies elsewhere by now, and an undo would bring it back. */
   readonly hasLeft: boolean = false
 
-  constructor(mail: Mail & { mb_name?: string }) {
+  constructor(mail: Mail & { mb_name?: string; only_quotes?: boolean }) {
     this.pid = mail.pid
     this.uid = mail.uid
     this.message_id = mail.message_id
@@ -54,6 +55,7 @@ export class ListRow implements MailSummary {
     this.subject = mail.subject
     this.mail_preview = mail.mail_preview
     this.body_snippet = mail.body_snippet
+    this.only_quotes = mail.only_quotes
     this.listBodyState = mail.listBodyState
     this.note = mail.note
     this.tags = mail.tags.length > 0 ? mail.tags : NO_TAGS

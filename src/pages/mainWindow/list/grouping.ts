@@ -6,7 +6,7 @@ import { compareLists } from './compareLists.ts'
 /** One row of the list: a conversation, the mails of a sender, or a single mail. */
 export interface MailGroup<M extends MailSummary = MailSummary> {
   key: string
-  /** The group's rows of the list, newest first. The first one stands for all. */
+  /** The group's rows of the list, newest first. The first one stands for all, so of a search no mere quote does. */
   mails: readonly M[]
 }
 
@@ -181,7 +181,12 @@ function setMembers<M extends MailSummary>(
 
 /** Mails that a server received in one second, as from a queue, count in the order in which they came. */
 const newestFirst = <M extends MailSummary>(mails: readonly M[]) =>
-  mails.toSorted((a, b) => b.date.getTime() - a.date.getTime() || b.pid - a.pid)
+  mails.toSorted(
+    (a, b) =>
+      Number(a.only_quotes ?? false) - Number(b.only_quotes ?? false) ||
+      b.date.getTime() - a.date.getTime() ||
+      b.pid - a.pid,
+  )
 
 function firstOccurrences(ids: readonly number[], idCount: number): number[] {
   const counts = new Uint32Array(idCount)

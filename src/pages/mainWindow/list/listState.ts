@@ -134,9 +134,9 @@ function load(query: NonNullable<typeof listQuery.value>): void {
   }, OTHER_ROWS_STAY_MS)
 }
 
-function toRow(record: ListMail): ListRow {
-  const { mb_name, listBodyState } = record
-  const row = new ListRow(Object.assign(new Mail(record), { mb_name, listBodyState }))
+function toRow(record: ListMail & { only_quotes?: boolean }): ListRow {
+  const { mb_name, listBodyState, only_quotes } = record
+  const row = new ListRow(Object.assign(new Mail(record), { mb_name, listBodyState, only_quotes }))
   const color = pendingFlagColors.get(row.pid)
   return color === undefined ? row : row.withFlagColor(color)
 }

@@ -1,6 +1,6 @@
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import type { SmartFolderCriteria } from '../saved/channels.ts'
-import { type RuleCondition, valueAsList } from '../shared/ruleTypes.ts'
+import { type RuleCondition, valueAsList } from './ruleTypes.ts'
 
 /** The tags whose mails the conditions leave out. Once such a tag is gone, they would take these mails too. */
 export function sparedTagIds({ matchMode, conditions }: SmartFolderCriteria): number[] {
