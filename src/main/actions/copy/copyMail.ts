@@ -29,6 +29,7 @@ import { clientMailId, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
 import { explainRefusal } from '#main/queue/refusalNotice.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
+import { threadArrivingRow } from '#main/threads/QuickThreading.ts'
 import type { UnavailableAccount } from '../channels.ts'
 import { repeatedGmailRows } from '../move/gmailRows.ts'
 import type { HistoryOption } from '../move/historyNotes.ts'
@@ -180,6 +181,9 @@ async function appendCopy(
       return pid
     })
     const newMailPid = store()
+    guarded(`${LABEL}: the copy joins its conversation with the next build:`, () =>
+      threadArrivingRow(db, target.accountId, newMailPid),
+    )
     await copyLongBody(mail.pid, newMailPid)
     recordCopyHistory(options.history, [{ original: mail, copyPid: newMailPid }], target)
     await refreshMailboxCounters([mailboxIdOf(target)])

@@ -176,6 +176,14 @@ test('a copy whose answer is lost is made once, and a second copy gets a row of 
   await assertFolder(account, 'INBOX', 'a')
 })
 
+test('a copy joins the conversation of its mail at once', async () => {
+  const account = await accountWithMails(world, 'a')
+  assert.equal((await copyTo(selection(account, 'INBOX'), account.id, 'Archive')).copied, 1)
+  const [mail, copy] = [...account.rows('INBOX'), ...account.rows('Archive')]
+  assert.ok(copy!.thread_id)
+  assert.equal(copy!.thread_id, mail!.thread_id)
+})
+
 test('a selection that is copied again, after a failure or while it runs, is in its target once', async () => {
   const [source, target] = [await accountWithMails(world, 'a b'), await accountWithMails(world, '')]
   const twin = testMail({ subject: 'twin' })
