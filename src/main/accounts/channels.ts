@@ -326,6 +326,10 @@ export interface AccountRequests {
   /** Without a flow id it ends whatever sign-in runs. */
   'oauth:microsoft:cancel': (request?: { flowId?: string }) => { ok: true; cancelled: boolean }
   'autodiscover:discover': (request: AutodiscoverRequest) => AutodiscoverAnswer
+  /** The servers that take a domain's mail, the preferred first; none where that is not known. */
+  'autodiscover:mail-exchangers': (domain: string) => string[]
+  /** Asks all of them at once whether they take a connection, without signing in. */
+  'autodiscover:reach': (servers: ServerEndpoint[]) => ConnectionTestResult[]
 
   'conferencing:list': () => ConferencingSummary[]
   /** Only the name and the linked mail account can be changed. */

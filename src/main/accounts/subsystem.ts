@@ -2,6 +2,7 @@ import type { Subsystem } from '#main/runtime/requests.ts'
 import { provideAccountsToConnections } from './accountConnections.ts'
 import { accountRequests, accountSwitchRequests, connectionTestRequests } from './accountRequests.ts'
 import { autodiscoverRequests } from './autodiscover/Autodiscover.ts'
+import { serverLookupRequests } from './autodiscover/serverLookups.ts'
 import type { AccountRequests } from './channels.ts'
 import { conferencingConnectRequests } from './conferencing/ConferencingConnect.ts'
 import { conferencingRequests, pullConferencingTokenExpiriesBack } from './conferencing/IntegrationDAO.ts'
@@ -17,6 +18,7 @@ export const accountsSubsystem: Subsystem<AccountRequests> = {
     ...connectionTestRequests,
     ...credentialsRequests,
     ...autodiscoverRequests,
+    ...serverLookupRequests,
     ...googleSignInRequests,
     ...microsoftSignInRequests,
     ...conferencingRequests,

@@ -1,8 +1,8 @@
 import { lookup } from 'node:dns/promises'
-import { connect } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
 import { accountServices } from './accountServices.ts'
+import { reachServer } from './reachServer.ts'
 
 /**
  * The one answer to whether the mail servers can be reached. It connects to the
@@ -159,24 +159,13 @@ async function anyNameResolves(names: readonly string[]): Promise<boolean> {
   return false
 }
 
-/** Connects to all at once; the first connection decides, and nothing is sent. */
+/** Connects to all at once; the first connection decides. */
 async function anyConnects(targets: ServerTarget[]): Promise<boolean> {
-  const sockets = targets.map(({ host, port }) => connect({ host, port, timeout: TCP_CONNECT_TIMEOUT_MS }))
   try {
-    return await Promise.any(
-      sockets.map(
-        socket =>
-          new Promise<true>((resolve, reject) => {
-            socket.once('connect', () => resolve(true))
-            socket.once('timeout', () => reject(new Error('timeout')))
-            socket.on('error', reject)
-          }),
-      ),
-    )
+    await Promise.any(targets.map(target => reachServer(target, TCP_CONNECT_TIMEOUT_MS)))
+    return true
   } catch {
     return false
-  } finally {
-    for (const socket of sockets) socket.destroy()
   }
 }
 

@@ -9,23 +9,27 @@ const pages = await openPages()
 after(() => pages.close())
 
 const refused = (failure: object): ConnectionTestResult => ({ ok: false, error: 'No', ...failure })
-const guess: Answers['autodiscover:discover'] = ({ email }) => {
-  const domain = email.split('@')[1]
-  return {
-    ok: true,
-    source: 'heuristic',
-    incoming: { host: `imap.${domain}`, port: 993, secure: true, starttls: false },
-    outgoing: { host: `smtp.${domain}`, port: 587, secure: false, starttls: true },
-  }
-}
+/** Only these servers take a connection, such as "mail.studio.example:993". */
+const reaching =
+  (...answering: string[]): Answers['autodiscover:reach'] =>
+  servers =>
+    servers.map(({ host, port }) =>
+      answering.includes(`${host}:${port}`) ? { ok: true } : refused({ reason: 'host-not-found' }),
+    )
 
 const answers: Answers = {
   ...calmAnswers([]),
-  'autodiscover:discover': guess,
+  'autodiscover:discover': () => ({ ok: false, error: 'Nothing found' }),
+  'autodiscover:mail-exchangers': () => [],
+  'autodiscover:reach': servers => servers.map(() => ({ ok: true })),
   'test-imap-connection-verbose': () => ({ ok: true }),
   'test-smtp-connection': () => ({ ok: true }),
   'mail-account:save-from-setup': () => ({ status: 'created', accountId: 1, otherServers: [] }),
   'show-toast-in-main': () => true,
+}
+
+const withoutRegistrations: Answers = {
+  'app:get-build-offers': () => ({ google: false, microsoft: false, zoom: false, updates: false }),
 }
 
 async function openSetup(more: Answers, address = 'mara@studio.example') {
@@ -45,10 +49,9 @@ async function openSetup(more: Answers, address = 'mara@studio.example') {
   }
 }
 
-test('address and password are enough, also where the usual server name does not exist', async () => {
+test('address and password are enough, also where the usual names and ports do not exist', async () => {
   const page = await openSetup({
-    'test-imap-connection-verbose': ({ incoming_server }) =>
-      incoming_server === 'mail.studio.example' ? { ok: true } : refused({ reason: 'host-not-found' }),
+    'autodiscover:reach': reaching('mail.studio.example:993', 'mail.studio.example:465'),
   })
   await page.fill('Password', 'secret')
   await page.press('Enter')
@@ -60,11 +63,12 @@ test('address and password are enough, also where the usual server name does not
     internal_name: null,
     hide_from_compose: false,
   })
-  const { incoming_server, incoming_password, outgoing_server, outgoing_starttls } = credentials
+  const { incoming_server, incoming_password, outgoing_server, outgoing_port } = credentials
   assert.deepEqual(
-    [incoming_server, incoming_password, outgoing_server, outgoing_starttls],
-    ['mail.studio.example', 'secret', 'mail.studio.example', true],
+    [incoming_server, incoming_password, outgoing_server, outgoing_port],
+    ['mail.studio.example', 'secret', 'mail.studio.example', 465],
   )
+  assert.equal(page.sent('test-imap-connection-verbose').length, 1)
   // A local bridge is asked for its certificate there, also for the outgoing server.
   const [tested] = page.sent<SubmittedCredentials>('test-smtp-connection')
   assert.equal(tested!.incoming_server, 'mail.studio.example')
@@ -79,6 +83,7 @@ test('what went wrong stands beside the field, and what was typed stays', async 
     [{ error: 'Too many connections' }, 'imap.studio.example answered: Too many connections'],
   ]
   await page.fill('Password', 'secret')
+  await page.sees('radio', 'Microsoft')
   for (const [failure, shown] of cases) {
     page.answers['test-imap-connection-verbose'] = () => refused(failure)
     await page.click('button', 'Continue')
@@ -111,22 +116,71 @@ test('a mailbox that may not send can be added all the same, and only one server
 })
 
 test('a foreign server gets the password only when the user agrees', async () => {
-  const asked: object[] = []
+  const server = (host: string, port: number) => ({ host, port, secure: true, starttls: false })
   const page = await openSetup({
-    'autodiscover:discover': request => {
-      asked.push(request)
-      const isDeclined = request.declinedHosts?.includes('mail.host.example')
-      return isDeclined
-        ? guess(request)
-        : { ok: false, needsConsent: { host: 'mail.host.example', reason: 'credentials' } }
-    },
+    'autodiscover:mail-exchangers': () => ['in.host.example'],
+    'autodiscover:reach': reaching('in.host.example:993', 'mail.other.example:993', 'mail.other.example:465'),
+    'autodiscover:discover': ({ approvedHosts }) =>
+      approvedHosts?.includes('mail.other.example')
+        ? {
+            ok: true,
+            source: 'pox',
+            incoming: server('mail.other.example', 993),
+            outgoing: server('mail.other.example', 465),
+          }
+        : { ok: false, needsConsent: { host: 'mail.other.example', reason: 'credentials' } },
   })
   await page.fill('Password', 'secret')
   await page.press('Enter')
-  await page.sees('dialog', 'Send your password to mail.host.example?')
+  await page.sees('dialog', 'Send your password to in.host.example?')
   await page.click('button', 'Don’t')
+  await page.sees('dialog', 'Send your password to mail.other.example?')
+  await page.click('button', 'Send')
   await page.finishes()
-  assert.equal(asked.length, 2)
+  const tested = page.sent<SubmittedCredentials>('test-imap-connection-verbose')
+  assert.deepEqual(
+    tested.map(({ incoming_server }) => incoming_server),
+    ['mail.other.example'],
+  )
+  await page.close()
+})
+
+test('what a provider wants is said at once, also for a domain whose mail it takes', async () => {
+  const cases: [address: string, exchanger: string, shown: string, canContinue: boolean][] = [
+    ['mara@gmail.com', '', 'myaccount.google.com/apppasswords', true],
+    ['mara@studio.example', 'aspmx.l.google.com', 'myaccount.google.com/apppasswords', true],
+    ['mara@web.de', '', 'allowed IMAP', true],
+    ['mara@yahoo.co.jp', '', 'Yahoo! JAPAN lets', true],
+    ['mara@hotmail.fr', '', 'which this version of Pendravell lacks', false],
+    ['mara@studio.example', 'a.mail.protection.outlook.com', 'which this version of Pendravell lacks', false],
+  ]
+  for (const [address, exchanger, shown, canContinue] of cases) {
+    const more: Answers = {
+      'autodiscover:mail-exchangers': () => [exchanger],
+      ...withoutRegistrations,
+    }
+    const page = await openSetup(more, address)
+    await page.press('Tab')
+    await page.shows(shown)
+    await page.misses('radio', 'Google')
+    assert.equal(await page.evaluate('document.querySelector("[type=submit]").disabled'), !canContinue)
+    assert.equal(
+      await page.evaluate('document.querySelectorAll("[type=password]").length'),
+      Number(canContinue),
+    )
+    assert.deepEqual(await page.accessibilityFaults(), [])
+    await page.close()
+  }
+})
+
+test('a pasted app password goes without its blanks', async () => {
+  const page = await openSetup(withoutRegistrations, 'mara@gmail.com')
+  await page.fill('Password', 'abcd efgh ijkl mnop')
+  await page.press('Enter')
+  await page.finishes()
+  const { credentials } = page.sent<AccountSetup>('mail-account:save-from-setup')[0]!
+  assert.equal(credentials.incoming_password, 'abcdefghijklmnop')
+  assert.equal(credentials.outgoing_password, 'abcdefghijklmnop')
   await page.close()
 })
 

@@ -1,74 +1,108 @@
 import type { AutodiscoverAnswer, ServerEndpoint } from '#main/accounts/channels.ts'
+import {
+  BRIDGE,
+  domainOf,
+  imapServer,
+  type MailProvider,
+  providerAt,
+  providerOf,
+  providerToSignInAt,
+  smtpServers,
+} from '#main/accounts/shared/mailProviders.ts'
+import { organizationOf } from '#main/foundation/addresses/organization.ts'
 import { isLoopbackHost } from '#main/foundation/LoopbackHost.ts'
-import { BRIDGE, domainOf, providerOf } from './providers.ts'
+import { withTimeout } from '#main/foundation/withTimeout.ts'
 
-/** A pair of servers to try. */
-export interface ServerPair {
+/** Where a mailbox may be. */
+export interface MailServers {
   provider: string
   incoming: ServerEndpoint
-  outgoing: ServerEndpoint
+  /** The likeliest first. */
+  outgoing: ServerEndpoint[]
 }
 
 export type ConsentQuestion = Extract<AutodiscoverAnswer, { needsConsent: unknown }>['needsConsent']
 
+/** Somebody waits for the answer, and most domains describe no servers. */
+const DISCOVERY_LIMIT_MS = 4_000
+
+/** Who keeps the mailboxes of an address's domain, as far as the servers that take its mail tell. */
+export function providerBehind(address: string, exchangers: readonly string[]): MailProvider | undefined {
+  const known = exchangers.map(providerAt).find(Boolean)
+  return known?.signIn ? providerToSignInAt(known.signIn, address) : known
+}
+
 /**
- * Where the mailbox of an address may be, the likeliest servers first. `agree` asks the user
- * before a server outside the address's domain is contacted or gets the password.
+ * Where the mailbox of an address may be whose provider is not known: the servers that are tried together, and then
+ * those for which they were in vain. `agree` asks the user before a server outside the address's domain is contacted
+ * or gets the password.
  */
-export async function findServers(
+export async function* findServers(
   address: string,
   password: string,
+  exchangers: readonly string[],
   agree: (question: ConsentQuestion) => Promise<boolean>,
-): Promise<ServerPair[]> {
-  const known = providerOf(address)
-  if (known) return [{ provider: known.id, incoming: known.incoming, outgoing: known.outgoing }]
-
+): AsyncGenerator<MailServers[]> {
+  const domain = URL.parse(`https://${domainOf(address)}`)?.hostname ?? ''
   const approvedHosts: string[] = []
   const declinedHosts: string[] = []
-  for (;;) {
-    const answer = await window.autodiscover.discover({
-      provider: 'exchange',
-      email: address,
-      password,
-      approvedHosts,
-      declinedHosts,
-    })
-    if ('needsConsent' in answer) {
-      const { host } = answer.needsConsent
-      const hosts = (await agree(answer.needsConsent)) ? approvedHosts : declinedHosts
-      hosts.push(host)
-    } else if (!answer.ok) {
-      return []
-    } else if (answer.source === 'heuristic') {
-      return [answer, ...otherGuesses(domainOf(address))].map(pair => ({ ...pair, provider: 'imap' }))
-    } else {
-      return [{ provider: 'exchange', incoming: answer.incoming, outgoing: answer.outgoing }]
-    }
+  const discover = () => {
+    const request = { provider: 'exchange', email: address, password, approvedHosts, declinedHosts }
+    return withTimeout(window.autodiscover.discover(request), DISCOVERY_LIMIT_MS, () => undefined)
   }
+  // Where nobody answers at all, each of them takes its whole time.
+  const described = discover()
+  const isOwn = (host: string) => `.${host}`.endsWith(`.${domain}`)
+  const hosters = exchangers.filter(host => !isOwn(host)).flatMap(serversOfHoster)
+  const reached = window.autodiscover.reach(hosters.map(({ incoming }) => incoming))
+
+  yield [...serversIn(domain), ...exchangers.filter(isOwn).map(host => serversWith(host))]
+
+  const hoster = hosters[(await reached).findIndex(({ ok }) => ok)]
+  if (hoster && (await agree({ host: hoster.incoming.host, reason: 'credentials' }))) yield [hoster]
+
+  let answer = await described
+  while (answer && 'needsConsent' in answer) {
+    const { host } = answer.needsConsent
+    const hosts = (await agree(answer.needsConsent)) ? approvedHosts : declinedHosts
+    hosts.push(host)
+    answer = await discover()
+  }
+  if (!answer?.ok || answer.source === 'heuristic') return
+  yield [{ provider: 'exchange', incoming: answer.incoming, outgoing: [answer.outgoing] }]
 }
 
-/** Other names that mail servers often have. */
-function otherGuesses(domain: string): Pick<ServerPair, 'incoming' | 'outgoing'>[] {
-  return [`mail.${domain}`, domain].map(host => ({
-    incoming: { host, port: 993, secure: true, starttls: false },
-    outgoing: { host, port: 587, secure: false, starttls: true },
-  }))
+/** The names that mail servers mostly have. */
+function serversIn(domain: string): MailServers[] {
+  const outgoing = [`smtp.${domain}`, `mail.${domain}`, domain].flatMap(smtpServers)
+  return [`imap.${domain}`, `mail.${domain}`, domain].map(host => serversWith(host, outgoing))
 }
+
+const serversWith = (host: string, outgoing = smtpServers(host)): MailServers => ({
+  provider: 'imap',
+  incoming: imapServer(host),
+  outgoing,
+})
+
+/** Small ones take the mail with the server that keeps it. */
+const serversOfHoster = (exchanger: string): MailServers[] => [
+  serversWith(exchanger),
+  ...serversIn(organizationOf(exchanger)),
+]
 
 /** The servers that the user entered, with the providers that they may belong to, the likeliest first. */
 export function enteredServers(
   address: string,
   incoming: ServerEndpoint,
   outgoing: ServerEndpoint,
-): ServerPair[] {
+): MailServers[] {
   const [here, there] = [incoming, outgoing].map(withLocalAddress) as [ServerEndpoint, ServerEndpoint]
-  const known = providerOf(address)
-  const isKnown = known !== undefined && known !== BRIDGE && known.incoming.host === incoming.host
-  const asEntered = { provider: isKnown ? known.id : 'custom', incoming, outgoing }
+  const provider = providerBehind(address, [incoming.host])?.id ?? 'custom'
+  const asEntered = { provider, incoming, outgoing: [outgoing] }
   if (!isLoopbackHost(here.host) || !isLoopbackHost(there.host)) return [asEntered]
   // A bridge also serves addresses of the user's own domain, but it never has a trusted certificate.
-  const asBridge = { provider: BRIDGE.id, incoming: here, outgoing: there }
-  return known === BRIDGE ? [asBridge] : [asEntered, asBridge]
+  const asBridge = { provider: BRIDGE.id, incoming: here, outgoing: [there] }
+  return providerOf(address) === BRIDGE ? [asBridge] : [asEntered, asBridge]
 }
 
 /** A name is not sure to lead to this computer, so a bridge is only known by its address. */

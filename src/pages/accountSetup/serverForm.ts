@@ -1,4 +1,5 @@
 import type { ConnectionTestResult, ServerEndpoint, SubmittedCredentials } from '#main/accounts/channels.ts'
+import { type MailProvider, passwordFor, providerAt } from '#main/accounts/shared/mailProviders.ts'
 import { isSameCompany } from '#main/foundation/addresses/organization.ts'
 import { t } from '#pages/i18n.ts'
 
@@ -62,7 +63,7 @@ export function credentialsOf(
     [`${side}_secure`]: secure,
     [`${side}_starttls`]: starttls,
     [`${side}_username`]: username,
-    [`${side}_password`]: password,
+    [`${side}_password`]: passwordFor(host, password),
   }
 }
 
@@ -103,7 +104,7 @@ export function hasAnswered({ code, reason }: ConnectionFailure): boolean {
 /** A failed test in words, beside the field that most likely fixes it. */
 export function errorsOf(
   failure: ConnectionFailure,
-  { security, port }: ServerFields,
+  { host, security, port }: ServerFields,
   hasPasswordField = true,
 ): ServerErrors {
   switch (failure.code) {
@@ -121,7 +122,7 @@ export function errorsOf(
   switch (failure.reason) {
     case 'auth-failed':
       if (!hasPasswordField) break
-      return { password: withServerWords(t('imapSmtpForm.refused'), failure) }
+      return { password: refusalText(providerAt(host), failure) }
     case 'host-not-found':
       return { host: t('imapSmtpForm.hostNotFound') }
     case 'connection-refused':
@@ -134,6 +135,16 @@ export function errorsOf(
       return { host: t('imapSmtpForm.closed') }
   }
   return { host: t('imapSmtpForm.serverSays', { error: failure.error }) }
+}
+
+/** What a provider is known to want says more than its server's words. */
+export function refusalText(
+  provider: MailProvider | undefined,
+  failure: ConnectionFailure,
+  advice = t('imapSmtpForm.refused'),
+): string {
+  if (!provider?.access) return withServerWords(advice, failure)
+  return `${t('imapSmtpForm.refused')} ${t(`accountWizard.access.${provider.access.rule}`, { provider: provider.name })}`
 }
 
 /** Only the server knows whether the password is wrong or the provider wants something else first. */

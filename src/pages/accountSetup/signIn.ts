@@ -1,7 +1,7 @@
 import type { SubmittedCredentials } from '#main/accounts/channels.ts'
+import type { SignInProvider } from '#main/accounts/shared/mailProviders.ts'
 import { microsoftTenantForProvider } from '#main/accounts/shared/microsoftMailProviders.ts'
 import { t } from '#pages/i18n.ts'
-import type { SignInProvider } from './providers.ts'
 
 /** A token counts as expired a little before it is. */
 const EXPIRY_MARGIN_MS = 30_000

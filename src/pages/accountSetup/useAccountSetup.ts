@@ -1,12 +1,25 @@
 import { computed, reactive, ref, watch } from 'vue'
-import type { ServerEndpoint, SubmittedCredentials } from '#main/accounts/channels.ts'
+import type { ConnectionTestResult, ServerEndpoint, SubmittedCredentials } from '#main/accounts/channels.ts'
+import {
+  BRIDGE,
+  domainOf,
+  providerAt,
+  providerOf,
+  providerToSignInAt,
+  type SignInProvider,
+} from '#main/accounts/shared/mailProviders.ts'
 import { visibleAddress } from '#main/foundation/addresses/addressHeaders.ts'
 import { useBuildOffers } from '#pages/composables/useBuildOffers.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { t } from '#pages/i18n.ts'
-import { type ConsentQuestion, enteredServers, findServers, type ServerPair } from './findServers.ts'
-import { BRIDGE, domainOf, providerOf, providerToSignInAt, type SignInProvider } from './providers.ts'
+import {
+  type ConsentQuestion,
+  enteredServers,
+  findServers,
+  type MailServers,
+  providerBehind,
+} from './findServers.ts'
 import {
   type ConnectionFailure,
   credentialsOf,
@@ -19,6 +32,7 @@ import {
   isUnreachable,
   missingIn,
   needsOwnSignIn,
+  refusalText,
   type ServerErrors,
   type Side,
   testServer,
@@ -30,6 +44,9 @@ import { agreesToGoWithoutSending } from './withoutSending.ts'
 type SignInWay = 'password' | SignInProvider
 /** What the setup is doing, for the user to read. */
 type Work = 'finding' | 'signingIn' | 'incoming' | 'outgoing' | 'saving'
+
+/** What Microsoft's servers, and others of its make, answer to a good password. */
+const BASIC_SIGN_IN_ENDED = /basic ?auth\w*( is)? ?(disabled|blocked)/i
 
 export interface CertificateProblem {
   side: Side
@@ -54,8 +71,6 @@ export function useAccountSetup(finished: (address: string) => void) {
     name: '',
     email: '',
     password: '',
-    /** Null: as the address's provider wants it. */
-    way: null as SignInWay | null,
     incoming: emptyServer('incoming'),
     outgoing: emptyServer('outgoing'),
     /** The outgoing server has a user name and password of its own. */
@@ -67,18 +82,35 @@ export function useAccountSetup(finished: (address: string) => void) {
   const errors = reactive<SetupErrors>({ incoming: {}, outgoing: {} })
 
   const address = () => visibleAddress(form.email)
-  const provider = computed(() => providerOf(address()))
-  const offers = useBuildOffers()
-  /** Where the address's provider lets the user sign in, if this build can. */
-  const signIn = computed(() =>
-    provider.value?.signIn && offers.value[provider.value.signIn] ? provider.value.signIn : undefined,
+  const domain = computed(() => domainOf(address()))
+  const hasAddress = () => /^[^\s@]+@[^\s@]+\.[^\s@.]+$/.test(address())
+
+  /** The servers that take the mail of the domain that was last asked about. */
+  const exchangers = reactive<{ domain?: string; hosts: string[] }>({ hosts: [] })
+  const providerFound = computed(
+    () =>
+      providerOf(address()) ??
+      (exchangers.domain === domain.value ? providerBehind(address(), exchangers.hosts) : undefined),
   )
-  /** The user's own choice holds until they are back at the address. */
-  const way = computed<SignInWay>({
-    get: () => form.way ?? signIn.value ?? 'password',
-    set: chosen => {
-      form.way = chosen
-    },
+  /** Only the user can know who keeps the mailbox. */
+  const mustChoose = computed(() => exchangers.domain === domain.value && !providerFound.value)
+  const chosenWay = ref<SignInWay>('password')
+  const provider = computed(() =>
+    chosenWay.value === 'password' ? providerFound.value : providerToSignInAt(chosenWay.value, address()),
+  )
+  /** Whose rules for mail programs hold. */
+  const keeper = computed(() => (step.value === 'servers' ? providerAt(form.incoming.host) : provider.value))
+  const offers = useBuildOffers()
+  const way = computed<SignInWay>(() => {
+    const { signIn } = provider.value ?? {}
+    return step.value === 'address' && signIn && offers.value[signIn] ? signIn : 'password'
+  })
+  /** The provider takes no password, so there is nothing to try. */
+  const isClosed = computed(() => {
+    const { rule } = provider.value?.access ?? {}
+    return (
+      step.value === 'address' && way.value === 'password' && (rule === 'signInOnly' || rule === 'ownApps')
+    )
   })
 
   let running = new AbortController()
@@ -86,12 +118,10 @@ export function useAccountSetup(finished: (address: string) => void) {
   let proposedFor = ''
   let hostAskedAbout = ''
 
-  watch(
-    () => form.email,
-    () => {
-      errors.email = ''
-    },
-  )
+  watch([() => form.email, chosenWay], clearErrors)
+  watch(domain, () => {
+    chosenWay.value = 'password'
+  })
   watch(
     () => form.password,
     () => {
@@ -106,7 +136,7 @@ export function useAccountSetup(finished: (address: string) => void) {
   /** True when the form can be tried; otherwise it tells what is missing. */
   function isComplete(): boolean {
     clearErrors()
-    if (!/^[^\s@]+@[^\s@]+\.[^\s@.]+$/.test(address())) errors.email = t('accountWizard.addressInvalid')
+    if (!hasAddress()) errors.email = t('accountWizard.addressInvalid')
     if (way.value === 'password') {
       if (!form.password) errors.password = t('accountWizard.passwordMissing')
       if (step.value === 'servers') {
@@ -128,14 +158,26 @@ export function useAccountSetup(finished: (address: string) => void) {
     ].some(Boolean)
   }
 
+  /** Finds out who keeps the mailboxes of a domain that is nobody's we know. */
+  async function identifyProvider(): Promise<void> {
+    if (!hasAddress() || providerFound.value) return
+    const asked = domain.value
+    const hosts = await window.autodiscover.findMailExchangers(asked)
+    Object.assign(exchangers, { domain: asked, hosts })
+  }
+
   async function connect(): Promise<void> {
-    if (work.value || !isComplete()) return
+    if (work.value) return
     running = new AbortController()
     const { signal } = running
     // Its page stays while the same is tried again.
     const formerProblem = certificate.value
+    const formerWay = way.value
     try {
-      if (await setUp(signal)) finished(address())
+      await stage('finding', signal, identifyProvider)
+      // Whoever has a password in mind sees first that there is another way.
+      const isReady = way.value === formerWay && !isClosed.value && isComplete()
+      if (isReady && (await setUp(signal))) finished(address())
     } catch (error) {
       if (signal.aborted) return
       errors.general = t('accountWizard.failed', { error: (error as Error).message })
@@ -164,91 +206,98 @@ export function useAccountSetup(finished: (address: string) => void) {
 
   async function setUp(signal: AbortSignal): Promise<boolean> {
     let secrets: SubmittedCredentials = {}
-    let pairs: ServerPair[]
-    if (way.value === 'password') {
-      const { incoming, outgoing } = form
-      pairs =
-        step.value === 'servers'
-          ? enteredServers(address(), endpointOf(incoming), endpointOf(outgoing))
-          : await stage('finding', signal, () => search(signal))
-    } else {
-      const chosen = way.value
-      const { id, incoming, outgoing } = providerToSignInAt(chosen, address())
-      const signedIn = await stage('signingIn', signal, () => signInAt(chosen, id, signal))
+    const chosen = way.value
+    if (chosen !== 'password') {
+      const signedIn = await stage('signingIn', signal, () => signInAt(chosen, provider.value!.id, signal))
       if (!signedIn.ok) {
         errors.general = signedIn.problem
         return false
       }
       secrets = signedIn.credentials
-      pairs = [{ provider: id, incoming, outgoing }]
     }
-
     const base = { ...secrets, email_address: address() }
-    const incoming = await firstThatWorks('incoming', pairs, base, signal)
+    const incoming = await firstThatWorks('incoming', placesToLook(signal), base, signal)
     if (!incoming) return false
-    const others = pairs.filter(pair => pair !== incoming.pair)
-    const both = await firstThatWorks('outgoing', [incoming.pair, ...others], incoming.credentials, signal)
+    const both = await firstThatWorks('outgoing', [[incoming.servers]], incoming.credentials, signal)
     return both !== null && save(both.credentials, signal)
   }
 
-  /** Returns the pair whose server let the user in, and the credentials with this side added. */
+  /** Those of each list are asked at once, and the next list only when none of them has the mailbox. */
+  function placesToLook(signal: AbortSignal): Iterable<MailServers[]> | AsyncIterable<MailServers[]> {
+    if (step.value === 'servers') {
+      return [enteredServers(address(), endpointOf(form.incoming), endpointOf(form.outgoing))]
+    }
+    if (provider.value) {
+      const { id, incoming, outgoing } = provider.value
+      return [[{ provider: id, incoming, outgoing }]]
+    }
+    const agrees = async (question: ConsentQuestion) => !signal.aborted && agree(question)
+    return findServers(address(), form.password, exchangers.hosts, agrees)
+  }
+
+  /** Returns the servers whose one side let the user in, and the credentials with this side added. */
   async function firstThatWorks(
     side: Side,
-    pairs: readonly ServerPair[],
+    places: Iterable<MailServers[]> | AsyncIterable<MailServers[]>,
     base: SubmittedCredentials,
     signal: AbortSignal,
-  ): Promise<{ pair: ServerPair; credentials: SubmittedCredentials } | null> {
+  ): Promise<{ servers: MailServers; credentials: SubmittedCredentials } | null> {
     const failures: {
       endpoint: ServerEndpoint
       failure: ConnectionFailure
-      tried: { pair: ServerPair; credentials: SubmittedCredentials }
+      tried: { servers: MailServers; credentials: SubmittedCredentials }
     }[] = []
-    for (const pair of pairs) {
-      const endpoint = pair[side]
-      const credentials = {
-        provider: pair.provider,
-        ...base,
-        ...credentialsOf(side, endpoint, ...loginAt(side)),
+    search: for await (const place of places) {
+      const candidates = place.flatMap(servers =>
+        [servers[side]].flat().map(endpoint => ({ servers, endpoint })),
+      )
+      const reached = await stage(side === 'incoming' ? 'finding' : side, signal, () =>
+        window.autodiscover.reach(candidates.map(({ endpoint }) => endpoint)),
+      )
+      for (const [i, { servers, endpoint }] of candidates.entries()) {
+        const credentials = {
+          provider: servers.provider,
+          ...base,
+          ...credentialsOf(side, endpoint, ...loginAt(side)),
+        }
+        let result: ConnectionTestResult = reached[i]!
+        if (result.ok) result = await stage(side, signal, () => testServer(side, credentials))
+        if (result.ok) return { servers, credentials }
+        failures.push({ endpoint, failure: result, tried: { servers, credentials } })
+        // It was the right server, and another one would only get the same password.
+        if (hasAnswered(result)) break search
       }
-      const result = await stage(side, signal, () => testServer(side, credentials))
-      if (result.ok) return { pair, credentials }
-      failures.push({ endpoint, failure: result, tried: { pair, credentials } })
-      // It was the right server, and another one would only get the same password.
-      if (hasAnswered(result)) break
     }
     const worst =
-      failures.find(({ failure }) => failure.reason === 'auth-failed') ??
+      failures.find(({ failure }) => hasAnswered(failure)) ??
       failures.find(({ failure }) => isCertificateProblem(failure)) ??
-      failures[0]
-    if (side === 'outgoing' && worst) {
+      failures[0]!
+    if (side === 'outgoing') {
       const isAgreed = await agreesToGoWithoutSending(worst.endpoint, worst.failure)
       signal.throwIfAborted()
       if (isAgreed) return worst.tried
     }
-    if (worst) tell(side, worst.endpoint, worst.failure)
-    else errors.email = notFound()
+    tell(side, worst.endpoint, worst.failure)
     return null
   }
 
   function loginAt(side: Side): [username: string, password: string] {
     const { incoming, outgoing, signsInTwice, password } = form
-    const isOwnForm = step.value === 'servers' && way.value === 'password'
-    const username = (isOwnForm && incoming.username.trim()) || address()
+    const isOwnForm = step.value === 'servers'
+    const username = (isOwnForm && incoming.username.trim()) || usualLogin()
     const hasItsOwn = isOwnForm && side === 'outgoing' && signsInTwice
     if (hasItsOwn) return [outgoing.username.trim() || username, outgoing.password]
     return [username, way.value === 'password' ? password : '']
   }
 
+  const usualLogin = () => (provider.value?.hasShortLogin ? address().replace(/@.*/, '') : address())
+
   function tell(side: Side, endpoint: ServerEndpoint, failure: ConnectionFailure): void {
     if (isCertificateProblem(failure)) {
       certificate.value = { side, host: endpoint.host, failure }
-    } else if (failure.reason === 'auth-failed' && way.value === 'password' && side === 'incoming') {
-      const text = provider.value?.appPassword ? 'accountWizard.appPasswordNeeded' : 'accountWizard.refused'
-      errors.password = withServerWords(t(text), failure)
     } else if (failure.reason === 'auth-failed' && side === 'incoming') {
-      // The provider has let the user in, so most likely with another address.
-      errors.general = withServerWords(t('settings.accounts.wrongAccount', { address: address() }), failure)
-    } else if (step.value === 'servers' && way.value === 'password') {
+      tellOfRefusal(failure)
+    } else if (step.value === 'servers') {
       errors[side] = errorsOf(failure, form[side], form.signsInTwice)
     } else if (!isUnreachable(failure)) {
       errors.general = t('accountWizard.serverSays', { host: endpoint.host, error: failure.error })
@@ -259,11 +308,22 @@ export function useAccountSetup(finished: (address: string) => void) {
     } else if (provider.value) {
       errors.general = t('accountWizard.unreachable', { host: endpoint.host })
     } else {
-      errors.email = notFound()
+      errors.email = t('accountWizard.notFound', { domain: domain.value })
     }
   }
 
-  const notFound = () => t('accountWizard.notFound', { domain: domainOf(address()) })
+  function tellOfRefusal(failure: ConnectionFailure): void {
+    if (way.value !== 'password') {
+      // The provider has let the user in, so most likely with another address.
+      errors.general = withServerWords(t('settings.accounts.wrongAccount', { address: address() }), failure)
+    } else if (keeper.value?.access?.rule === 'signInOnly' || BASIC_SIGN_IN_ENDED.test(failure.error)) {
+      // The first page has the way in, or says that there is none.
+      backToAddress()
+      chosenWay.value = 'microsoft'
+    } else {
+      errors.password = refusalText(keeper.value, failure, t('accountWizard.refused'))
+    }
+  }
 
   async function save(credentials: SubmittedCredentials, signal: AbortSignal): Promise<boolean> {
     const account = { name: form.name.trim(), email_address: address() }
@@ -287,16 +347,12 @@ export function useAccountSetup(finished: (address: string) => void) {
     return true
   }
 
-  function search(signal: AbortSignal): Promise<ServerPair[]> {
-    return findServers(address(), form.password, async question => !signal.aborted && agree(question))
-  }
-
   function agree({ host, reason }: ConsentQuestion): Promise<boolean> {
     const isPassword = reason === 'credentials'
     return confirm({
       title: t(isPassword ? 'accountWizard.sendPasswordTitle' : 'accountWizard.askHostTitle', { host }),
       message: t(isPassword ? 'accountWizard.sendPasswordMessage' : 'accountWizard.askHostMessage', {
-        domain: domainOf(address()),
+        domain: domain.value,
       }),
       confirmLabel: t(isPassword ? 'accountWizard.sendPassword' : 'accountWizard.askHost'),
       cancelLabel: t('accountWizard.doNot'),
@@ -307,7 +363,6 @@ export function useAccountSetup(finished: (address: string) => void) {
   function enterServers(): void {
     clearErrors()
     if (proposedFor !== address()) proposeServers()
-    form.way ??= 'password'
     certificate.value = null
     step.value = 'servers'
   }
@@ -315,18 +370,17 @@ export function useAccountSetup(finished: (address: string) => void) {
   function proposeServers(): void {
     proposedFor = address()
     if (!proposedFor.includes('@')) return
-    const guesses = { incoming: 'imap', outgoing: 'smtp' }
+    const known = provider.value
+    const guesses = { incoming: `imap.${domain.value}`, outgoing: `smtp.${domain.value}` }
     for (const side of ['incoming', 'outgoing'] as const) {
-      const known = provider.value?.[side]
-      const host = `${guesses[side]}.${domainOf(proposedFor)}`
-      Object.assign(form[side], emptyServer(side), known ? fieldsOf(known) : { host })
+      const [server] = known ? [known[side]].flat() : []
+      Object.assign(form[side], emptyServer(side), server ? fieldsOf(server) : { host: guesses[side] })
     }
-    form.incoming.username = proposedFor
+    form.incoming.username = usualLogin()
   }
 
   function backToAddress(): void {
     clearErrors()
-    form.way = null
     step.value = 'address'
   }
 
@@ -341,11 +395,14 @@ export function useAccountSetup(finished: (address: string) => void) {
     form,
     step,
     way,
-    provider,
-    offers,
+    chosenWay,
+    mustChoose,
+    keeper,
+    isClosed,
     work,
     certificate,
     errors,
+    identifyProvider,
     connect,
     cancel,
     enterServers,

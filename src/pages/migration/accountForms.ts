@@ -1,3 +1,4 @@
+import { providerAt } from '#main/accounts/shared/mailProviders.ts'
 import { microsoftProviderForEmail } from '#main/accounts/shared/microsoftMailProviders.ts'
 import { isSameCompany } from '#main/foundation/addresses/organization.ts'
 import type { ServerTestResult } from '#main/migration/channels.ts'
@@ -134,7 +135,7 @@ export function accountOptionsOf(forms: AccountForm[]): Partial<MigrationOptions
   }
 }
 
-export function passwordHelp({ gmailAppPassword, appPassword }: ParsedAccount): string | undefined {
-  if (gmailAppPassword) return t('accountWizard.appPassword', { provider: 'Google' })
-  return appPassword ? t('movingOver.appPassword') : undefined
+/** For a provider of which no more is known. */
+export function passwordHelp({ account, incoming }: AccountForm): string | undefined {
+  return account.appPassword && !providerAt(incoming.host) ? t('movingOver.appPassword') : undefined
 }

@@ -100,5 +100,7 @@ function oauthGroup({ request }: Calls) {
 function autodiscoverGroup({ request }: Calls) {
   return {
     discover: request('autodiscover:discover'),
+    findMailExchangers: request('autodiscover:mail-exchangers'),
+    reach: request('autodiscover:reach'),
   }
 }

@@ -12,6 +12,7 @@ import { createAuthority } from '#test/servers/certificates.ts'
 import { type DnsServer, startDnsServer } from '#test/servers/dns.ts'
 import type { AutodiscoverAnswer, AutodiscoverRequest } from '../channels.ts'
 import { autodiscoverRequests } from './Autodiscover.ts'
+import { serverLookupRequests } from './serverLookups.ts'
 
 /** What a host answers; those without an entry don't exist. */
 type Host = (authorization: string | undefined) => { status?: number; location?: string; body?: string }
@@ -50,6 +51,8 @@ before(async () => {
       name: '_autodiscover._tcp.example.test',
       data: { target: 'evil.test', port: 443, priority: 0, weight: 0 },
     },
+    { type: 'MX', name: 'example.test', data: { preference: 20, exchange: 'spare.test' } },
+    { type: 'MX', name: 'example.test', data: { preference: 10, exchange: 'MX.example.test' } },
   ])
   dns.setServers([nameServer.address])
   syncBuiltinESMExports()
@@ -60,7 +63,7 @@ before(async () => {
     return connect({ port, host: '127.0.0.1', servername: name, ca: authority.cert })
   }
   https.globalAgent = agent
-  handleRequests(autodiscoverRequests)
+  handleRequests({ ...autodiscoverRequests, ...serverLookupRequests })
   channels.setGuard(() => null)
 })
 afterEach(() => {
@@ -170,4 +173,23 @@ test('an answer made to take long is read at once', async () => {
   const began = process.cpuUsage()
   await discover({ declinedHosts: ['evil.test'] })
   assert.ok(process.cpuUsage(began).user / 1000 < 2_000)
+})
+
+test('who takes the mail of a domain is known, and which servers answer', async () => {
+  const ask = (channel: string, argument: unknown) => answerRequest({} as RequestEvent, channel, [argument])
+  assert.deepEqual(await ask('autodiscover:mail-exchangers', 'Example.test'), [
+    'mx.example.test',
+    'spare.test',
+  ])
+  assert.deepEqual(await ask('autodiscover:mail-exchangers', 'missing.test'), [])
+  const { port } = server.address() as AddressInfo
+  const answers = await ask('autodiscover:reach', [
+    { host: '127.0.0.1', port },
+    { host: '127.0.0.1', port: 9 },
+    { host: 'missing.invalid', port },
+  ])
+  assert.deepEqual(
+    (answers as { ok: boolean; reason?: string }[]).map(({ ok, reason }) => reason ?? ok),
+    [true, 'connection-refused', 'host-not-found'],
+  )
 })

@@ -5,11 +5,11 @@ import {
   secondAccountLabel,
 } from '#main/accounts/AccountSetupMatch.ts'
 import { createOrUpdateWith } from '#main/accounts/saveCredentials.ts'
+import { passwordFor } from '#main/accounts/shared/mailProviders.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
-import { isGmailServerHost } from '#main/localCopy/accounts/GmailAccount.ts'
 import { getStoredCredentialsForMailAccount } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { createOrUpdate as saveAccount } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { wereFoldersListed } from '#main/localCopy/folders/MailboxDAO.ts'
@@ -24,7 +24,7 @@ const INSERT_ALIAS = `
   INSERT INTO mail_account_aliases (mail_account_id, email_address, display_name, order_number)
   SELECT @accountId, @address, @name, ifnull(max(order_number) + 1, 0) FROM mail_account_aliases WHERE mail_account_id = @accountId`
 
-/** The columns of one server. Google shows its app passwords in groups, and people paste them that way. */
+/** The columns of one server. */
 export function serverCredentials(
   side: 'incoming' | 'outgoing',
   server: ParsedServer,
@@ -36,7 +36,7 @@ export function serverCredentials(
     [`${side}_secure`]: server.security === 'ssl',
     [`${side}_starttls`]: server.security === 'starttls',
     [`${side}_username`]: server.username,
-    [`${side}_password`]: isGmailServerHost(server.hostname) ? password.replace(/\s/g, '') : password,
+    [`${side}_password`]: passwordFor(server.hostname, password),
   }
 }
 

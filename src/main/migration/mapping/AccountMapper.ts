@@ -1,34 +1,23 @@
+import { BRIDGE, providerOf as knownProviderOf } from '#main/accounts/shared/mailProviders.ts'
 import { microsoftProviderForEmail } from '#main/accounts/shared/microsoftMailProviders.ts'
 import type { ParsedAccount } from '../importModel.ts'
 import { providerOfHost } from '../readers/providers.ts'
 import { ImportNotes } from './ImportNotes.ts'
 
-/** The domains of a provider's addresses, its IMAP host and its SMTP host. */
-const PROVIDER_DEFAULTS: [RegExp, string, string][] = [
-  [/^(gmail|googlemail)\.com$|\.google\.com$/, 'imap.gmail.com', 'smtp.gmail.com'],
-  [/^(outlook|hotmail|live|msn)\.com$/, 'outlook.office365.com', 'smtp.office365.com'],
-  [/^(icloud|me|mac)\.com$/, 'imap.mail.me.com', 'smtp.mail.me.com'],
-  // As a whole label: the password of someone at "notyahoo.example" must not go to Yahoo.
-  [/(^|\.)yahoo\./, 'imap.mail.yahoo.com', 'smtp.mail.yahoo.com'],
-  [/^aol\.com$/, 'imap.aol.com', 'smtp.aol.com'],
-  [/^gmx\.(com|de|net)$/, 'imap.gmx.net', 'mail.gmx.net'],
-]
-
 /** A server that has a host is never touched. */
 export function fillMissingDetails(account: ParsedAccount): ParsedAccount {
-  const domain = account.email.split('@')[1]?.toLowerCase() ?? ''
-  const defaults = PROVIDER_DEFAULTS.find(([domains]) => domains.test(domain))
-  if (!defaults) return account
-  const [, imapHost, smtpHost] = defaults
+  const known = knownProviderOf(account.email)
+  // Only the user knows whether a bridge runs here.
+  if (!known?.incoming.host || known === BRIDGE) return account
   const { incomingServer: incoming, outgoingServer: outgoing } = account
   return {
     ...account,
     incomingServer: incoming.hostname
       ? incoming
-      : { ...incoming, hostname: imapHost, port: 993, security: 'ssl' },
+      : { ...incoming, hostname: known.incoming.host, port: 993, security: 'ssl' },
     outgoingServer: outgoing.hostname
       ? outgoing
-      : { ...outgoing, hostname: smtpHost, port: 587, security: 'starttls' },
+      : { ...outgoing, hostname: known.outgoing[0]!.host, port: 587, security: 'starttls' },
   }
 }
 

@@ -35,6 +35,7 @@ test('a scanned account is offered only a sign-in that the app can do', () => {
       account('in', '', { isOAuth: true, oauthProvider: 'microsoft' }),
       { isOAuth: true, oauthProvider: 'microsoft' },
     ],
+    [account('outlook.office365.com', 'out'), { isOAuth: true, oauthProvider: 'microsoft' }],
     [
       account('in', '', { isOAuth: true, oauthProvider: 'icloud' }),
       { ...password, appPassword: true, requiresServerConfig: true },

@@ -1,5 +1,6 @@
 import { isGmailServerHost } from '#main/localCopy/accounts/GmailAccount.ts'
 import type { ParsedAccount, ParsedServer, ProfileScanResult, ServerSecurity } from '../importModel.ts'
+import { providerOfHost } from '../readers/providers.ts'
 import { fillMissingDetails } from './AccountMapper.ts'
 
 const SECURITIES: unknown[] = ['ssl', 'starttls', 'none'] satisfies ServerSecurity[]
@@ -9,11 +10,13 @@ export function withSignInPolicies(account: ParsedAccount): ParsedAccount {
   const filled = fillMissingDetails(account)
   return requireMissingServers(
     applyAppPasswordSignInPolicy(
-      applyGmailSignInPolicy({
-        ...filled,
-        incomingServer: withSecurityOfItsPort(filled.incomingServer),
-        outgoingServer: withSecurityOfItsPort(filled.outgoingServer),
-      }),
+      applyMicrosoftSignInPolicy(
+        applyGmailSignInPolicy({
+          ...filled,
+          incomingServer: withSecurityOfItsPort(filled.incomingServer),
+          outgoingServer: withSecurityOfItsPort(filled.outgoingServer),
+        }),
+      ),
     ),
   )
 }
@@ -28,6 +31,12 @@ function withSecurityOfItsPort<Server extends ParsedServer>(server: Server): Ser
 function applyGmailSignInPolicy(account: ParsedAccount): ParsedAccount {
   const isGmail = account.oauthProvider === 'google' || isGmailServerHost(account.incomingServer.hostname)
   return isGmail ? { ...account, isOAuth: false, requiresPassword: true, gmailAppPassword: true } : account
+}
+
+/** Microsoft takes no password any more, however the other program signed in. */
+function applyMicrosoftSignInPolicy(account: ParsedAccount): ParsedAccount {
+  const isMicrosoft = providerOfHost(account.incomingServer.hostname) === 'microsoft'
+  return isMicrosoft ? { ...account, isOAuth: true, oauthProvider: 'microsoft' } : account
 }
 
 function applyAppPasswordSignInPolicy(account: ParsedAccount): ParsedAccount {
