@@ -293,16 +293,17 @@ test('a draft keeps the files that it shares with the mail it was taken back fro
 const replaced = (bytes: Buffer, text: string | RegExp, by: string) =>
   Buffer.from(bytes.toString('latin1').replace(text, by), 'latin1')
 
-for (const [server, isKept] of [
-  ['imap.new.example', true],
-  ['imap.old.example', false],
+for (const [server, secure, isKept] of [
+  ['imap.new.example', 0, true],
+  ['imap.old.example', 0, false],
+  ['imap.new.example', 1, false],
 ] as const) {
-  test(`passwords for ${server} ${isKept ? 'stay with' : 'never reach'} the server of a backup without any`, async () => {
+  test(`passwords for ${server} ${secure ? 'with' : 'without'} TLS ${isKept ? 'stay with' : 'never reach'} the server of a backup without any`, async () => {
     const path = join(scratch, 'without-passwords.json')
     fs.writeFileSync(path, replaced(fs.readFileSync(BACKUP), /"mailCredentials":"[^"]*"/, '"none":0'))
-    db.prepare('INSERT INTO mail_account_credentials (mail_account_id, incoming_server) VALUES (1, ?)').run(
-      server,
-    )
+    db.prepare(
+      'INSERT INTO mail_account_credentials (mail_account_id, incoming_server, incoming_secure) VALUES (1, ?, ?)',
+    ).run(server, secure)
     assert.equal(await stage(path), 'staged')
     start()
     assert.equal(await owner(), 'new')

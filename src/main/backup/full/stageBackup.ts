@@ -90,13 +90,15 @@ async function stage(
   return 'staged'
 }
 
+/** A side without a stored choice uses STARTTLS unless it has TLS from the first byte. */
+const sideSql = (side: string) => `${side}_server, ${side}_username, ${side}_port, ifnull(${side}_secure, 0),
+  ifnull(${side}_starttls, NOT ifnull(${side}_secure, 0))`
 const LOGINS = `
-  SELECT mail_account_id, incoming_server, incoming_username, outgoing_server, outgoing_username
-  FROM mail_account_credentials`
+  SELECT mail_account_id, ${sideSql('incoming')}, ${sideSql('outgoing')} FROM mail_account_credentials`
 
 /**
  * A backup without passwords leaves this installation's, which are stored by account id. They may stay
- * only where every account still names its server, or they would be sent to somebody else's.
+ * only where every account still reaches its server in the same way, or somebody else would get them.
  */
 function hasOnlyKnownLogins(path: string, key: string | null): boolean {
   const loginsOf = (conn: Connection) =>
