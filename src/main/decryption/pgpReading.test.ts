@@ -193,6 +193,7 @@ test('a mail of Local Folders whose file cannot be read just then is opened late
 test('a mail never looks more trustworthy than it is', async () => {
   const { account, fingerprint: me } = await accountWithKey()
   const good = gpg.signed(textPart('Pay 100'), BOB)
+  const bare = good.replace('"sig"', 'sig=_1').replaceAll('--sig', '--sig=_1')
   const clear = crlf(gpg.run(['-u', BOB, '--clearsign'], 'Pay 100\n').text)
   const longer = crlf(gpg.run(['-u', BOB, '--clearsign'], `Pay 100\n${'if it rains\n'.repeat(30_000)}`).text)
   const sealed = crlf(gpg.run(['-u', BOB, '-r', me, '--armor', '--sign', '--encrypt'], 'Pay 100\n').text)
@@ -206,6 +207,12 @@ test('a mail never looks more trustworthy than it is', async () => {
     [
       'a third part',
       good.replace('--sig--', `--sig\r\n${textPart('to Mallory')}\r\n--sig--`),
+      'invalid unsigned-content',
+    ],
+    ['a boundary with "=" and without quotes', bare, 'valid'],
+    [
+      'the same with a file for a server that ends it there',
+      `${bare}--sig-a\r\n${filePart('bill.pdf', FILE)}\r\n`,
       'invalid unsigned-content',
     ],
     [

@@ -496,14 +496,21 @@ test('a system store lists each certificate for e-mail once', async () => {
 })
 
 /** One file with the certificates and keys of all, which `openssl` cannot write. */
-function backupOf(holders: Holder[], password: string): string {
+function backupOf(holders: Holder[], password: string, options = ''): string {
   const containers = holders.flatMap(holder => {
-    const [, safe] = parseAsn1(Buffer.from(pki.pkcs12(holder, password, '-nomac'), 'base64')).children
+    const [, safe] = parseAsn1(
+      Buffer.from(pki.pkcs12(holder, password, `-nomac ${options}`), 'base64'),
+    ).children
     return parseAsn1(octetsOf(contextChild(safe, 0)!.children[0])!).children.map(nodeBytes)
   })
   const safe = sequence(oid(OID.data), tagged(0, octetString(sequence(...containers))))
   return sequence(smallInteger(3), safe).toString('base64')
 }
+
+test('a backup of many certificates imports, each of which stretches the password anew', async () => {
+  const backup = backupOf([alice, bob, alice, bob, alice], 'x', '-iter 600000')
+  assert.equal((await importKeyFile(Buffer.from(backup, 'base64'), 'x')).length, 5)
+})
 
 test('every certificate of a backup opens its mail, in the account that it names, and one for signing signs until it is revoked', async () => {
   const erin = 'erin@example.test'

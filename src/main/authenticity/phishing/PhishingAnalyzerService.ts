@@ -15,7 +15,7 @@ import type { AnalysisTask } from './analyzeMail.ts'
 import type { WorkerAnswer } from './phishingAnalyzerWorker.ts'
 
 /** Raising it makes every stored analysis stale. */
-const ANALYSIS_VERSION = 23
+const ANALYSIS_VERSION = 24
 const TASK_TIMEOUT_MS = 30_000
 const SHUTDOWN_MS = 2_000
 /** The thread holds tens of megabytes, and is quickly started again. */

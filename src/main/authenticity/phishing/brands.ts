@@ -17,7 +17,8 @@ const words = (text: string) => text.trim().split(/\s+/)
 const MICROSOFT = `microsoft.com office.com office.net office365.com live.com outlook.com hotmail.com msn.com
   sharepoint.com sharepointonline.com microsoftonline.com microsoftonline-p.com windows.com windows.net azure.com
   azurewebsites.net onenote.com onedrive.com skype.com bing.com aka.ms 1drv.ms cloud.microsoft mail.microsoft
-  office365-mail.com dynamics.com msftauth.net visualstudio.com microsoftrewards.com microsoft.github.io`
+  office365-mail.com microsoft365.com dynamics.com msftauth.net visualstudio.com microsoftrewards.com outlookmobile.com
+  asp.net microsoft.github.io`
 const GOOGLE = `google.com googlemail.com gmail.com youtube.com googleusercontent.com googleapis.com gstatic.com
   withgoogle.com googleblog.com google-analytics.com googletagmanager.com goo.gl g.co googlegroups.com googleadservices.com
   blogger.com android.com google.github.io golang.org google`
@@ -27,11 +28,11 @@ const META = `meta.com metamail.com facebookmail.com fb.com fb.me fbcdn.net mess
 const TABLE: [name: string, tokens: string, domains?: string, kind?: 'regional' | 'tool'][] = [
   ['PayPal', 'paypal', 'paypalobjects.com paypal-communication.com paypal-corp.com paypal.me xoom.com'],
   ['Venmo', 'venmo'],
-  ['Klarna', 'klarna'],
+  ['Klarna', 'klarna', 'klarnaservices.com'],
   ['Coinbase', 'coinbase'],
-  ['JPMorgan Chase', 'jpmorganchase jpmorgan'],
+  ['JPMorgan Chase', 'jpmorganchase jpmorgan', 'chase.com jpmorganonline.com'],
   ['Bank of America', 'bankofamerica', 'bofa.com'],
-  ['Wells Fargo', 'wellsfargo'],
+  ['Wells Fargo', 'wellsfargo', 'wellsfargorewards.com'],
   ['Citibank', 'citibank', 'citi.com citibankonline.com'],
   ['Barclays', 'barclays barclaycard', 'barclaycardus.com'],
   ['Sparkasse', 'sparkasse spk ksk sskm haspa', 's-online.de s-direkt-mail.de starmoney.de', 'regional'],
@@ -56,14 +57,15 @@ const TABLE: [name: string, tokens: string, domains?: string, kind?: 'regional' 
     'Amazon',
     'amazon',
     `amazonaws.com aws.com primevideo.com amazonses.com awstrack.me ssl-images-amazon.com media-amazon.com amzn.to
-      amzn.eu a.co audible.com audible.de kindle.com amazon-presse.de aboutamazon.com aboutamazon.de`,
+      amzn.eu a.co audible.com audible.de kindle.com amazon-presse.de aboutamazon.com aboutamazon.de amazonpay.com
+      amazonappservices.com amazonwebservices.com`,
   ],
   ['Facebook', 'facebook', META],
   ['Instagram', 'instagram', META],
   ['WhatsApp', 'whatsapp', META],
   ['LinkedIn', 'linkedin', 'lnkd.in licdn.com'],
   ['Twitter', 'twitter', 'x.com t.co twimg.com twitter.github.io'],
-  ['Yahoo', 'yahoo', 'yahoodns.net yimg.com yahooinc.com yahoo-inc.com'],
+  ['Yahoo', 'yahoo', 'yahoodns.net yimg.com yahoomail.com yahooinc.com yahoo-inc.com'],
   ['Netflix', 'netflix', 'nflxext.com nflxso.net netflix.github.io'],
   ['Spotify', 'spotify', 'scdn.co spotify.link spotify.github.io'],
   ['eBay', 'ebay', 'ebay-kleinanzeigen.de ebaystatic.com ebayimg.com'],
@@ -76,9 +78,14 @@ const TABLE: [name: string, tokens: string, domains?: string, kind?: 'regional' 
   ['GLS', 'gls gls-group gls-pakete'],
   ['Hermes', 'myhermes hermesworld'],
   ['Royal Mail', 'royalmail'],
-  ['Adobe', 'adobe', 'adobesign.com echosign.com behance.net typekit.com adobe.github.io', 'tool'],
+  [
+    'Adobe',
+    'adobe',
+    'adobelogin.com adobesign.com echosign.com behance.net typekit.com adobe.github.io',
+    'tool',
+  ],
   ['Zoom', 'zoom', 'zoomgov.com', 'tool'],
-  ['GitHub', 'github', 'githubusercontent.com githubassets.com', 'tool'],
+  ['GitHub', 'github', 'githubapp.com githubassets.com githubusercontent.com', 'tool'],
   ['DocuSign', 'docusign', undefined, 'tool'],
   [
     'Dropbox',
@@ -87,7 +94,7 @@ const TABLE: [name: string, tokens: string, domains?: string, kind?: 'regional' 
     'tool',
   ],
   ['WeTransfer', 'wetransfer', 'we.tl', 'tool'],
-  ['Mozilla', 'mozilla', 'firefox.com thunderbird.net mozilla.github.io'],
+  ['Mozilla', 'mozilla', 'firefox.com thunderbird.net mozillaonline.com mozilla.github.io'],
   ['Telekom', 'telekom', 't-mobile.de t-online.de telekom-dienste.de magenta.de'],
   ['Vodafone', 'vodafone', 'vodafonemail.de'],
   ['ADAC', 'adac'],

@@ -91,6 +91,12 @@ const HONEST_LINKS = `
   https://www.elster.de/eportal/login
   https://www.irs.gov/refunds | IRS.gov
   https://intranet.company.example/a | Node.js
+  https://intranet.company.example/a | ASP.NET
+  https://learn.microsoft.com/aspnet | asp.net
+  https://www.microsoft365.com/launch/word
+  https://pay.amazonpay.com/
+  https://auth.services.adobelogin.com/
+  https://copilot.githubapp.com/
   mailto:ann@bank.example | bank.example
   https://www.citibankonline.com/
   https://www.barclaycardus.com/

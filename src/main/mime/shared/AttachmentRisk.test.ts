@@ -43,6 +43,7 @@ test('a file without a known extension is judged by its content, as the system d
     ],
     ['bill.xml', '<?xml version="1.0"?><Invoice xmlns="urn:oasis:names:Invoice-2">', false],
     ['page.txt', page, false],
+    ['README.md', page, false],
     ['README', 'Two < three', false],
   ]
   for (const [name, content, isRisky] of cases)

@@ -19,6 +19,10 @@ const WEB_CONTENT_EXTENSIONS = setOf('html htm xhtml xht shtml mht mhtml svg svg
 const DOCUMENT_EXTENSIONS = setOf(
   'pdf doc docx xls xlsx ppt pptx txt csv rtf odt ods odp jpg jpeg png gif svg',
 )
+/** Whatever stands in these, systems open them with a program for text, mail or dates. */
+const TEXT_EXTENSIONS =
+  setOf(`md markdown json geojson ipynb opml eml mbox ics vcf log yaml yml css diff patch tex srt
+  vtt po sql`)
 const DISGUISABLE_EXTENSIONS = new Set([
   ...DANGEROUS_EXTENSIONS,
   ...SHORTCUT_EXTENSIONS,
@@ -78,7 +82,7 @@ export function classifyAttachmentRisk(filename: unknown, mimeType?: string | nu
 export function classifyContentRisk(filename: unknown, content: Uint8Array): RiskVerdict {
   const ext = effectiveFilename(filename).toLowerCase().split('.').slice(1).pop() ?? ''
   const head = asText(content.subarray(0, 1024))
-  if (DOCUMENT_EXTENSIONS.has(ext)) return { risky: false, ext }
+  if (DOCUMENT_EXTENSIONS.has(ext) || TEXT_EXTENSIONS.has(ext)) return { risky: false, ext }
   if (/^(?:MZ|\x7fELF|#!|(?:\s*#.*\n)*\s*\[Desktop Entry\])/.test(head))
     return { risky: true, kind: 'executable', ext }
   // A file that begins with a comment is a page to the system, wherever its first element stands.

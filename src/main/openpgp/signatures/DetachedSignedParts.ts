@@ -20,7 +20,8 @@ const CONTENT_TYPE_MAX_LENGTH = 4096
 const [TAB, LF, CR, SPACE] = [0x09, 0x0a, 0x0d, 0x20]
 const CUT_OFF_SEQUENCES = ['', 'open', 'open open', 'open close']
 /** No comments, no escapes and no sections, which readers take in different ways. */
-const PLAIN_CONTENT_TYPE = /^multipart\/signed(?:\s*;\s*[\w.-]+\s*=\s*(?:"[^"\\]*"|[^\s"\\;()=]+))+\s*;?$/i
+const PLAIN_CONTENT_TYPE =
+  /^multipart\/signed(?:\s*;\s*(?:[\w.-]+\s*=\s*(?:"[^"\\]*"|[^\s"\\;()=]+)|boundary=[^\s"\\;()]+))+\s*;?$/i
 
 /** Some readers also begin a line, and so a field, behind a lone CR and other control characters. */
 const ANY_TYPE_FIELD = /(?<![\t -~])content-type[^\S\r\n]*:/gi
@@ -57,6 +58,8 @@ export function readDetachedSigned(
   const [signed, signature] = root.parts
   if (sequence !== 'open open close' || root.parts.length !== 2 || !signed || !signature)
     return unsigned('multipart/signed with more than its two parts')
+  if (hasOtherLinesOfServer(raw, root, signed, boundary))
+    return unsigned('delimiters that a server can read in another way')
   const { value: type, params } = signature.contentType
   const { filename } = parseMimeParams(fieldOf(signature, 'content-disposition')).params
   const isSignature =
@@ -86,6 +89,18 @@ function soleBoundary(root: SourcePart, header: string): string | SplitFailure {
   return isPlain && /^(?!.*=\?)[ -~]*[!-~]$/.test(boundary)
     ? boundary
     : malformed('boundary is not a valid one')
+}
+
+/**
+ * Without quotes, some servers end a boundary before its "=", and take each line that begins with the rest for a delimiter.
+ * They could list files that nobody signed. Within the signed part all is signed.
+ */
+function hasOtherLinesOfServer(raw: Buffer, root: SourcePart, signed: SourcePart, boundary: string): boolean {
+  const [beginning] = boundary.split('=', 1)
+  if (!beginning || beginning === boundary || typesOf(root)[0]!.includes(`"${boundary}"`)) return false
+  const outside = `${raw.toString('latin1', root.bodyStart, signed.start)}${raw.toString('latin1', signed.end)}`
+  const isDelimiter = (line: string) => line.startsWith(`--${beginning}`)
+  return outside.split(/[\r\n]+/).filter(isDelimiter).length > 3
 }
 
 /** A fourth line is one too many, so the search ends there. */

@@ -35,8 +35,11 @@ const HMAC_HASHES: Record<string, string> = {
   '1.2.840.113549.2.11': 'sha512',
 }
 const PURPOSE = { key: 1, iv: 2, mac: 3 }
-/** The file says how long its password is stretched; this is for all its parts together. */
-const MAX_ITERATIONS = 5_000_000
+/**
+ * The file says how long its password is stretched; this is for all its parts together. Each certificate of a backup takes
+ * more than a million.
+ */
+const MAX_ITERATIONS = 50_000_000
 const ITERATIONS_PER_TURN = 5_000
 
 export class WrongPassword extends Error {}
