@@ -17,3 +17,7 @@ export function isExpired(key: { expiration_time: number | null }): boolean {
 export function readableFingerprint(fingerprint: string): string {
   return fingerprint.replace(/(.{4})(?=.)/g, '$1 ')
 }
+
+/** Tells the keys of one person apart, which may all have the same name. */
+export const nameOfKey = (key: { email: string | null; fingerprint: string }) =>
+  `${key.email ?? ''} · ${key.fingerprint.slice(-8).toUpperCase()}`

@@ -21,9 +21,6 @@ export interface Ability {
 
 export type Abilities = Record<CryptoMethod, Ability>
 
-export const nameOfKey = ({ email, fingerprint }: SigningKey) =>
-  `${email ?? ''} · ${fingerprint.slice(-8).toUpperCase()}`
-
 /** The wish of the user in terms of what the sender has keys for: another sender may have been chosen since. */
 export function choiceForSender(choice: DraftCryptoChoice, abilities: Abilities): DraftCryptoChoice {
   const { pgp, smime } = choice

@@ -1,3 +1,4 @@
+import { nameOfKey } from '#main/openpgp/shared/keyState.ts'
 import type { SendCryptoOptions, SubmittedMail } from '#main/sending/channels.ts'
 import { describeCryptoSendError, parseCryptoSendError } from '#main/sending/shared/cryptoSendErrors.ts'
 import { type Confirmation, useConfirm } from '#pages/composables/useConfirm.ts'
@@ -5,7 +6,7 @@ import { t } from '#pages/i18n.ts'
 import { origin } from '../composition.ts'
 import { translate } from '../translate.ts'
 import { confirmationFor } from './confirming.ts'
-import { nameOfKey, type Protection } from './cryptoChoice.ts'
+import type { Protection } from './cryptoChoice.ts'
 import { abilities, lookUpAbilities, protection } from './protection.ts'
 
 /**

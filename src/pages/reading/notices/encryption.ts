@@ -60,7 +60,7 @@ export const closedMailNotice: NoticeSource = ({ mail }) => {
   watch(causes, decrypt, { immediate: true })
 
   const unlock = () =>
-    withPassphrase(async passphrase => {
+    withPassphrase(pid, async passphrase => {
       const { unlockMail } = mail.value.smime_status ? window.smimeAPI : window.pgpAPI
       const answer = await unlockMail({ mailPid: pid, passphrase })
       if (!answer.ok && answer.status === 'encrypted-locked') return 'wrong'

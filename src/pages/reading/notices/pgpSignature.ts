@@ -70,7 +70,7 @@ export const pgpSignatureNotice: NoticeSource = ({ mail }) => {
     }
     if (isOwed()) {
       if (!(await verify()).ok) useToast().error(t('reading.signature.recheckFailed'))
-    } else if ((await tryWith()) === 'wrong') await withPassphrase(tryWith)
+    } else if ((await tryWith()) === 'wrong') await withPassphrase(pid, tryWith)
   }
 
   return () => {
