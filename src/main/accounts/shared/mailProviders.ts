@@ -140,11 +140,20 @@ const PROVIDERS: [domains: RegExp, provider: MailProvider][] = [
   ],
   [/^(ionos|kundenserver)\.de$/, provider('IONOS', 'imap.ionos.de', 'smtp.ionos.de')],
   [/^(strato|rzone)\.de$/, provider('STRATO', 'imap.strato.de', 'smtp.strato.de')],
+  [/^one\.com$/, provider('one.com', 'imap.one.com', 'send.one.com')],
+  [/^secureserver\.net$/, provider('GoDaddy', 'imap.secureserver.net', 'smtpout.secureserver.net')],
+  [/^(libero|iol|inwind|blu)\.it$/, provider('Libero', 'imapmail.libero.it', 'smtp.libero.it')],
+  [/^(onet\.(pl|eu)|op\.pl|vp\.pl)$/, provider('Onet', 'imap.poczta.onet.pl', 'smtp.poczta.onet.pl')],
+  [/^(o2|tlen)\.pl$/, provider('o2', 'poczta.o2.pl', 'poczta.o2.pl')],
+  [/^interia\.(pl|eu)$/, provider('Interia', 'poczta.interia.pl', 'poczta.interia.pl')],
+  [/^bluewin\.ch$/, provider('Bluewin', 'imaps.bluewin.ch', 'smtpauths.bluewin.ch')],
+  [/^(att|sbcglobal|bellsouth)\.net$/, provider('AT&T', 'imap.mail.att.net', 'smtp.mail.att.net')],
   [/^(proton\.me|protonmail\.(com|ch)|pm\.me)$/, BRIDGE],
   [
     /^(tuta\.(com|io)|tutanota\.(com|de)|tutamail\.com|keemail\.me)$/,
     provider('Tuta', '', '', { access: { rule: 'ownApps', page: 'https://app.tuta.com' } }),
   ],
+  [/^hey\.com$/, provider('HEY', '', '', { access: { rule: 'ownApps', page: 'https://app.hey.com' } })],
 ]
 
 export function domainOf(address: string): string {
