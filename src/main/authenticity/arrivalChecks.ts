@@ -21,8 +21,8 @@ const MAILS_IN_A_PASS = 20
 
 /** The latest alone: reading all would cost more than it finds. */
 const UNCHECKED_MAILS = `
-  SELECT *, ${isWantedSenderSql('mail')} AS isWanted FROM (
-    SELECT pid, mail_identity, sender_email, sender_domain, m.mail_account_id AS accountId, mail_from AS sender,
+  SELECT *, mail_account_id AS accountId, ${isWantedSenderSql('mail')} AS isWanted FROM (
+    SELECT pid, mail_identity, sender_email, sender_domain, m.mail_account_id, mail_from AS sender,
       auth_dmarc_policy AS policy, auth_spf_result, auth_spf_domain, auth_dkim_result, auth_dkim_domain,
       auth_dmarc_result, auth_dmarc_domain
     FROM mails m JOIN mailboxes folder ON folder.id = m.mailbox_id
