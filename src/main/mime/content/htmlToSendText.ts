@@ -31,7 +31,10 @@ export function htmlToSendPlainText(html: string | null | undefined): string {
       levels.push(' ')
     } else if (/^<\/blockquote\b/i.test(piece) && levels.length > 1) {
       quotes.push(textOf(levels.pop()!).split('\n').map(quoteLine).join('\n'))
-      levels[levels.length - 1] += `\n\0Q${quotes.length - 1}\0\n`
+      const around = levels.pop()!
+      // Between the answer to an earlier part of the mail and the next one.
+      const gap = around.includes('\0Q') ? '\n\n' : '\n'
+      levels.push(`${around}${gap}\0Q${quotes.length - 1}\0\n\n`)
     } else {
       levels[levels.length - 1] += piece
     }
@@ -79,7 +82,7 @@ function htmlFragmentToText(html: string): string {
     .replace(/\r\n?/g, '\n')
     .replace(/[ \t]+/g, ' ')
     .replace(/ ?\n ?/g, '\n')
-    .replace(/(?<=(?:^|\n)(?:(?:\0I)*- )?) ?(?:\0B ?)+/g, '')
+    .replace(/(?<=(?:^|\n)(?:(?:\0I)*(?:-|\d+\.) )?) ?(?:\0B ?)+/g, '')
     .replace(/ ?(?:\0B ?)+/g, '\n')
     .replace(/\0E(?=\s*(?:\n|\0E|$))/g, '')
     .replaceAll(LIST_END, '\n')
@@ -96,14 +99,26 @@ function htmlFragmentToText(html: string): string {
 
 /** An item stands below that of the list around it. */
 function withListMarks(html: string): string {
-  let depth = 0
-  return html.replace(/<(\/?)(ul|ol|li)\b[^<>]*>/gi, (_, isEnd: string, name: string) => {
-    if (name.toLowerCase() === 'li')
-      return isEnd ? '' : `\n${INDENT.repeat(Math.min(Math.max(0, depth - 1), MOST_INDENTS))}- `
-    depth = Math.max(0, depth + (isEnd ? -1 : 1))
-    if (!isEnd) return ' '
-    return depth > 0 ? LIST_END : '\n'
-  })
+  /** The next number in each list that is open; null in one without numbers. */
+  const open: (number | null)[] = []
+  return html.replace(
+    /<(\/?)(ul|ol|li)\b([^<>]*)>/gi,
+    (_, isEnd: string, name: string, attributes: string) => {
+      const given = /\s(?:start|value)\s*=\s*["']?(\d+)/i.exec(attributes)?.[1]
+      if (name.toLowerCase() !== 'li') {
+        if (!isEnd) open.push(name.toLowerCase() === 'ol' ? Number(given ?? 1) : null)
+        else open.pop()
+        return isEnd ? (open.length > 0 ? LIST_END : '\n') : ' '
+      }
+      if (isEnd) return ''
+      const indent = INDENT.repeat(Math.min(Math.max(0, open.length - 1), MOST_INDENTS))
+      const next = open.at(-1) ?? null
+      if (next === null) return `\n${indent}- `
+      const number = Number(given ?? next)
+      open[open.length - 1] = number + 1
+      return `\n${indent}${number}. `
+    },
+  )
 }
 
 function withoutTags(html: string): string {

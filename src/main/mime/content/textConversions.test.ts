@@ -36,17 +36,20 @@ test('the text alternative keeps links, lists and quoted history', () => {
     '<style>p{}</style><!-- <b>x</b> --><img src="a">': '',
     '<img alt=" A  logo"><ul><li>a</li><li>b</li></ul>': '[A logo]\n- a\n- b',
     '<ul><li>a<ol><li>b<ul><li>c</li></ul></li></ol>more</li><ul><li>d</li></ul><li>e</li></ul>f':
-      '- a\n  - b\n    - c\nmore\n  - d\n- e\nf',
+      '- a\n  1. b\n    - c\nmore\n  - d\n- e\nf',
+    '<ol start="9"><li>a</li><li><div>b</div></li></ol>': '9. a\n10. b',
     '<a href="https://x.test">Docs</a> <a href="mailto:a@x.test">a@x.test</a>':
       'Docs (https://x.test) a@x.test',
     'Yes<blockquote><p>one</p><p>two</p><blockquote>old</blockquote></blockquote>end':
-      'Yes\n> one\n>\n> two\n>\n>> old\nend',
+      'Yes\n> one\n>\n> two\n>\n>> old\n\nend',
+    '<blockquote>one</blockquote><div>No</div><blockquote>two</blockquote><div>Yes</div>':
+      '> one\n\nNo\n\n> two\n\nYes',
     '&amp;lt; &#8364;&nbsp;caf&eacute;': '&lt; € café',
     '<blockquote>never closed': 'never closed',
     '<p>&nbsp;</p><div>if (x)</div><div>&nbsp; &nbsp; go&nbsp;</div><div>&nbsp;</div><div><br></div><div>&nbsp;</div>end':
       'if (x)\n    go\n\nend',
     '<p>a  b</p><blockquote><div style="white-space: pre-wrap">  @@<br>-\ta  b<br> <br><div>+<i>  a</i></div></div></blockquote>a  b':
-      'a b\n\n>   @@\n> -\ta  b\n>\n> +  a\na b',
+      'a b\n\n>   @@\n> -\ta  b\n>\n> +  a\n\na b',
     '<pre>  x\n\ty</pre>': '  x\n\ty',
     'Hi Wil<b>liam</b>,<div>one<ul><li><p>two</p></li></ul><div><div><i>three</i>.</div></div>four<pre>five</pre>six</div>':
       'Hi William,\none\n- two\n\nthree.\n\nfour\nfive\nsix',
