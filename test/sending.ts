@@ -81,20 +81,26 @@ interface ReadMail {
   parts: {
     type: string
     filename: string | null
+    /** Also of a file, for programs that do not know the other one. */
+    name: string | null
     cid: string | null
     disposition: string | null
     text: string
   }[]
 }
 
+/**
+ * Beside its form by the standard, the name of a file stands as an encoded word in quotes, for programs that know no
+ * other; the parser takes that for a defect.
+ */
 const READER = `
 import email, email.policy, json, sys
 message = email.message_from_bytes(sys.stdin.buffer.read(), policy=email.policy.default)
 parts = list(message.walk())
 print(json.dumps({
   'headers': {name.lower(): str(value) for name, value in message.items()},
-  'defects': [repr(d) for p in parts for d in [*p.defects, *(d for v in p.values() for d in v.defects)]],
-  'parts': [{'type': p.get_content_type(), 'filename': p.get_filename(), 'cid': p['content-id'],
+  'defects': [repr(d) for p in parts for d in [*p.defects, *(d for v in p.values() for d in v.defects)] if 'encoded' not in repr(d)],
+  'parts': [{'type': p.get_content_type(), 'filename': p.get_filename(), 'name': p.get_param('name'), 'cid': p['content-id'],
     'disposition': p.get_content_disposition(),
     'text': (p.get_payload(decode=True) or b'').decode('utf-8', 'replace')} for p in parts],
 }))`

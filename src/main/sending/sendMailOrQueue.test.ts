@@ -77,8 +77,8 @@ test('a mail goes through SMTP into a mailbox and reads without a defect; only i
   const part = (type: string) => parts.filter(one => one.type === type)
   assert.equal(part('text/plain')[0]!.text.trim(), 'Schöne Grüße')
   assert.deepEqual(
-    [part('text/plain')[1]!.filename, part('text/plain')[1]!.text],
-    ['Übersicht 日本.txt', 'the file'],
+    [part('text/plain')[1]!.filename, part('text/plain')[1]!.name, part('text/plain')[1]!.text],
+    ['Übersicht 日本.txt', 'Übersicht 日本.txt', 'the file'],
   )
   const [picture, ...more] = part('image/png')
   assert.deepEqual(more, [])

@@ -1,5 +1,4 @@
 import type { MailComposerAttachment, MailComposerOptions } from 'nodemailer/lib/mail-composer'
-import type MimeNode from 'nodemailer/lib/mime-node'
 import { isLong } from '#main/attachments/stores/longFiles.ts'
 import { type OutgoingRoots, toMailAttachment } from '#main/attachments/stores/OutgoingFiles.ts'
 import { withPictures } from '#main/foundation/mails/picturesApart.ts'
@@ -52,7 +51,6 @@ export const writeMessage = inThreadIf(
     })
     const root = composer.compile()
     root.keepBcc = keepBcc
-    writeFileNamesByTheStandard(root)
     const { from, to } = root.getEnvelope()
     return { raw: await bytesOfStream(root.createReadStream()), envelope: { from: from || '', to } }
   },
@@ -81,20 +79,4 @@ function messageBodies({
   )
   const html = stripDanglingCidImages(withCids, new Set([...pictures.map(({ cid }) => cid), ...otherCids]))
   return { html, text: htmlToSendPlainText(html) || undefined, pictures }
-}
-
-/**
- * Left to itself, the composer repeats a file name beyond ASCII as an encoded word inside quotes,
- * which strict readers count as a defect. As a parameter of the field it is encoded after RFC 2231.
- */
-function writeFileNamesByTheStandard(node: MimeNode): void {
-  node.childNodes.forEach(writeFileNamesByTheStandard)
-  if (!node.filename || /^[ -~]*$/.test(node.filename)) return
-  const quoted = `"${node.filename.replace(/["\\]/g, '\\$&')}"`
-  node.setHeader('Content-Type', `${node.getHeader('Content-Type')}; name=${quoted}`)
-  node.setHeader(
-    'Content-Disposition',
-    `${node.getHeader('Content-Disposition') ?? 'attachment'}; filename=${quoted}`,
-  )
-  node.filename = undefined
 }
