@@ -5,7 +5,7 @@ import type { SenderIdentity } from '#main/foundation/addresses/senderIdentity.t
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { comingPictures } from '#pages/editor/editorCommands.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
-import { handOverPictures } from '#pages/editor/pictures.ts'
+import { handOverPictures, noteShownWidths } from '#pages/editor/pictures.ts'
 import { lackingFilesOf, wrappedText } from './bodyParts.ts'
 import { editor, mail, origin, peopleJson, plainCopy } from './composition.ts'
 import { protection } from './crypto/protection.ts'
@@ -29,7 +29,12 @@ export const draft = new DraftSaver({
   report: state => Object.assign(saveState, state),
 })
 
-export const mailBody = (): string => wrappedText(editor.value!.html(), editor.value!.font)
+/** As it leaves. */
+export function mailBody(): string {
+  const { squire, html, font } = editor.value!
+  squire.modifyDocument(() => noteShownWidths(squire.getRoot()))
+  return wrappedText(html(), font)
+}
 
 function draftText(): string {
   const text = wrappedText(editor.value!.namedHtml(), editor.value!.font)

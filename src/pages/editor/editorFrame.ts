@@ -17,6 +17,8 @@ body { margin: 0; height: 100% }
 #text > div:not([dir]), #text > div:not([data-quote]) > div:not([dir]), #text > * > li { unicode-bidi: plaintext }
 :where(#text > :not([data-quote])) { max-width: 43rem }
 :where(img) { max-width: 100% }
+:where(#text > :not([data-quote]) img) { height: auto }
+.squire-image-resize-container { max-width: none !important }
 :where(a:any-link) { color: var(--accent-text) }
 :where(pre) { white-space: pre-wrap }
 :where(blockquote) { margin: 8px 0; padding-inline-start: 14px; border-inline-start: 2px solid var(--line) }

@@ -150,7 +150,12 @@ export function holdLongQuotes(squire: Squire): (options?: { all?: boolean }) =>
 
   squire._getRawHTML = () => {
     takeEdits()
-    return read(new Map(copies.map(({ id, element }) => [element, markOf(id)])))
+    const inPlaceOf = new Map<Element, string>(copies.map(({ id, element }) => [element, markOf(id)]))
+    const handles = root.querySelector('.squire-image-resize-container')
+    if (handles) inPlaceOf.set(handles, '')
+    return read(inPlaceOf)
   }
+  // The original takes the handles of a picture away for a moment, and whoever pulls at one loses it.
+  squire.getHTML = () => squire._getRawHTML().replaceAll('\u200b', '')
   return show
 }
