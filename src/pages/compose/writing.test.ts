@@ -376,7 +376,8 @@ test('a dropped file is attached, and a pasted picture stands in the text', asyn
   }`)
   await window.sees('button', 'Remove План.txt')
   await window.until(`${TEXT}.querySelector('img')`)
-  const { parts } = await send(window)
+  const { parts, part } = await send(window)
+  assert.match(part('text/html'), /<img [^>]*width="1"/)
   assert.equal(parts.find(({ filename }) => filename === 'План.txt')?.text, '912')
   assert.ok(parts.some(({ type, cid }) => type === 'image/png' && cid))
 })
@@ -437,6 +438,37 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
   )
   assert.equal(html.match(/<img/g)?.length, 1)
   assert.doesNotMatch(html, /a\.example|rgb\(240|Margin|Wingdings/)
+})
+
+test('a pasted table keeps its look and its cells, but not the styles that say nothing; the next word does not replace a new link', async () => {
+  const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Prices' })
+  const table = `<style>td { font-size: 11pt; font-weight: 400; border: none; white-space: nowrap; text-transform: none }
+    .sum { border: 1px solid red }</style><table><tr><td>Oak</td><td class="sum"><b>912</b></td></tr></table>`
+  await window.evaluate(`{
+    const { DataTransfer, ClipboardEvent } = frames[0]
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/html', ${JSON.stringify(table)})
+    ${TEXT}.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  }`)
+  await window.until(`${TEXT}.querySelector('table')`)
+  assert.equal(
+    await window.evaluate(`${TEXT}.querySelector('table').outerHTML`),
+    '<table style="font-size: 11pt; white-space: nowrap;"><tbody><tr><td>Oak</td><td style="border: 1px solid red;"><b>912</b></td></tr></tbody></table>',
+  )
+  await window.press('Control+a')
+  await window.click('button', 'Font')
+  await window.click('menuitem', 'Clear formatting')
+  await window.press('Control+End')
+  await window.press('Control+k')
+  await window.until(`document.activeElement.matches('dialog input')`)
+  await window.type('example.org')
+  await window.press('Enter')
+  await window.until(`document.activeElement.matches('iframe') && ${TEXT}.querySelector('a')`)
+  await window.type(' has it')
+  assert.match(
+    (await send(window)).part('text/html'),
+    /<td>Oak<.*<td[^>]*>912<.*example.org\/<\/a>(?: |&nbsp;)has it/,
+  )
 })
 
 test('a mail is reacted to and redirected from the main window', async () => {

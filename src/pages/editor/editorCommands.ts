@@ -32,22 +32,26 @@ export async function askForLink(squire: Squire): Promise<void> {
   squire.focus().setSelection(range)
   if (entered === null) return
   const address = linkAddress(entered.trim())
-  if (address) squire.makeLink(address)
+  if (address) makeLink(squire, address)
   else if (entered.trim() === '') squire.removeLink()
   else useToast().error(t('editor.badLink'))
 }
 
-export function removeLink(squire: Squire): void {
-  if (selectLink(squire)) squire.removeLink()
+function makeLink(squire: Squire, address: string): void {
+  const isNew = squire.getSelection().collapsed
+  squire.makeLink(address)
+  if (!isNew) return
+  // What is typed next is no part of it.
+  const behind = squire.getSelection()
+  behind.collapse(false)
+  squire.setSelection(behind)
+  const link = linkAtCaret(squire)
+  if (link) behind.setStartAfter(link)
+  squire.setSelection(behind)
 }
 
-/** It would take the signature and the quote apart until nobody can tell them from the user's words. */
-export function clearFormatting(squire: Squire): void {
-  const range = squire.getSelection()
-  const parts = squire.getRoot().querySelectorAll(':scope > :is([data-signature], [data-quote])')
-  const next = [...parts].find(part => range.intersectsNode(part))
-  if (next && !next.contains(range.startContainer)) range.setEndBefore(next)
-  squire.removeAllFormatting(range)
+export function removeLink(squire: Squire): void {
+  if (selectLink(squire)) squire.removeLink()
 }
 
 function selectLink(squire: Squire): HTMLAnchorElement | null {

@@ -2,6 +2,7 @@ import type Squire from 'squire-rte'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { INDENT } from './editorKeys.ts'
+import { dropIdleStyles } from './idleStyles.ts'
 import { dropForeignMarks } from './longQuotes.ts'
 import { keepingSignature } from './signatureLines.ts'
 import { writeSignsOut } from './symbolFonts.ts'
@@ -38,10 +39,16 @@ export function setPasting(squire: Squire): void {
     dropHidden(fragment)
     dropThemeColors(fragment)
     writeSignsOut(fragment)
+    dropIdleStyles(fragment, getComputedStyle(squire.getRoot()))
     if (dropForeignMarks(fragment))
       useToast().add({ type: 'warning', message: t('compose.window.incompleteSource'), timeoutMs: 0 })
     if (dropUnseenPictures(fragment))
-      useToast().add({ type: 'warning', message: t('editor.picturesLeftOut'), timeoutMs: 0 })
+      useToast().add({
+        type: 'warning',
+        message: t('editor.picturesLeftOut'),
+        timeoutMs: 0,
+        key: 'picturesLeftOut',
+      })
   })
   const insertHTML = squire.insertHTML.bind(squire)
   squire.insertHTML = (html, isPaste) => {

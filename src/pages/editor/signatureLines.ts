@@ -1,3 +1,5 @@
+import type Squire from 'squire-rte'
+
 /**
  * Where a mail's own signature begins and ends. What the user writes or pastes right beside it lies in its element too,
  * or parts that. So only the lines that are still as they came belong to it; all else is the user's.
@@ -61,6 +63,19 @@ export function keepingSignature(root: Element, change: () => void): void {
   for (const other of root.querySelectorAll(ELEMENTS))
     if (!other.contains(held))
       for (const name of ['data-signature', 'data-lines', 'class']) other.removeAttribute(name)
+}
+
+/** Whoever clicks into the empty space below a signature wants to go on writing, and not in its last line. */
+export function writeAboveSignature(squire: Squire, { target, clientY }: MouseEvent): void {
+  const root = squire.getRoot()
+  const last = root.lastElementChild
+  if (target !== root || !last?.matches('[data-signature]') || clientY < last.getBoundingClientRect().bottom)
+    return
+  if (!last.previousElementSibling) squire.modifyDocument(() => last.before(squire.createDefaultBlock()))
+  const end = root.ownerDocument.createRange()
+  end.selectNodeContents(last.previousElementSibling!)
+  end.collapse(!last.previousElementSibling!.textContent)
+  squire.setSelection(end)
 }
 
 /** Squire joins neighbours that look alike, and one of them would lose its mark. */
