@@ -11,12 +11,14 @@ interface SecretSpec {
   lists?: Record<string, { fields: string[]; maps?: string[] }>
 }
 
+const GRANT: SecretSpec = { fields: ['token', 'refreshToken'] }
+
 const SPECS = new Map<string, SecretSpec>([
-  ['trello', { fields: ['token'] }],
-  ['todoist', { fields: ['token'] }],
-  ['notion', { fields: ['token'] }],
-  ['asana', { fields: ['token', 'refreshToken'] }],
-  ['jira', { fields: ['token', 'refreshToken'] }],
+  ['trello', GRANT],
+  ['todoist', GRANT],
+  ['notion', GRANT],
+  ['asana', GRANT],
+  ['jira', GRANT],
   ['caldav', { lists: { accounts: { fields: ['password'] } } }],
   ['webhooks', { lists: { endpoints: { fields: ['secret', 'url'], maps: ['headers'] } } }],
 ])

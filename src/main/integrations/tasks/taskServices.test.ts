@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
 import { after, mock, test } from 'node:test'
 import { inspect } from 'node:util'
 import { pkceChallengeFor } from '#main/accounts/oauth/OAuthPkce.ts'
@@ -20,9 +21,14 @@ import { askService } from './serviceRequests.ts'
 const TOKEN = 'SECRET'.repeat(6)
 const one = { id: 'one', gid: 'one', name: 'One' }
 let authorization = new URLSearchParams()
+/** Whoever makes a release registers these, and the services send nobody to another one. */
+const README = readFileSync(new URL('../../../../README.md', import.meta.url), 'utf8')
+const REGISTERED = new Set(README.match(/http:\/\/(localhost|127\.0\.0\.1):\d+[^`]*/g))
 
 function tokens({ body, headers }: WebRequest) {
   const form = new URLSearchParams(body)
+  if (form.has('code') && form.get('redirect_uri') !== authorization.get('redirect_uri'))
+    return { error: 'bad_redirect_uri' }
   const challenge = authorization.get('code_challenge')
   const isClient =
     form.get('client_secret') === 'client' || headers.authorization === `Basic ${btoa('client:client')}`
@@ -42,10 +48,13 @@ const service = await startWebService({
   'POST /-/oauth_revoke': () => 200,
   'GET /1/members/me': signedIn({ username: 'alice' }),
   'GET /1/members/me/boards': signedIn([{ ...one, lists: [one] }]),
-  'GET /rest/v2/projects': signedIn([one]),
+  'GET /api/v1/projects': signedIn({ results: [one], next_cursor: null }),
+  'GET /api/v1/sections': signedIn({ results: [one], next_cursor: null }),
+  'GET /api/v1/user': signedIn({ full_name: 'Alice' }),
   'GET /api/1.0/workspaces': signedIn({ data: [one] }),
   'GET /oauth/token/accessible-resources': signedIn([one]),
-  'POST /v1/search': signedIn({ results: [one] }),
+  'POST /v1/search': request =>
+    request.headers['notion-version'] ? signedIn({ results: [one] })(request) : 400,
 })
 after(() => Promise.all([database.close(), service.stop()]))
 for (const name of [
@@ -68,6 +77,9 @@ let userSays = 'code=granted'
 mock.method(opener, 'openExternal', async (address: string) => {
   authorization = new URL(address).searchParams
   const trelloReturn = authorization.get('return_url')
+  const returnAddress = trelloReturn ? new URL(trelloReturn).origin : authorization.get('redirect_uri')!
+  assert.ok(REGISTERED.has(returnAddress), `${returnAddress} is not registered`)
+  if (!userSays) return
   const callback = authorization.get('redirect_uri')?.replace('localhost', '127.0.0.1')
   const visit = (state: string | null) =>
     trelloReturn
@@ -100,14 +112,7 @@ const SERVICES = [
     '/1/cards',
     { idList: 'one', pos: 'top' },
   ],
-  [
-    'todoist',
-    'projects',
-    { defaultProjectId: 'one' },
-    'create-task',
-    '/rest/v2/tasks',
-    { project_id: 'one' },
-  ],
+  ['todoist', 'projects', { defaultProjectId: 'one' }, 'create-task', '/api/v1/tasks', { project_id: 'one' }],
   [
     'asana',
     'workspaces',
@@ -136,7 +141,7 @@ const SERVICES = [
 
 for (const [id, picker, defaults, create, path, fields] of SERVICES) {
   test(`${id}: after a sign-in a mail goes there by rule and by hand, and a refusal is told`, async () => {
-    const call = (name: string, payload?: object) =>
+    const call = (name: string, payload?: unknown) =>
       Object(requests)[`integrations:${id}:${name}`](event, payload)
     const target = id === 'jira' ? { cloudId: 'one', projectId: 'p', issueTypeId: 't' } : {}
     const sent = () => service.received.at(-1)!.body
@@ -178,10 +183,22 @@ for (const [id, picker, defaults, create, path, fields] of SERVICES) {
       assert.match(error!, message)
       assert.equal(isUnsent, comesLater)
     }
+    if (id === 'todoist')
+      assert.deepEqual(await call('sections', 'one'), [{ id: 'one', name: 'One', projectId: 'one' }])
     if (id === 'jira')
       assert.match((await byRule(id, { ...target, cloudId: 'two' })).error!, /another Jira site/)
   })
 }
+
+test('a sign-in whose tab was closed makes way for the next one', async () => {
+  userSays = ''
+  authorization = new URLSearchParams()
+  const closed = requests['integrations:jira:authorize'](event)
+  await until(() => authorization.has('state'))
+  userSays = 'code=granted'
+  assert.deepEqual(await requests['integrations:jira:authorize'](event), { ok: true })
+  assert.partialDeepStrictEqual(await closed, { ok: false })
+})
 
 test('a denied sign-in leaves the connection as it was', async () => {
   userSays = 'error=access_denied'
@@ -200,19 +217,21 @@ test('an answer that is too large or never comes is a failure', async () => {
 })
 
 test('a grant that runs out is refreshed once, and not brought back after a disconnect', async () => {
-  const endIn = (ms: number) =>
-    patchSettings('asana', { token: 'SECRET-old', tokenExpiresAt: Date.now() + ms })
-  service.routes['POST /api/1.0/tasks'] = signedIn({})
-  service.received.length = 0
-  endIn(60_000)
-  assert.deepEqual(await Promise.all([byRule('asana'), byRule('asana')]), [
-    { success: true },
-    { success: true },
-  ])
-  assert.equal(service.to('POST /-/oauth_token').length, 1)
+  const endIn = (id: 'asana' | 'todoist', ms: number) =>
+    patchSettings(id, { token: 'SECRET-old', tokenExpiresAt: Date.now() + ms })
+  for (const [id, tasks, refresh] of [
+    ['todoist', '/api/v1/tasks', '/oauth/access_token'],
+    ['asana', '/api/1.0/tasks', '/-/oauth_token'],
+  ] as const) {
+    service.routes[`POST ${tasks}`] = signedIn({})
+    service.received.length = 0
+    endIn(id, 60_000)
+    assert.deepEqual(await Promise.all([byRule(id), byRule(id)]), [{ success: true }, { success: true }])
+    assert.equal(service.to(`POST ${refresh}`).length, 1)
+  }
 
   // As it was noted while the clock was hours ahead.
-  endIn(5 * 3_600_000)
+  endIn('asana', 5 * 3_600_000)
   let disconnected: unknown
   service.routes['POST /-/oauth_token'] = async request => {
     disconnected = await requests['integrations:disconnect'](event, 'asana')

@@ -4,16 +4,19 @@ import type { ItemTexts, Named, TodoistProject, TodoistTarget } from '../../chan
 import { getConfig } from '../../configs.ts'
 import { type ActionContext, actionFields, type IntegrationActionResult } from '../../provider.ts'
 import { askService, bearer, callApi, serviceUrl } from '../serviceRequests.ts'
+import { getValidToken } from '../signIn/grantRefresh.ts'
 import { isOffered, oauthClient } from '../signIn/oauthClients.ts'
 import { connectedAs, notSignedIn, type TaskService, testWithToken } from '../taskService.ts'
 import { itemTitle, mailDescription } from '../texts/mailTexts.ts'
 
 const MAX_DESCRIPTION = 16_000
 const MAX_MARKDOWN = 8000
+/** The most that Todoist gives at once. */
+const MAX_LISTED = 200
 
 const settings = () => getConfig('todoist').settings
 const api = <Answer>(path: string, token: string, json?: object) =>
-  callApi<Answer>(serviceUrl('todoistApi', path), bearer(token), json)
+  callApi<Answer>(serviceUrl('todoistApi', `/api/v1/${path}`), bearer(token), json)
 
 export const todoistService: TaskService = {
   name: 'Todoist',
@@ -28,9 +31,9 @@ export const todoistService: TaskService = {
       boldLabels: true,
       markdownLimit: MAX_MARKDOWN,
     }),
-  testConnection: () =>
-    testWithToken('Todoist', settings().token, async token => {
-      const user = await api<{ full_name?: string; email?: string }>('/sync/v9/user', token)
+  testConnection: async () =>
+    testWithToken('Todoist', await getValidToken('todoist'), async token => {
+      const user = await api<{ full_name?: string; email?: string }>('user', token)
       return connectedAs(user.full_name || user.email)
     }),
 }
@@ -39,7 +42,8 @@ export async function createTodoistTask(
   context: ActionContext,
   task: TodoistTarget & ItemTexts,
 ): Promise<IntegrationActionResult> {
-  const { token, defaultProjectId, defaultPriority } = settings()
+  const token = await getValidToken('todoist')
+  const { defaultProjectId, defaultPriority } = settings()
   if (!token) return notSignedIn('Todoist', settings())
   const fields = {
     content: itemTitle(context, task),
@@ -52,22 +56,22 @@ export async function createTodoistTask(
     priority: task.priority || defaultPriority,
     due_date: task.dueDate,
   }
-  await api('/rest/v2/tasks', token, Object.fromEntries(Object.entries(fields).filter(([, value]) => value)))
+  await api('tasks', token, Object.fromEntries(Object.entries(fields).filter(([, value]) => value)))
   return { success: true }
 }
 
 export async function getTodoistProjects(): Promise<TodoistProject[]> {
-  return (await list<TodoistProject>('/rest/v2/projects')).map(({ id, name, color }) => ({ id, name, color }))
+  return (await list<TodoistProject>('projects?')).map(({ id, name, color }) => ({ id, name, color }))
 }
 
 export async function getTodoistSections(projectId: string): Promise<(Named & { projectId: string })[]> {
-  const sections = await list<Named>(`/rest/v2/sections?project_id=${encodeURIComponent(projectId)}`)
+  const sections = await list<Named>(`sections?project_id=${encodeURIComponent(projectId)}&`)
   return sections.map(({ id, name }) => ({ id, name, projectId }))
 }
 
 async function list<Entry>(path: string): Promise<Entry[]> {
-  const { token } = settings()
-  return token ? api(path, token) : []
+  const token = await getValidToken('todoist')
+  return token ? (await api<{ results: Entry[] }>(`${path}limit=${MAX_LISTED}`, token)).results : []
 }
 
 export async function revokeTodoistToken(token: string): Promise<boolean> {

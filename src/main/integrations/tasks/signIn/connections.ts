@@ -13,22 +13,23 @@ import { oauthClient } from './oauthClients.ts'
 import { startOAuthFlow } from './oauthFlow.ts'
 import { startTrelloOAuth } from './trelloFlow.ts'
 
-const NO_GRANT = { token: '', connectionId: '' }
-const NO_REFRESHED_GRANT = { ...NO_GRANT, refreshToken: '', tokenExpiresAt: 0, userName: '' }
+const NO_GRANT = { token: '', refreshToken: '', tokenExpiresAt: 0, connectionId: '' }
 
 /** What belongs to one account and goes with it. Options, and whether the integration is on, stay. */
 const DISCONNECTED: { [Id in TaskServiceId]: StoredSettings<Id> } = {
   trello: { ...NO_GRANT, memberName: '', defaultBoardId: '', defaultListId: '', cachedBoards: [] },
   todoist: { ...NO_GRANT, userName: '', defaultProjectId: '', cachedProjects: [] },
   asana: {
-    ...NO_REFRESHED_GRANT,
+    ...NO_GRANT,
+    userName: '',
     defaultWorkspaceId: '',
     defaultProjectId: '',
     cachedWorkspaces: [],
     cachedProjects: {},
   },
   jira: {
-    ...NO_REFRESHED_GRANT,
+    ...NO_GRANT,
+    userName: '',
     cloudId: '',
     cloudName: '',
     defaultProjectId: '',

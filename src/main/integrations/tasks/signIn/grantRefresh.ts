@@ -5,7 +5,7 @@ import { getConfig, patchSettings } from '../../configs.ts'
 import { oauthClient, requestTokens, type Tokens } from './oauthClients.ts'
 
 const REFRESH_MARGIN_MS = 5 * 60_000
-const REFRESHED_SERVICES = ['asana', 'jira'] as const
+const REFRESHED_SERVICES = ['todoist', 'asana', 'jira'] as const
 type RefreshedService = (typeof REFRESHED_SERVICES)[number]
 
 /** One at a time: a second would send a refresh token that the first has used up. */

@@ -1,6 +1,5 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { opener } from '#platform/opener.ts'
 
@@ -14,13 +13,16 @@ export interface Visit<Result> {
   finishWith(work: Promise<Result>): void
 }
 
+/** What ends the sign-in that listens on a port. A closed tab tells us nothing, so the next one takes its place. */
+const endings = new Map<number, () => void>()
+
 /**
  * Sends the user's browser to a service and listens on the loopback address until it comes back.
- * Rejects when the port is taken, the browser does not open or the user takes too long.
+ * Rejects when another program has the port, the browser does not open or the user takes too long.
  */
 export async function waitForBrowser<Result>(
   port: number,
-  addressFor: (port: number) => URL | string,
+  address: URL | string,
   serve: (visit: Visit<Result>) => Promise<unknown>,
 ): Promise<Result> {
   const { promise: result, resolve, reject } = Promise.withResolvers<Result>()
@@ -31,15 +33,21 @@ export async function waitForBrowser<Result>(
     const finishWith = (work: Promise<Result>) => void work.finally(() => answered).then(resolve, reject)
     serve({ url, request, response, finishWith }).catch(() => response.destroy())
   })
+  const end = () => {
+    server.close()
+    server.closeAllConnections()
+    reject(new Error('Authorization timed out. Please try again.'))
+  }
+  endings.get(port)?.()
   await once(server.listen(port, '127.0.0.1'), 'listening')
-  const timer = setTimeout(reject, OAUTH_TIMEOUT_MS, new Error('Authorization timed out. Please try again.'))
+  endings.set(port, end)
+  const timer = setTimeout(end, OAUTH_TIMEOUT_MS)
   try {
-    opener.openExternal(String(addressFor((server.address() as AddressInfo).port))).catch(reject)
+    opener.openExternal(String(address)).catch(reject)
     return await result
   } finally {
     clearTimeout(timer)
-    server.close()
-    server.closeAllConnections()
+    end()
   }
 }
 

@@ -14,8 +14,8 @@ export interface OAuthClient {
   authorizeParams?: Record<string, string>
   tokenUrl: URL
   pkce?: boolean
-  /** For a service that takes only the redirect address that was registered, port included. */
-  fixedPort?: number
+  /** The services take only the redirect address that was registered, port included. */
+  port: number
   redirectHost?: 'localhost'
   /** The secret goes into a header, not into the form. */
   basicAuth?: boolean
@@ -30,6 +30,7 @@ const CLIENTS: Record<OAuthServiceId, () => OAuthClient> = {
     authorizeParams: { scope: 'data:read_write' },
     tokenUrl: serviceUrl('todoist', '/oauth/access_token'),
     pkce: true,
+    port: 17552,
   }),
   asana: () => ({
     serviceName: 'Asana',
@@ -38,7 +39,7 @@ const CLIENTS: Record<OAuthServiceId, () => OAuthClient> = {
     authorizeUrl: serviceUrl('asana', '/-/oauth_authorize'),
     tokenUrl: serviceUrl('asana', '/-/oauth_token'),
     pkce: true,
-    fixedPort: 17549,
+    port: 17549,
   }),
   jira: () => ({
     serviceName: 'Jira',
@@ -51,6 +52,7 @@ const CLIENTS: Record<OAuthServiceId, () => OAuthClient> = {
       scope: 'write:jira-work read:jira-user read:jira-work offline_access',
     },
     tokenUrl: serviceUrl('atlassianAuth', '/oauth/token'),
+    port: 17550,
   }),
   notion: () => ({
     serviceName: 'Notion',
@@ -59,7 +61,7 @@ const CLIENTS: Record<OAuthServiceId, () => OAuthClient> = {
     authorizeUrl: serviceUrl('notion', '/v1/oauth/authorize'),
     authorizeParams: { owner: 'user' },
     tokenUrl: serviceUrl('notion', '/v1/oauth/token'),
-    fixedPort: 17551,
+    port: 17551,
     redirectHost: 'localhost',
     basicAuth: true,
   }),

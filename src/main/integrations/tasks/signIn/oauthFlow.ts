@@ -12,21 +12,16 @@ const MAX_ERROR_SHOWN = 200
 export function startOAuthFlow(client: OAuthClient): Promise<Tokens> {
   const state = generateOAuthState()
   const pkce = client.pkce && generatePkcePair()
-  let redirectUri = ''
+  const redirectUri = `http://${client.redirectHost ?? '127.0.0.1'}:${client.port}${CALLBACK_PATH}`
+  const query = new URLSearchParams({
+    client_id: client.clientId,
+    redirect_uri: redirectUri,
+    response_type: 'code',
+    ...client.authorizeParams,
+    state,
+    ...(pkce && { code_challenge: pkce.codeChallenge, code_challenge_method: PKCE_CHALLENGE_METHOD }),
+  })
   let isAccepted = false
-
-  const authorizeUrl = (port: number) => {
-    redirectUri = `http://${client.redirectHost ?? '127.0.0.1'}:${port}${CALLBACK_PATH}`
-    const query = new URLSearchParams({
-      client_id: client.clientId,
-      redirect_uri: redirectUri,
-      response_type: 'code',
-      ...client.authorizeParams,
-      state,
-      ...(pkce && { code_challenge: pkce.codeChallenge, code_challenge_method: PKCE_CHALLENGE_METHOD }),
-    })
-    return `${client.authorizeUrl}?${query}`
-  }
 
   const exchange = async (fields: URLSearchParams) => {
     const [code, error] = [fields.get('code'), fields.get('error')]
@@ -39,7 +34,7 @@ export function startOAuthFlow(client: OAuthClient): Promise<Tokens> {
     })
   }
 
-  return waitForBrowser<Tokens>(client.fixedPort ?? 0, authorizeUrl, async visit => {
+  return waitForBrowser<Tokens>(client.port, `${client.authorizeUrl}?${query}`, async visit => {
     const { url, request, response } = visit
     if (url.pathname !== CALLBACK_PATH || request.method !== 'GET')
       return answerText(response, 404, 'Not found')

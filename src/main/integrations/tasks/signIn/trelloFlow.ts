@@ -56,11 +56,7 @@ export async function startTrelloOAuth(): Promise<TrelloGrant> {
   const returnUrl = encodeURIComponent(`http://127.0.0.1:${CALLBACK_PORT}/trello/callback?state=${state}`)
   const query = `key=${key}&name=Pendravell&scope=read,write&expiration=never&callback_method=fragment&return_url=${returnUrl}`
   try {
-    return await waitForBrowser(
-      CALLBACK_PORT,
-      () => serviceUrl('trello', `/1/authorize?${query}`),
-      server(state),
-    )
+    return await waitForBrowser(CALLBACK_PORT, serviceUrl('trello', `/1/authorize?${query}`), server(state))
   } catch (error) {
     if (fieldsOf(error).code !== 'EADDRINUSE') throw error
     throw new Error(
