@@ -185,9 +185,15 @@ interface FinishedSnooze extends Pick<FinishedMove, 'message' | 'handedOverAs'> 
   snoozedPids: number[]
 }
 
+interface KeptDraft extends Pick<FinishedMove, 'message'> {
+  draftPid: number
+  mailAccountId?: number
+  subject: string
+}
+
 export interface DesktopRequests {
   /** For a window that closes with what it did. */
-  'offer-undo-in-main': (done: FinishedMove | FinishedSnooze) => void
+  'offer-undo-in-main': (done: FinishedMove | FinishedSnooze | KeptDraft) => void
   /** Nothing while the app is locked. */
   'open-thread-window': (payload: ThreadWindowPayload) => void
   /** Its own pid, unless another device has moved the mail since, which gave it a new row. */
@@ -257,7 +263,7 @@ export interface DesktopEvents {
   'init-thread-window-data': (payload: Required<ThreadWindowPayload>) => void
   'badge:count-changed': (count: number) => void
 
-  'offer-undo': (done: FinishedMove | FinishedSnooze) => void
+  'offer-undo': (done: FinishedMove | FinishedSnooze | KeptDraft) => void
   'print-selected-mail': () => void
   'open-imap-migration-wizard': () => void
   'open-changelog-modal': () => void

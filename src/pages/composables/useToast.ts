@@ -17,6 +17,8 @@ export interface NewToast {
   /** While a toast with this key is visible, another one with it is not added. */
   key?: string
   action?: ToastAction
+  /** It goes by itself; a cross would read as if it stopped what the toast tells of. */
+  hasNoClose?: boolean
 }
 
 interface Toast extends NewToast {

@@ -5,6 +5,7 @@ import { mail, origin, phase } from './composition.ts'
 import { draft, savesByItself } from './draft.ts'
 import { releaseTemporaryFiles } from './files.ts'
 import { senderSettled } from './opening.ts'
+import { identityOf } from './senders.ts'
 
 /** Less than the quit gives a window for saving. */
 const HAND_OVER_MS = 1_500
@@ -70,13 +71,16 @@ async function saveAndClose(): Promise<void> {
   if (mayClose && phase.value === 'writing') await closeOnDraft()
 }
 
-/** Who has only looked at a mail that was waiting may think that it waits again. */
+/** Says where the text is now. Who has only looked at a mail that was waiting may think that it waits again. */
 async function closeOnDraft(): Promise<void> {
-  if (origin.value.wasWaiting && draft.pid !== null)
-    void window.windowAPI.showToastInMain({
-      type: 'info',
-      title: mail.subject || t('outboxPanel.noSubject'),
-      message: t('outboxPanel.mails.deleteKeepsDraft'),
+  const { pid: draftPid, isUntouched } = draft
+  const { wasWaiting } = origin.value
+  if (draftPid !== null && (wasWaiting || !isUntouched))
+    await window.windowAPI.offerUndoInMain({
+      draftPid,
+      mailAccountId: identityOf(mail.from)?.mailAccountId,
+      subject: mail.subject || t('outboxPanel.noSubject'),
+      message: t(wasWaiting ? 'outboxPanel.mails.deleteKeepsDraft' : 'compose.window.keptInDrafts'),
     })
   await closeWindow()
 }

@@ -319,7 +319,7 @@ test('whoever closes a mail that waited in the outbox hears that it will not be 
   await page.push('init-compose-mail-data', takenBack({ body: 'Yes' }))
   await page.until(TAKES_KEYS)
   await page.evaluate(`void dispatchEvent(new Event('beforeunload', { cancelable: true }))`)
-  const told = () => page.calls.find(([channel]) => channel === 'show-toast-in-main')
+  const told = () => page.calls.find(([channel]) => channel === 'offer-undo-in-main')
   await eventually(told, 'the main window says so')
   assert.match(JSON.stringify(told()), /Re: Offer.*will not be sent/)
   await page.close()

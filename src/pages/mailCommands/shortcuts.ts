@@ -1,9 +1,10 @@
 import { desktopSettings } from '#main/desktop/settings.ts'
 import { withKeyNames } from '#main/desktop/shared/keyNames.ts'
+import { openDialogs } from '#pages/composables/openDialogs.ts'
 import { pressedKey } from '#pages/composables/pressedKey.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { t } from '#pages/i18n.ts'
-import { MAIL_COMMANDS, type MailCommand, runCommand } from './commands.ts'
+import { commandById, MAIL_COMMANDS, type MailCommand, runCommand } from './commands.ts'
 import type { CommandTarget } from './target.ts'
 
 const MAC_SIGNS: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Delete: '⌫' }
@@ -79,4 +80,9 @@ export function runShortcut(event: KeyboardEvent, target: CommandTarget): void {
   // Also when nothing applies, or the browser would take the key for a reload or a new window.
   event.preventDefault()
   if (!event.repeat) commands.some(command => runCommand(command, target))
+}
+
+/** For the application menu, whose key also works while a file is open over the mail. */
+export function printFromMenu(target: CommandTarget): void {
+  if (openDialogs.size === 0) runCommand(commandById('print'), target)
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import sharp from 'sharp'
+import type { CredentialsSummary, SubmittedCredentials } from '#main/accounts/channels.ts'
 import type { FoldersExportResult } from '#main/backup/channels.ts'
 import type { ListedNewsletter } from '#main/bodies/channels.ts'
 import type { ImportResult } from '#main/contacts/import/channels.ts'
@@ -16,10 +17,7 @@ const accounts = [
   accountRecord(1, 'Studio', { INBOX: 9, Invoices: 0, 'Invoices/2026': 2 }),
   accountRecord(2, 'Choir', { INBOX: 0 }),
 ]
-const answers = {
-  ...calmAnswers(accounts),
-  'mail-account:sign-in-pauses': () => [{ accountId: 2, cause: 'reauth-required' as const }],
-}
+const answers = calmAnswers(accounts)
 
 test('the window can be used by everybody, in every layout and theme', async () => {
   for (const [position, width, dark] of [
@@ -37,8 +35,43 @@ test('the window can be used by everybody, in every layout and theme', async () 
   }
 })
 
+test('a refused password is told of at once, and the notice leads to its field', async () => {
+  const saved: SubmittedCredentials[] = []
+  const page = await pages.open({
+    answers: {
+      ...answers,
+      'mail-account:sign-in-pauses': () =>
+        saved.length > 0 ? [] : [{ accountId: 2, cause: 'auth-rejected' }],
+      'get-mail-account-credentials-summary': () =>
+        ({ email_address: 'mara@choir.example', sharesPassword: true }) as CredentialsSummary,
+      'test-imap-connection-verbose': ({ incoming_password: entered }) =>
+        entered === 'new' ? { ok: true } : { ok: false, error: 'No', reason: 'auth-failed' },
+      'test-smtp-connection': () => ({ ok: true }),
+      'create-or-update-mailaccountcredentials': credentials => {
+        saved.push(credentials)
+        return credentials as never
+      },
+    },
+  })
+  await page.click('button', 'Enter password')
+  await page.fill('Password', 'old')
+  await page.press('Enter')
+  await page.until('document.body.innerText.includes("The server refused this password.")')
+  await page.fill('Password', 'new')
+  await page.press('Enter')
+  await page.misses('dialog', 'Enter password')
+  assert.partialDeepStrictEqual(saved, [{ incoming_password: 'new', outgoing_password: 'new' }])
+  await page.push('mail-account:sign-in-pauses-changed', [])
+  await page.misses('button', 'Enter password')
+  await page.close()
+})
+
 test('the folders are one stop of the Tab key, and an account closes over its folders', async () => {
-  const page = await pages.open({ answers, width: 1500 })
+  const pauses = () => [{ accountId: 2, cause: 'reauth-required' as const }]
+  const page = await pages.open({
+    answers: { ...answers, 'mail-account:sign-in-pauses': pauses },
+    width: 1500,
+  })
   await page.sees('treeitem', 'Studio')
   const focused = () => page.evaluate<string>('document.activeElement.innerText.split("\\n")[0]')
   await page.click('treeitem', 'All Trash')
@@ -88,12 +121,12 @@ test('a new mail leaves from the account whose folder is open, also when that is
 test('a window without room shows the sidebar over its other columns', async () => {
   const page = await pages.open({ answers, width: 1100 })
   await page.misses('treeitem', 'All Inboxes')
-  await page.click('button', 'Expand sidebar')
+  await page.click('button', 'Folders')
   await page.click('treeitem', 'All Drafts')
   await page.misses('treeitem', 'All Drafts')
   await page.sees('heading', 'All Drafts')
 
-  await page.click('button', 'Expand sidebar')
+  await page.click('button', 'Folders')
   await page.sees('treeitem', 'All Drafts')
   await page.press('F6')
   await page.misses('treeitem', 'All Drafts')
@@ -109,7 +142,7 @@ test('in half of a usual screen, list and mail stand side by side', async () => 
 
 test('in the smallest window a chosen folder shows its list, and the header stays whole', async () => {
   const page = await pages.open({ answers, width: 760 })
-  await page.click('button', 'Expand sidebar')
+  await page.click('button', 'Folders')
   await page.click('treeitem', 'All Drafts')
   await page.sees('heading', 'All Drafts')
   await page.press('Escape')

@@ -29,7 +29,7 @@ function show(id: string, delayMs: number, undoable: boolean): void {
   const action = undoable
     ? { label: t('compose.undo.action'), callback: () => void attempt(() => undo(id)) }
     : undefined
-  const toastId = add({ type: 'info', message: '', action, timeoutMs: 0 })
+  const toastId = add({ type: 'info', message: '', action, timeoutMs: 0, hasNoClose: true })
   const endStep = undoable ? addQuietUndoStep(() => undo(id)) : undefined
   // Not by the wall clock: the mail leaves after this time, however that is set.
   const end = performance.now() + delayMs

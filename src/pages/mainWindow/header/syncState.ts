@@ -1,9 +1,9 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
-import { accountNoticeLabel, signInExpiredToastKey } from '#main/foundation/addresses/accountLabels.ts'
+import { accountNoticeLabel } from '#main/foundation/addresses/accountLabels.ts'
 import type { SyncFrame, SyncProgress, SyncStage } from '#main/sync/channels.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
-import { type NewToast, useToast } from '#pages/composables/useToast.ts'
+import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 
 /** A sync that never reports its end leaves the mark turning for this long. */
@@ -67,29 +67,19 @@ function clearAccountSyncFailure(accountId: number | undefined): void {
 }
 
 function handleAccountFailed(failure: SyncProgress): void {
-  const { accountId, nextRetryMs = 0 } = failure
+  const { accountId, nextRetryMs = 0, isAuthFailure, credentialsMissing, reauthRequired } = failure
   // Such an account tries again by itself.
   if (nextRetryMs > 0) return
-  const notice = failure.reauthRequired ? expiredNotice(failure) : { message: failureText(failure) }
+  // Of these the user has heard with the first refusal.
+  if (isAuthFailure || credentialsMissing || reauthRequired) return
+  const message = failureText(failure)
   if (accountId !== undefined) {
     const isKnown = accountSyncFailure.value.has(accountId)
-    accountSyncFailure.value = new Map(accountSyncFailure.value).set(accountId, notice.message)
+    accountSyncFailure.value = new Map(accountSyncFailure.value).set(accountId, message)
     if (isKnown) return
   }
-  const toastId = useToast().add({ type: 'error', timeoutMs: 0, ...notice })
+  const toastId = useToast().add({ type: 'error', timeoutMs: 0, message })
   if (accountId !== undefined) failureToasts.set(accountId, toastId)
-}
-
-/** The main process tells the same under the same key, so the two never stand side by side. */
-function expiredNotice({ accountId, accountEmail, accountName }: SyncProgress): Omit<NewToast, 'type'> {
-  const account = labelOf(accountId, accountEmail?.trim() || accountName)
-  return {
-    title: t('dialog.authExpired.title'),
-    message: account
-      ? t('dialog.authExpired.messageAccount', { account, path: settingsPath() })
-      : t('dialog.authExpired.message'),
-    key: accountId === undefined ? undefined : signInExpiredToastKey(accountId),
-  }
 }
 
 function failureText(failure: SyncProgress): string {
@@ -98,12 +88,8 @@ function failureText(failure: SyncProgress): string {
     return t('syncFailure.bridgeCertChangedToast', { account })
   if (failure.bridgeTrustProblem === 'host-not-loopback') return t('syncFailure.bridgeHostToast', { account })
   if (failure.certificateProblem) return t('certificateProblem.syncToast', { account })
-  if (failure.credentialsMissing)
-    return t('syncFailure.credentialsMissingToast', { account, path: settingsPath() })
-  return t(failure.isAuthFailure ? 'syncFailure.authToast' : 'syncFailure.permanentToast', { account })
+  return t('syncFailure.permanentToast', { account })
 }
 
 const labelOf = (accountId: unknown, fallback = '') =>
   accountNoticeLabel(accountId, useMailAccounts().accounts.value, fallback.trim())
-
-const settingsPath = () => `${t('header.settings')} → ${t('settings.items.emailAccounts')}`

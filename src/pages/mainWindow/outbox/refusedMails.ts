@@ -1,8 +1,6 @@
 import { watch } from 'vue'
-import { signInExpiredToastKey } from '#main/foundation/addresses/accountLabels.ts'
-import { sendingPausedToastKey, unsentToastKey } from '#main/sending/shared/noticeKeys.ts'
+import { unsentToastKey } from '#main/sending/shared/noticeKeys.ts'
 import { refusedInMarker } from '#main/sending/shared/rejectedRecipients.ts'
-import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
@@ -51,15 +49,6 @@ export function followRefusedMails(): void {
         toast.update(id, { message, action, timeoutMs: 0 })
       }
       told.set(key, isGivenUp)
-    }
-  })
-
-  const { problems } = useMailAccounts()
-  watch(problems, (now, before) => {
-    for (const id of before.keys()) {
-      if (now.has(id)) continue
-      withdraw(signInExpiredToastKey(id))
-      withdraw(sendingPausedToastKey(id))
     }
   })
 }
