@@ -146,7 +146,7 @@ export type BulkScope = (
   excludePids?: readonly number[]
 }
 
-export type BulkAction = 'trash' | 'archive' | 'junk' | 'move' | 'seen' | 'unseen'
+export type BulkAction = 'inbox' | 'trash' | 'archive' | 'junk' | 'move' | 'seen' | 'unseen'
 export type CustomBulkAction = 'applyRule' | 'gmailLabels'
 export type BulkOrigin = 'blockedSender' | CustomBulkAction
 

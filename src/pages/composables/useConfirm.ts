@@ -10,8 +10,8 @@ export interface Confirmation {
   cancelLabel: string
   /** A third way out; without a label there is none. */
   secondaryLabel: string
-  /** 'danger': something is lost for good. The focus then starts on the safe button. */
-  variant: 'default' | 'danger'
+  /** 'final': there is no undo. 'danger': something is lost for good. With both the focus starts on the safe button. */
+  variant: 'default' | 'final' | 'danger'
   dismissOnBackdrop: boolean
   inputType: 'text' | 'password'
   inputValue: string

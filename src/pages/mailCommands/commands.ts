@@ -80,6 +80,8 @@ import { rememberMarks } from './undoMarks.ts'
 import { awaitStep, canUndo, undoLatest } from './undoSteps.ts'
 import { runOnWholeView } from './wholeViewJob.ts'
 
+type Place = 'answer' | 'file' | 'mark' | 'treat' | 'passOn' | 'view'
+
 export interface MailCommand {
   id: string
   label: MessageKey
@@ -87,7 +89,7 @@ export interface MailCommand {
   /** Such as "Mod+Shift+R", where Mod is Ctrl or Cmd. Of two commands with one key, the offered one runs. */
   key?: string
   /** Its group in the toolbar or in the More menu; without a place it has only its key or a button of its own. */
-  place?: 'answer' | 'file' | 'mark' | 'treat' | 'passOn' | 'view'
+  place?: Place | ((target: CommandTarget) => Place)
   /** Its key also works while the keyboard is in a field, since nothing there could mean it. */
   inFields?: true
   /** False hides it: its feature is off, or its opposite applies. */
@@ -108,6 +110,9 @@ const oneRow = (target: CommandTarget) => someRows(target) && target.leads.lengt
 const hasUnread = ({ mails }: CommandTarget) => mails.some(mail => !mail.isSeen)
 const hasFlag = ({ mails }: CommandTarget) => mails.some(mail => mail.isFlagged)
 const hasPin = ({ mails }: CommandTarget) => mails.some(mail => mail.isPinned)
+/** What lies there by mistake needs its way back in sight. */
+const wasPutAway = (target: CommandTarget) =>
+  ['archive', 'junk', 'trash'].some(role => allLieIn(role, target))
 const pinsAreOn = () => useSetting(listSettings.pinToTopEnabled).value
 const flagColors = () => getEnabledFlagColors(useSetting(actionSettings.disabledFlagColors).value)
 
@@ -191,9 +196,19 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     label: 'messageContextMenu.moveToArchive',
     icon: Archive,
     key: 'Mod+E',
-    place: 'file',
+    place: target => (wasPutAway(target) ? 'treat' : 'file'),
     isEnabled: target => hasFolderFor('archive', target) && !allLieIn('archive', target),
     run: target => file(withoutOwnAnswer(target), 'archive'),
+  },
+  {
+    id: 'moveToInbox',
+    label: 'messageContextMenu.moveToInbox',
+    icon: Inbox,
+    key: 'Mod+Shift+J',
+    place: target => (wasPutAway(target) ? 'file' : 'treat'),
+    isOffered: target => !allLieIn('inbox', target),
+    isEnabled: target => hasFolderFor('inbox', target),
+    run: target => (target.wholeView ? runOnWholeView(target.wholeView, 'inbox') : moveToInbox(target)),
   },
   {
     id: 'delete',
@@ -300,16 +315,6 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     isOffered: target => !allLieIn('junk', target),
     isEnabled: target => hasFolderFor('junk', target),
     run: target => file(target, 'junk'),
-  },
-  {
-    id: 'moveToInbox',
-    label: 'messageContextMenu.moveToInbox',
-    icon: Inbox,
-    key: 'Mod+Shift+J',
-    place: 'treat',
-    isOffered: target => !allLieIn('inbox', target),
-    isEnabled: target => someRows(target) && hasFolderFor('inbox', target),
-    run: moveToInbox,
   },
   {
     id: 'pin',

@@ -10,6 +10,7 @@ import {
   isLocal,
   type MoveRole,
   moveToFolder,
+  moveToInbox,
   moveToRole,
 } from './moveMails.ts'
 import type { CommandTarget } from './target.ts'
@@ -26,6 +27,7 @@ export async function moveTargetTo(selected: CommandTarget, folder: FolderRecord
   // Into the account's own trash, a move is the deletion that the key would be; so with junk and the archive.
   const role = folderRole(folder)
   const isOwn = target.mails.every(mail => mail.mail_account_id === folder.mail_account_id)
+  if (isOwn && role === 'inbox') return moveToInbox(target)
   const isFiling = isOwn && (role === 'archive' || role === 'junk' || role === 'trash')
   return isFiling ? moveToRole(target, role) : moveToFolder(target, folder)
 }

@@ -187,6 +187,7 @@ async function confirmLeavingServer(folder: FolderRecord): Promise<boolean> {
     title: t('mailCommands.leaveServerQuestion', { folder: folderLabel(folder) }),
     message: t('mailCommands.leaveServerText'),
     confirmLabel: t('mailCommands.moveVerb'),
+    variant: 'final',
   })
   if (isWanted) forgetUndoSteps()
   return isWanted

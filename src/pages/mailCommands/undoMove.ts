@@ -4,6 +4,7 @@ import { guarded } from '#main/foundation/failures.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { whenUnlocked } from '#pages/entrance.ts'
+import { findFolder, folderLabel } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import { senderOf } from '#pages/people.ts'
@@ -143,7 +144,7 @@ function showUndoNotice(
     isUndone = true
     awaitReturn(ended.then(origins => origins.map(mail => mail.pid)))
     const areBack = await Promise.all(departed.map(takeBack))
-    return !areBack.includes(false)
+    return !areBack.includes(false) && whereNow((await ended).map(mail => idNow(mail.mailbox_id)))
   }
   const step = addUndoStep(message, takeAllBack, mailName, handedOverAs)
   void ended.then(origins => {
@@ -153,6 +154,15 @@ function showUndoNotice(
     else step.drop()
   })
   return () => isUndone
+}
+
+/** "Undone: Email moved to the trash" would read as if it had gone there once more. */
+function whereNow(mailboxIds: readonly string[]): string {
+  const [id = '', ...others] = new Set(mailboxIds)
+  const folder = findFolder(id)
+  return folder && others.length === 0
+    ? t('mailCommands.backIn', { folder: folderLabel(folder) })
+    : t('mailCommands.back')
 }
 
 /**

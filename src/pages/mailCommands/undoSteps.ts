@@ -14,7 +14,7 @@ interface UndoStep {
   handedOverAs?: string
 }
 
-/** False: not all of it came back, and the user has heard so. */
+/** False: not all of it came back, and the user has heard so. A text says how things are now. */
 type TakeBack = () => Promise<unknown>
 
 /** What the app has told the user it did, the latest last. */
@@ -121,9 +121,10 @@ async function undo(step: UndoStep | undefined): Promise<void> {
   try {
     const outcome = await work
     if (step.message === undefined || outcome === false) return
+    const message = typeof outcome === 'string' ? outcome : t('mailCommands.undone', { what: step.message })
     // A new notice each time: the next undo may have the same words, and is told of all the same.
     toast.remove(undoneId)
-    undoneId = toast.add({ type: 'info', message: t('mailCommands.undone', { what: step.message }) })
+    undoneId = toast.add({ type: 'info', message })
   } catch (error) {
     console.error('A step could not be undone:', error)
     const { message: what } = step

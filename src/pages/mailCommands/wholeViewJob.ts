@@ -3,6 +3,7 @@ import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import type { BulkAction, BulkScope } from '#main/triage/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
+import { folderLabel } from '#pages/folders/folderTree.ts'
 import { counted, formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { settleLeaving } from './leavingMails.ts'
@@ -14,13 +15,15 @@ import { forgetUndoSteps } from './undoSteps.ts'
 const MAX_HIDDEN = 5000
 
 const CONFIRM_LABELS = {
-  trash: 'mailCommands.moveVerb',
+  inbox: 'messageContextMenu.moveToInbox',
+  trash: 'outboxPanel.changes.trash',
   archive: 'messageContextMenu.moveToArchive',
-  junk: 'mailCommands.moveVerb',
-  move: 'mailCommands.moveVerb',
+  junk: 'messageContextMenu.moveToJunk',
   seen: 'messageContextMenu.markAsRead',
   unseen: 'messageContextMenu.markAsUnread',
 } as const
+
+const putsAway = (action: BulkAction) => action === 'trash' || action === 'archive' || action === 'junk'
 
 /** Acts on everything in a view as one job of the main process, with a notice that shows its progress. */
 export async function runOnWholeView(
@@ -33,7 +36,7 @@ export async function runOnWholeView(
   const scope = view.scope()
   const deletablePids =
     action === 'trash' ? await emailAPI.bulkScopePidsInTrash(scope, filterTab, grouping) : []
-  if (!(await isWanted(scope, view, action, deletablePids.length))) return
+  if (!(await isWanted(scope, view, action, deletablePids.length, folder))) return
   const rememberSteps = forgetUndoSteps()
 
   const toast = useToast()
@@ -63,8 +66,7 @@ export async function runOnWholeView(
       newestPid,
       target: folder && { toMailAccountId: folder.mail_account_id, toMailboxPath: folder.path },
       deletablePids,
-      markAsReadFirst:
-        (action === 'trash' || action === 'archive' || action === 'junk') && marksAsReadFirst(action),
+      markAsReadFirst: putsAway(action) && marksAsReadFirst(action),
     })
     if ('error' in result) {
       rememberSteps()
@@ -84,13 +86,22 @@ export async function runOnWholeView(
       failed > 0 && skipped.length === 0 && t('mailCommands.moveFailedAdvice'),
     ].filter(Boolean)
     if (problems.length > 0) toast.warning(problems.join(' '), counts)
-    else toast.success(counts)
+    else toast.success(doneText(action, done, folder) ?? counts)
     if (action === 'trash' && view.showsDeleted()) deletedPids = await newInTrash(view, scope, deletablePids)
   } finally {
     stopFollowing()
     toast.remove(noticeId)
     settleLeaving(deletedPids)
   }
+}
+
+function doneText(action: BulkAction, count: number, folder?: FolderRecord): string | undefined {
+  if (action === 'unseen') return
+  if (action === 'seen') return counted('mailList.markedRead', count)
+  if (putsAway(action)) return counted(`mailCommands.moved.${action}`, count)
+  return counted('mailCommands.moved.folder', count, {
+    folder: folder ? folderLabel(folder) : t('sidebar.inbox'),
+  })
 }
 
 /** What the list is to hide. */
@@ -104,26 +115,34 @@ async function newInTrash(
   return deleted.size > MAX_HIDDEN ? [] : [...deleted]
 }
 
-/** No undo follows such a job. */
 async function isWanted(
   scope: BulkScope,
   { filterTab, count }: WholeView,
   action: BulkAction,
   inTrash: number,
+  folder: FolderRecord | undefined,
 ): Promise<boolean> {
   if (inTrash > 0) {
     const { bulkScopeCount, bulkScopePidsInTrash } = window.emailAPI
     const ofAllTabs = filterTab === 'all' ? inTrash : (await bulkScopePidsInTrash(scope)).length
     if (ofAllTabs === (await bulkScopeCount(scope))) return confirmDeletion(inTrash)
   }
+  const command = t('messageContextMenu.moveToInbox')
   const texts = [
     inTrash > 0 && counted('mailList.scopeSelection.inTrash', inTrash),
     t('mailList.scopeSelection.questionText'),
+    putsAway(action)
+      ? t('mailList.scopeSelection.wayBack', { command })
+      : t('mailList.scopeSelection.noUndo'),
   ]
+  const question = action === 'inbox' ? 'move' : action
   return useConfirm().confirm({
-    title: t(`mailList.scopeSelection.question.${action}`, { count: formatCount(count) }),
+    title: t(`mailList.scopeSelection.question.${question}`, { count: formatCount(count) }),
     message: texts.filter(Boolean).join(' '),
-    confirmLabel: t(CONFIRM_LABELS[action]),
-    variant: inTrash > 0 ? 'danger' : undefined,
+    confirmLabel:
+      action === 'move'
+        ? t('outboxPanel.changes.move', { folder: folderLabel(folder!) })
+        : t(CONFIRM_LABELS[action]),
+    variant: inTrash > 0 ? 'danger' : 'final',
   })
 }

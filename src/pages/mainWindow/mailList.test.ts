@@ -244,7 +244,7 @@ test('who has moved a further mail before a slow undo brings one back stays wher
   slow.resolve(true)
   await page.call('move-messages-to-mailbox')
   mails[0] = listMail(1)
-  await page.until(`document.body.innerText.includes('Undone: ')`)
+  await page.until(`document.body.innerText.includes('Back in ')`)
   await page.push('sidebar-counts-changed')
   await page.lists('1 3 4')
   await page.selects('3')
@@ -1145,7 +1145,7 @@ test('each undo has a notice of its own, though it has the words of the one befo
     mails[at] = listMail(at + 1, { mailbox_id: '1-Archive' })
     await page.lists(rest)
   }
-  const notice = `[...document.querySelectorAll('.toast')].find(one => one.innerText.startsWith('Undone'))`
+  const notice = `[...document.querySelectorAll('.toast')].find(one => one.innerText.startsWith('Back in'))`
   await page.press('Control+z')
   await page.until(`window.first = ${notice}`)
   await page.press('Control+z')
@@ -1297,7 +1297,7 @@ test('everything in a view goes as one job', async t => {
     grouping: { mode: 'thread' },
     newestPid: 301,
   })
-  await page.until('document.body.innerText.includes("300 of 300 emails done")')
+  await page.until('document.body.innerText.includes("300 emails archived")')
 })
 
 test('who groups a selected view in another way has nothing selected that the list does not show', async t => {
@@ -1307,12 +1307,16 @@ test('who groups a selected view in another way has nothing selected that the li
   await page.selects('')
 })
 
-test('a view that goes on showing its deleted mail keeps none of it selected', async t => {
+test('a whole view is deleted by no careless Enter, and one that goes on showing its mail keeps none of it selected', async t => {
   const page = await openWithAllSelected(t, { 'bulk-scope-action:pids-in-trash': () => [] })
   await page.press('Delete')
   await page.sees('dialog', 'Move all 300 to the trash?')
   await page.press('Enter')
-  await page.until('document.body.innerText.includes("300 of 300 emails done")')
+  await page.misses('dialog', 'Move all 300 to the trash?')
+  assert.deepEqual(page.callsOf('bulk-scope-action:run'), [])
+  await page.press('Delete')
+  await page.click('button', 'Move to the trash')
+  await page.until('document.body.innerText.includes("300 emails moved to the trash")')
   await page.selects('')
 })
 
@@ -1394,7 +1398,7 @@ test('what a job has deleted from the list of a tag leaves it, and nothing else 
   await page.sees('heading', '300 conversations selected')
   await page.press('Delete')
   await page.sees('dialog', 'Move all 300 to the trash?')
-  await page.click('button', 'Move')
+  await page.click('button', 'Move to the trash')
   await page.lists('5 7')
 })
 
@@ -1719,7 +1723,6 @@ test('a sync shows, and a lasting failure is told once, until the account has re
     stage: 'account-failed',
     accountId: 1,
     accountName: 'Studio',
-    isAuthFailure: true,
   } as const
   const notices = () => page.evaluate<number>('document.querySelectorAll(".toast").length')
   await page.push('imap-sync-progress', { ...failure, nextRetryMs: 5000 })

@@ -22,7 +22,7 @@ import {
 } from './scopeCollection.ts'
 
 const MOVES_MARKING_READ = ['trash', 'archive', 'junk']
-const ACTIONS = [...MOVES_MARKING_READ, 'move', 'seen', 'unseen']
+const ACTIONS = [...MOVES_MARKING_READ, 'inbox', 'move', 'seen', 'unseen']
 const SENDER_SCOPE_ROLES = ['inbox', 'sent', 'archive', 'junk', 'drafts', 'trash']
 const MAX_ADDRESS_LENGTH = 320
 const MAX_GROUPED_SENDERS = 10_000

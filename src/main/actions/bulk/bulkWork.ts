@@ -8,6 +8,7 @@ import { newHistoryActionId } from '#main/threads/MoveHistory.ts'
 import type { BulkAction, BulkOrigin, BulkTarget } from '#main/triage/channels.ts'
 import { deleteMails } from '../delete/deleteMails.ts'
 import { setMailsAsSeenOrUnseen } from '../flags/readState.ts'
+import { moveMessagesToInboxMailbox } from '../move/inboxMove.ts'
 import {
   moveBlockedContactMessagesToConfiguredFolder,
   moveMessagesToArchiveMailbox,
@@ -66,7 +67,7 @@ export async function mailsToChange(
     liesInTarget(ref, goesTo) && !(action === 'trash' && deleteInTrash)
   // The mails that the app writes itself have no folder to go to.
   const staysAnyway = (ref: ScopeMailRef) =>
-    ref.mailbox_id === APP_MAILBOX_ID && (action === 'archive' || action === 'junk' || action === 'move')
+    ref.mailbox_id === APP_MAILBOX_ID && !['trash', 'seen', 'unseen'].includes(action)
   const refs = collected.filter(ref => !isThereAlready(ref) && !staysAnyway(ref))
   if (action !== 'archive') return { refs, keptInPlace: 0 }
 
@@ -121,6 +122,7 @@ export function buildGroups(work: BuiltInWork, refs: ScopeMailRef[]): BulkJobGro
   }
 
   const moveOfAction = {
+    inbox: moveMessagesToInboxMailbox,
     trash: moveMessagesToTrashMailbox,
     archive: moveMessagesToArchiveMailbox,
     junk: moveMessagesToJunkMailbox,

@@ -16,6 +16,8 @@ export interface MoveHistoryNotes {
   /** What a queued server half carries, so that its rollback finds the entries. */
   payloadField: ReturnType<typeof historyPayloadFields>
   isUndo: boolean
+  /** The mails that were unread until this move marked them. */
+  markedReadPids: Set<number>
   /** `eventPid` when another row stands for the mail from now on. */
   note(mail: MailPlace, target: Folder, eventPid?: number): void
   /** Never fails. */
@@ -26,11 +28,13 @@ export interface MoveHistoryNotes {
 export function startMoveHistory(option: HistoryOption, pids: readonly number[]): MoveHistoryNotes {
   const history = resolveMoveHistory(option)
   const threadOf = readThreads(history ? pids : [])
+  const markedReadPids = new Set<number>()
   const notes = new Map<number, { mail: MailPlace; target: Folder; eventPid: number; at: number }>()
   return {
     history,
     payloadField: historyPayloadFields(history),
     isUndo: history?.reason === 'undo',
+    markedReadPids,
     note(mail, target, eventPid = mail.pid) {
       notes.set(mail.pid, { mail, target, eventPid, at: Date.now() })
     },
@@ -43,7 +47,11 @@ export function startMoveHistory(option: HistoryOption, pids: readonly number[])
         actor: history.actor,
         action_id: history.actionId,
         occurred_at: at,
-        data: { ...routeOf(mail, target), ...historyEventFields(history) },
+        data: {
+          ...routeOf(mail, target),
+          ...(markedReadPids.has(mail.pid) && { marked_read: true }),
+          ...historyEventFields(history),
+        },
       }))
       notes.clear()
       await guarded(`${label} history entries failed`, () => writeInPortions(entries, writeMailHistoryEvents))

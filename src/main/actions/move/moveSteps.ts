@@ -15,6 +15,8 @@ import type { AnnounceOption, MoveAnnouncement } from './MoveAnnouncement.ts'
 import { createMoveAnnouncement } from './MoveAnnouncement.ts'
 import { timed } from './moveTiming.ts'
 import type { MoveOrder } from './queuedHalves.ts'
+import { unmarkReturningMails } from './readBeforeMove.ts'
+import { findInboxMailboxRow } from './roleTargets.ts'
 
 // The steps that all moves share.
 
@@ -135,6 +137,8 @@ export async function runMove<Result extends { ok: boolean } & StayedMails & { n
   const announcement = createMoveAnnouncement(options.announce)
   let leftBehind: number[] | 'all' = 'all'
   try {
+    // Before they count as moving, when the change would wait in the queue.
+    if (target.path === findInboxMailboxRow(target.accountId)?.path) await unmarkReturningMails(pids)
     return await whileMoving(pids, target, async () => {
       const history = startMoveHistory(options.history, pids)
       try {

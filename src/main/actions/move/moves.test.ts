@@ -517,6 +517,17 @@ test('the undo of a move into Junk takes back exactly its keywords', async () =>
   )
 })
 
+test('mails that were marked as read on their way out are unread again when they come back', async () => {
+  const account = await accountWithMails(world, 'a b')
+  const [[read], [uid]] = selection(account, 'INBOX', 'b')
+  await ask('set-mails-as-seen-or-unseen', 'seen', [uid!], account.id, 'INBOX', [read!])
+  await ask('move-messages-to-trash-mailbox', ...selection(account, 'INBOX'), true)
+  await ask('move-messages-to-inbox-mailbox', ...selection(account, 'Trash'))
+  const unread = (await account.onServer('INBOX')).filter(mail => !mail.flags.has('\\Seen'))
+  const isUnread = ({ flags }: { flags: Set<string> }) => !flags.has('seen')
+  assert.deepEqual([subjectsOf(unread), subjectsOf(account.rows('INBOX').filter(isUnread))], ['a', 'a'])
+})
+
 test('a move to the inbox names the mails that stayed', async () => {
   const account = await accountWithMails(world, 'a b')
   await moveTo(selection(account, 'INBOX'), account.id, 'Archive')

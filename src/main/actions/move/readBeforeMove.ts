@@ -1,6 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { storeFlagsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { inFolder, withInteractiveClient } from '#main/localCopy/folders/serverFolders.ts'
@@ -52,6 +53,17 @@ export async function markSeenBeforeMove(
   // The queue follows them to where they go.
   await settle(missed)
   return pidsOf(unread)
+}
+
+/** Mails on their way back to the inbox are unread again if the move that took them away has marked them. */
+export async function unmarkReturningMails(pids: readonly number[]): Promise<void> {
+  const marked = db.prepare<[string], number>(`
+    SELECT mail_pid FROM (
+      SELECT mail_pid, data, max(e.id) FROM thread_events e JOIN mails m ON m.pid = mail_pid AND m.is_seen = 1
+      WHERE mail_pid IN (SELECT value FROM json_each(?)) AND event_type = 'moved' GROUP BY mail_pid
+    ) WHERE data ->> 'marked_read'`)
+  const returning = marked.pluck().all(JSON.stringify(pids))
+  if (returning.length > 0) await writeReadState(returning, false)
 }
 
 /** Makes the mails unread again that were marked on the way and then stayed. Returns those that are still read. */

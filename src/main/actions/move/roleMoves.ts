@@ -115,6 +115,7 @@ async function carryOut(move: RunningMove, { actionType, junkFlagMode }: Role, m
   const [synced, unsynced] = partition(move.settled.filter(isGoing), mail => mail.uid > 0)
   move.announcement.announce([...behind, ...unsynced, ...synced], target, markAsReadFirst)
   const markedSeenPids = markAsReadFirst ? await markSeenBeforeMove(synced, [...behind, ...unsynced]) : []
+  for (const pid of markedSeenPids) order.history.markedReadPids.add(pid)
 
   const { moved: movedLocally, stayed: stuck } = await moveRowsInPortions(unsynced, target)
   // The queue may have given them their new uids while the server marked the others.
