@@ -74,6 +74,7 @@ export function calmAnswers(accounts: AccountRecord[]): Answers {
     'get-all-mailtags': () => [],
     'contacts:update-email-counts': () => ({ success: true }),
     'contacts:with-group-by-sender': () => [],
+    'contact:is-email-blocked': () => false,
     'contacts:suggest-recipients': () => [],
     'saved-searches:list': () => [],
     'smart-folders:list': () => [],

@@ -44,7 +44,7 @@ test('the trust line tells what the server found', async () => {
 
 test('a lying link raises the banner, shows its real host and asks before it opens', async () => {
   await openMail('Locked')
-  await shows('This email looks like phishing.')
+  await shows('This email may be a fraud.')
   const link = `document.querySelector('iframe')?.contentDocument.querySelector('a')`
   await main.until(link)
   await main.evaluate(`${link}.dispatchEvent(new MouseEvent('mouseover', { bubbles: true }))`)

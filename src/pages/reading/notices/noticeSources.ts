@@ -1,5 +1,6 @@
 import { followUpNotice, snoozeNotice } from '#pages/triage/messageNotices.ts'
 import { phishingNotice, senderCheckNotice } from './authenticity.ts'
+import { blockedSenderNotice } from './blockedSender.ts'
 import { closedMailNotice, encryptedNotice, unsignedNotice } from './encryption.ts'
 import { bounceNotice, deletedMarkNotice, unsubscribeNotice } from './mailKinds.ts'
 import type { NoticeSource } from './notice.ts'
@@ -12,6 +13,7 @@ import { smimeSignatureNotice } from './smimeSignature.ts'
 /** The most urgent first: that one is the banner, and the others fold into the trust line. */
 export const NOTICE_SOURCES: readonly NoticeSource[] = [
   phishingNotice,
+  blockedSenderNotice,
   closedMailNotice,
   pgpSignatureNotice,
   smimeSignatureNotice,
