@@ -38,7 +38,7 @@ const link = (text: string) => `[...${inMail('body')}.querySelectorAll('a')].fin
 test('every way to open a link asks first, and only web addresses reach the system', async () => {
   await shows('Locked')
   await click(showing('[role=option]', 'Locked'))
-  await shows('This email looks like phishing.')
+  await shows('This email may be a fraud.')
   const ways = [
     () => click(inMail('a')),
     () => click(inMail('a'), { button: 2 }),

@@ -7,6 +7,7 @@ import type {
   SaveResult,
   TransferProgress,
 } from '#main/attachments/channels.ts'
+import { classifyAttachmentRisk, type RiskKind } from '#main/mime/shared/AttachmentRisk.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
@@ -114,12 +115,22 @@ export function tellSaved(folder: string, saved: { name: string } | { count: num
   useToast().add({ type: 'success', message, action: { label: t('reading.files.openFolder'), callback } })
 }
 
+/** What a file of that kind may do. */
+const riskText = (kind: RiskKind, ext: string, maskedAs = '') =>
+  `${t(`reading.files.risk.${kind}`, { ext, maskedAs })} ${t('reading.files.risk.advice')}`
+
+/** Empty for a file that is safe to open by its name. */
+export function warningFor(file: { filename: string; mime_type?: string | null }): string {
+  const verdict = classifyAttachmentRisk(file.filename, file.mime_type)
+  return verdict.risky ? riskText(verdict.kind, verdict.ext, verdict.maskedAs) : ''
+}
+
 /** Answers the main process's question before a file that may run is opened; once for each window. */
 export function useRiskyFileQuestion(): void {
-  const ask = async ({ requestId, filename, ext, kind, maskedAs = '' }: OpenQuestion) => {
+  const ask = async ({ requestId, filename, ext, kind, maskedAs }: OpenQuestion) => {
     const accepted = await useConfirm().confirm({
       title: t('reading.files.risk.title', { filename }),
-      message: `${t(`reading.files.risk.${kind}`, { ext, maskedAs })} ${t('reading.files.risk.advice')}`,
+      message: riskText(kind, ext, maskedAs),
       confirmLabel: t('reading.files.risk.open'),
       variant: 'danger',
     })
