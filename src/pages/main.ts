@@ -14,4 +14,16 @@ showPushedToasts()
 reportActivity()
 // While an input method composes a word, Tab, Escape and the arrows choose among its proposals.
 window.addEventListener('keydown', event => event.isComposing && event.stopPropagation(), true)
+// Many people double-click on everything, which would answer a mail twice, or close a menu again. A third click is meant,
+// and so is each on a button that moves something a step.
+window.addEventListener(
+  'click',
+  event => {
+    const button = (event.target as Element).closest('button:not([data-application-menu], [data-step])')
+    if (event.detail !== 2 || !button) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  },
+  true,
+)
 createApp(App, { view }).use(i18n).mount('#app')

@@ -115,11 +115,11 @@ test('the application menu opens from its button, but from no mail, and its keys
   await until('document.documentElement.style.zoom == 1')
 })
 
-test('Alt alone opens the application menu, but not after it has moved the window', async () => {
+test('Alt alone opens the application menu, but not while writing or after it has moved the window', async () => {
   const window = await shell.open('main')
   await eventually(() => window.isFocused(), 'focus')
   await delay(500)
-  const { misses, sees } = shell.hands(window)
+  const { evaluate, misses, sees } = shell.hands(window)
   const xdotool = (...args: string[]) => execFileSync('xdotool', args)
   menus.setApplicationMenu(() => [{ label: 'File', click() {} }])
   const { x, y } = window.getBounds()
@@ -129,6 +129,11 @@ test('Alt alone opens the application menu, but not after it has moved the windo
   await eventually(() => window.getBounds().x > x, 'the move')
   await delay(300)
   await misses('menuitem', 'File')
+  await evaluate(`document.querySelector('input').focus()`)
+  xdotool('key', 'alt')
+  await delay(300)
+  await misses('menuitem', 'File')
+  await evaluate(`document.activeElement.blur()`)
   xdotool('key', 'alt')
   await sees('menuitem', 'File')
 })

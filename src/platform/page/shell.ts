@@ -54,8 +54,9 @@ function watchKeys(): void {
     if (isCommandKey(event)) report({ kind: 'unused-key', input: describeKey(event) })
   })
 
-  // Alt pressed and released with nothing between opens the application menu, as F10 does. Where the desktop moves
-  // windows by Alt and the mouse, the page hears of the key alone.
+  // Alt pressed and released with nothing between opens the application menu, as F10 does, but not for somebody who
+  // touches it while writing: the next words would choose from it. Where the desktop moves windows by Alt and the
+  // mouse, the page hears of the key alone.
   let aloneAt = ''
   const forget = () => {
     aloneAt = ''
@@ -72,7 +73,7 @@ function watchKeys(): void {
   window.addEventListener('keyup', event => {
     if (event.key !== 'Alt' || aloneAt !== windowBounds()) return
     event.preventDefault()
-    report({ kind: 'application-menu' })
+    if (!isText(event.composedPath()[0])) report({ kind: 'application-menu' })
   })
 }
 
