@@ -105,6 +105,10 @@ test('files and places to save are chosen in the dialogs of the system', async (
   await answerSystemDialog('Its own name', 'ctrl+a', 'n', 'e', 'w', 'Return')
   assert.equal(await typed, join(folder, 'new.eml'), 'a name without an ending')
 
+  const next = dialogs.showSave({ title: 'The next one', defaultPath: 'next.eml' })
+  await answerSystemDialog('The next one', 'Return')
+  assert.equal(await next, join(folder, 'next.eml'), 'in the folder of the last one')
+
   const cancelled = dialogs.showOpen({ title: 'Not now', multiple: true })
   await answerSystemDialog('Not now', 'Escape')
   assert.equal(await cancelled, null)

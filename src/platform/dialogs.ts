@@ -1,16 +1,20 @@
+import { existsSync } from 'node:fs'
+import { dirname, isAbsolute, join } from 'node:path'
+import { pathOf } from './browser/appState.ts'
 import { windowBrowser } from './browser/browsers.ts'
 import type { PageTarget } from './browser/pageTarget.ts'
 import type { ShellPage } from './browser/shellPage.ts'
 import { showErrorBox } from './errorBox.ts'
 import { NoFileDialog, showOpenDialog, showSaveDialog } from './fileDialogs.ts'
 import type { MessageBox } from './page/reports.ts'
-import type { AppWindow, Dialogs } from './types.ts'
+import type { AppWindow, Dialogs, Memory } from './types.ts'
 import { windows } from './windows.ts'
 
 type MessageOptions = Parameters<Dialogs['showMessage']>[1]
 
 let refusesFiles = () => false
 let tellOfNone = () => {}
+let lastFolders: Memory = new Map()
 
 export const dialogs: Dialogs = {
   async showMessage(parent, options) {
@@ -19,14 +23,38 @@ export const dialogs: Dialogs = {
     return { response: await ask(parent, box, options.title).catch(() => box.cancelId) }
   },
   showErrorBox,
-  showOpen: options => chosen(showOpenDialog(options)),
-  showSave: options => chosen(showSaveDialog(options)),
+  async showOpen(options) {
+    const { directory, filters = [] } = options
+    const isPicture = filters.some(({ extensions }) => extensions.includes('png'))
+    const kind = directory ? 'lastSaveFolder' : isPicture ? 'lastPictureFolder' : 'lastOpenFolder'
+    const paths = await chosen(showOpenDialog({ ...options, defaultPath: startFor(kind, options) }))
+    if (paths?.[0]) lastFolders.set(kind, directory ? paths[0] : dirname(paths[0]))
+    return paths
+  },
+  async showSave(options) {
+    const path = await chosen(
+      showSaveDialog({ ...options, defaultPath: startFor('lastSaveFolder', options) }),
+    )
+    if (path) lastFolders.set('lastSaveFolder', dirname(path))
+    return path
+  },
   refuseFilesWhile(test) {
     refusesFiles = test
   },
   whenFileDialogIsMissing(tell) {
     tellOfNone = tell
   },
+  keepLastFoldersIn(memory) {
+    lastFolders = memory
+  },
+}
+
+/** Left alone, a system's dialog may begin with a list of recent files that is empty. */
+function startFor(kind: string, { defaultPath = '' }: { defaultPath?: string }): string {
+  if (isAbsolute(defaultPath)) return defaultPath
+  const usual = pathOf(kind === 'lastPictureFolder' ? 'pictures' : 'downloads')
+  const folder = [String(lastFolders.get(kind) ?? ''), usual].find(existsSync) ?? pathOf('home')
+  return join(folder, defaultPath)
 }
 
 async function chosen<Choice>(choice: Promise<Choice | null>): Promise<Choice | null> {

@@ -2,7 +2,7 @@ import { appEvents } from './browser/appState.ts'
 import { quit } from './browser/lifecycle.ts'
 import type { ShellPage } from './browser/shellPage.ts'
 import type { MenuEntry, MenuPlace } from './page/reports.ts'
-import type { AppWindow, KeyInput, MenuItem, MenuRole, Menus } from './types.ts'
+import type { AppWindow, KeyInput, Memory, MenuItem, MenuRole, Menus } from './types.ts'
 import { windows } from './windows.ts'
 
 const isMac = process.platform === 'darwin'
@@ -38,9 +38,9 @@ const ROLES: Partial<Record<MenuRole, Role>> = {
   zoomIn: {
     label: 'Zoom In',
     accelerator: 'CmdOrCtrl+Plus',
-    run: () => zoomTo(zoomLevel + 1),
+    run: () => zoomTo(zoomLevel() + 1),
   },
-  zoomOut: { label: 'Zoom Out', accelerator: 'CmdOrCtrl+-', run: () => zoomTo(zoomLevel - 1) },
+  zoomOut: { label: 'Zoom Out', accelerator: 'CmdOrCtrl+-', run: () => zoomTo(zoomLevel() - 1) },
   togglefullscreen: {
     label: 'Toggle Full Screen',
     accelerator: isMac ? 'Ctrl+Cmd+F' : 'F11',
@@ -59,8 +59,9 @@ const MAC_SYMBOLS: Record<string, string> = { Ctrl: '⌃', Alt: '⌥', Shift: '�
 /** What works in a modal window, which has no application menu. */
 const MODAL_KEYS: MenuItem[] = [{ role: 'resetZoom' }, { role: 'zoomIn' }, { role: 'zoomOut' }]
 
-/** The same in all windows of the app: who needs larger letters needs them in the next one, too. */
-let zoomLevel = 0
+/** Holds the zoom, the same for all windows and the next start: who needs larger letters needs them there, too. */
+let memory: Memory = new Map()
+const zoomLevel = () => Number(memory.get('zoomLevel')) || 0
 let nameKeys = (keys: string) => keys
 let applicationMenu: (window: AppWindow) => MenuItem[] = () => []
 
@@ -76,9 +77,10 @@ export const menus: Menus = {
 }
 
 /** Gives every window the application menu and its keys; part of starting the app. */
-export function attachApplicationMenu(): void {
+export function attachApplicationMenu(keptIn: Memory = memory): void {
+  memory = keptIn
   appEvents.on('window-created', window => {
-    if (zoomLevel !== 0) applyZoom(window)
+    if (zoomLevel() !== 0) applyZoom(window)
     const page = window.page as ShellPage
     const hasMenu = !window.modal || isMac
     if (hasMenu) page.onApplicationMenu = () => void show(window, applicationMenu(window), 'application')
@@ -137,13 +139,13 @@ function editing(
 }
 
 function zoomTo(level: number): void {
-  zoomLevel = Math.max(-MAX_ZOOM_LEVEL, Math.min(MAX_ZOOM_LEVEL, level))
+  memory.set('zoomLevel', Math.max(-MAX_ZOOM_LEVEL, Math.min(MAX_ZOOM_LEVEL, level)))
   windows.all().forEach(applyZoom)
 }
 
 /** What is printed keeps its size. */
 function applyZoom({ page }: AppWindow): void {
-  if ((page as ShellPage).preferences.bridge === 'app') page.setZoomFactor(ZOOM_STEP ** zoomLevel)
+  if ((page as ShellPage).preferences.bridge === 'app') page.setZoomFactor(ZOOM_STEP ** zoomLevel())
 }
 
 // ── Accelerators ──

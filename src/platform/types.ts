@@ -418,6 +418,12 @@ export interface MenuItem {
   click?: (window: AppWindow | null) => void
 }
 
+/** What outlasts a restart, such as the app's settings file. */
+export interface Memory {
+  get(key: string): unknown
+  set(key: string, value: unknown): unknown
+}
+
 export interface Menus {
   /** `build` runs whenever the menu or one of its keys is used, so the menu is never out of date. */
   setApplicationMenu(build: (window: AppWindow) => MenuItem[]): void
@@ -468,6 +474,8 @@ export interface Dialogs {
   refuseFilesWhile(test: () => boolean): void
   /** Tells the user why no dialog comes; the choice counts as cancelled. */
   whenFileDialogIsMissing(tell: () => void): void
+  /** Where the dialogs note their last folders, so that they find them after a restart. */
+  keepLastFoldersIn(memory: Memory): void
 }
 
 export type NotificationEvents = {

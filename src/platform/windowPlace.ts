@@ -24,6 +24,7 @@ export class WindowPlace {
   #state: WindowState = 'normal'
   /** Also of a window that is minimized by now. */
   #isMaximized = false
+  #wasMaximizedBefore = false
   readonly #opened = Promise.withResolvers<void>()
   /** Changes of place and state, one after the other; the first waits for the window to be there. */
   #changes = this.#opened.promise
@@ -80,6 +81,7 @@ export class WindowPlace {
       const before = this.#state
       const windowState = next(before)
       if (windowState === before) return
+      if (windowState === 'fullscreen') this.#wasMaximizedBefore = before === 'maximized'
       // Only then does it come back maximized when its user brings it back.
       const isDirect = before === 'maximized' && windowState === 'minimized'
       // The browser knows no other way from one of the other states to the next.
@@ -152,7 +154,10 @@ export class WindowPlace {
     const before = { ...this.#bounds, state: this.#state }
     this.#take(bounds)
     this.#announceChanges(before)
-    this.#keepWithinLimits()
+    // The browser leaves the full screen for a normal window, also when its user holds Escape.
+    if (before.state === 'fullscreen' && this.#state === 'normal' && this.#wasMaximizedBefore)
+      this.changeState(() => 'maximized')
+    else this.#keepWithinLimits()
   }
 
   #take({ left: x, top: y, width, height, windowState }: BrowserBounds): void {

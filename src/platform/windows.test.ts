@@ -60,6 +60,17 @@ test('a window stands where it was put and follows each change of its state', as
   window.destroy()
 })
 
+test('a maximized window is so again after it has filled the screen', async () => {
+  const window = await shell.open('main')
+  window.maximize()
+  await eventually(() => window.isMaximized(), 'maximized')
+  window.setFullScreen(true)
+  await eventually(() => window.isFullScreen(), 'full screen')
+  window.setFullScreen(false)
+  await eventually(() => window.isMaximized(), 'maximized again')
+  window.destroy()
+})
+
 // The browser ended with the last window, so this one needs another.
 test('a hidden window is shown again by `show` and by its user', async () => {
   shell.page('hidden', '<title>Hidden now and then</title>')

@@ -6,6 +6,7 @@ import { readSetting } from '#main/foundation/settings.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
+import { store } from '#main/runtime/Store.ts'
 import { refuseWhileLocked } from '#main/security/AppLockMain.ts'
 import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
@@ -32,7 +33,7 @@ type WebPages = Partial<Record<'feedback' | 'privacyPolicy' | 'eula', string>>
 /** Gives the menu to every window that is created from now on. */
 export function createAppMenu(host: MenuHost): void {
   const webPages = JSON.parse(readFileSync(join(app.appPath, 'package.json'), 'utf8')) as WebPages
-  attachApplicationMenu()
+  attachApplicationMenu(store)
   menus.setKeyNames(keys => withKeyNames(keys, t))
   menus.setApplicationMenu(window => [
     { label: app.name, submenu: ownMenu(window, host, webPages) },

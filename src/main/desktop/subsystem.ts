@@ -1,6 +1,7 @@
 import { t } from '#main/i18n/mainI18n.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
+import { store } from '#main/runtime/Store.ts'
 import { provideClickedMailOpener } from '#main/runtime/SystemNotifications.ts'
 import { app } from '#platform/app.ts'
 import { dialogs } from '#platform/dialogs.ts'
@@ -51,6 +52,7 @@ export const desktopSubsystem: Subsystem<DesktopRequests> = {
         timeoutMs: 0,
       }),
     )
+    dialogs.keepLastFoldersIn(store)
     provideNoticeReplies({ openWindow: openReplyComposeFromNotification, send: sendInlineReply })
   },
 }
