@@ -545,6 +545,7 @@ export interface Placeholders {
   'integrations.sendTo.missing': 'place'
   'calendar.settings.before': 'time'
   'calendar.settings.waitingMany': 'count'
+  'calendar.account.readOnly': 'name'
   'calendar.repeats.dayMany': 'count'
   'calendar.repeats.weekMany': 'count'
   'calendar.repeats.monthMany': 'count'

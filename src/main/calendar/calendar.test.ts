@@ -673,20 +673,69 @@ test('a calendar gets what every event must have, though its program has left it
   await account.settled()
 })
 
-test('an event that breaks a rule of its calendar is reported, and not taken for a refused sign-in', async t => {
+test('an event that breaks a rule of its calendar, or that may not be changed, is reported, and not taken for a refused sign-in', async t => {
   const { account, receive } = await inbox(t)
-  const uid = 'against-the-rules'
-  await startCalendarServer(t, { [`PUT /work/${uid}.ics`]: () => refusedFor('max-attendees-per-instance') })
-  const before = world.sent('show-toast').length
-  await (await receive({ uid })).answer('ACCEPTED')
-  await until(() => getCalDAVQueueStatus().length === 0)
+  await startCalendarServer(t, {
+    'PUT /work/against-the-rules.ics': () => refusedFor('max-attendees-per-instance'),
+    'PUT /work/read-only.ics': () => 403,
+  })
+  for (const [uid, reason] of [
+    ['against-the-rules', /denied access/],
+    ['read-only', /only read this calendar/],
+  ] as const) {
+    const before = world.sent('show-toast').length
+    await (await receive({ uid })).answer('ACCEPTED')
+    await until(() => getCalDAVQueueStatus().length === 0)
+    const toasts = world.sent('show-toast').slice(before)
+    assert.deepEqual(
+      toasts.map(({ title }) => title),
+      ['Calendar not updated'],
+    )
+    assert.match(toasts[0]!.message, reason)
+  }
+  await account.settled()
+})
+
+test('a list of tasks is no calendar for events, and one that others may change is known as such', async () => {
+  const collection = (name: string, properties: string) =>
+    `<d:response><d:href>/${name}/</d:href><d:propstat><d:prop><d:displayname>${name}</d:displayname><d:resourcetype><d:collection/><c:calendar/></d:resourcetype>${properties}</d:prop></d:propstat></d:response>`
+  const takes = (...names: string[]) =>
+    `<c:supported-calendar-component-set>${names.map(name => `<c:comp name="${name}"/>`).join('')}</c:supported-calendar-component-set>`
+  const may = (right: string) =>
+    `<d:current-user-privilege-set><d:privilege><d:${right}/></d:privilege></d:current-user-privilege-set>`
+  const service = await startWebService({
+    'PROPFIND /': () =>
+      `<d:multistatus xmlns:d="DAV:" xmlns:c="urn:ietf:params:xml:ns:caldav">${[
+        collection('tasks', takes('VTODO') + may('write')),
+        collection('holidays', takes('VEVENT') + may('read')),
+        collection('work', takes('VTODO', 'VEVENT') + may('write')),
+        collection('old', ''),
+      ].join('')}</d:multistatus>`,
+  })
+  const found = await requests['integrations:caldav:discover'](event, 'b', service.url, 'alice', 'x', 'basic')
+  service.stop()
   assert.deepEqual(
-    world
-      .sent('show-toast')
-      .slice(before)
-      .map(({ title }) => title),
-    ['Calendar not updated'],
+    found.calendars.map(({ displayName, readOnly = false }) => [displayName, readOnly]),
+    [
+      ['holidays', true],
+      ['work', false],
+      ['old', false],
+    ],
   )
+})
+
+test('a cancelled event goes from the calendar when the user says so, on either mail about it', async t => {
+  const { account, receive } = await inbox(t)
+  for (const uid of ['by-invitation', 'by-cancellation']) {
+    const invitation = await receive({ uid })
+    await invitation.answer('ACCEPTED')
+    await until(async () => (await entry(uid)) !== '')
+    const { pid } = await receive({ uid, method: 'CANCEL' })
+    const about = uid === 'by-invitation' ? invitation.pid : pid
+    const answer = await requests['integrations:caldav:remove-invitation'](event, { mail_pid: about, uid })
+    assert.partialDeepStrictEqual(answer, { ok: true, stored: 1 })
+    assert.equal(await entry(uid), '')
+  }
   await account.settled()
 })
 

@@ -18,6 +18,7 @@ export interface CalDAVCalendar {
   color: string
   ctag?: string
   url: string
+  readOnly?: true
 }
 
 export interface CalDAVAccount extends CalDAVCredentials {
@@ -56,7 +57,7 @@ export interface CalDAVPending {
   signInRefused: boolean
 }
 
-export interface AddInvitationRequest {
+export interface StoreInvitationRequest {
   mail_pid: number
   uid?: string
   response?: InvitationResponse
@@ -66,7 +67,7 @@ export interface AddInvitationRequest {
   replace_confirmed?: boolean
 }
 
-export interface AddInvitationAnswer {
+export interface StoreInvitationAnswer {
   ok: boolean
   reason?: string
   error?: string | null

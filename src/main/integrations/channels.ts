@@ -1,11 +1,11 @@
 import type {
-  AddInvitationAnswer,
-  AddInvitationRequest,
   CalDAVAccountView,
   CalDAVAuthMethod,
   CalDAVDiscovery,
   CalDAVPending,
   CalDAVQueueStatus,
+  StoreInvitationAnswer,
+  StoreInvitationRequest,
 } from '#main/calendar/channels.ts'
 
 export type TaskServiceId = 'trello' | 'todoist' | 'asana' | 'jira' | 'notion'
@@ -236,7 +236,8 @@ export interface IntegrationRequests {
   'integrations:caldav:queue-status': () => CalDAVQueueStatus[]
   'integrations:caldav:pending-for-event': (uid: string) => CalDAVPending
   'integrations:caldav:invitation-target': () => { available: boolean; calendars: string[] }
-  'integrations:caldav:add-invitation': (request: AddInvitationRequest) => AddInvitationAnswer
+  'integrations:caldav:add-invitation': (request: StoreInvitationRequest) => StoreInvitationAnswer
+  'integrations:caldav:remove-invitation': (request: StoreInvitationRequest) => StoreInvitationAnswer
   'integrations:caldav:queue-retry': (accountId?: string) => CalDAVQueueStatus[]
   'integrations:caldav:queue-discard': (accountId: string) => { success: boolean; discarded: number }
 

@@ -1,4 +1,5 @@
 import { computed, ref } from 'vue'
+import type { StoreInvitationAnswer } from '#main/calendar/channels.ts'
 import { parseICS } from '#main/calendar/shared/IcsParser.ts'
 import { unescapeText } from '#main/calendar/shared/icsLines.ts'
 import {
@@ -73,24 +74,33 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
   const justGiven = ref<typeof recorded.value>()
   const answer = computed(() => recorded.value ?? justGiven.value)
 
-  const isAdded = ref(false)
+  /** What the user has just done with the event in the calendar. */
+  const stored = ref<'added' | 'removed'>()
 
   async function respond(response: InvitationResponse): Promise<void> {
     const result = await calendarAPI.sendReply({ ...inMail(), response })
     if (!result.ok)
       throw new Error(t('calendar.card.notAnswered', { error: result.error ?? result.reason ?? '' }))
-    isAdded.value = false
+    stored.value = undefined
     if (!threadId()) justGiven.value = { response, queued: Boolean(result.queued), failed: false }
     await reload()
   }
 
+  const inCalendar = () => ({
+    mail_pid: mail.pid,
+    uid: event.value?.uid,
+    summary: title.value,
+    response: answer.value?.response,
+    attendee_email: identity.value?.attendeeEmail,
+  })
+  function checkStored({ ok, error, reason = '' }: StoreInvitationAnswer): void {
+    if (error) throw new Error(error)
+    if (!ok) throw new Error(t('settings.integrations.caldav.result.invitationUnusable', { reason }))
+  }
+
   async function addToCalendar(isReplacing = false): Promise<void> {
     const result = await integrationsAPI.caldavAddInvitation({
-      mail_pid: mail.pid,
-      uid: event.value?.uid,
-      summary: title.value,
-      response: answer.value?.response,
-      attendee_email: identity.value?.attendeeEmail,
+      ...inCalendar(),
       replace_confirmed: isReplacing,
     })
     if (result.reason === 'foreign-entry' && !isReplacing) {
@@ -106,12 +116,14 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
       })
       return isSure ? addToCalendar(true) : undefined
     }
-    isAdded.value = Boolean(result.stored)
-    if (result.error) throw new Error(result.error)
-    if (!result.ok)
-      throw new Error(
-        t('settings.integrations.caldav.result.invitationUnusable', { reason: result.reason ?? '' }),
-      )
+    stored.value = result.stored ? 'added' : undefined
+    checkStored(result)
+  }
+
+  async function removeFromCalendar(): Promise<void> {
+    const result = await integrationsAPI.caldavRemoveInvitation(inCalendar())
+    stored.value = result.stored ? 'removed' : undefined
+    checkStored(result)
   }
 
   async function openInSystem(): Promise<void> {
@@ -127,9 +139,10 @@ export function useInvitation(mail: Mail, threadId: () => string | null) {
     target,
     pending,
     answer,
-    isAdded,
+    stored,
     respond,
     addToCalendar,
+    removeFromCalendar,
     openInSystem,
   }
 }

@@ -17,6 +17,7 @@ export function integrationsBridge({ request, allow }: Calls) {
       asanaSections: request('integrations:asana:sections'),
       asanaWorkspaces: request('integrations:asana:workspaces'),
       caldavAddInvitation: request('integrations:caldav:add-invitation'),
+      caldavRemoveInvitation: request('integrations:caldav:remove-invitation'),
       caldavDiscover: request('integrations:caldav:discover'),
       caldavInvitationTarget: request('integrations:caldav:invitation-target'),
       caldavListCalendars: request('integrations:caldav:list-calendars'),

@@ -31,6 +31,8 @@ const DEFAULT_CALENDAR_COLOR = '#3B82F6'
 
 const NAMESPACES = `xmlns:d="DAV:" xmlns:c="${CALDAV_NAMESPACE}" xmlns:cs="http://calendarserver.org/ns/" xmlns:ic="http://apple.com/ns/ical/"`
 
+const WRITE_RIGHTS = ['all', 'write', 'write-content']
+
 const isGone = (status: number) => status === 404 || status === 410
 
 export async function testConnection(account: CalDAVCredentials): Promise<TestResult> {
@@ -68,7 +70,14 @@ export async function discoverCalendars(account: CalDAVCredentials): Promise<Cal
       (await principalAt(start)) ??
       start
     const home = (await follow(principal, 'c:calendar-home-set')) ?? principal
-    const properties = ['d:displayname', 'd:resourcetype', 'cs:getctag', 'ic:calendar-color']
+    const properties = [
+      'd:displayname',
+      'd:resourcetype',
+      'cs:getctag',
+      'ic:calendar-color',
+      'c:supported-calendar-component-set',
+      'd:current-user-privilege-set',
+    ]
     const listing = await propfind(account, home, properties, '1')
     if (!isSuccess(listing.status)) throw statusFailure(listing)
     return {
@@ -120,13 +129,17 @@ function calendarsOf(multistatus: XmlElement, resolve: (href: string) => URL): C
     const isCalendar = types.some(
       ({ name, namespace }) => name === 'calendar' && namespace === CALDAV_NAMESPACE,
     )
-    return isCalendar && href !== '' && href.length <= MAX_CALENDAR_HREF
+    // Lists of tasks are calendars, too. One that names nothing takes everything.
+    const components = findElements(response, 'comp').map(({ attributes }) => attributes.name?.toUpperCase())
+    const takesEvents = components.length === 0 || components.includes('VEVENT')
+    return isCalendar && takesEvents && href !== '' && href.length <= MAX_CALENDAR_HREF
   })
   if (calendars.length > MAX_CALENDARS)
     console.warn(`[caldav] the server lists more than ${MAX_CALENDARS} calendars, the rest is left out`)
   return calendars.slice(0, MAX_CALENDARS).map(response => {
     const id = findText(response, 'href')
     const ctag = findText(response, 'getctag')
+    const rights = rightsIn(response)
     return {
       id,
       displayName: cutAt(findText(response, 'displayname'), MAX_CALENDAR_NAME) || 'Unnamed Calendar',
@@ -135,9 +148,14 @@ function calendarsOf(multistatus: XmlElement, resolve: (href: string) => URL): C
         DEFAULT_CALENDAR_COLOR,
       ...(ctag && ctag.length <= MAX_CTAG && { ctag }),
       url: resolve(id).href,
+      ...(rights.length > 0 && !mayWrite(rights) && { readOnly: true }),
     }
   })
 }
+
+const rightsIn = (answer: XmlElement) =>
+  findElements(answer, 'privilege').flatMap(({ children }) => children.map(({ name }) => name))
+const mayWrite = (rights: string[]) => WRITE_RIGHTS.some(right => rights.includes(right))
 
 interface StoredEntry {
   /** Null when it is too large to read. */
@@ -219,10 +237,8 @@ async function isOwnCalendar(account: CalDAVCredentials, calendar: URL): Promise
     const href = element && findText(element, 'href')
     return href && URL.parse(href, calendar.href)?.pathname.replace(/\/$/, '')
   }
-  const rights = findElements(answer, 'privilege').flatMap(({ children }) => children.map(({ name }) => name))
-  const mayWrite = ['all', 'write', 'write-content'].some(right => rights.includes(right))
   const owner = principal('owner')
-  return mayWrite && Boolean(owner) && owner === principal('current-user-principal')
+  return mayWrite(rightsIn(answer)) && Boolean(owner) && owner === principal('current-user-principal')
 }
 
 /** Null when another event lies there, or none. */
@@ -282,7 +298,13 @@ export async function writeEvent(
   if (isSuccess(status) || (ics === null && isGone(status))) return null
   const isStoredElsewhere =
     (status === 403 || status === 409) && /no-uid-conflict|unique-scheduling-object-resource/i.test(body)
-  if (ics === null || !isStoredElsewhere) throw statusFailure(answer, status === 412 && condition !== null)
+  if (ics === null || !isStoredElsewhere) {
+    const failure = statusFailure(answer, status === 412 && condition !== null)
+    // The server has let the same password read a moment ago.
+    throw status === 403 && failure.isSignInRefused
+      ? new CalDAVFailure(t(`${CALDAV_RESULT}.readOnly`), status)
+      : failure
+  }
   const place = findText(parseXml(body), 'href')
   return place ? checkedAddress(account, place, url) : null
 }

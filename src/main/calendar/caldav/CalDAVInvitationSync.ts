@@ -36,15 +36,21 @@ export function invitationAddTarget(): { available: boolean; calendars: string[]
 export function applyInvitationReplyToCalDAV(answer: Invitation): Promise<StoreResult> {
   return guarded(
     '[caldav] invitation reply step failed:',
-    () => storeInvitation(answer, 'invitation-reply'),
+    () => storeInvitation(answer, 'invitation-reply', answer.response === 'DECLINED' ? 'delete' : 'put'),
     { skipped: 'error' },
   )
 }
 
-export function addInvitationToCalDAV(invitation: Invitation): Promise<StoreResult> {
-  return guarded('[caldav] adding an invitation failed:', () => storeInvitation(invitation, 'manual'), {
-    skipped: 'error',
-  })
+/** As the user asks for on the card of an invitation or a cancellation. */
+export function changeInvitationInCalDAV(
+  wish: 'put' | 'delete',
+  invitation: Invitation,
+): Promise<StoreResult> {
+  return guarded(
+    '[caldav] storing or removing an invitation failed:',
+    () => storeInvitation(invitation, 'manual', wish),
+    { skipped: 'error' },
+  )
 }
 
 function defaultCalendars() {
@@ -60,6 +66,7 @@ function defaultCalendars() {
 async function storeInvitation(
   invitation: Invitation,
   source: 'manual' | 'invitation-reply',
+  wish: 'put' | 'delete',
 ): Promise<StoreResult> {
   const { icsRaw, response, attendeeEmail, summary, sender, replaceConfirmed } = invitation
   const isAnswer = source === 'invitation-reply'
@@ -69,7 +76,7 @@ async function storeInvitation(
 
   const skip = (reason: string) => {
     console.warn('[caldav] invitation not stored:', reason)
-    if (isAnswer && response !== 'DECLINED')
+    if (isAnswer && wish === 'put')
       reportFailure(invitation, t(`${CALDAV_RESULT}.invitationUnusable`, { reason }))
     return { skipped: reason }
   }
@@ -79,9 +86,9 @@ async function storeInvitation(
   const expectedUid = invitation.expectedUid.trim()
   if (expectedUid && !prepared.uidSynthesised && uid !== expectedUid) return skip('uid-mismatch')
   if (intent === 'ignore') return skip(`method-${prepared.method.toLowerCase()}`)
-  if (intent === 'delete' && !isAnswer) return skip('cancelled')
+  if (intent === 'delete' && wish === 'put' && !isAnswer) return skip('cancelled')
 
-  const action = isAnswer && response === 'DECLINED' ? 'delete' : intent
+  const action = wish === 'delete' ? 'delete' : intent
   if (action === 'put' && isCutOff(icsRaw)) return skip('incomplete')
   const change = {
     ...changeOfEntry(prepared, action),

@@ -192,7 +192,7 @@ export function judged({
     incoming: calendarEventFacts(ics),
     sender,
     confirmed: source === 'manual' && Boolean(replaceConfirmed),
-    ownDecision: source === 'invitation-reply' && (action === 'delete' || cancelsOnlyDates(ics)),
+    ownDecision: source !== 'rule' && (action === 'delete' || cancelsOnlyDates(ics)),
     addOnly: source === 'rule' && action === 'put' && Boolean(addOnly),
   }
 }

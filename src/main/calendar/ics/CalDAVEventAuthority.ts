@@ -35,7 +35,7 @@ export interface JudgedChange {
   sender: string | null
   /** The user agreed to replace an entry of somebody else. */
   confirmed: boolean
-  /** The user declined, which removes the entry even when it is newer. */
+  /** The user declined the event or took it out, which removes the entry even when it is newer. */
   ownDecision: boolean
   addOnly: boolean
 }

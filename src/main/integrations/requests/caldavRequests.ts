@@ -3,7 +3,7 @@ import {
   readMailInvitationSender,
 } from '#main/attachments/reading/invitationFiles.ts'
 import { discoverCalendars, testConnection } from '#main/calendar/caldav/CalDAVClient.ts'
-import { addInvitationToCalDAV, invitationAddTarget } from '#main/calendar/caldav/CalDAVInvitationSync.ts'
+import { changeInvitationInCalDAV, invitationAddTarget } from '#main/calendar/caldav/CalDAVInvitationSync.ts'
 import {
   calDAVAccounts,
   credentialsOf,
@@ -15,7 +15,7 @@ import {
   getCalDAVPendingForEvent,
   getCalDAVQueueStatus,
 } from '#main/calendar/caldav/pendingWrites.ts'
-import type { AddInvitationAnswer, AddInvitationRequest } from '#main/calendar/channels.ts'
+import type { StoreInvitationAnswer, StoreInvitationRequest } from '#main/calendar/channels.ts'
 import { isInvitationResponse } from '#main/calendar/shared/invitationKinds.ts'
 import { textOf } from '#main/connections/errorFields.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
@@ -35,12 +35,15 @@ export const caldavRequests = {
     testConnection(credentialsOf({ id, serverUrl, username, password, authMethod })),
   'integrations:caldav:list-calendars': () =>
     calDAVAccounts().flatMap(({ id: accountId, name: accountName, calendars }) =>
-      calendars.map(({ id, displayName, color }) => ({ id, displayName, color, accountId, accountName })),
+      calendars
+        .filter(({ readOnly }) => !readOnly)
+        .map(({ id, displayName, color }) => ({ id, displayName, color, accountId, accountName })),
     ),
   'integrations:caldav:queue-status': () => getCalDAVQueueStatus(),
   'integrations:caldav:pending-for-event': (_event, uid) => getCalDAVPendingForEvent(textOf(uid)),
   'integrations:caldav:invitation-target': () => invitationAddTarget(),
-  'integrations:caldav:add-invitation': (_event, request) => addInvitation(Object(request)),
+  'integrations:caldav:add-invitation': (_event, request) => storeInvitation(Object(request), 'put'),
+  'integrations:caldav:remove-invitation': (_event, request) => storeInvitation(Object(request), 'delete'),
   'integrations:caldav:queue-retry': async (_event, accountId) => {
     await retryCalDAVQueue(textOf(accountId) || null, { releaseHeld: true })
     return getCalDAVQueueStatus()
@@ -51,14 +54,17 @@ export const caldavRequests = {
       : { success: false, discarded: 0 },
 } satisfies Handlers
 
-async function addInvitation(request: AddInvitationRequest): Promise<AddInvitationAnswer> {
+async function storeInvitation(
+  request: StoreInvitationRequest,
+  action: 'put' | 'delete',
+): Promise<StoreInvitationAnswer> {
   const pid = positiveInt(request.mail_pid)
   if (!pid) return { ok: false, reason: 'invalid-mail' }
   const icsRaw = await readMailInvitationIcsText(pid)
   if (!icsRaw) return { ok: false, reason: 'no-ics' }
   const sender = readMailInvitationSender(pid)
   const uid = textOf(request.uid)
-  const result = await addInvitationToCalDAV({
+  const result = await changeInvitationInCalDAV(action, {
     icsRaw,
     sender,
     expectedUid: uid,
