@@ -38,6 +38,7 @@ export async function importSettings(): Promise<void> {
     title: t('backup.settings.question'),
     message: `${origin(picked.meta)} ${t('backup.settings.consequence')}`.trim(),
     confirmLabel: t('backup.import'),
+    variant: 'final',
   })
   if (!isSure) return windowAPI.cancelSettingsImport(picked.token)
   const applied = await windowAPI.applySettingsImport(picked.token)

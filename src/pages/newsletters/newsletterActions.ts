@@ -30,6 +30,7 @@ export const askToUnsubscribe = (count: number): Promise<boolean> =>
   useConfirm().confirm({
     title: counted('newsletters.unsubscribeQuestion', count),
     confirmLabel: t('reading.unsubscribe.action'),
+    variant: 'final',
   })
 
 export async function unsubscribeFrom(newsletters: readonly Newsletter[]): Promise<void> {
