@@ -29,6 +29,7 @@ import type { Reaction } from '#main/mime/parser/ReactionParser.ts'
 import { findHeaderBodySeparator } from '#main/mime/raw/MimeRaw.ts'
 import { markSentMailAsReadByReceipt } from '#main/sending/receipts/ReadReceiptDAO.ts'
 import { detectDeliveryReport, detectNewsletter } from './kinds/MailKindColumns.ts'
+import { addressesFromRawHeader } from './kinds/NewsletterIdentity.ts'
 
 // The columns that every path from a fetched message to a row of `mails` fills in the same way.
 
@@ -38,6 +39,11 @@ export type EnvelopedMessage = FetchMessageObject & { envelope: MessageEnvelopeO
 const MAX_SUBJECT_LENGTH = 2_000
 /** Of a name or an address; none that a server delivers to has more than 254. */
 const MAX_NAME_LENGTH = 500
+const DELIVERY_HEADERS = [
+  ...['x-original-to', 'envelope-to', 'x-envelope-to'],
+  ...['delivered-to', 'x-delivered-to', 'x-apparently-to'],
+]
+const MAX_DELIVERIES = 5
 
 interface RowPlace {
   accountId: number
@@ -126,6 +132,7 @@ export function metadataRow(
   const serverId = resolveServerId(message)
   const bcc = envelope.bcc?.length ? envelope.bcc : parsedAddressesToEnvelopeFormat(parsed?.bcc)
   const receivedAt = new Date(message.internalDate ?? Number.NaN).getTime()
+  const headers = parsed?.headers.length ? parsed.headers : headersOf(message)
   return {
     id: message.id ?? null,
     server_id: serverId?.value ?? null,
@@ -145,10 +152,8 @@ export function metadataRow(
     message_id: storedMessageIdOf(envelope),
     mail_body: METADATA_BODY_PLACEHOLDER,
     mail_preview: '',
-    mail_references: buildMailReferencesValue(
-      parsed,
-      parsed?.headers.length ? parsed.headers : headersOf(message),
-    ),
+    delivered_to: deliveredTo(headers, envelope),
+    mail_references: buildMailReferencesValue(parsed, headers),
     in_reply_to: answeredIdIn(envelope.inReplyTo || parsed?.inReplyTo),
     thread_id: null,
     mailbox_id: place.mailboxId,
@@ -171,6 +176,23 @@ function addressColumn(addresses: readonly object[] = []): string {
 function headersOf({ headers, source }: FetchMessageObject): HeaderLine[] {
   const block = headers ?? source?.subarray(0, findHeaderBodySeparator(source)?.bodyStart)
   return block ? parseHeadersBuffer(block) : []
+}
+
+/** Servers note it in their own ways, for one recipient or a few. Null unless the mail came by Bcc, or through a list. */
+function deliveredTo(
+  headers: readonly HeaderLine[],
+  { to = [], cc = [] }: MessageEnvelopeObject,
+): string | null {
+  const named = new Set([...to, ...cc].map(({ address }) => normalizeAddress(address)))
+  const found = headers.flatMap(({ key, value }) =>
+    DELIVERY_HEADERS.includes(key.toLowerCase())
+      ? addressesFromRawHeader(value)
+      : (key.toLowerCase() === 'received' && normalizeAddress(/ for <([^<>\s]+)>/.exec(value)?.[1])) || [],
+  )
+  const others = [...new Set(found)].filter(
+    address => address.length <= MAX_NAME_LENGTH && !named.has(address),
+  )
+  return others.slice(0, MAX_DELIVERIES).join(' ') || null
 }
 
 /** Tells bounces, read receipts, reactions and newsletters from ordinary mail and sets the row's columns. */

@@ -175,6 +175,27 @@ test('a semicolon between recipients hides none of them', async () => {
   }
 })
 
+test('a mail that came by Bcc or through a list tells whom it was for', async () => {
+  const account = await world.addAccount()
+  const [alias, received] = [
+    'sales@x.example',
+    'from a by b for <Sales@x.example>; Mon, 5 Jan 2026 09:00:00 +0000',
+  ]
+  for (const headers of [
+    { To: 'dev@lists.example', 'X-Original-To': alias },
+    { To: null, Received: received },
+    { To: alias, 'Delivered-To': alias, Received: received },
+  ])
+    await account.append('INBOX', testMail({ headers }))
+  for (const content of ['text parts', 'source', 'metadata'] as const) {
+    db.prepare('DELETE FROM mails WHERE mail_account_id = ?').run(account.id)
+    const uids = await storeFolder(account, 'INBOX', content)
+    if (content === 'metadata') await hydrate(account, { INBOX: uids })
+    const stored = db.prepare('SELECT delivered_to FROM mails WHERE mail_account_id = ? ORDER BY uid').pluck()
+    assert.deepEqual(stored.all(account.id), [alias, alias, null], content)
+  }
+})
+
 test('thousands of pictures beside a long text do not hold up the sync', async () => {
   const account = await world.addAccount()
   const text = textPart(`<img src="cid:0@x">${'some words\r\n'.repeat(100_000)}`, 'html')

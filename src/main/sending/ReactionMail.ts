@@ -48,7 +48,7 @@ export async function sendReaction(pid: number, emoji: string): Promise<Done> {
 
   // Whoever knows the user by one address is not told of another.
   const [sentTo, copiedTo] = [parent.mail_to, parent.mail_cc].map(toAddressStrings)
-  const sender = replySender({ mailAccountId: parent.mail_account_id, to: sentTo, cc: copiedTo })
+  const sender = replySender(pid, { mailAccountId: parent.mail_account_id, to: sentTo, cc: copiedTo })
   if (!sender) return refused('Account credentials not found')
   if (!sender.fromAddress) return refused('Account has no outgoing email address configured')
   smtpSignInGate.allowRetry([sender.mailAccountId])

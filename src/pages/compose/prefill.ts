@@ -87,13 +87,17 @@ function newMail(payload: NewMailPayload | MailtoPayload): Prefill {
 }
 
 function senderOfNewMail(accountId: number | undefined): string {
-  const offered = offeredSenders()
-  const lastUsed = offered.find(
-    ({ selection }) => selection === useSetting(composeSettings.lastUsedSender).value,
-  )
-  const inView = offered.find(({ mailAccountId }) => mailAccountId === accountId)
-  const prefersLast = useSetting(composeSettings.senderMode).value === 'last-used'
-  const chosen = (prefersLast ? (lastUsed ?? inView) : inView) ?? offered[0]
+  const mode = useSetting(composeSettings.senderMode).value
+  const prefersLast = mode === 'last-used'
+  const preferred = prefersLast ? useSetting(composeSettings.lastUsedSender).value : mode
+  // The account that was set up first leads, wherever the user sorts it.
+  const offered = offeredSenders().sort((a, b) => a.mailAccountId - b.mailAccountId)
+  const named = offered.find(({ selection }) => selection === preferred)
+  const inView =
+    named?.mailAccountId === accountId
+      ? named
+      : offered.find(({ mailAccountId }) => mailAccountId === accountId)
+  const chosen = (prefersLast ? (named ?? inView) : (inView ?? named)) ?? offered[0]
   return (
     chosen?.selection ??
     (sendingAccounts.value[0] ? fromSelectionValueForAccount(sendingAccounts.value[0].id) : '')
@@ -149,7 +153,13 @@ async function fromSourceMail({
 
   const html = loaded?.html ?? textOf(coming)
   const [sender, to, cc] = [source.mail_from, source.mail_to, source.mail_cc].map(toAddressStrings)
-  const answered = { mailAccountId: source.mail_account_id, from: isFromSharedAlias ? [] : sender, to, cc }
+  const answered = {
+    mailAccountId: source.mail_account_id,
+    from: isFromSharedAlias ? [] : sender,
+    to,
+    cc,
+    deliveredTo: source.delivered_to,
+  }
   const from = senderOfReply(answered) ?? senderOfNewMail(undefined)
   const start = (prefillMessageText ? linesOf(prefillMessageText) : EMPTY_LINE) + defaultSignature(from)
   if (type === 'forward') {
@@ -162,7 +172,7 @@ async function fromSourceMail({
     }
   }
   return {
-    fields: { from, subject, ...replyRecipients(source, type === 'replyall', isFromSharedAlias) },
+    fields: { from, subject, ...replyRecipients(source, type === 'replyall', from, isFromSharedAlias) },
     // Of a mail that is gone, nothing is left to quote.
     html: source.date ? start + replyQuote(source, html) : start,
     origin: { ...origin, inReplyTo: source.message_id },
@@ -170,10 +180,12 @@ async function fromSourceMail({
   }
 }
 
-function replyRecipients(source: Mail, toAll: boolean, isFromAnother: boolean) {
-  const { ownAddresses, ownAddressesIn } = useMailAccounts()
+/** The user's other accounts get the answer, too: colleagues may read there. */
+function replyRecipients(source: Mail, toAll: boolean, from: string, isFromAnother: boolean) {
+  const { ownAddressesIn } = useMailAccounts()
+  const sender = identityOf(from)?.mailAccountId ?? source.mail_account_id
   const holders = isFromAnother ? [] : [...ownAddressesIn(source.mail_account_id)]
-  return replyAddressing(source, toAll, [...ownAddresses.value], holders)
+  return replyAddressing(source, toAll, [...ownAddressesIn(sender)], holders)
 }
 
 async function fromDraft({ mailPid, draftCryptoChoice }: EditDraftPayload): Promise<Prefill> {

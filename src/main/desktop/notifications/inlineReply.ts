@@ -173,7 +173,7 @@ function senderOf(notice: Notice): Pick<MailParties, 'mail_account_id' | 'from'>
   const { accountId: mailAccountId, toAddresses: to, ccAddresses: cc } = notice
   if (!findById(mailAccountId)) return null
   const from = isFromAnother(notice) ? [] : [notice.fromAddress]
-  const identity = replySender({ mailAccountId, from, to, cc })
+  const identity = replySender(presentPidOf(notice), { mailAccountId, from, to, cc })
   return identity && { mail_account_id: identity.mailAccountId, from: identity.fromHeader }
 }
 

@@ -183,6 +183,8 @@ test('a reply leaves from the identity that the mail came from or went to', () =
   const toBoth = { from: ['x@y.z'], to: ['sales@work.example'], cc: ['ann@example.org'] }
   assert.equal(reply({ mailAccountId: 1, ...toBoth }), 'acct:1')
   assert.equal(reply({ mailAccountId: 2, from: ['x@y.z'] }), 'acct:2')
+  const byList = { from: ['x@y.z'], to: ['list@y.z'], deliveredTo: 'ann@example.org sales@work.example' }
+  assert.equal(reply({ mailAccountId: 1, ...byList }), 'alias:8')
   assert.equal(reply({ from: ['x@y.z'] }), undefined)
 })
 

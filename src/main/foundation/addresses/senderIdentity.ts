@@ -127,6 +127,8 @@ export interface AnsweredMail {
   from?: readonly string[] | null
   to?: readonly string[] | null
   cc?: readonly string[] | null
+  /** Whom it came to by Bcc or through a list, with blanks between them. */
+  deliveredTo?: string | null
 }
 
 /**
@@ -146,7 +148,11 @@ export function determineReplyIdentity(
   const aliases = allAliases.filter(alias => accounts.some(({ id }) => isSameId(id, alias.mail_account_id)))
   const ownerAccounts = owner ? [owner] : accounts
   const ownerAliases = owner ? aliases.filter(alias => isSameId(alias.mail_account_id, owner.id)) : aliases
-  const recipients = [...(mail.to ?? []), ...(mail.cc ?? [])].flatMap(address => [
+  // What comes to an alias is delivered to the account, too.
+  const delivered = (mail.deliveredTo ?? '')
+    .split(' ')
+    .filter(address => comparableAddress(address) !== comparableAddress(owner?.email_address))
+  const recipients = [...(mail.to ?? []), ...(mail.cc ?? []), ...delivered].flatMap(address => [
     address,
     withoutPlusTag(address),
   ])

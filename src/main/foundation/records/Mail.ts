@@ -123,6 +123,8 @@ export class Mail {
   mdn_requested: string | null
   forwarded_of: string | null
   original_account_id: number | null
+  /** Addresses with blanks between them. */
+  delivered_to: string | null
   mdn_response_sent: boolean
   is_redirected: boolean
   is_reaction: boolean
@@ -220,6 +222,7 @@ export class Mail {
     this.mdn_requested = textOrNull(row.mdn_requested)
     this.forwarded_of = textOrNull(row.forwarded_of)
     this.original_account_id = numberOr(row.original_account_id, null)
+    this.delivered_to = textOrNull(row.delivered_to)
     this.mdn_response_sent = isSet(row.mdn_response_sent)
     this.is_redirected = isSet(row.is_redirected)
     this.is_reaction = isSet(row.is_reaction)

@@ -195,6 +195,7 @@ export function buildContentPayload(item: PreparedMailItem, existing: ExistingRo
   return pick(row, [
     // The envelope has no References: a fetch without the header must not wipe them, and the one with it brings them.
     ...(row.mail_references === '[]' ? [] : ['mail_references']),
+    ...(row.delivered_to ? ['delivered_to'] : []),
     // Nor does it name everybody.
     ...(row.sender_email ? ['sender_email', 'mail_from', 'mail_sender', 'mail_replyto'] : []),
     ...(row.first_recipient_email ? ['first_recipient_email', 'mail_to', 'mail_cc'] : []),

@@ -18,6 +18,7 @@ const LIGHT_COLUMNS = [
   'mdn_response_sent',
   'forwarded_of',
   'original_account_id',
+  'delivered_to',
 ]
 
 const FAILURE_MARK = 'mail_body_layout_failed'

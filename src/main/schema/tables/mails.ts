@@ -140,6 +140,7 @@ const COLUMNS_AFTER_GENERATED: readonly ColumnSpec[] = [
   { name: 'mdn_response_sent', def: 'INTEGER DEFAULT 0' },
   { name: 'forwarded_of', def: 'TEXT' }, // in a draft, the Message-ID of the mail that it forwards
   { name: 'original_account_id', def: 'INTEGER' }, // in a draft, holds the mail that it answers or forwards
+  { name: 'delivered_to', def: 'TEXT' }, // whom a server has brought it to, though neither To nor Cc names them
   // SQLite reaches what stands behind a long value only through all its pages.
   { name: 'body_search_text', def: 'TEXT' }, // what the full-text index reads; NULL until filled
   { name: 'mail_body', def: 'TEXT' },
