@@ -22,7 +22,9 @@ export const windowRequests = {
     if (!Number.isFinite(mailPid)) return console.warn('open-thread-window called without a valid mailPid')
     const subject = typeof payload.subject === 'string' ? payload.subject : null
     const contactEmail = (typeof payload.contactEmail === 'string' && payload.contactEmail.trim()) || null
-    guarded('open-thread-window handler failed', () => createThreadWindow({ mailPid, subject, contactEmail }))
+    guarded('open-thread-window handler failed', () =>
+      createThreadWindow({ ...payload, mailPid, subject, contactEmail }),
+    )
   },
 
   'get-present-mail-pid': (_event, mail) => presentPidOf(mail),

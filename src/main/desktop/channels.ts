@@ -8,6 +8,8 @@ export interface ThreadWindowPayload {
   mailPid: number
   subject?: string | null
   contactEmail?: string | null
+  /** Whose folder it was opened from: new mail that is written in the window leaves from there. */
+  accountInView?: number
 }
 
 export interface FileEntry {
@@ -260,7 +262,7 @@ export interface DesktopRequests {
 }
 
 export interface DesktopEvents {
-  'init-thread-window-data': (payload: Required<ThreadWindowPayload>) => void
+  'init-thread-window-data': (payload: ThreadWindowPayload) => void
   'badge:count-changed': (count: number) => void
 
   'offer-undo': (done: FinishedMove | FinishedSnooze | KeptDraft) => void

@@ -181,12 +181,12 @@ test('a mail that came by Bcc or through a list tells whom it was for', async ()
     'sales@x.example',
     'from a by b for <Sales@x.example>; Mon, 5 Jan 2026 09:00:00 +0000',
   ]
-  for (const headers of [
+  const mails: Record<string, string | null>[] = [
     { To: 'dev@lists.example', 'X-Original-To': alias },
     { To: null, Received: received },
     { To: alias, 'Delivered-To': alias, Received: received },
-  ])
-    await account.append('INBOX', testMail({ headers }))
+  ]
+  for (const headers of mails) await account.append('INBOX', testMail({ headers }))
   for (const content of ['text parts', 'source', 'metadata'] as const) {
     db.prepare('DELETE FROM mails WHERE mail_account_id = ?').run(account.id)
     const uids = await storeFolder(account, 'INBOX', content)

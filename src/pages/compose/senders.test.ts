@@ -102,6 +102,23 @@ test('the sender whom a recipient knows makes no draft, and goes with that recip
   assert.ok(!called('save-draft-mail'))
 })
 
+test('a new mail leaves from the account in view, and elsewhere from the one that the user has named or set up first', async () => {
+  const accounts = [accountRecord(3, 'Club'), accountRecord(1, 'Studio'), accountRecord(2, 'Home')]
+  for (const [senderMode, payload, expected] of [
+    ['in-view', { type: 'new', mailAccountId: 3 }, 'club'],
+    ['in-view', { type: 'new', mailAccountId: 0 }, 'studio'],
+    ['acct:2', { type: 'new', mailAccountId: 3 }, 'club'],
+    ['acct:2', { type: 'mailto', to: [], cc: [], bcc: [], subject: '', body: '' }, 'home'],
+    ['acct:9', { type: 'new' }, 'studio'],
+  ] as const) {
+    const settings = { compose: { senderMode } }
+    const page = await pages.open({ route: 'compose-mail', settings, answers: calmAnswers(accounts) })
+    await page.push('init-compose-mail-data', payload as unknown as ComposePayload)
+    await page.sees('button', `From Mara Lindqvist mara@${expected}.example`)
+    await page.close()
+  }
+})
+
 test('a reply leaves from an account that is offered as sender, also where the mail went to another one', async () => {
   const [old, current] = ['mara@studio.example', 'mara@home.example']
   const to = [{ name: '', address: old }]
@@ -110,11 +127,17 @@ test('a reply leaves from an account that is offered as sender, also where the m
     answers: {
       ...calmAnswers([accountRecord(1, 'Studio', {}, { hide_from_compose: 1 }), accountRecord(2, 'Home')]),
       'get-mail-for-mailpid': pid =>
-        new Mail({ pid, mail_account_id: pid, date: 1, subject: 'Offer', mail_body: 'Hello', mail_to: to }),
+        new Mail({
+          ...{ pid, mail_account_id: pid, date: 1, subject: 'Offer', mail_body: 'Hello', mail_to: to },
+          ...{ mail_from: [{ address: 'bob@example.org' }], mail_cc: [{ address: current }] },
+        }),
     },
   })
-  await page.push('init-compose-mail-data', { type: 'reply', mailPid: 2, mailAccountId: 2 })
+  await page.push('init-compose-mail-data', { type: 'replyall', mailPid: 2, mailAccountId: 2 })
   await page.sees('button', `From Mara Lindqvist ${current}`)
+  // Colleagues may read there, too.
+  const recipients = `document.querySelector('.address-rows').innerText.match(/\\S+@\\S+/g).slice(1).join()`
+  assert.equal(await page.evaluate(recipients), `bob@example.org,${old}`)
   await page.close()
 })
 
@@ -524,6 +547,19 @@ test('another sender replaces the signature of the one before, whatever became o
   for (const key of ['Control+a', 'Control+c', 'Control+Home', 'Control+v']) await page.press(key)
   const copied = ['When?', 'Today', 'M.', 'Kim wrote:When?']
   assert.deepEqual(await changeSender('home', 'studio'), [...copied, 'Today', 'Mara, Quay 5', 'Kim wrote:'])
+
+  // One that the user has edited stays until he says so.
+  await page.evaluate(`{
+    const text = ${text}
+    text.ownerDocument.defaultView.focus()
+    text.ownerDocument.getSelection().collapse(text.querySelector('.mail-signature').lastChild.lastChild, 4)
+  }`)
+  await page.type(' Lind')
+  const edited = await changeSender('studio', 'home')
+  assert.ok(edited.includes('Mara Lind, Quay 5'), edited.join())
+  await page.click('button', 'Replace signature')
+  const replaced = await page.evaluate<string>(`${text}.innerText`)
+  assert.deepEqual(replaced.split(/\s*\n\s*/), [...copied, 'Today', 'M.', 'Kim wrote:'])
   await page.close()
 })
 

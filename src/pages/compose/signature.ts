@@ -1,15 +1,18 @@
 import { ref, shallowRef } from 'vue'
 import type { Signature } from '#main/foundation/records/Signature.ts'
+import { useToast } from '#pages/composables/useToast.ts'
 import { htmlOf, ownNodes } from '#pages/editor/editableHtml.ts'
 import {
   contentOf,
   digestsOf,
+  editedSignatureLines,
   inLines,
   isWhole,
   keepPartsApart,
   signatureIn,
   signatureLines,
 } from '#pages/editor/signatureLines.ts'
+import { t } from '#pages/i18n.ts'
 import { EMPTY_LINE } from './bodyParts.ts'
 import { editor } from './composition.ts'
 
@@ -75,7 +78,7 @@ export function chooseSignature(id: number | null): void {
   putSignature(id, id !== ofSender)
 }
 
-function putSignature(id: number | null, isChosen = false): void {
+function putSignature(id: number | null, isChosen = false, oldLines = signatureLines): void {
   const { squire } = editor.value!
   const root = squire.getRoot()
   const nodes = root.ownerDocument.importNode(ownNodes(signatureHtml(id, isChosen)), true)
@@ -83,7 +86,7 @@ function putSignature(id: number | null, isChosen = false): void {
   if (present) {
     const caret = squire.getSelection()
     const { startContainer, startOffset } = caret
-    const [above, below] = writtenAround(present) as [Node[], Node[]]
+    const [above, below] = writtenAround(present, oldLines(present)) as [Node[], Node[]]
     present.replaceWith(...above, nodes, ...below)
     if (startContainer !== root && root.contains(startContainer)) {
       caret.setStart(startContainer, startOffset)
@@ -102,8 +105,7 @@ function putSignature(id: number | null, isChosen = false): void {
 }
 
 /** What the user has written above and below the signature's lines, but within its element. */
-function writtenAround(present: HTMLElement): Node[][] {
-  const own = signatureLines(present)
+function writtenAround(present: HTMLElement, own: ChildNode[]): Node[][] {
   const lines = [...present.childNodes]
   const end = own.length > 0 ? lines.indexOf(own.at(-1)!) : lines.length
   return [lines.slice(0, end), lines.slice(end)]
@@ -119,10 +121,29 @@ let lacksBySender = false
 export function swapDefaultSignature(before: number | null, after: number | null): void {
   noteSignature()
   ofSender = after
-  if (before === after || !isDefault(before)) return
+  if (before === after) return
+  if (!isDefault(before)) return tellOfEdited(after)
   lacksBySender ||= !presentSignature()
   editor.value!.squire.saveUndoState()
   putSignature(after)
+}
+
+function tellOfEdited(after: number | null): void {
+  const present = presentSignature()
+  if (!present || present.dataset.chosen !== undefined || isWhole(present) || idOf(present) === after) return
+  useToast().add({
+    type: 'info',
+    message: t('compose.window.signatureEdited'),
+    timeoutMs: 0,
+    key: 'signature-edited',
+    action: {
+      label: t('compose.library.replaceSignature'),
+      callback() {
+        editor.value!.squire.saveUndoState()
+        putSignature(ofSender, false, editedSignatureLines)
+      },
+    },
+  })
 }
 
 /** An undo brings back an earlier text, but not its sender. `first` is the default signature of the one that the mail begins with. */

@@ -25,6 +25,20 @@ export function signatureLines(signature: HTMLElement): ChildNode[] {
   return own.length > 0 ? between.filter(line => own.includes(line) || !contentOf(line)) : []
 }
 
+/** As `signatureLines`, with those that the user has rewritten in their places. */
+export function editedSignatureLines(signature: HTMLElement): ChildNode[] {
+  const digests = signature.dataset.lines?.split(' ') ?? []
+  const lines = [...signature.childNodes]
+  const written = lines.filter(contentOf)
+  const own = signatureLines(signature).filter(contentOf)
+  if (own.length === 0) return written.slice(-digests.length)
+  const [first, last] = [own[0]!, own.at(-1)!]
+  const above = written.indexOf(first) - digests.indexOf(digestOf(first))
+  const below = written.indexOf(last) + digests.length - 1 - digests.lastIndexOf(digestOf(last))
+  const edges = [written[Math.max(0, above)]!, written[Math.min(below, written.length - 1)]!]
+  return lines.slice(lines.indexOf(edges[0]!), lines.indexOf(edges[1]!) + 1)
+}
+
 const BLOCKS = 'address, blockquote, center, dl, div, h1, h2, h3, h4, h5, h6, hr, ol, p, pre, table, ul'
 
 /** Puts bare text into lines. Squire would do so at the next Backspace, and nobody would know them again. */

@@ -74,6 +74,7 @@ import {
   columnsOf,
   hasFolderFor,
   haveAccount,
+  withLatestRead,
   withoutOwnAnswer,
 } from './target.ts'
 import { rememberMarks } from './undoMarks.ts'
@@ -125,8 +126,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     key: 'Mod+N',
     inFields: true,
     isEnabled: always,
-    run: ({ leads, accountInView }) =>
-      openComposeWindow({ type: 'new', mailAccountId: leads[0]?.mail_account_id ?? accountInView }),
+    run: ({ accountInView }) => openComposeWindow({ type: 'new', mailAccountId: accountInView }),
   },
   {
     id: 'search',
@@ -171,7 +171,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'answer',
     isOffered: target => !areDrafts(target),
     isEnabled: oneRow,
-    run: target => compose('reply', target),
+    run: target => compose('reply', withLatestRead(target)),
   },
   {
     id: 'replyAll',
@@ -180,7 +180,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     key: 'Mod+Shift+R',
     place: 'answer',
     isEnabled: target => oneRow(target) && !areDrafts(target),
-    run: target => compose('replyall', target),
+    run: target => compose('replyall', withLatestRead(target)),
   },
   {
     id: 'forward',
@@ -189,7 +189,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     key: 'Mod+L',
     place: 'answer',
     isEnabled: oneRow,
-    run: target => compose('forward', target),
+    run: target => compose('forward', withLatestRead(target)),
   },
   {
     id: 'archive',
@@ -370,7 +370,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'passOn',
     isOffered: target => !allLieIn('drafts', target),
     isEnabled: oneRow,
-    run: async target => redirect(await wholeLead(target)),
+    run: async target => redirect(await wholeLead(withLatestRead(target))),
   },
   {
     id: 'runRule',
@@ -408,8 +408,8 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'view',
     isOffered: target => !target.isOwnWindow,
     isEnabled: oneRow,
-    run: ({ leads }) =>
-      window.windowAPI.openThreadWindow({ mailPid: leads[0]!.pid, subject: leads[0]!.subject }),
+    run: ({ leads: [lead], accountInView }) =>
+      window.windowAPI.openThreadWindow({ mailPid: lead!.pid, subject: lead!.subject, accountInView }),
   },
   {
     id: 'sendTo',
@@ -429,7 +429,8 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     key: 'Mod+P',
     place: 'view',
     isEnabled: oneRow,
-    run: async ({ leads }) => (await import('#pages/reading/printing.ts')).printMail(leads[0]!.pid),
+    run: async target =>
+      (await import('#pages/reading/printing.ts')).printMail(withLatestRead(target).leads[0]!.pid),
   },
   {
     id: 'shortcuts',

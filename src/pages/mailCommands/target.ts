@@ -10,6 +10,8 @@ import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 export interface CommandTarget {
   /** One mail for each selected row: the one that the row shows. */
   leads: readonly MailSummary[]
+  /** What an answer is for, in the open conversation; else that is the one that the row shows. */
+  toAnswer?: MailSummary
   /** All that the rows stand for, as far as the page holds it. */
   mails: readonly MailSummary[]
   /** One mail for each row that shows a whole conversation. Tags go to all its mails, also in other folders. */
@@ -46,6 +48,10 @@ export interface WholeView {
   /** Its list is still open, and shows a mail wherever it lies. */
   showsDeleted(): boolean
 }
+
+/** As the user has read it: to be answered, passed on or printed. */
+export const withLatestRead = (target: CommandTarget): CommandTarget =>
+  target.toAnswer ? { ...target, leads: [target.toAnswer] } : target
 
 /** Every mail of the target; none when the user has called the command off. */
 export async function allMailsOf(target: CommandTarget): Promise<MailSummary[]> {

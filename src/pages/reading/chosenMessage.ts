@@ -33,6 +33,9 @@ export const chosenMessage = computed(() =>
   chosenOrNeighbour(messagesOf(shownConversation.value), ({ pid }) => !leavingPids.value.has(pid)),
 )
 
+/** What an answer quotes. */
+export const messageToAnswer = computed(() => chosenMessage.value ?? shownConversation.value?.toAnswer)
+
 /** With its other copies in the folder, as when it came directly and by a list: they show as one message. */
 export const chosenMails = computed(() => {
   const message = chosenMessage.value

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { bodyRequests } from '#main/bodies/fetch/bodyRequests.ts'
+import type { ComposePayload } from '#main/compose/channels.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import type { FinishedMove, MailTextClick } from '#main/desktop/channels.ts'
 import { presentPidOf } from '#main/desktop/presentPid.ts'
@@ -1039,6 +1040,42 @@ test('a key means the message that the keyboard has gone into, and the next one 
     await eventually(() => deleted.length > 0, 'something is deleted')
     assert.deepEqual(deleted, [[pid]])
   }
+})
+
+test('an answer is for the newest mail that was read, and the pane shows which', async () => {
+  const opened: ComposePayload[] = []
+  const page = await openFolder(['The question', 'A correction'], {
+    'open-compose-mail-window'(payload) {
+      opened.push(payload)
+      return false
+    },
+  })
+  const correction = db.prepare<[string | null]>(`UPDATE mails SET thread_id = ?, flags = '[]' WHERE pid = 2`)
+  correction.run(null)
+  await page.push('refresh-all-mail-data-from-db')
+  await page.until(`document.querySelectorAll('.mail-list [role=option]').length === 2`)
+  await page.evaluate(`document.querySelectorAll('.mail-list [role=option]')[1].click()`)
+  await frameShows(page, 'The question')
+  const isFor = (pid: number) => `document.querySelector('[data-pid="${pid}"] > .to-answer')`
+
+  correction.run('1:plan')
+  await page.push('refresh-all-mail-data-from-db')
+  await frameShows(page, 'A correction')
+  await page.until(isFor(1))
+  await page.click('button', 'Reply')
+  db.exec(`UPDATE mails SET flags = '["seen"]'`)
+  await page.push('refresh-all-mail-data-from-db')
+  await page.until(isFor(2))
+  for (const name of ['Reply', 'Forward']) await page.click('button', name)
+  await eventually(() => opened.length === 3, 'three windows are asked for')
+  assert.deepEqual(
+    opened.map(payload => [payload.type, 'mailPid' in payload && payload.mailPid]),
+    [
+      ['reply', 1],
+      ['reply', 2],
+      ['forward', 2],
+    ],
+  )
 })
 
 test('a key means the closed message that the keyboard has gone on to', async () => {

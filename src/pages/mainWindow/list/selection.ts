@@ -9,7 +9,12 @@ import { t } from '#pages/i18n.ts'
 import { leavingPids, returningPids } from '#pages/mailCommands/leavingMails.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
 import type { CommandTarget, WholeView } from '#pages/mailCommands/target.ts'
-import { chooseMessage, chosenMails } from '#pages/reading/chosenMessage.ts'
+import {
+  chooseMessage,
+  chosenMails,
+  messageToAnswer,
+  shownConversation,
+} from '#pages/reading/chosenMessage.ts'
 import type { MailView } from '../views.ts'
 import { type GroupedList, type MailGroup, placeOfKey, placesIn } from './grouping.ts'
 import type { ListRow } from './ListRow.ts'
@@ -180,13 +185,16 @@ async function loadRows({ view, tab }: NonNullable<typeof shownQuery.value>): Pr
 
 export function targetOf(groups: readonly MailGroup[]): CommandTarget {
   const view = shownQuery.value?.view.scope
+  const openedHere = shownConversation.value?.opened.pid
+  const isOpen = groups.length === 1 && groups[0]!.mails.some(({ pid }) => pid === openedHere)
   const loadRest = async () => {
     const { rest, unloadedOfSenders } = await loadGroupRest(groups, view)
     return unloadedOfSenders === 0 || (await mayTakeUnloaded(unloadedOfSenders)) ? rest : null
   }
   return {
-    // The opened mail stays the one that is answered when a newer one arrives.
+    // The opened mail stays the one that is meant when a newer one arrives.
     leads: groups.map(({ mails }) => mails.find(({ pid }) => pid === openedPid.value) ?? mails[0]!),
+    toAnswer: isOpen ? messageToAnswer.value : undefined,
     mails: groups.flatMap(group => group.mails),
     conversationPids: groups.flatMap(({ key, mails: [mail] }) => (key === mail!.thread_id ? mail!.pid : [])),
     keepsMovedMails: !shownQuery.value?.view.folders,
