@@ -14,6 +14,8 @@ showPushedToasts()
 reportActivity()
 // While an input method composes a word, Tab, Escape and the arrows choose among its proposals.
 window.addEventListener('keydown', event => event.isComposing && event.stopPropagation(), true)
+// Vue waits for the end of the word, but what is suggested follows each letter: the last syllable in Korean has no end.
+window.addEventListener('input', ({ target }) => Reflect.set(target!, 'composing', false), true)
 // Many people double-click on everything, which would answer a mail twice, or close a menu again. A third click is meant,
 // and so is each on a button that moves something a step.
 window.addEventListener(

@@ -184,13 +184,20 @@ export function stopCollecting(): void {
   window.removeEventListener('keydown', collect, true)
 }
 
-/** Presses what was collected where the focus is by now, after what another window holds. */
-export async function pressCollectedKeys(heldAs?: string): Promise<void> {
+/**
+ * Presses what was collected where `focus` leads, after what another window holds. From then on an input method takes
+ * the keys, so all earlier ones must be there before.
+ */
+export async function pressCollectedKeys(
+  heldAs: string | undefined,
+  focus: () => Promise<void>,
+): Promise<void> {
   if (heldAs) {
     const held = await askForKeys(heldAs)
     await framesStarted
     collected.unshift(...held.keys, ...unseen.filter(({ code }) => !held.down.includes(code)))
   }
+  await focus()
   while (collected.length > 0) await press(collected.splice(0))
   stopCollecting()
 }

@@ -188,6 +188,18 @@ export function createHands(call: PageCall, errors: readonly string[]) {
       await call('Input.insertText', { text })
     },
 
+    /** Writes a word as an input method does, which shows each of these before the last one stays. */
+    async compose(...steps: string[]): Promise<void> {
+      await call('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
+      for (const text of steps)
+        await call('Input.imeSetComposition', {
+          text,
+          selectionStart: text.length,
+          selectionEnd: text.length,
+        })
+      await call('Input.insertText', { text: steps.at(-1) })
+    },
+
     /** Replaces what stands in a field; `role` as in `click`. */
     async fill(name: string, text: string, role = 'textbox'): Promise<void> {
       const { backendNodeId } = await find(role, name)

@@ -228,6 +228,29 @@ test('a line that begins within a paragraph or a cell of a table is a line of it
   }
 })
 
+test('what an input method writes stands in a line, goes with one undo, and is followed by the suggestions', async () => {
+  const asked: string[] = []
+  const page = await openDraft('', {
+    answers: {
+      'contacts:suggest-recipients': text => {
+        asked.push(text)
+        return []
+      },
+    },
+  })
+  await page.evaluate(`document.querySelector('main iframe').contentWindow.focus()`)
+  await page.compose('ㅇ', '', '안')
+  await page.compose('か', 'かん', '漢')
+  await page.compose('じ', '字')
+  const html = () => page.evaluate<string>(`${TEXT}.innerHTML`)
+  assert.equal(await html(), '<div>안漢字</div>')
+  await page.press('Control+z')
+  assert.equal(await html(), '<div>안漢</div>')
+  await page.evaluate(`document.querySelector('[role=combobox]').focus()`)
+  await page.compose('기', '김', '김ㅁ')
+  assert.ok(asked.includes('김'))
+})
+
 test('text from a word processor brings its pictures along', async () => {
   const pictures = await Promise.all(
     (['png', 'jpeg'] as const).map(async (type, at) => {

@@ -1,7 +1,10 @@
 import type Squire from 'squire-rte'
+import { inLines } from './signatureLines.ts'
 
 const SWITCHES = ['B', 'I', 'U', 'S']
 export const INDENT = '\u00a0'.repeat(4)
+/** The code of each key that it takes for itself. */
+const OF_INPUT_METHOD = 229
 /** Without a text they still show something, or hold a table together. */
 const NEVER_EMPTY = 'img, hr, td, th'
 
@@ -23,6 +26,8 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
     })
   }
 
+  followInputMethod(squire)
+
   const splitBlock = squire.splitBlock.bind(squire)
   squire.splitBlock = (lineBreakOnly, range = squire.getSelection()) => {
     if (!lineBreakOnly && openQuote(squire, range)) return squire
@@ -33,6 +38,25 @@ export function setKeys(squire: Squire, tabIndents: boolean): void {
     for (const tag of off) if (squire.hasFormat(tag)) squire.changeFormat(null, { tag })
     return squire
   }
+}
+
+/** What it composes comes without the keys at which Squire remembers a step, and can leave a short text without its line. */
+function followInputMethod(squire: Squire): void {
+  const root = squire.getRoot()
+  root.addEventListener('keydown', ({ keyCode, isComposing }) => {
+    if (keyCode === OF_INPUT_METHOD && !isComposing) squire.modifyDocument(() => squire.saveUndoState())
+  })
+  root.addEventListener('compositionend', () => {
+    const isInLines = [...root.childNodes].every(({ nodeName }) => nodeName !== '#text' && nodeName !== 'BR')
+    if (isInLines) return
+    const caret = squire.getSelection()
+    const { startContainer, startOffset } = caret
+    squire.modifyDocument(() => inLines(root))
+    if (startContainer === root) caret.setStart(root.lastChild!, 0)
+    else caret.setStart(startContainer, startOffset)
+    caret.collapse(true)
+    squire.setSelection(caret)
+  })
 }
 
 const BLOCK = 'address, blockquote, dd, div, dt, h1, h2, h3, h4, h5, h6, li, p, pre, td, th'
