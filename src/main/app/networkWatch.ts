@@ -19,12 +19,11 @@ import { endWaitsOfCutOffs, processOutbox } from '#main/sending/outbox/processOu
 import { processSentCopies } from '#main/sending/sentCopies/processSentCopies.ts'
 import { reactivateFailedSentCopies } from '#main/sending/sentCopies/SentCopyDAO.ts'
 import { endDeadLines } from '#main/sending/smtpSignIn.ts'
+import { networkStatus } from '#main/sync/networkRequests.ts'
 import { createConnectivityCatchUp } from '#main/sync/recovery/ConnectivityCatchUp.ts'
 import { createWakeRecovery } from '#main/sync/recovery/WakeRecovery.ts'
 import { power } from '#platform/power.ts'
 
-/** A network that has just come back may not be usable yet. */
-const SETTLE_MS = 5_000
 const CRYPTO_FOLLOW_UP_MS = 10_000
 /** After a wake, the sync comes behind the live connections that are rebuilt. */
 const WAIT_CONNECTED_MS = 10_000
@@ -60,11 +59,8 @@ function syncAll(): void {
 export function startNetworkMonitor(): void {
   networkMonitor.start()
   networkMonitor.onChange(isOnline => {
-    broadcast('network:status-changed', { isOnline })
-    const whenSettled = () => {
-      if (!isLeaving()) void catchUp()
-    }
-    if (isOnline) setTimeout(whenSettled, SETTLE_MS)
+    broadcast('network:status-changed', networkStatus())
+    if (isOnline && !isLeaving()) void catchUp()
   })
 }
 
@@ -81,7 +77,7 @@ export function startWakeHandling(): void {
         dropAllCaptureConnections()
       },
       waitForNetwork: graceMs => networkMonitor.checkWithGrace(graceMs),
-      announceNetworkStatus: isOnline => broadcast('network:status-changed', { isOnline }),
+      announceNetworkStatus: () => broadcast('network:status-changed', networkStatus()),
       recoverLiveSync: () => recoverLiveSyncConnections({ waitConnectedMs: WAIT_CONNECTED_MS }),
       catchUp: () => catchUp({ liveSyncDone: true }),
     }),

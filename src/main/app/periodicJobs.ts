@@ -64,7 +64,7 @@ const JOBS: readonly PeriodicJob[] = [
     run: () => readSetting(triageSettings.followUpEnabled) && processDueFollowUps(),
   },
   { label: 'follow-up reply check', everyMs: 2 * MINUTE, run: runFollowUpReplyCheck },
-  { label: 'outbox', everyMs: MINUTE / 2, run: processOutbox },
+  { label: 'outbox', everyMs: 5_000, run: processOutbox },
   { label: 'sent copies', everyMs: MINUTE / 2, run: processSentCopies },
   { label: 'calendar changes', everyMs: MINUTE / 2, run: () => processCalDAVWriteQueue() },
   { label: 'held-back tag changes', everyMs: 5_000, run: () => saveHeldBackTagChanges(db) },

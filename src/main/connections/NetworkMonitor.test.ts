@@ -2,13 +2,18 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { type AddressInfo, createServer } from 'node:net'
 import { test } from 'node:test'
+import { createServer as createTlsServer } from 'node:tls'
+import { createAuthority } from '#test/servers/certificates.ts'
 import { NetworkMonitor } from './NetworkMonitor.ts'
 
-async function listen(port = 0) {
+async function listen(port = 0, greeting = '* OK') {
   let connections = 0
   const server = createServer(socket => {
     connections++
-    socket.destroy()
+    socket
+      .on('error', () => {})
+      .resume()
+      .end(greeting)
   }).listen(port, '127.0.0.1')
   await once(server, 'listening')
   return {
@@ -48,6 +53,32 @@ test('changes are told once, and a grace bridges a network that needs a moment',
   assert.equal(await check, true)
   assert.deepEqual(changes, [false, true])
   await back.close()
+})
+
+test('a login page that answers in place of the servers is told apart from an outage, until one of them is back', async t => {
+  t.mock.method(console, 'info', () => {})
+  const portal = await listen(0, 'HTTP/1.1 302 Found')
+  const { target } = portal
+  const secure = { ...target, host: 'localhost', isSecure: true }
+  const monitor = new NetworkMonitor({ readTargets: () => [target, secure], publicNames: [] })
+  assert.equal(await monitor.checkNow(), true, 'nobody had trouble with it yet')
+  assert.equal(await monitor.lookCloser(), false)
+  assert.equal(monitor.wantsSignIn, true)
+  await portal.close()
+  assert.deepEqual([await monitor.checkNow(), monitor.wantsSignIn], [false, false])
+
+  const { cert, key } = createAuthority().issue({ names: ['mail.example.test'] })
+  const foreign = createTlsServer({ cert, key }).listen(target.port, '127.0.0.1')
+  await once(foreign, 'listening')
+  for (const host of ['localhost', '127.0.0.1']) {
+    const targets = [{ ...secure, host }]
+    const other = new NetworkMonitor({ readTargets: () => targets, publicNames: [] })
+    assert.deepEqual([await other.lookCloser(), other.wantsSignIn], [false, true])
+  }
+  await new Promise(done => foreign.close(done))
+  const server = await listen(target.port)
+  assert.deepEqual([await monitor.checkNow(), monitor.wantsSignIn], [true, false])
+  await server.close()
 })
 
 test('a bridge on this computer does not hide an outage of the other servers', async () => {

@@ -1,5 +1,8 @@
 import { lookup } from 'node:dns/promises'
+import { connect, isIP, type Socket } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { checkServerIdentity, connect as connectTls } from 'node:tls'
+import { codeOf } from '#main/foundation/failures.ts'
 import { isLocalProtonBridge } from '#main/foundation/LoopbackHost.ts'
 import { accountServices } from './accountServices.ts'
 import { reachServer } from './reachServer.ts'
@@ -12,6 +15,8 @@ import { reachServer } from './reachServer.ts'
 interface ServerTarget {
   host: string
   port: number
+  /** It expects TLS from the first byte on. */
+  isSecure?: boolean
   /** Runs on this computer and passes on to a provider, so it answers without a network, too. */
   isBridge?: boolean
   /** Nobody has reached it for days: it may have another name now, or be gone for good. */
@@ -26,17 +31,22 @@ interface NetworkMonitorOptions {
 }
 
 const CHECK_INTERVAL_ONLINE_MS = 30_000
-const CHECK_INTERVAL_OFFLINE_MS = 10_000
+const CHECK_INTERVAL_OFFLINE_MS = 2_000
 const TCP_CONNECT_TIMEOUT_MS = 5_000
 const RETRY_DELAY_MS = 1_000
 /** A check that fires this late was held up by a sleep of the computer. */
 const LATE_CHECK_MS = 5_000
 const WAKE_GRACE_MS = 10_000
 
+/** "stranger": something else answers at the server's address, such as the login page of a hotel's network. */
+type Answer = 'server' | 'stranger' | 'nobody'
+
 export class NetworkMonitor {
   readonly #options: NetworkMonitorOptions
   readonly #listeners = new Set<(isOnline: boolean) => void>()
   #isOnline = true
+  #hasStranger = false
+  #isInDoubt = false
   #lastCheck = 0
   #running = false
   #timer: NodeJS.Timeout | undefined
@@ -51,12 +61,17 @@ export class NetworkMonitor {
     return this.#isOnline
   }
 
+  /** Offline, since something else answers in place of the servers: the network may want a sign-in first. */
+  get wantsSignIn(): boolean {
+    return this.#hasStranger
+  }
+
   /** When the last check ended; 0 before the first. */
   get lastCheck(): number {
     return this.#lastCheck
   }
 
-  /** Calls the listener on every change of the verdict. */
+  /** Calls the listener on every change of the verdict, and when the reason for being offline changes. */
   onChange(listener: (isOnline: boolean) => void): () => void {
     this.#listeners.add(listener)
     return () => {
@@ -81,6 +96,13 @@ export class NetworkMonitor {
     return this.#check(0)
   }
 
+  /** For whoever could not connect although the app is online: has a server say who it is. */
+  async lookCloser(): Promise<boolean> {
+    await this.#inFlight
+    this.#isInDoubt = true
+    return this.#check(0)
+  }
+
   /** Keeps trying for the grace before it settles on offline. */
   async checkWithGrace(graceMs: number): Promise<boolean> {
     if (this.#inFlight && (await this.#inFlight)) return true
@@ -91,55 +113,64 @@ export class NetworkMonitor {
     if (!this.#running) return
     clearTimeout(this.#timer)
     const dueAt = Date.now() + delayMs
-    this.#timer = setTimeout(async () => {
-      await this.#check(Date.now() - dueAt >= LATE_CHECK_MS ? WAKE_GRACE_MS : 0)
-      this.#planCheck(this.#isOnline ? CHECK_INTERVAL_ONLINE_MS : CHECK_INTERVAL_OFFLINE_MS)
-    }, delayMs)
+    this.#timer = setTimeout(
+      () => this.#check(Date.now() - dueAt >= LATE_CHECK_MS ? WAKE_GRACE_MS : 0),
+      delayMs,
+    )
   }
 
   #check(graceMs: number): Promise<boolean> {
     this.#inFlight ??= this.#runCheck(graceMs).finally(() => {
       this.#inFlight = null
+      this.#planCheck(this.#isOnline ? CHECK_INTERVAL_ONLINE_MS : CHECK_INTERVAL_OFFLINE_MS)
     })
     return this.#inFlight
   }
 
   async #runCheck(graceMs: number): Promise<boolean> {
     const giveUpAt = Date.now() + graceMs
-    let online = await this.#probe()
-    while (!online && Date.now() + RETRY_DELAY_MS <= giveUpAt) {
+    let answer = await this.#probe()
+    while (answer !== 'server' && Date.now() + RETRY_DELAY_MS <= giveUpAt) {
       await sleep(RETRY_DELAY_MS)
-      online = await this.#probe()
+      answer = await this.#probe()
     }
-    this.#settle(online)
+    this.#settle(answer)
     this.#lastCheck = Date.now()
-    return online
+    return answer === 'server'
   }
 
-  async #probe(): Promise<boolean> {
+  async #probe(): Promise<Answer> {
     try {
       const targets = new Map(
         (await this.#options.readTargets()).map(target => [`${target.host}:${target.port}`, target]),
       )
-      if (targets.size === 0) return await anyNameResolves(this.#options.publicNames)
+      const anyName = async () => ((await anyNameResolves(this.#options.publicNames)) ? 'server' : 'nobody')
+      if (targets.size === 0) return await anyName()
       const servers = [...targets.values()].filter(target => !target.isBridge)
-      if (servers.length === 0) return await anyConnects([...targets.values()])
-      if (await anyConnects(servers)) return true
+      if (servers.length === 0) return await answerOfAny([...targets.values()])
+      const answer = await answerOfAny(servers, this.#isInDoubt || !this.#isOnline)
+      if (answer !== 'nobody') return answer
       // The bridge may still reach its provider. And as long as the app counts as offline, nobody hears of a gone server.
       const mayTell = servers.length === targets.size && !servers.every(target => target.mayBeGone)
-      return !mayTell && (await anyNameResolves(this.#options.publicNames))
+      return mayTell ? 'nobody' : await anyName()
     } catch {
-      return false
+      return 'nobody'
     }
   }
 
-  #settle(online: boolean): void {
-    if (online === this.#isOnline) return
-    this.#isOnline = online
-    console.info(`[NetworkMonitor] Status changed: ${online ? 'ONLINE' : 'OFFLINE'}`)
+  #settle(answer: Answer): void {
+    this.#isInDoubt = false
+    const isOnline = answer === 'server'
+    const hasStranger = answer === 'stranger'
+    if (isOnline === this.#isOnline && hasStranger === this.#hasStranger) return
+    this.#isOnline = isOnline
+    this.#hasStranger = hasStranger
+    console.info(
+      `[NetworkMonitor] Status changed: ${isOnline ? 'ONLINE' : hasStranger ? 'SIGN-IN WANTED' : 'OFFLINE'}`,
+    )
     for (const listener of this.#listeners) {
       try {
-        listener(online)
+        listener(isOnline)
       } catch (error) {
         console.error('[NetworkMonitor] Listener error:', error)
       }
@@ -159,14 +190,42 @@ async function anyNameResolves(names: readonly string[]): Promise<boolean> {
   return false
 }
 
-/** Connects to all at once; the first connection decides. */
-async function anyConnects(targets: ServerTarget[]): Promise<boolean> {
-  try {
-    await Promise.any(targets.map(target => reachServer(target, TCP_CONNECT_TIMEOUT_MS)))
-    return true
-  } catch {
-    return false
-  }
+/** Asks all at once, and nothing is sent; the first server decides. */
+async function answerOfAny(targets: readonly ServerTarget[], isInDoubt = false): Promise<Answer> {
+  const answers = targets.map(async target => {
+    if (!isInDoubt) await reachServer(target, TCP_CONNECT_TIMEOUT_MS)
+    const answer = isInDoubt ? await whoAnswers(target) : 'server'
+    return answer === 'server' ? answer : Promise.reject(answer)
+  })
+  return Promise.any(answers).catch(({ errors }: AggregateError) =>
+    errors.includes('stranger') ? 'stranger' : 'nobody',
+  )
+}
+
+/** Whether its certificate is trusted is for those to say who hand it a password. */
+function whoAnswers({ host, port, isSecure }: ServerTarget): Promise<Answer> {
+  const address = { host, port, timeout: TCP_CONNECT_TIMEOUT_MS }
+  if (!isSecure)
+    // A mail server speaks first.
+    return answerOn(connect(address), (socket, tell) =>
+      socket.once('data', greeting => tell(/^(\* |220)/.test(greeting.toString('latin1')))),
+    )
+  const servername = isIP(host) ? undefined : host
+  return answerOn(connectTls({ ...address, servername, rejectUnauthorized: false }), (socket, tell) =>
+    socket.once('secureConnect', () => tell(!checkServerIdentity(host, socket.getPeerCertificate()))),
+  )
+}
+
+function answerOn<S extends Socket>(
+  socket: S,
+  listen: (socket: S, tell: (isServer: boolean) => void) => void,
+): Promise<Answer> {
+  const { promise, resolve } = Promise.withResolvers<Answer>()
+  const isForeignSpeech = (error: unknown) => /^(EPROTO$|ERR_SSL_)/.test(codeOf(error))
+  listen(socket, isServer => resolve(isServer ? 'server' : 'stranger'))
+  socket.on('error', error => resolve(isForeignSpeech(error) ? 'stranger' : 'nobody'))
+  for (const event of ['timeout', 'close']) socket.once(event, () => resolve('nobody'))
+  return promise.finally(() => socket.destroy())
 }
 
 /** Names of public resolvers; without an account they are all there is to ask for. */
@@ -180,10 +239,16 @@ export const networkMonitor = new NetworkMonitor({
 
 /** Mail can leave while no incoming server answers. A bridge answers without a network, too, and would refuse it. */
 export async function canSend(): Promise<boolean> {
-  return networkMonitor.isOnline || anyConnects(serversOf('outgoing').filter(({ isBridge }) => !isBridge))
+  if (networkMonitor.isOnline) return true
+  const servers = serversOf('outgoing').filter(({ isBridge }) => !isBridge)
+  return (await answerOfAny(servers, true)) === 'server'
 }
 
-function serversOf(side: 'incoming' | 'outgoing'): ServerTarget[] {
+export async function outgoingServerAnswers(accountId: number): Promise<boolean> {
+  return (await answerOfAny(serversOf('outgoing', accountId), true)) === 'server'
+}
+
+function serversOf(side: 'incoming' | 'outgoing', ofAccount?: number): ServerTarget[] {
   const { findAllAccounts, getStoredCredentialsForMailAccount, mayBeClosed } = accountServices()
   const orNone = <T>(read: () => T[]): T[] => {
     try {
@@ -194,12 +259,14 @@ function serversOf(side: 'incoming' | 'outgoing'): ServerTarget[] {
   }
   return orNone(findAllAccounts).flatMap(({ id }) =>
     orNone(() => {
+      if (ofAccount !== undefined && id !== ofAccount) return []
       const credentials = getStoredCredentialsForMailAccount(id)
       const host = credentials?.[`${side}_server`]
       if (!host) return []
       const port = Number(credentials[`${side}_port`]) || DEFAULT_PORTS[side]
       const isBridge = isLocalProtonBridge(credentials.provider, host)
-      return [{ host, port, isBridge, mayBeGone: mayBeClosed(id) }]
+      const isSecure = Boolean(credentials[`${side}_secure`])
+      return [{ host, port, isSecure, isBridge, mayBeGone: mayBeClosed(id) }]
     }),
   )
 }

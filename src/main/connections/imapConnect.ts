@@ -7,8 +7,14 @@ import {
   type SignInPause,
   signInFingerprint,
 } from './AccountSignInGate.ts'
-import { describeImapError, isCredentialRejection, isImapConnectionClosed } from './imapErrors.ts'
+import {
+  describeImapError,
+  isAuthenticationFailedError,
+  isCredentialRejection,
+  isImapConnectionClosed,
+} from './imapErrors.ts'
 import { closeQuietly } from './imapOwnedClient.ts'
+import { networkMonitor } from './NetworkMonitor.ts'
 import { staleTokenError } from './staleTokens.ts'
 
 /**
@@ -32,7 +38,8 @@ export function guardConnect(client: ImapFlow, accountId: number, credentials: M
           'auth-rejected',
           describeImapError(error),
         )
-      }
+      } else if (networkMonitor.isOnline && !isAuthenticationFailedError(error))
+        void networkMonitor.lookCloser()
       throw error
     }
     noteSignedIn(accountId)

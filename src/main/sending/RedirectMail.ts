@@ -10,7 +10,6 @@ import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { mailboxPathSql } from '#main/foundation/mailboxIds.ts'
 import { getSanitizedMessageId } from '#main/foundation/mails/messageIds.ts'
 import { positiveInt } from '#main/foundation/positiveInt.ts'
-import { t } from '#main/i18n/mainI18n.ts'
 import { identityMatches } from '#main/identity/envelopeIdentity.ts'
 import { messageIdOf, plainMessageId } from '#main/identity/storedId.ts'
 import { listByAccount } from '#main/localCopy/accounts/MailAccountAliasDAO.ts'
@@ -24,9 +23,9 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import { SYNTHETIC_MESSAGE_ID_SUFFIX } from '#main/threads/joinRules.ts'
 import type { RedirectRequest, RedirectResult } from './channels.ts'
 import { buildResentHeaderBlock, prependResentHeaders } from './ResentHeaders.ts'
+import { explainFailure } from './sendSMTPMail.ts'
 import { processSentCopies } from './sentCopies/processSentCopies.ts'
 import { enqueueSentCopy, withStoredCopy } from './sentCopies/SentCopyDAO.ts'
-import { allRecipientsRejectedMessage } from './shared/rejectedRecipients.ts'
 import {
   AnswerLostError,
   deliverRawMessage,
@@ -154,7 +153,7 @@ async function fetchAndSend(
     return await withStoredCopy(raw, send)
   } catch (error) {
     console.error(`[Redirect] SMTP send failed for pid=${target.pid}`, error)
-    const text = allRecipientsRejectedMessage(error, t) ?? errorMessage(error)
+    const { text } = await explainFailure(error, accountId)
     const mayHaveLeft = error instanceof AnswerLostError && { mayHaveLeft: true }
     return { ok: false, code: 'send_failed', error: text, transient: isNetworkError(error), ...mayHaveLeft }
   }

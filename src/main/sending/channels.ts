@@ -48,8 +48,8 @@ export interface RejectedRecipient {
 /** The page shows `partialDeliveryToast` for `rejectedRecipients`, and `describeCryptoSendError` for a typed `error`. */
 export type SendOutcome =
   | { ok: true; queued?: undefined; messageId: string; rejectedRecipients?: RejectedRecipient[] }
-  /** `isSending`: the server is slow, and the outbox tells how it ends. `waitsForUser`: the outbox has told what for. */
-  | { ok: true; queued: true; outboxId: number; isSending?: true; waitsForUser?: true }
+  /** `isSending`: the server is slow, and the outbox tells how it ends. */
+  | { ok: true; queued: true; outboxId: number; isSending?: true }
   | { ok: false; error: string; reauth_required?: true }
 
 /** The JSON text of a `T`. */

@@ -241,7 +241,7 @@ test('a server that hangs up over the many whom it must refuse gets the mail for
     response,
   }))
   const putOff = new HungUpError(new Error('421 Too many errors'), answers, false)
-  assert.equal(failedSend(putOff, account.id).obstacle, 'put-off')
+  assert.equal((await failedSend(putOff, account.id)).obstacle, 'put-off')
 })
 
 test('that a recipient was refused for good is also told outside the app, once no window of it is in front', async t => {

@@ -103,7 +103,7 @@ async function sendFromOutbox(
   const queued = getOutboxItemForEdit(outboxId)
   if (queued && (await leaveToUser(queued))) {
     broadcastOutboxStatus()
-    return { ok: true, queued: true, outboxId, waitsForUser: true }
+    return { ok: true, queued: true, outboxId }
   }
   const result = await sendSMTPMail({
     ...mail,

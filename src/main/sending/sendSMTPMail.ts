@@ -1,5 +1,7 @@
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError, logConnectionFailure } from '#main/connections/networkErrors.ts'
+import { certificateProblemOf } from '#main/connections/trust/TlsVerificationError.ts'
 import { playSendSound } from '#main/desktop/sounds.ts'
 import { saveSentMailLocally } from '#main/folders/localSentCopy.ts'
 import { generateStableMessageId, namedRecipient } from '#main/foundation/addresses/outgoingAddresses.ts'
@@ -32,6 +34,7 @@ import { attachLocalMailPid, enqueueSentCopy, withStoredCopy } from './sentCopie
 import { holdSentCopySources } from './sentCopies/sourceHolds.ts'
 import { listUnfiledFiles } from './sentCopies/unfiledFiles.ts'
 import { allRecipientsRejectedMessage } from './shared/rejectedRecipients.ts'
+import type { WaitReason } from './shared/waitReasons.ts'
 import {
   AnswerLostError,
   CutOffError,
@@ -54,6 +57,10 @@ export interface FailedSend {
   error: string
   refusal?: SmtpRefusal
   obstacle?: Obstacle
+  /** With an obstacle that is no answer of the server. */
+  wait?: WaitReason
+  /** No server has the name that the account gives. */
+  isNameUnknown?: boolean
   /** With `answer-lost`: if the server took the mail, then not for them. */
   rejectedRecipients?: RejectedRecipient[]
 }
@@ -67,6 +74,9 @@ export interface FailedSend {
  * - `put-off`: the server wants it later, as when too many left within the hour
  */
 type Obstacle = 'line' | 'cut-off' | 'answer-lost' | 'quit' | 'unasked' | 'put-off'
+
+/** What a server puts before each line of its words: a reply code, and a status such as 5.7.1. */
+const REPLY_CODES = /^\d{3}(?:[ -]\d\.\d+\.\d+)?[ -]/gm
 
 /** The reply by which a server asks for TLS first. */
 const TLS_REQUIRED = 530
@@ -208,19 +218,53 @@ export const withoutCredentials = (): FailedSend => ({
 })
 
 /** What a thrown failure of an attempt says, of the mail and to the user. */
-export function failedSend(error: unknown, accountId: number): FailedSend {
+export async function failedSend(error: unknown, accountId: number): Promise<FailedSend> {
   if (error instanceof SmtpRefusalError)
     return { ok: false, error: error.message, refusal: error.smtpRefusal }
   logConnectionFailure('[SMTP] send failed:', error)
   const obstacle = obstacleOf(error)
-  const text = allRecipientsRejectedMessage(error, t) ?? textOfFailure(error, accountId)
+  const { wait, text } = await explainFailure(error, accountId)
   const { rejectedRecipients } = error instanceof AnswerLostError ? error : {}
   return {
     ok: false,
     error: text,
     ...(obstacle && { obstacle }),
+    ...(wait && { wait }),
+    ...(/ENOTFOUND/.test(errorMessage(error)) && { isNameUnknown: true }),
     ...(rejectedRecipients && { rejectedRecipients }),
   }
+}
+
+/** The text is for the user, and says what the library only codes. */
+export async function explainFailure(
+  error: unknown,
+  accountId: number,
+): Promise<{ text: string; wait?: WaitReason }> {
+  const refused = allRecipientsRejectedMessage(error, t)
+  if (refused) return { text: refused }
+  if (error instanceof AnswerLostError) return { text: error.message, wait: 'unconfirmed' }
+  if (certificateProblemOf(error) && isPinnedBridge(accountId))
+    return { text: t('settings.accounts.bridge.changed') }
+  const wait = await waitReasonFor(error)
+  if (wait) return { text: t(`outboxPanel.waits.${wait}`), wait }
+  const { response, responseCode } = fieldsOf(error)
+  const words = responseCode ? textOf(response).replaceAll(REPLY_CODES, '').trim() : ''
+  return {
+    text: words
+      ? t('imapSmtpForm.serverSays', { error: words })
+      : errorMessage(error, t('redirect.refused.send_failed')),
+  }
+}
+
+async function waitReasonFor(error: unknown): Promise<WaitReason | undefined> {
+  if (error instanceof CutOffError) return 'cutOff'
+  const { responseCode, command } = fieldsOf(error)
+  if (responseCode || wasThreadEnded(error)) return undefined
+  if (!isNetworkError(error))
+    // Such as the login page of a hotel's network.
+    return COMMANDS_BEFORE_MAIL.includes(textOf(command)) ? 'stranger' : undefined
+  if (await networkMonitor.lookCloser()) return 'server'
+  return networkMonitor.wantsSignIn ? 'stranger' : 'offline'
 }
 
 function obstacleOf(error: unknown): Obstacle | undefined {
@@ -239,13 +283,9 @@ function obstacleOf(error: unknown): Obstacle | undefined {
   return isPassing ? 'put-off' : undefined
 }
 
-function textOfFailure(error: unknown, accountId: number): string {
-  const text = errorMessage(error, 'Unknown SMTP error')
-  if (!/certificate/i.test(text)) return text
+function isPinnedBridge(accountId: number): boolean {
   const { provider, outgoing_server, bridge_cert_pem } = getStoredCredentialsForMailAccount(accountId) ?? {}
-  return isLocalProtonBridge(provider, outgoing_server) && bridge_cert_pem
-    ? `bridge:cert-changed: ${text}`
-    : text
+  return isLocalProtonBridge(provider, outgoing_server) && Boolean(bridge_cert_pem)
 }
 
 /** These two records come first and without a wait: that the server took the mail, and for whom it did not. */

@@ -83,6 +83,12 @@ export interface ThreadRebuildStatus {
 
 export type ThreadRebuildStart = { started: true } | { started: false; reason: 'already-running' | 'error' }
 
+export interface NetworkStatus {
+  isOnline: boolean
+  /** Something else answers in place of the mail servers: the network may want a sign-in first. */
+  wantsSignIn?: boolean
+}
+
 export interface SyncRequests {
   'backoff:get-state': (accountId: number) => BackoffState | null
   'backoff:get-all-states': () => Record<string, BackoffState>
@@ -90,8 +96,8 @@ export interface SyncRequests {
   'backoff:clear-all': () => boolean
   'backoff:is-in-backoff': (accountId: number) => boolean
   'backoff:get-remaining-ms': (accountId: number) => number
-  'network:status': () => { isOnline: boolean; lastCheck: number }
-  'network:check-now': () => { isOnline: boolean }
+  'network:status': () => NetworkStatus & { lastCheck: number }
+  'network:check-now': () => NetworkStatus
   /** Without accounts all of them; true when every one synced. */
   'sync-all-mails-from-imap': (accountIds?: number[]) => boolean
   /** The number of folders that are synced for it. */
@@ -103,7 +109,7 @@ export interface SyncRequests {
 }
 
 export interface SyncEvents {
-  'network:status-changed': (status: { isOnline: boolean }) => void
+  'network:status-changed': (status: NetworkStatus) => void
   'imap-sync-start': (frame: SyncFrame) => void
   'imap-sync-progress': (progress: SyncProgress) => void
   'imap-sync-done': (frame: SyncFrame) => void

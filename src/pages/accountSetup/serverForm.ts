@@ -117,7 +117,13 @@ export function errorsOf(
     case 'certificate-expired':
       return { host: t('imapSmtpForm.certificateExpired') }
     case 'certificate-untrusted':
-      return { host: `${t('imapSmtpForm.certificateUntrusted')} ${t('certificateProblem.adviceIssuer')}` }
+      return {
+        host: [
+          t('imapSmtpForm.certificateUntrusted'),
+          t('certificateProblem.adviceNetwork'),
+          t('certificateProblem.adviceIssuer'),
+        ].join(' '),
+      }
   }
   switch (failure.reason) {
     case 'auth-failed':

@@ -1,17 +1,20 @@
 import { ref } from 'vue'
+import type { NetworkStatus } from '#main/sync/channels.ts'
 
 const isOnline = ref(true)
+const wantsSignIn = ref(false)
 let isFollowing = false
 
-/** Whether the mail servers can be reached, as the main process last found. */
+/** Whether the mail servers can be reached, as the main process last found, and whether a login page is in the way. */
 export function useOnlineState() {
   if (!isFollowing) {
     isFollowing = true
-    const take = (status: { isOnline: boolean }) => {
+    const take = (status: NetworkStatus) => {
       isOnline.value = status.isOnline
+      wantsSignIn.value = status.wantsSignIn === true
     }
     window.channelAPI.on('network:status-changed', take)
     window.channelAPI.invoke('network:status').then(take, error => console.error('No network status:', error))
   }
-  return { isOnline }
+  return { isOnline, wantsSignIn }
 }

@@ -135,16 +135,14 @@ async function submit(submitted: SubmittedMail): Promise<void> {
 
 function tellHowItWent(outcome: SendOutcome & { ok: true }): void {
   // The mail stays in the outbox, and the main window tells of what waits there.
-  if (outcome.queued ? outcome.waitsForUser : outcome.rejectedRecipients) return
+  if (outcome.queued ? !outcome.isSending : outcome.rejectedRecipients) return
   const subject = mail.subject || t('outboxPanel.noSubject')
   void window.windowAPI.showToastInMain(
     outcome.queued
       ? {
           type: 'info',
           title: t('compose.window.queuedTitle'),
-          message: t(outcome.isSending ? 'compose.window.slowText' : 'compose.window.queuedText', {
-            subject,
-          }),
+          message: t('compose.window.slowText', { subject }),
         }
       : {
           type: 'success',

@@ -4,6 +4,7 @@ import type { SignInPauseCause } from '#main/connections/AccountSignInGate.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { closeWithGrace } from '#main/connections/imapOwnedClient.ts'
 import { authCauseOf } from '#main/connections/leaseErrors.ts'
+import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { logConnectionFailure } from '#main/connections/networkErrors.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
@@ -97,7 +98,11 @@ export class Monitor {
 
   async #run(): Promise<void> {
     for (let failures = 0; !this.hasEnded; failures++) {
-      if (await this.#connectAndIdle()) failures = 0
+      if (await this.#connectAndIdle()) {
+        failures = 0
+        // A line that breaks may be the first sign of a network that is gone.
+        if (!this.hasEnded && networkMonitor.isOnline) void networkMonitor.lookCloser()
+      }
       await pause(this.#role.reconnectDelayMs(failures), this.#stopped.signal)
     }
   }

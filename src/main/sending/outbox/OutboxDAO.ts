@@ -7,6 +7,7 @@ import { positiveInt } from '#main/foundation/positiveInt.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { finishBeforeExit } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { assignMailToThreadByInReplyTo } from '#main/threads/QuickThreading.ts'
 import { deleteEvent } from '#main/threads/ThreadEventDAO.ts'
 import type { OutboxCounts, OutboxItem, RejectedRecipient } from '../channels.ts'
 import { withoutPassphrase } from '../crypto/sendCryptoOptions.ts'
@@ -115,7 +116,14 @@ export function addToOutbox(mail: QueuedMail, status: 'pending' | 'sending' = 'p
   }
   if (passphrase) putOutboxPassphrase(id, passphrase)
   broadcastOutboxStatus()
+  showInConversation(mail)
   return id
+}
+
+/** Whoever does not see the answer there writes another one. The draft stands for it until the mail has left. */
+function showInConversation({ mail_account_id: accountId, inReplyTo, draftPid }: QueuedMail): void {
+  if (inReplyTo && draftPid && assignMailToThreadByInReplyTo(accountId, null, draftPid))
+    broadcast('refresh-all-mail-data-from-db')
 }
 
 function insertValues(mail: QueuedMail, cryptoOptions: object | null) {

@@ -54,6 +54,12 @@ export function announceRefusal(row: OutboxRow, error: string): void {
   notifyDesktop(t('outboxPanel.toast.sendFailedTitle'), refusalText(row, error))
 }
 
+/** It leaves by itself later. The main window tells that by itself, too. */
+export function announceWait(row: OutboxRow, error: string): void {
+  const subject = subjectOf(row)
+  notifyDesktop(t('compose.window.queuedTitle'), t('outboxPanel.toast.waitsMessage', { subject, error }))
+}
+
 /** Says nothing of recipients who may still get the mail. */
 export function notifyOfRefused(subject: string | null, refused: readonly RejectedRecipient[]): void {
   if (!areRefusedForGood(refused)) return

@@ -347,8 +347,11 @@ test('a server that is not itself for a while costs a mail nothing, and the user
     await processOutbox()
   }
   assert.deepEqual(states(), ['pending 0'])
-  assert.match(getOutboxItems()[0]!.last_error!, /302 Found/)
+  assert.equal(getOutboxItems()[0]!.last_error, 'waits:stranger')
+  assert.equal(await processOutbox(), 0)
   account.line.clear()
+  assert.equal(await processOutbox(), 1, 'it leaves as soon as the server is back')
+  addToOutbox(account.mail())
 
   const { settings } = world.database
   const passwords = settings.get('mailCredentials')
@@ -478,6 +481,8 @@ test('a mail leaves while no incoming server answers, and rests while no outgoin
   // Also for the accounts before this one: another program may have got the port of their server.
   db.prepare('UPDATE mail_account_credentials SET outgoing_port = 1').run()
   addToOutbox(account.mail())
+  await processOutbox()
+  assert.equal(getOutboxItems()[0]!.last_error, 'waits:offline')
   const told = world.sent('outbox:changed').length
   await processOutbox()
   assert.deepEqual([states(), world.sent('outbox:changed').length], [['pending 0'], told])
@@ -497,7 +502,7 @@ test('a mail whose outgoing server stays out of reach while others answer says s
     ahead += 60_000
     reasons.push(getOutboxItems()[0]!.last_error)
   }
-  assert.deepEqual(reasons.slice(0, 3), [null, null, null])
+  assert.deepEqual(reasons.slice(0, 3), Array(3).fill('waits:server'))
   assert.match(reasons[3]!, /smtp\.misspelt\.invalid cannot be reached/)
   assert.deepEqual(states(), ['pending 0'])
 })
@@ -764,7 +769,7 @@ test('a mail asks before it leaves when its draft was sent from another device w
   const { now } = Date
   t.mock.method(Date, 'now', () => now() + 3_600_000)
   const outcome = await sendMailOrQueue(account.mail({ draftPid: pid }))
-  assert.partialDeepStrictEqual(outcome, { queued: true, waitsForUser: true })
+  assert.partialDeepStrictEqual(outcome, { queued: true })
   assert.match(getOutboxItems()[0]!.last_error!, /another device/)
   assert.deepEqual([states(), account.smtp.received], [['failed 1'], []])
   assert.equal(world.sent('outbox:changed').at(-1)?.failed, 1)

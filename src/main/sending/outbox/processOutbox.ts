@@ -2,7 +2,7 @@ import { sendCalendarReplyFromOutbox } from '#main/calendar/replies/deliverReply
 import { messageIdForSending } from '#main/compose/upload/sentDrafts.ts'
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { BackoffManager } from '#main/connections/BackoffManager.ts'
-import { canSend, networkMonitor } from '#main/connections/NetworkMonitor.ts'
+import { canSend, networkMonitor, outgoingServerAnswers } from '#main/connections/NetworkMonitor.ts'
 import { commitDurably } from '#main/database/commitDurably.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { syncSentByMessageId } from '#main/folders/MailSingleSyncDAO.ts'
@@ -18,6 +18,7 @@ import { type FailedSend, recordPostSendJob, type SendResult, sendSMTPMail } fro
 import { processSentCopies } from '../sentCopies/processSentCopies.ts'
 import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
 import { refusedInMarker } from '../shared/rejectedRecipients.ts'
+import { waitMarker } from '../shared/waitReasons.ts'
 import { hasBccApart, wasAcceptedBefore } from './acceptedBefore.ts'
 import { clearAwayDelivered } from './deliveredMail.ts'
 import { resetInterruptedSends } from './interruptedSends.ts'
@@ -31,7 +32,13 @@ import {
   settleOwedRows,
 } from './OutboxDAO.ts'
 import { peekOutboxPassphrase } from './OutboxPassphraseVault.ts'
-import { announceDelivery, announceFailure, announcePause, announceRefusal } from './outboxNotices.ts'
+import {
+  announceDelivery,
+  announceFailure,
+  announcePause,
+  announceRefusal,
+  announceWait,
+} from './outboxNotices.ts'
 import { textOf } from './outboxTexts.ts'
 import { endWait, isPutOff, putOff } from './putOff.ts'
 import { narrowToRest } from './restOfMail.ts'
@@ -56,13 +63,21 @@ const PUT_BACK_UNCHARGED = `
   UPDATE outbox SET status = 'pending', attempts = MAX(0, attempts - 1), last_error = COALESCE(@marker, last_error)
   WHERE id = @id AND status = 'sending'`
 
+const WAITS = `id IN (SELECT value FROM json_each(@ids)) AND status = 'pending' AND last_error IS NOT @marker
+  AND (last_error IS NULL OR last_error LIKE 'waits:%')`
+const IS_TO_BE_NOTED = `SELECT 1 FROM outbox WHERE ${WAITS}`
+const NOTE_WAIT = `UPDATE outbox SET last_error = @marker WHERE ${WAITS}`
+
 /** By their ids, how often the line broke while a mail was leaving. */
 const cutOffs = new Map<number, number>()
 /** More often, the mail is the reason: too long for the line or the server, or for too many. */
 const CUT_OFFS_BY_CHANCE = 3
 
-/** A server that is away for longer, while others answer, may be misspelt. */
+/** A server whose name is not found for longer, while others answer, may be misspelt. */
 const FAILURES_BY_CHANCE = 3
+
+/** Accounts whose outgoing server was out of reach at the last look: once it answers, their mails need not wait. */
+const silentServers = new Set<number>()
 
 /** By the ids of mails that may have left unheard: how often their account did not tell. */
 const unanswered = new Map<number, number>()
@@ -82,8 +97,28 @@ export async function processOutbox(): Promise<number> {
     rows.filter(({ id }) => !isPutOff(id) && !undoTimers.has(id)),
     row => row.mail_account_id,
   )
-  if (due.size === 0 || !(await canSend())) return 0
+  if (due.size === 0) return 0
+  if (!(await canSend())) return noteOffline([...due.values()].flat())
+  await Promise.all([...due.keys()].map(endWaitForServer))
   return total([...due].map(([accountId, rows]) => startRun(accountId, rows)))
+}
+
+/** So that the user hears of it, also of the mails that were due while nothing could leave. */
+function noteOffline(rows: Pick<OutboxRow, 'id'>[]): number {
+  const marker = waitMarker(networkMonitor.wantsSignIn ? 'stranger' : 'offline')
+  const ids = JSON.stringify(rows.map(({ id }) => id))
+  if (db.prepare<object>(IS_TO_BE_NOTED).get({ ids, marker })) {
+    db.prepare(NOTE_WAIT).run({ ids, marker })
+    broadcastOutboxStatus()
+  }
+  return 0
+}
+
+/** As after a change of the network: one may block what another lets pass. */
+async function endWaitForServer(accountId: number): Promise<void> {
+  if (!BackoffManager.isSendingInBackoff(accountId)) return
+  if (!(await outgoingServerAnswers(accountId))) silentServers.add(accountId)
+  else if (silentServers.delete(accountId)) BackoffManager.clearSendBackoff(accountId)
 }
 
 function startRun(accountId: number, rows: Pick<OutboxRow, 'id'>[]): Promise<number> | number {
@@ -210,7 +245,7 @@ function finishAccepted(row: OutboxRow, mail: OutgoingMail, messageId: string): 
 /** For a row that stands at "sending": records what came of its attempt, and tells the user. */
 export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' | 'kept' {
   if (result.ok) return finishDelivery(row, result)
-  const { error, refusal, obstacle, rejectedRecipients = [] }: FailedSend = withCause(row, result)
+  const { error, refusal, obstacle, wait, rejectedRecipients = [] }: FailedSend = withCause(row, result)
   if (refusal) {
     putBack(row, refusedInMarker(row.last_error) ? null : signInMarker(refusal.cause))
     if (refusal.gateWasNew && refusal.cause === 'auth-rejected') announcePause(row.mail_account_id, error)
@@ -219,15 +254,15 @@ export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' |
   if (!obstacle) return fail(row, error, isPermanentCryptoError(error))
 
   // That some were refused, and what for, tells more than the next refusal.
-  const isByServer = (obstacle === 'unasked' || obstacle === 'put-off') && !refusedInMarker(row.last_error)
+  const reason = refusedInMarker(row.last_error) ? null : wait ? waitMarker(wait) : error
   // A server that takes the mail and never says so must not get it without end.
   if (obstacle === 'answer-lost') {
     noteUnheard(row.id, rejectedRecipients)
-    fail(row, error, false)
-  } else putBack(row, isByServer ? error : null)
+    fail(row, error, false, reason)
+  } else putBack(row, obstacle === 'quit' ? null : reason)
   if (obstacle === 'put-off') putOff(row.id)
   else if (obstacle !== 'quit') BackoffManager.recordSendFailure(row.mail_account_id, error)
-  if (isByServer && row.last_error !== error) announceRefusal(row, error)
+  if (obstacle !== 'quit' && reason && !row.last_error) announceWait(row, error)
   return 'kept'
 }
 
@@ -236,11 +271,11 @@ function withCause(row: OutboxRow, result: FailedSend): FailedSend {
   if (breaksTheLine(row, result))
     return { ok: false, error: t('outboxPanel.error.breaksLine'), obstacle: 'put-off' }
   const { mail_account_id: accountId } = row
-  const isServerGone =
-    result.obstacle === 'line' &&
+  const isMisspelt =
+    result.isNameUnknown &&
     networkMonitor.isOnline &&
     BackoffManager.sendFailures(accountId) >= FAILURES_BY_CHANCE
-  if (!isServerGone) return result
+  if (!isMisspelt) return result
   const server = getStoredCredentialsForMailAccount(accountId)?.outgoing_server ?? ''
   return { ok: false, error: t('outboxPanel.error.outgoingUnreachable', { server }), obstacle: 'unasked' }
 }
@@ -305,15 +340,21 @@ function finishDelivery(row: OutboxRow, result: SendResult & { ok: true }): 'del
   return 'delivered'
 }
 
-function fail(row: OutboxRow, message: string, isPermanent: boolean): 'kept' {
-  const error = describeCryptoSendError(message, t) ?? message
+/** `whileWaiting` is noted in place of the message as long as the mail is tried again. */
+function fail(
+  row: OutboxRow,
+  message: string,
+  isPermanent: boolean,
+  whileWaiting: string | null = null,
+): 'kept' {
   const status = isPermanent || row.attempts >= Math.abs(row.max_attempts) ? 'failed' : 'pending'
+  const error = (status === 'pending' && whileWaiting) || (describeCryptoSendError(message, t) ?? message)
   db.prepare('UPDATE outbox SET status = @status, last_error = @error WHERE id = @id').run({
     id: row.id,
     status,
     error,
   })
   if (status === 'failed') announceFailure(row, error)
-  else if (row.attempts <= 1) announceRefusal(row, error)
+  else if (row.attempts <= 1 && !whileWaiting) announceRefusal(row, error)
   return 'kept'
 }

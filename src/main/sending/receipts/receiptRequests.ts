@@ -1,6 +1,6 @@
 import { smtpSignInGate } from '#main/connections/AccountSignInGate.ts'
 import { generateStableMessageId } from '#main/foundation/addresses/outgoingAddresses.ts'
-import { errorMessage, guarded } from '#main/foundation/failures.ts'
+import { guarded } from '#main/foundation/failures.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
 import { withTimeout } from '#main/foundation/withTimeout.ts'
 import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
@@ -9,6 +9,7 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import { markMdnSentKeywordOnServer, readFlagsOnServer } from '#main/tags/marks/markKeywords.ts'
 import { app } from '#platform/app.ts'
 import type { ReceiptMode, SendingRequests } from '../channels.ts'
+import { explainFailure } from '../sendSMTPMail.ts'
 import {
   AnswerLostError,
   deliverRawMessage,
@@ -87,7 +88,7 @@ async function sendMdnResponse(
       const unmarked = marked.then(() => markMdnSentKeywordOnServer(pid, false))
       await withTimeout(unmarked, PATIENCE_MS, () => false)
     }
-    return { ok: false, error: errorMessage(error, 'Failed to send read receipt') }
+    return { ok: false, error: (await explainFailure(error, request.mailAccountId)).text }
   } finally {
     mdnSendsInFlight.delete(pid)
   }

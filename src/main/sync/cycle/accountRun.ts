@@ -100,6 +100,7 @@ async function syncSingleAccountWithRetry(run: AccountRun): Promise<boolean> {
       if (outcome !== 'stopped') BackoffManager.recordSuccess(accountId)
       return outcome === 'synced'
     } catch (error) {
+      if (certificateProblemOf(error) && (await isKeptByNetwork(run))) return false
       const retryDelayMs = reportFailure(run, error, attempt)
       if (retryDelayMs === null) return false
       await useImapflow().cleanupImapConnectionForAccount(accountId)
@@ -107,6 +108,13 @@ async function syncSingleAccountWithRetry(run: AccountRun): Promise<boolean> {
     }
   }
   return false
+}
+
+/** In a hotel, a login page answers in place of the server, which is no less trusted for that. */
+async function isKeptByNetwork({ mailAccount: { id }, emitProgress }: AccountRun): Promise<boolean> {
+  if (await networkMonitor.lookCloser()) return false
+  emitProgress({ stage: 'account-failed', nextRetryMs: BackoffManager.recordFailure(id) })
+  return true
 }
 
 /** A cycle never sleeps through a back-off: it leaves the account to a later one. */

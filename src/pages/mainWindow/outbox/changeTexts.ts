@@ -18,9 +18,11 @@ import { isNonRetryableError } from '#main/foundation/mails/queueErrors.ts'
 import type { MessageKey } from '#main/i18n/mainI18n.ts'
 import type { QueueItem } from '#main/queue/channels.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
+import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { findAccount } from '#pages/folders/folderTree.ts'
 import { counted, formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
+import { silentAccounts } from './waitingWork.ts'
 
 /** By action type, where one for many mails is like that for a single mail. */
 const KINDS: Record<string, [IconNode, MessageKey]> = {
@@ -71,14 +73,28 @@ export function describeChange(change: QueueItem) {
     icon,
     title: t(title, { folder: String(folder), tag: String(tag).replace(/^\$/, '') }),
     detail: detail.filter(Boolean).join(' · '),
+    reason: change.status === 'failed' ? undefined : silenceOf(accountsOf(change)),
     problem: problemOf(change),
   }
 }
 
-function problemOf({ status, last_error: error, mail_account_id, payload }: QueueItem): string | undefined {
+const accountsOf = ({ mail_account_id, payload }: QueueItem) => [
+  mail_account_id,
+  Number(payload.to_mail_account_id),
+]
+
+/** For what waits for the servers of these accounts. */
+export function silenceOf(accountIds: readonly number[]): string | undefined {
+  const silent = accountIds.find(id => silentAccounts.value.has(id))
+  if (!silent || !useOnlineState().isOnline.value) return undefined
+  return t('outboxPanel.changes.unreachable', { account: accountDisplayName(findAccount(silent) ?? {}) })
+}
+
+function problemOf(change: QueueItem): string | undefined {
+  const { status, last_error: error } = change
   if (isNonRetryableError(error)) return t('outboxPanel.changes.cannotRun', { error: String(error) })
   const { problems } = useMailAccounts()
-  const signedOut = [mail_account_id, Number(payload.to_mail_account_id)].find(id => problems.value.has(id))
+  const signedOut = accountsOf(change).find(id => problems.value.has(id))
   if (signedOut)
     return t('outboxPanel.changes.signedOut', { account: accountDisplayName(findAccount(signedOut) ?? {}) })
   if (!error) return undefined

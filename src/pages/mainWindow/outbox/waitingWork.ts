@@ -1,21 +1,25 @@
 import { computed, type Ref, shallowRef, watch } from 'vue'
 import type { EventName } from '#bridge/channels.ts'
 import type { QueueCounts, QueueItem } from '#main/queue/channels.ts'
+import type { OutboxItem } from '#main/sending/channels.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 
 const NOTHING: QueueCounts & { items: QueueItem[] } = { pendingCount: 0, failedCount: 0, items: [] }
 
 export const queueStatus = shallowRef(NOTHING)
-const mailCount = shallowRef(0)
+export const unsentMails = shallowRef<readonly OutboxItem[]>([])
 const owedCopyCount = shallowRef(0)
 export const owedDraftCount = shallowRef(0)
+
+/** Their servers do not answer. */
+export const silentAccounts = shallowRef<ReadonlySet<number>>(new Set())
 
 /** Everything that the outbox lists. */
 export const waitingCount = computed(
   () =>
     queueStatus.value.pendingCount +
     queueStatus.value.failedCount +
-    mailCount.value +
+    unsentMails.value.length +
     owedCopyCount.value +
     owedDraftCount.value,
 )
@@ -37,11 +41,18 @@ export function followWaitingWork(): void {
   })
 
   const { invoke } = window.channelAPI
+  const statuses = useQuery(() => invoke('live-sync:get-connection-statuses'), {
+    staleOn: ['live-sync:connection-status'],
+    initial: [],
+  })
+  watch(statuses.data, loaded => {
+    const silent = loaded.filter(({ status, signInCause }) => status === 'error' && !signInCause)
+    silentAccounts.value = new Set(silent.map(({ accountId }) => accountId))
+  })
   const follow = (count: Ref<number>, staleOn: EventName[], load: () => Promise<number>) =>
     watch(useQuery(load, { staleOn, initial: 0 }).data, loaded => (count.value = loaded))
-  follow(mailCount, ['outbox:changed'], () =>
-    invoke('outbox:count').then(({ pending, failed }) => pending + failed),
-  )
+  const mails = useQuery(() => invoke('outbox:list'), { staleOn: ['outbox:changed'], initial: [] })
+  watch(mails.data, loaded => (unsentMails.value = loaded))
   follow(owedCopyCount, ['sent-sync:changed'], () =>
     invoke('sent-sync:unsynced-count').then(({ unsyncedCount }) => unsyncedCount),
   )
