@@ -20,6 +20,8 @@ export interface MailView {
   folders?(): FolderRecord[]
   /** How the main process knows the view. Without it, commands reach only the loaded rows. */
   scope?: ListView
+  /** The best match comes first. */
+  readonly isRanked?: boolean
   /** Marks what was searched for. */
   highlight?: RegExp | null
   /** The tags whose mails it leaves out. Without one of them it would show these, and so shows nothing. */

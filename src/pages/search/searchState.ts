@@ -144,6 +144,9 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
     get id() {
       return started.saved ? savedSearchViewId(started.saved.id) : 'search'
     },
+    get isRanked() {
+      return searchOrder.value === 'best'
+    },
     icon: Search,
     label: () => started.saved?.name ?? t('search.results'),
     highlight: buildSearchHighlightRegex(criteria),

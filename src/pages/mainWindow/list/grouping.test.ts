@@ -42,6 +42,14 @@ test('each mode folds the rows, in the order of the list', () => {
   assert.equal(shape(groupMails([...pinned, ...rows], by('thread'))), '6 1+3+5 2 4')
 })
 
+test('what a search has found is led by the best match or else the newest, and never by a mere quote', () => {
+  const found = [mail(3, 'a'), mail(2, 'a'), mail(1, 'a')].map((row, at) =>
+    Object.assign(row, { only_quotes: at === 2 }),
+  )
+  assert.equal(shape(groupMails(found, { ...by('thread'), isRanked: true })), '3+2+1')
+  assert.equal(shape(groupMails(found, by('thread'))), '2+3+1')
+})
+
 test('a further page joins its groups, and no group moves when its newest mail goes', () => {
   const options = by('thread')
   const first = groupMails(rows.slice(0, 2), options)

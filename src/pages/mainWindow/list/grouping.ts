@@ -6,7 +6,7 @@ import { compareLists } from './compareLists.ts'
 /** One row of the list: a conversation, the mails of a sender, or a single mail. */
 export interface MailGroup<M extends MailSummary = MailSummary> {
   key: string
-  /** The group's rows of the list, newest first. The first one stands for all, so of a search no mere quote does. */
+  /** The group's rows of the list, newest first or by their rank. The first one stands for all, so no mere quote does. */
   mails: readonly M[]
 }
 
@@ -38,6 +38,8 @@ export interface GroupingOptions {
   senders: ReadonlySet<string>
   /** Null while pinned mails do not lead the list. */
   pinOrder: PinOrder | null
+  /** The list has the best match first, and so has each group. */
+  isRanked?: boolean
 }
 
 /**
@@ -93,7 +95,7 @@ function appendRows<M extends MailSummary>(list: GroupedList<M>, rows: readonly 
   const ids = rows.map(row => idOf(list, row))
   for (const id of ids) idOfRow.push(id)
   for (const [id, added] of Map.groupBy(rows, (_row, at) => ids[at]!)) {
-    setMembers(index, id, groupById[id]!.mails.concat(added))
+    setMembers(list, id, groupById[id]!.mails.concat(added))
     if (placeById[id]! < 0) placeById[id] = groups.length
     groups[placeById[id]!] = groupById[id]!
   }
@@ -115,7 +117,7 @@ function withEditedRows<M extends MailSummary>(
   const groups = last.groups.slice()
   for (const id of new Set(edits.values().map(row => idOf(last, row)))) {
     const members = groupById[id]!.mails.map(mail => edits.get(mail) ?? mail)
-    setMembers(last.index, id, members)
+    setMembers(last, id, members)
     groups[placeById[id]!] = groupById[id]!
   }
   return { ...last, groups, rows }
@@ -133,7 +135,7 @@ function regrouped<M extends MailSummary>(last: GroupedList<M>, rows: readonly M
     return id
   })
   index.idOfRow.forEach((id, at) => void changed.get(id)?.push(rows[at]!))
-  for (const [id, members] of changed) setMembers(index, id, members)
+  for (const [id, members] of changed) setMembers(last, id, members)
 
   let ids = firstOccurrences(index.idOfRow, groupById.length)
   const keepsPlaces = changed.keys().every(id => placeById[id]! >= 0) && isSubsequence(rows, last.rows)
@@ -170,22 +172,21 @@ function hashOf<M extends MailSummary>({ idByHash, groupById }: GroupIndex<M>, k
 }
 
 function setMembers<M extends MailSummary>(
-  { groupById, pinnedIds }: GroupIndex<M>,
+  { index: { groupById, pinnedIds }, options }: GroupedList<M>,
   id: number,
   members: M[],
 ): void {
-  groupById[id] = { key: groupById[id]!.key, mails: newestFirst(members) }
+  groupById[id] = { key: groupById[id]!.key, mails: inOrder(members, options.isRanked) }
   if (members.some(mail => mail.isPinned)) pinnedIds.add(id)
   else pinnedIds.delete(id)
 }
 
 /** Mails that a server received in one second, as from a queue, count in the order in which they came. */
-const newestFirst = <M extends MailSummary>(mails: readonly M[]) =>
+const inOrder = <M extends MailSummary>(mails: readonly M[], isRanked = false) =>
   mails.toSorted(
     (a, b) =>
       Number(a.only_quotes ?? false) - Number(b.only_quotes ?? false) ||
-      b.date.getTime() - a.date.getTime() ||
-      b.pid - a.pid,
+      (isRanked ? 0 : b.date.getTime() - a.date.getTime() || b.pid - a.pid),
   )
 
 function firstOccurrences(ids: readonly number[], idCount: number): number[] {
@@ -226,5 +227,5 @@ export function mergeCachedThreadMails(
   const pids = new Set(local.map(mail => mail.pid))
   const elsewhere = conversation.filter(mail => !pids.has(mail.pid) && mail.mailbox_id !== mailboxId)
   const extras = messagesNotShown(elsewhere, local)
-  return extras.length > 0 ? newestFirst([...local, ...extras]) : local
+  return extras.length > 0 ? inOrder([...local, ...extras]) : local
 }

@@ -82,7 +82,11 @@ const shownRows = computed((before?: { rows: ListRow[]; from: unknown; taken: nu
 })
 
 /** Groups keep their places only under the same options, so each query has its own. */
-const optionsOfQuery = computed(() => ({ ...groupingOptions.value, query: shownQuery.value }))
+const optionsOfQuery = computed(() => ({
+  ...groupingOptions.value,
+  isRanked: shownQuery.value?.view.isRanked,
+  query: shownQuery.value,
+}))
 
 export const groupedList = computed((before?: GroupedList<ListRow>) =>
   groupMails(shownRows.value.rows, optionsOfQuery.value, before),
