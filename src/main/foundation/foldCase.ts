@@ -20,5 +20,6 @@ export const normalizeText = (text: string, form: 'NFC' | 'NFD' | 'NFKC'): strin
   text.replace(HEAP_OF_MARKS, '$1').normalize(form)
 
 export function removeDiacritics(text: string): string {
+  if (!/[^\0-\x7f]/.test(text)) return text
   return normalizeText(text, 'NFD').replace(/[\u0300-\u036F]/g, '')
 }

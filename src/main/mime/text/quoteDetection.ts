@@ -37,7 +37,7 @@ const TRAILING_DECORATION = /[\s*_=:：\-–—]/
 const APPLE_DIVIDER_KEYS = new Set(APPLE_FORWARD_DIVIDERS.map(forwardStringKey))
 
 export function collapseWhitespace(text: string): string {
-  return text.replace(/\s+/g, ' ').trim()
+  return (/\s\s|[^\S ]/.test(text) ? text.replace(/\s+/g, ' ') : text).trim()
 }
 
 function hasDateLikeFragment(ascii: string): boolean {

@@ -18,6 +18,8 @@ const MOST_LETTERS = 65_536
 /** The beginning of the word, and a short one before it: the row is narrow, and the word must show. */
 const LEAD_IN = /(?:(?<!\S)\S{1,5}\s)?\S{0,24}$/
 const CONTEXT_AFTER = 120
+/** Behind the first hits of all words; to tell quotes from what the sender wrote takes a while. */
+const READ_ON = 1_000
 /** Words so close to each other show together. */
 const ROW_LETTERS = 40
 /** Of one word in a text. */
@@ -57,20 +59,25 @@ export async function explainMatches(
 
 function explain({ subject, text, files, ...source }: Source, patterns: readonly RegExp[]): Explanation {
   const [from, to] = [source.mail_from, source.recipients].map(list => parseRowJsonArray<MailAddress>(list))
-  const own = stripHistoryFromText(text, { subject })
-  const names = (source.is_own ? to! : from!.slice(0, 1)).map(({ name }) => name).join('\n')
-  const unnamed = patterns.filter(pattern => names.search(pattern) < 0)
-  const unseen = unnamed.filter(pattern => !subject || subject.search(pattern) < 0)
+  const names = (source.is_own ? to! : from!.slice(0, 1)).map(({ name }) => name)
+  const shown = [subject, ...names].join('\n')
+  const unseen = patterns.filter(pattern => shown.search(pattern) < 0)
+  if (unseen.length === 0) return { body_snippet: null, only_quotes: false }
 
   const people = [...from!, ...to!].flatMap(({ name, address }) => [name, address])
+  const read = (text ?? '').slice(
+    0,
+    Math.max(...unseen.map(pattern => (text ?? '').search(pattern))) + READ_ON,
+  )
+  const own = stripHistoryFromText(read, { subject })
   const said = sayingMost(unseen, left => [
     excerptOf(own, left),
     ...parseRowJsonArray<string>(files),
     ...people,
   ])
-  const quoted = sayingMost(said.left, left => [text && excerptOf(collapseWhitespace(text), left)])
+  const quoted = sayingMost(said.left, left => [excerptOf(collapseWhitespace(read), left)])
   return {
-    body_snippet: [...said.excerpts, ...quoted.excerpts].join(' · ') || excerptOf(own, unnamed),
+    body_snippet: [...said.excerpts, ...quoted.excerpts].join(' · ') || null,
     only_quotes: quoted.excerpts.length > 0,
   }
 }
@@ -89,22 +96,29 @@ function sayingMost(
   return { excerpts: [best!, ...others.excerpts], left: others.left }
 }
 
-/** The surroundings of the place where most of the words stand together. */
+/** The place where most of the words stand together, and behind it those of the others, so that all fit into a row. */
 export function excerptOf(text: string, patterns: readonly RegExp[]): string | null {
   const places = patterns.flatMap(pattern =>
-    [...text.matchAll(pattern).take(MOST_PLACES)].map(({ index }) => ({ index, pattern })),
+    [...text.matchAll(pattern).take(MOST_PLACES)].map(({ index, 0: found }) => ({
+      index,
+      end: index + found.length,
+      pattern,
+    })),
   )
-  const wordsFrom = (start: number) =>
-    new Set(
-      places
-        .filter(({ index }) => index >= start && index < start + ROW_LETTERS)
-        .map(({ pattern }) => pattern),
-    ).size
+  const placesFrom = (start: number) =>
+    places.filter(({ index }) => index >= start && index < start + ROW_LETTERS)
+  const wordsFrom = (start: number) => new Set(placesFrom(start).map(({ pattern }) => pattern))
   const [first] = places
     .map(({ index }) => ({ index, words: wordsFrom(index) }))
-    .sort((a, b) => b.words - a.words || a.index - b.index)
+    .sort((a, b) => b.words.size - a.words.size || a.index - b.index)
   if (!first) return null
   const start = text.slice(0, first.index).search(LEAD_IN)
-  const end = Math.min(first.index + CONTEXT_AFTER, text.length)
-  return `${start > 0 ? '…' : ''}${text.slice(start, end).trim()}${end < text.length ? '…' : ''}`
+  const others = excerptOf(
+    text,
+    patterns.filter(pattern => !first.words.has(pattern)),
+  )
+  const lastHit = Math.max(...placesFrom(first.index).map(({ end }) => end))
+  const end = others ? lastHit + text.slice(lastHit).search(/\s|$/) : first.index + CONTEXT_AFTER
+  const rest = others ? ` ${others}` : end < text.length ? '…' : ''
+  return `${start > 0 ? '…' : ''}${text.slice(start, end).trim()}${rest}`
 }

@@ -37,7 +37,7 @@ const MOST_SCORED = 20_000
 const MOST_RANKED_AT_ONCE = 1_000
 const FIRST_RANKED_MS = 400 * 86_400_000
 /** Among the best matches, answers that only quote what was searched for come last. */
-const BEST_MATCHES = 100
+const BEST_MATCHES = 60
 
 /** What a list is sorted by, the highest first. */
 const RANKS: Record<Exclude<SearchOrder, 'best'>, string> = {
