@@ -61,6 +61,8 @@ const PASSED_ENTRANCE: Answers = {
   'backup:take-restore-report': () => null,
   'import-export:take-request': () => null,
   'migration:get-pending-fda-resume': () => null,
+  'migration:get-unfinished': () => null,
+  'imap-migrate:session': () => null,
   'app:get-build-offers': () => ({ google: true, microsoft: true, zoom: true, updates: true }),
   'security:is-secure-storage-available': () => ({ available: true }),
 }

@@ -1,6 +1,7 @@
-import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
-import { getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
+import { finishBeforeExit, isLeaving } from '#main/runtime/exitState.ts'
+import { broadcast, getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { detectAllClients } from './detection/ClientDetector.ts'
+import { fetchMailsOf, finishImport } from './importedAccounts.ts'
 import { importAccount, importAliases } from './importers/AccountImport.ts'
 import { importMailFolders } from './importers/MailFolderImport.ts'
 import { importRule, isGuard } from './importers/RuleImport.ts'
@@ -21,6 +22,7 @@ import {
 } from './mapping/accountPolicies.ts'
 import { PROFILE_READERS } from './profileReaders.ts'
 import { CLIENT_DISPLAY_NAMES, type ClientDetectionResult, type ClientId } from './shared/clients.ts'
+import { forgetUnfinishedImport, noteUnfinishedImport } from './unfinishedImport.ts'
 
 function emitProgress(
   phase: MigrationProgress['phase'],
@@ -91,6 +93,9 @@ export async function executeMigration(
   const timestamp = Date.now()
   emitProgress('importing', 'Starting migration...', 0, 'Preparing to import accounts and rules')
   const scan = await scanProfile(client, profilePath)
+  const noteLeft = (left: Partial<MigrationOptions>) =>
+    noteUnfinishedImport({ client, profilePath, options: { ...options, ...left } })
+  noteLeft({})
   const chosen = selectionOf(scan, options)
   const total = chosen.accounts.length + chosen.tags.length + chosen.rules.length + chosen.signatures.length
   let begun = 0
@@ -128,12 +133,28 @@ export async function executeMigration(
   const signatures = await each('signature', chosen.signatures, signature =>
     importSignature(signature, accounts),
   )
-  // The mail may take an hour. What the user writes meanwhile needs the folders of the new accounts.
-  for (const { createdAccountId } of accounts) if (createdAccountId) requestAccountSync(createdAccountId)
+  const noteFoldersLeft = (selectedMailFolderIds: string[]) =>
+    noteLeft({
+      importAccounts: false,
+      importTags: false,
+      importRules: false,
+      importSignatures: false,
+      selectedMailFolderIds,
+    })
+  noteFoldersLeft(chosen.mailFolders.map(({ id }) => id))
+  broadcast('refresh-all-mail-data-from-db')
+  // The folders may take an hour, in which the user reads and writes.
+  const fetched = fetchMailsOf(accounts)
   const mailFolders =
     chosen.mailFolders.length > 0
-      ? await importMailFolders(chosen.mailFolders, profilePath, emitMailProgress)
+      ? await finishBeforeExit(
+          importMailFolders(chosen.mailFolders, profilePath, emitMailProgress, noteFoldersLeft),
+        )
       : []
+  if (!isLeaving()) {
+    forgetUnfinishedImport()
+    void fetched.then(finishImport)
+  }
 
   const items = { accounts, rules, signatures, tags, mailFolders }
   const summary = summaryOf(items)

@@ -6,6 +6,7 @@ import type {
   MigrationEndpoint,
   MigrationFolderMapping,
   RememberedMigration,
+  ServerRefusal,
 } from './imap/imapModel.ts'
 import type { ParsedServer, ProfileScanResult } from './importModel.ts'
 import type { MigrationOptions, MigrationProgress, MigrationSessionResult } from './importResults.ts'
@@ -65,6 +66,9 @@ export interface MigrationRequests {
     profilePath: string,
     options: MigrationOptions,
   ) => MigrationSessionResult
+  /** An import that the app has not lived to finish, or that still runs. */
+  'migration:get-unfinished': () => { client: ClientId; isRunning: boolean } | null
+  'migration:go-on': () => MigrationSessionResult
   'migration:cancel-mail-import': () => boolean
   'migration:test-connection': (accounts: AccountTestRequest[]) => AccountTestResult[]
   'migration:open-full-disk-access-settings': () => boolean
@@ -76,7 +80,7 @@ export interface MigrationRequests {
   'imap-migrate:list-accounts': () => { id: number; name: string; email: string; provider: string }[]
   'imap-migrate:validate-connection': (
     endpoint: MigrationEndpoint,
-  ) => ({ ok: true } & ListedFolders) | Refusal
+  ) => ({ ok: true } & ListedFolders) | ServerRefusal
   'imap-migrate:start': (config: ImapMigrationConfig) => MigrationStart
   'imap-migrate:retry-failed': (config: ImapMigrationConfig) => MigrationStart
   'imap-migrate:cancel': () => boolean

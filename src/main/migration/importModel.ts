@@ -52,8 +52,8 @@ export interface ParsedAccount extends Scanned {
   /** The wizard must ask for both servers. */
   requiresServerConfig?: boolean
   aliases?: ParsedAlias[]
-  /** Its address is set up here with a server of another name. */
-  isPerhapsHere?: boolean
+  /** Its address is set up here, perhaps with another name of its server. */
+  isHere?: boolean
 }
 
 /** Field and operator are in the other program's words; the rule mapper translates them. */

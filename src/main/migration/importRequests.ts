@@ -1,27 +1,28 @@
-import { syncWhenFree } from '#main/connections/AccountSyncSoon.ts'
-import { syncContacts } from '#main/contacts/contactSync.ts'
+import { resolve } from 'node:path'
 import { closeSettingsWindow } from '#main/desktop/createSettingsWindow.ts'
 import { guarded } from '#main/foundation/failures.ts'
-import { t } from '#main/i18n/mainI18n.ts'
-import { startImapLiveSyncForAccounts } from '#main/live/monitors/ImapLiveSync.ts'
 import { broadcast, getMainWindow, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { revealMainWindow } from '#main/runtime/mainWindowState.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import { showNotification } from '#main/runtime/SystemNotifications.ts'
 import { testMigrationAccounts } from './accountTests.ts'
 import type { OfferedProfile } from './channels.ts'
 import { detectClient } from './detection/ClientDetector.ts'
 import { assertKnownProfilePath } from './detection/ProfilePathGuard.ts'
-import { isAccountHere, isPerhapsHere } from './importers/AccountImport.ts'
+import { isAccountHere } from './importers/AccountImport.ts'
 import { cancelMailImport } from './importers/MailFolderImport.ts'
+import type { MigrationSessionResult } from './importResults.ts'
 import { detectClients, executeMigration, scanProfile } from './MigrationManager.ts'
 import type { ClientId, DetectedProfile } from './shared/clients.ts'
+import { forgetUnfinishedImport, type UnfinishedImport, unfinishedImport } from './unfinishedImport.ts'
 
 const listProfiles = (client: ClientId) => detectClient(client).profiles
 const offered = (profile: DetectedProfile): OfferedProfile => ({
   ...profile,
   lastModified: profile.lastModified?.toISOString(),
 })
+
+/** A main window that was closed and opened again joins it. */
+let running: Promise<MigrationSessionResult> | null = null
 
 export const importRequests = {
   'migration:open-wizard': () => guarded('[Migration] Failed to open the wizard:', openWizard, false),
@@ -39,23 +40,34 @@ export const importRequests = {
     const accounts = scan.accounts.map(account => ({
       ...account,
       aliases: account.aliases?.filter(({ email }) => !isAccountHere(email)),
-      isPerhapsHere: isPerhapsHere(account),
+      isHere: isAccountHere(account.email),
     }))
     return withoutRawData({ ...scan, accounts })
   },
 
   'migration:execute': async (_event, client, path, options) => {
     const { profilePath } = await assertKnownProfilePath(client, path, listProfiles)
-    const result = await executeMigration(client, profilePath, options)
-    const { accountsImported } = result.summary
-    broadcast('refresh-all-mail-data-from-db')
-    if (accountsImported > 0) {
-      void guarded('[Migration] Email sync failed:', () => syncImportedAccounts(accountsImported))
-      startImapLiveSyncForAccounts()
-    }
-    return withoutRawData(result)
+    forgetUnfinishedImport()
+    return startImport({ client, profilePath, options })
   },
+  'migration:get-unfinished': () => {
+    const { client, profilePath } = unfinishedImport() ?? {}
+    // On a disk that is not there, or gone with its program, there is nothing to go on with.
+    const isOffered = client && listProfiles(client).some(({ path }) => resolve(path) === profilePath)
+    return isOffered ? { client, isRunning: running !== null } : null
+  },
+  'migration:go-on': () => running ?? startImport(unfinishedImport()!),
 } satisfies Handlers
+
+function startImport({ client, profilePath, options }: UnfinishedImport): Promise<MigrationSessionResult> {
+  running = executeMigration(client, profilePath, options)
+    .then(withoutRawData)
+    .finally(() => {
+      running = null
+      broadcast('refresh-all-mail-data-from-db')
+    })
+  return running
+}
 
 /** What a reader keeps for itself, such as the paths of files, never reaches a page. */
 function withoutRawData<Answer>(answer: Answer): Answer {
@@ -69,23 +81,4 @@ function openWizard(): boolean {
   revealMainWindow()
   sendTo(window.page, 'open-migration-wizard')
   return true
-}
-
-async function syncImportedAccounts(count: number): Promise<void> {
-  console.info('[Migration] Starting email sync for imported accounts')
-  const sync = () =>
-    syncWhenFree('all', {}, { immediate: true }).finally(() => broadcast('refresh-all-mail-data-from-db'))
-  await sync()
-  const isSynced = await sync()
-  await syncContacts()
-  // The notification says that the mails are here.
-  if (!isSynced) return
-  console.info('[Migration] All syncs complete')
-  showNotification('migration', 'main-window', {
-    title: t('notifications.importCompleteTitle'),
-    body: t(count === 1 ? 'notifications.importCompleteBodyOne' : 'notifications.importCompleteBodyMany', {
-      count,
-    }),
-    silent: true,
-  })
 }

@@ -52,6 +52,7 @@ export interface MailImportProgress {
   processed: number
   bytesDone: number
   bytesTotal: number
+  estimatedRemainingMs?: number
 }
 
 export interface MigrationProgress {
@@ -73,6 +74,7 @@ export interface AccountImportResult {
   success: boolean
   sourceAccount: ParsedAccount
   createdAccountId?: number
+  /** It is set up, and shows no mail before the user has signed in to it. */
   requiresAuthentication: boolean
   errors: string[]
   warnings: string[]
@@ -140,11 +142,12 @@ export interface MigrationSessionResult extends ImportedItems {
 
 export function summaryOf({ accounts, rules, signatures, tags, mailFolders }: ImportedItems) {
   const done = <Item extends { success: boolean }>(items: Item[]) => items.filter(item => item.success)
+  const readable = done(accounts).filter(account => !account.requiresAuthentication)
   const mails = (counter: 'imported' | 'duplicates' | 'deleted' | 'failed') =>
     mailFolders.reduce((sum, folder) => sum + folder[counter], 0)
   return {
     accountsSelected: accounts.length,
-    accountsImported: done(accounts).length,
+    accountsImported: readable.length,
     accountsSkipped: accounts.length - done(accounts).length,
     rulesSelected: rules.length,
     rulesImported: done(rules).length,

@@ -29,14 +29,16 @@ import { detectAllClients } from './detection/ClientDetector.ts'
 import { checkFdaResumeAfterRestart, fullDiskAccessRequests } from './fullDiskAccess.ts'
 import { importAccount } from './importers/AccountImport.ts'
 import { resolveImportedRuleFolder } from './importers/ImportedRuleFolderTargets.ts'
+import { cancelMailImport, importMailFolders } from './importers/MailFolderImport.ts'
 import { importRule } from './importers/RuleImport.ts'
 import { importTag } from './importers/TagImport.ts'
 import { NO_COLOR, type ParsedAccount, type ParsedRule } from './importModel.ts'
 import { importRequests } from './importRequests.ts'
 import type { MigrationOptions } from './importResults.ts'
-import { executeMigration } from './MigrationManager.ts'
+import { executeMigration, scanProfile } from './MigrationManager.ts'
 import { mapRule } from './mapping/RuleMapper.ts'
 import { parseFilterRulesFile } from './thunderbird/ThunderbirdFilterSyntax.ts'
+import { noteUnfinishedImport } from './unfinishedImport.ts'
 
 const world = await startMailWorld()
 after(world.close)
@@ -516,12 +518,57 @@ test('two mailboxes with one address on one server stay two accounts', () => {
   assert.equal(mailboxSwitchedAt(shared), 0)
 })
 
-test('the scan marks an account whose address is here with another server', async () => {
+test('the scan marks an account whose address is here, whatever name its server has', async () => {
   const isMarked = async (hostname: string) => {
     const profile = writeThunderbirdProfile(newHome(), { 'mail.server.server1.hostname': hostname })
-    return (await scan(profile)).accounts[0]!.isPerhapsHere
+    return (await scan(profile)).accounts[0]!.isHere
   }
   const { id } = createOrUpdate({ name: 'Alice', email_address: 'alice@example.test' })
   saveCredentials({ mail_account_id: id, incoming_server: 'imap.example.test' })
-  assert.deepEqual([await isMarked('mail.example.test'), await isMarked('imap.example.test')], [true, false])
+  assert.deepEqual([await isMarked('mail.example.test'), await isMarked('imap.example.test')], [true, true])
+})
+
+test('an import that was cut off brings the rest, and nothing that the user has deleted since', async () => {
+  const profile = writeThunderbirdProfile(newHome())
+  const file = join(profile, 'Mail/Local Folders/Diary')
+  const write = (days: number[]) =>
+    writeFileSync(
+      file,
+      days.map(day => `From - Sun Oct  4 08:05:09 2020\nSubject: Day ${day}\n\nHi\n\n`).join(''),
+    )
+  const days = Array.from({ length: 150 }, (_, index) => index + 100)
+  const imported = () =>
+    column("SELECT subject FROM mails WHERE mailbox_id LIKE '%Diary' ORDER BY subject").map(String)
+  for (const isCompacted of [false, true]) {
+    write(days)
+    const { mailFolders = [] } = await scanProfile('thunderbird', profile)
+    const diary = mailFolders.filter(({ levels }) => levels[0]!.name === 'Diary')
+    const options = { selectedMailFolderIds: [diary[0]!.id] } as unknown as MigrationOptions
+    noteUnfinishedImport({ client: 'thunderbird', profilePath: profile, options })
+    const cutOff = importMailFolders(
+      diary,
+      profile,
+      () => {},
+      () => {},
+    )
+    await until(() => imported().length > 10)
+    cancelMailImport()
+    await cutOff
+    assert.ok(imported().length < days.length)
+
+    db.exec("DELETE FROM mails WHERE subject = 'Day 100'")
+    // The other program has dropped it from its file, too.
+    if (isCompacted) write(days.slice(1))
+    assert.deepEqual(await importRequests['migration:get-unfinished'](), {
+      client: 'thunderbird',
+      isRunning: false,
+    })
+    await importRequests['migration:go-on']()
+    assert.deepEqual(
+      imported(),
+      days.slice(1).map(day => `Day ${day}`),
+    )
+    assert.equal(await importRequests['migration:get-unfinished'](), null)
+    db.exec("DELETE FROM mails WHERE mailbox_id LIKE '%Diary'")
+  }
 })

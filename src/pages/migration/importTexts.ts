@@ -5,6 +5,7 @@ import type {
   MailFolderImportResult,
   MigrationSessionResult,
 } from '#main/migration/importResults.ts'
+import { CLIENT_DISPLAY_NAMES, type ClientId } from '#main/migration/shared/clients.ts'
 import { mailCountsText } from '#pages/backup/mailImport.ts'
 import { formatCount, formatSize } from '#pages/formats.ts'
 import { i18n, t } from '#pages/i18n.ts'
@@ -28,6 +29,7 @@ interface Outcome {
 }
 
 function noteText({ code, params = {} }: ImportNote, inEnglish = code): string {
+  if (code === 'account-oauth-skipped') return t('accountWizard.access.signInOnly', { provider: 'Microsoft' })
   const key = `movingOver.notes.${code}` as MessageKey
   return i18n.global.te(key, 'en') ? t(key, params) : inEnglish
 }
@@ -42,6 +44,14 @@ export function scanWarnings({ warnings, warningCodes = [] }: ProfileScanResult)
       ? noteText({ code, params: { names: warning.slice(WARNING_STARTS[code]!.length) } }, warning)
       : warning
   })
+}
+
+/** Their own folders are not read, and they can write them to files. */
+const KEEP_MAIL_HERE: ClientId[] = ['apple-mail', 'em-client', 'evolution', 'claws-mail', 'kmail']
+
+export function localMailStays(client: ClientId | undefined): string | undefined {
+  if (!client || !KEEP_MAIL_HERE.includes(client)) return undefined
+  return t('movingOver.mailStays', { program: CLIENT_DISPLAY_NAMES[client] })
 }
 
 const PREVIEW_LENGTH = 120
@@ -72,22 +82,17 @@ export function itemsOf(scan: ProfileScanResult): Record<Kind, { id: string; lab
   }
 }
 
-/** `signedIn` are the ids of the accounts that the user signed in to in the wizard. */
-export function outcomesOf(result: MigrationSessionResult, signedIn: string[]): Record<Kind, Outcome[]> {
+export function outcomesOf(result: MigrationSessionResult): Record<Kind, Outcome[]> {
   return {
-    accounts: result.accounts.map(
-      ({ success, sourceAccount, errors, errorNotes, warnings, warningNotes }) => {
-        const isSettled = (at: number) =>
-          warningNotes[at]?.code === 'account-oauth-reauth' && signedIn.includes(sourceAccount.id)
-        const open = noteTexts(warningNotes, warnings).filter((_, at) => !isSettled(at))
-        return {
-          id: sourceAccount.id,
-          name: sourceAccount.email || sourceAccount.displayName,
-          isDone: success,
-          lines: [...noteTexts(errorNotes, errors), ...open],
-        }
-      },
-    ),
+    accounts: result.accounts.map(account => ({
+      id: account.sourceAccount.id,
+      name: account.sourceAccount.email || account.sourceAccount.displayName,
+      isDone: account.success && !account.requiresAuthentication,
+      lines: [
+        ...noteTexts(account.errorNotes, account.errors),
+        ...noteTexts(account.warningNotes, account.warnings),
+      ],
+    })),
     mailFolders: result.mailFolders.map(folder => ({
       id: folder.sourceFolder.id,
       name: folder.targetLevels.join(' / '),

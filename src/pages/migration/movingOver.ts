@@ -1,9 +1,10 @@
-import { computed, reactive } from 'vue'
+import { computed, reactive, ref } from 'vue'
 import { errorMessage } from '#main/foundation/failures.ts'
 import type { OfferedClient } from '#main/migration/channels.ts'
 import type { ProfileScanResult } from '#main/migration/importModel.ts'
 import type { MigrationProgress, MigrationSessionResult } from '#main/migration/importResults.ts'
 import { isImportableState } from '#main/migration/shared/clients.ts'
+import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { type AccountForm, accountOptionsOf, formOf, testAccounts } from './accountForms.ts'
 
@@ -16,10 +17,7 @@ const atTheStart = () => ({
   clients: null as OfferedClient[] | null,
   profileIndex: -1,
   scan: null as ProfileScanResult | null,
-  /**
-   * As "kind id". Everything comes along unless the user takes it out, except a signature from a file elsewhere and an
-   * account that would perhaps bring a mailbox a second time.
-   */
+  /** As "kind id". Everything comes along unless the user takes it out, except an account that is here already. */
   leftOut: new Set<string>(),
   skipIncompatibleRules: false,
   forms: [] as AccountForm[],
@@ -30,8 +28,9 @@ const atTheStart = () => ({
   problem: '',
 })
 
-/** Outside the dialog, which may give way to the lock or to another one while an import runs. */
+/** Outside the dialog, which the user may close while an import runs. */
 export const wizard = reactive(atTheStart())
+export const isWizardShown = ref(false)
 
 export const profiles = computed(() => wizard.clients?.flatMap(client => client.profiles) ?? [])
 
@@ -80,10 +79,7 @@ export function scanProfile(): Promise<boolean> {
   return busyWith(async () => {
     const { client, path } = profiles.value[wizard.profileIndex]!
     const scan = await window.migrationAPI.scanProfile(client, path)
-    const leftOut = new Set([
-      ...scan.signatures.flatMap(({ id, outsideFile }) => (outsideFile ? `signatures ${id}` : [])),
-      ...scan.accounts.flatMap(({ id, isPerhapsHere }) => (isPerhapsHere ? `accounts ${id}` : [])),
-    ])
+    const leftOut = new Set(scan.accounts.flatMap(({ id, isHere }) => (isHere ? `accounts ${id}` : [])))
     return { step: 'items', scan, leftOut, forms: scan.accounts.map(formOf), hasFailedTest: false }
   })
 }
@@ -98,15 +94,10 @@ export async function testAndImport(): Promise<void> {
 }
 
 export async function runImport(): Promise<void> {
-  const { step } = wizard
   const { client, path } = profiles.value[wizard.profileIndex]!
-  const stopFollowing = window.migrationAPI.onProgress(progress => {
-    if (progress.phase === 'importing') wizard.progress = progress
-  })
-  wizard.step = 'running'
-  const hasRun = await busyWith(async () => ({
-    step: 'result',
-    result: await window.migrationAPI.execute(client, path, {
+  await follow(async () => {
+    const { microsoft } = await window.channelAPI.invoke('app:get-build-offers')
+    return window.migrationAPI.execute(client, path, {
       importAccounts: true,
       importRules: true,
       importSignatures: true,
@@ -116,11 +107,39 @@ export async function runImport(): Promise<void> {
       selectedSignatureIds: chosenIds('signatures'),
       selectedTagIds: chosenIds('tags'),
       selectedMailFolderIds: chosenIds('mailFolders'),
-      skipOAuthAccounts: false,
+      // Microsoft's are the only ones that come here with such a sign-in.
+      skipOAuthAccounts: !microsoft,
       skipIncompatibleRules: wizard.skipIncompatibleRules,
       ...accountOptionsOf(chosenForms.value),
-    }),
-  }))
+    })
+  })
+}
+
+export const goOnWithImport = () => follow(() => window.migrationAPI.goOn())
+
+async function follow(run: () => Promise<MigrationSessionResult>): Promise<void> {
+  const { step } = wizard
+  const stopFollowing = window.migrationAPI.onProgress(progress => {
+    if (progress.phase === 'importing') wizard.progress = progress
+  })
+  wizard.step = 'running'
+  const hasRun = await busyWith(async () => ({ step: 'result', result: await run() }))
   stopFollowing()
   if (!hasRun) wizard.step = step
+  if (!isWizardShown.value) tellEnd()
+}
+
+function tellEnd(): void {
+  const { summary } = wizard.result ?? {}
+  const isWhole =
+    summary &&
+    summary.mailFoldersImported === summary.mailFoldersSelected &&
+    summary.accountsImported === summary.accountsSelected
+  useToast().add({
+    type: isWhole ? 'success' : 'warning',
+    title: t('movingOver.title'),
+    message: isWhole ? t('notifications.importCompleteTitle') : t('movingOver.notDone'),
+    timeoutMs: 0,
+    action: { label: t('smimeSettings.details'), callback: () => void window.migrationAPI.openWizard() },
+  })
 }

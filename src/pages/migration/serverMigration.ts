@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { providerAt } from '#main/accounts/shared/mailProviders.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import type { MigrationStart } from '#main/migration/channels.ts'
 import type {
@@ -8,8 +9,15 @@ import type {
   ListedFolders,
   MigrationEndpoint,
   MigrationFolderMapping,
+  ServerRefusal,
 } from '#main/migration/imap/imapModel.ts'
-import { emptyServer, endpointOf, fieldsOf, type ServerFields } from '#pages/accountSetup/serverForm.ts'
+import {
+  emptyServer,
+  endpointOf,
+  fieldsOf,
+  refusalText,
+  type ServerFields,
+} from '#pages/accountSetup/serverForm.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 import { proposeMappings } from './folderMappings.ts'
 
@@ -41,20 +49,20 @@ function endpointOfSide({ accountId, server }: SideForm): MigrationEndpoint {
   }
 }
 
-function sideOfEndpoint({
-  accountId,
-  host = '',
-  port = 0,
-  username = '',
-  secure = true,
-  starttls = false,
-}: MigrationEndpoint): SideForm {
+function sideOfEndpoint(
+  { accountId, host = '', port = 0, username = '', secure = true, starttls = false }: MigrationEndpoint,
+  isRemembered: boolean,
+): SideForm {
   if (accountId) return { ...emptySide(), accountId }
   return {
     ...emptySide(),
     server: { ...fieldsOf({ host, port, secure, starttls }), username, password: '' },
-    isRemembered: true,
+    isRemembered,
   }
+}
+
+function problemOf({ error, isOfPassword }: ServerRefusal, host: string): string {
+  return isOfPassword ? refusalText(providerAt(host), { ok: false, error }) : error
 }
 
 /** The migration runs in the main process; the wizard joins one that is running or has ended. */
@@ -91,7 +99,9 @@ export function useServerMigration() {
     const session = await api.getSession()
     if (session) {
       const { source, destination, folderMappings, ...chosen } = session.config
-      Object.assign(sides, { source: sideOfEndpoint(source), destination: sideOfEndpoint(destination) })
+      const isOfThisStart = Boolean(session.progress ?? session.result)
+      sides.source = sideOfEndpoint(source, isOfThisStart)
+      sides.destination = sideOfEndpoint(destination, isOfThisStart)
       Object.assign(options, chosen)
       mappings.value = folderMappings
       progress.value = session.progress
@@ -105,7 +115,7 @@ export function useServerMigration() {
 
   async function foldersOf(side: SideForm): Promise<ListedFolders | null> {
     const answer = await api.validateConnection(endpointOfSide(side))
-    side.problem = answer.ok ? '' : answer.error
+    side.problem = answer.ok ? '' : problemOf(answer, side.server.host)
     return answer.ok ? answer : null
   }
 

@@ -66,6 +66,34 @@ test('from the account set-up through the wizard to a working account', async ()
   await shows(main, 'Family')
 })
 
+test('an import that the end of the app cuts off goes on after the next start', async () => {
+  const letters = Array.from(
+    { length: 400 },
+    (_, index) => `From - Sun Oct  4 08:05:09 2020\nSubject: Letter ${index}\n\nHi\n\n`,
+  )
+  writeFileSync(join(profile, 'Mail/Local Folders/Old'), letters.join(''))
+  const before = await app.window()
+  await before.evaluate('migrationAPI.openWizard()')
+  await shows(before, 'Mozilla Thunderbird')
+  await before.click('button', 'Continue')
+  await shows(before, 'Local Folders / Old')
+  await before.click('button', 'Import')
+  await looksRight(before, 'You can close this dialog')
+  await before.until(
+    `parseInt(document.querySelector('dialog').innerText.match(/(\\d+) emails read/)?.[1]) > 20`,
+  )
+  await app.kill('SIGKILL')
+
+  app.start()
+  const main = await app.window()
+  await looksRight(main, 'The import from Mozilla Thunderbird was interrupted')
+  await main.click('button', 'Continue')
+  await main.click('button', 'Finish')
+  const counts = `emailAPI.loadMailAccountsFromDB().then(accounts =>
+    accounts.flatMap(({ mailboxes }) => mailboxes).find(({ path }) => path === 'Old').amountMessages)`
+  await main.until(`${counts}.then(count => count === 400)`)
+})
+
 test('an account that is here with another server name comes along only when the user wants it', async () => {
   writeThunderbirdProfile(app.env.HOME!, { 'mail.server.server1.hostname': 'mail.example.test' })
   const main = await app.window()

@@ -8,6 +8,8 @@ export function migrationBridge({ request, directSubscription, allow }: Calls) {
       listProfiles: request('migration:list-profiles'),
       scanProfile: request('migration:scan-profile'),
       execute: request('migration:execute'),
+      getUnfinished: request('migration:get-unfinished'),
+      goOn: request('migration:go-on'),
       cancelMailImport: request('migration:cancel-mail-import'),
       testConnection: request('migration:test-connection'),
       openFullDiskAccessSettings: request('migration:open-full-disk-access-settings'),

@@ -23,7 +23,7 @@ import {
   getStoredCredentialsForMailAccount,
 } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
 import { listMailboxes } from '#main/localCopy/folders/MailboxListRoles.ts'
-import type { ListedFolders, MigrationEndpoint } from './imapModel.ts'
+import type { ListedFolders, MigrationEndpoint, ServerRefusal } from './imapModel.ts'
 
 const MIGRATION_SOCKET_TIMEOUT_MS = 300_000
 const MIGRATION_CONNECTION_TIMEOUT_MS = 30_000
@@ -113,7 +113,7 @@ export async function connectMigrationClient(endpoint: MigrationEndpoint): Promi
 /** Signs in and lists the folders that can hold mail. Never rejects. */
 export async function validateConnection(
   endpoint: MigrationEndpoint,
-): Promise<({ ok: true } & ListedFolders) | { ok: false; error: string }> {
+): Promise<({ ok: true } & ListedFolders) | ServerRefusal> {
   let client: ImapFlow | undefined
   try {
     client = await connectMigrationClient(endpoint)
@@ -129,8 +129,8 @@ export async function validateConnection(
       }))
     return { ok: true, folders, prefix: ownPrefixOf(client) }
   } catch (error) {
-    const isWrongPassword = endpoint.mode !== 'existing' && isCredentialRejection(error)
-    return { ok: false, error: isWrongPassword ? t('imapSmtpForm.refused') : describeMigrationError(error) }
+    const isOfPassword = endpoint.mode !== 'existing' && isCredentialRejection(error)
+    return { ok: false, error: describeMigrationError(error), isOfPassword }
   } finally {
     if (client) await closeWithGrace(client)
   }

@@ -1,10 +1,13 @@
 // One server migration runs at a time. The last one is remembered until the app ends, with the passwords that were
-// typed for it, so that a wizard that opens again can go on without ever being handed them.
+// typed for it, so that a wizard that opens again can go on without ever being handed them. One that has not copied
+// everything is remembered beyond that, without them.
 
 import { mailboxIdentityOf } from '#main/accounts/MailboxSwitch.ts'
+import { readNote, writeNote } from '#main/database/notebook.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { findAll } from '#main/localCopy/accounts/MailAccountDAO.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { MigrationStart } from '../channels.ts'
@@ -20,6 +23,7 @@ import type {
 import { MigrationSession } from './MigrationSession.ts'
 import { runMigration } from './runMigration.ts'
 
+const UNFINISHED = 'unfinished_server_copy'
 const USUAL_PORTS = new Set([143, 993])
 
 let lastSession: { config: ImapMigrationConfig; result: ImapMigrationResult | null } | null = null
@@ -34,8 +38,10 @@ export const imapMigrationRequests = {
   'imap-migrate:cancel': cancelMigration,
   'imap-migrate:session': getMigrationSession,
   'imap-migrate:dismiss': () => {
-    if (!activeMigration()) lastSession = null
-    return !activeMigration()
+    if (activeMigration()) return false
+    lastSession = null
+    writeNote(UNFINISHED, null)
+    return true
   },
   'imap-migrate:earlier-targets': (_event, source, destination) =>
     earlierTargets(loadDeltaState({ source, destination })),
@@ -91,6 +97,7 @@ function startMigration(
     const remembered: typeof lastSession = { config, result: null }
     setActiveMigration(session)
     lastSession = remembered
+    writeNote(UNFINISHED, JSON.stringify(withoutPasswords(config)))
     session.emitProgress()
     lastRunEnded = lastRunEnded.then(async () => {
       const result = await guarded(
@@ -99,6 +106,9 @@ function startMigration(
         null,
       )
       remembered.result = result
+      // Who stops it knows that there is more.
+      if ((result?.success || session.cancelled) && !isLeaving() && lastSession === remembered)
+        writeNote(UNFINISHED, null)
       if (activeMigration() === session) setActiveMigration(null)
       if (result) broadcast('imap-migrate:complete', result)
     })
@@ -135,18 +145,23 @@ function buildRetryConfig(config: ImapMigrationConfig): ImapMigrationConfig {
 }
 
 function getMigrationSession(): RememberedMigration | null {
-  if (!lastSession) return null
+  if (!lastSession) {
+    const config: ImapMigrationConfig | null = JSON.parse(readNote(UNFINISHED) ?? 'null')
+    // Either account may have been removed since.
+    const canGoOn = config && loginOf(config.source) && loginOf(config.destination)
+    return canGoOn ? { progress: null, result: null, config } : null
+  }
   const { config, result } = lastSession
   const running = activeMigration()
+  return { progress: running && { ...running.progress }, result, config: withoutPasswords(config) }
+}
+
+function withoutPasswords(config: ImapMigrationConfig): ImapMigrationConfig {
   const withoutPassword = ({ password: _, ...endpoint }: MigrationEndpoint) => endpoint
   return {
-    progress: running && { ...running.progress },
-    result,
-    config: {
-      ...config,
-      source: withoutPassword(config.source),
-      destination: withoutPassword(config.destination),
-    },
+    ...config,
+    source: withoutPassword(config.source),
+    destination: withoutPassword(config.destination),
   }
 }
 

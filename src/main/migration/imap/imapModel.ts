@@ -27,6 +27,14 @@ export interface ListedFolders {
   prefix: string
 }
 
+export interface ServerRefusal {
+  ok: false
+  /** In the server's own words. */
+  error: string
+  /** The one that was typed in. */
+  isOfPassword: boolean
+}
+
 export interface FailedMail {
   uid: number
   uidValidity?: number
@@ -117,6 +125,7 @@ export interface ImapMigrationResult {
 export interface RememberedMigration {
   /** Null unless it is running. */
   progress: ImapMigrationProgress | null
+  /** Null as well when the app has ended before it. */
   result: ImapMigrationResult | null
   config: ImapMigrationConfig
 }

@@ -50,23 +50,17 @@ function outgoingServerOf(account: ParsedAccount): ParsedServer {
 
 export const isAccountHere = (address: string) => accountIdsForAddress(db, address).length > 0
 
-/** One mailbox often answers to several server names, and only the user knows whether this is one. */
-export function isPerhapsHere({ email, incomingServer }: ParsedAccount): boolean {
-  const { sameMailbox, sameAddressElsewhere } = findSetupMatch(db, email, incomingServer.hostname)
-  return !sameMailbox && sameAddressElsewhere.length > 0
-}
-
 export function importAccount(sourceAccount: ParsedAccount, options: MigrationOptions): AccountImportResult {
   const isSkipped = options.skipOAuthAccounts && sourceAccount.isOAuth
   const errors = isSkipped ? new ImportNotes() : validateAccount(sourceAccount)
   const warnings = new ImportNotes()
-  let createdAccountId: number | undefined
+  let created: ReturnType<typeof createAccountFromParsed> | undefined
   if (isSkipped) errors.add('account-oauth-skipped', 'OAuth account skipped per user preference')
   else if (errors.length === 0) {
-    if (sourceAccount.isOAuth)
-      warnings.add('account-oauth-reauth', 'OAuth account requires re-authentication after import')
     try {
-      createdAccountId = createAccountFromParsed(fillMissingDetails(sourceAccount), options, warnings)
+      created = createAccountFromParsed(fillMissingDetails(sourceAccount), options, warnings)
+      if (!created.hasSignIn)
+        warnings.add('account-oauth-reauth', 'Account requires re-authentication after import')
     } catch (error) {
       console.error('[Migration] Failed to create account:', error)
       errors.addError(errorMessage(error))
@@ -75,8 +69,8 @@ export function importAccount(sourceAccount: ParsedAccount, options: MigrationOp
   return {
     success: errors.length === 0,
     sourceAccount,
-    createdAccountId,
-    requiresAuthentication: Boolean(sourceAccount.isOAuth),
+    createdAccountId: created?.id,
+    requiresAuthentication: created?.hasSignIn === false,
     errors: errors.texts,
     errorNotes: errors.notes,
     warnings: warnings.texts,
@@ -99,7 +93,7 @@ function createAccountFromParsed(
   account: ParsedAccount,
   options: MigrationOptions,
   warnings: ImportNotes,
-): number {
+): { id: number; hasSignIn: boolean } {
   const { id, email, incomingServer } = account
   console.info('[Migration] Creating account for:', maskName(email))
   const password = options.accountPasswords?.[id] ?? ''
@@ -108,10 +102,10 @@ function createAccountFromParsed(
   const { sameMailbox, sameAddressElsewhere } = findSetupMatch(db, email, hostname, username)
   // An import that brings no way to sign in must not cost a working account its own.
   const hasFailed = options.failedAccountIds?.includes(id)
-  const bringsSignIn = !hasFailed && (password || tokens)
-  if (sameMailbox && !bringsSignIn && getStoredCredentialsForMailAccount(sameMailbox.id)) {
+  const hasSignIn = !hasFailed && Boolean(password || tokens)
+  if (sameMailbox && !hasSignIn && getStoredCredentialsForMailAccount(sameMailbox.id)) {
     if (hasFailed) warnings.add('account-kept-sign-in', 'Account keeps its sign-in, the new one failed')
-    return sameMailbox.id
+    return { id: sameMailbox.id, hasSignIn: true }
   }
 
   const newAccount = () =>
@@ -124,7 +118,7 @@ function createAccountFromParsed(
   const login = sameMailbox && provenLogin(sameMailbox.id)
   if (login) incoming.incoming_username = login
   const ownOutgoing = !tokens && !account.isOAuth && options.accountSmtpPasswords?.[id]
-  return createOrUpdateWith(() => ({
+  const saved = createOrUpdateWith(() => ({
     mail_account_id: (sameMailbox ?? newAccount()).id,
     email_address: email,
     provider: providerOf(account),
@@ -138,7 +132,8 @@ function createAccountFromParsed(
     oauth_refresh_token: tokens?.refresh_token,
     oauth_expiry: tokens?.expires_at,
     oauth_client_id: tokens?.client_id,
-  })).mail_account_id
+  }))
+  return { id: saved.mail_account_id, hasSignIn }
 }
 
 /** Completes the result in place. To be called after all accounts: an address that is an account never becomes an alias. */

@@ -1,11 +1,13 @@
 import { MAX_MAIL_BYTES, type MboxMessage, readMboxFile } from '#main/backup/mailFiles/MboxReader.ts'
 import { readMboxStatus } from '#main/backup/mailFiles/MboxStatus.ts'
+import { contentImportId } from '#main/backup/mailImport/ImportDuplicates.ts'
 import { throttledProgress } from '#main/backup/mailImport/ImportProgress.ts'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
 import { readBoundedFile } from '#main/foundation/boundedFile.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { assignImportedTagsToPid, importedTagsOf, type ThunderbirdTagList } from '#main/tags/MboxTags.ts'
 import type { MailFolderSource, ParsedMailFolder } from '../importModel.ts'
@@ -13,6 +15,7 @@ import type { MailFolderImportResult, MailImportProgress } from '../importResult
 import { mailFolderTargetLevels } from '../mapping/RuleFolderTarget.ts'
 import { maildirFiles } from '../thunderbird/ThunderbirdMailFolders.ts'
 import { readThunderbirdTagList } from '../thunderbird/ThunderbirdTagList.ts'
+import { noteReachedPlace, type ReachedPlace, reachedPlaceIn } from '../unfinishedImport.ts'
 
 const COUNTER_OF = {
   imported: 'imported',
@@ -22,10 +25,11 @@ const COUNTER_OF = {
 } as const
 
 interface Run {
-  signal: AbortSignal
+  /** By the user, or by the end of the app. */
+  isStopped(): boolean
   tagList: ThunderbirdTagList
-  /** `bytes` is how far into the folder the import is. */
-  report(bytes: number, handled: number): void
+  /** Without a message, the folder begins. */
+  report(message?: MboxMessage): void
 }
 
 let mailImportAbort: AbortController | null = null
@@ -36,14 +40,16 @@ export function cancelMailImport(): boolean {
   return mailImportAbort !== null
 }
 
-/** Reads the folders into Local Folders, each to the same place of the tree. */
+/** Reads the folders into Local Folders, each to the same place of the tree. `onLeft` hears which are still to be read. */
 export async function importMailFolders(
   folders: ParsedMailFolder[],
   profilePath: string,
   onProgress: (progress: MailImportProgress) => void,
+  onLeft: (folderIds: string[]) => void,
 ): Promise<MailFolderImportResult[]> {
   const abort = new AbortController()
   mailImportAbort = abort
+  const isStopped = () => abort.signal.aborted || isLeaving()
   const progress = throttledProgress(onProgress)
   const tagList = readThunderbirdTagList([profilePath])
   const totals = {
@@ -51,7 +57,9 @@ export async function importMailFolders(
     bytesTotal: folders.reduce((sum, { bytes }) => sum + bytes, 0),
   }
   const results: MailFolderImportResult[] = []
-  let [processed, bytesBefore] = [0, 0]
+  const left = new Set(folders.map(({ id }) => id))
+  const begunAt = performance.now()
+  let [processed, bytesBefore, bytesHandled] = [0, 0, 0]
   try {
     for (const [foldersDone, sourceFolder] of folders.entries()) {
       const targetLevels = mailFolderTargetLevels(sourceFolder)
@@ -64,21 +72,26 @@ export async function importMailFolders(
         deleted: 0,
         failed: 0,
       }
-      const report = (bytes: number, handled: number) => {
-        processed += handled
+      const report = (message?: MboxMessage) => {
+        if (message) processed++
+        bytesHandled += message?.raw.length ?? 0
+        const bytesDone = bytesBefore + Math.min(message?.endOffset ?? 0, sourceFolder.bytes)
+        const msPerByte = (performance.now() - begunAt) / bytesHandled
         progress.update({
           ...totals,
           targetLevels,
           foldersDone,
           processed,
-          bytesDone: bytesBefore + Math.min(bytes, sourceFolder.bytes),
+          bytesDone,
+          ...(bytesHandled > 0 && { estimatedRemainingMs: msPerByte * (totals.bytesTotal - bytesDone) }),
         })
       }
-      results.push(
-        abort.signal.aborted
-          ? { ...result, canceled: true }
-          : await importFolder(result, { signal: abort.signal, tagList, report }),
-      )
+      const outcome = isStopped()
+        ? { ...result, canceled: true }
+        : await importFolder(result, { isStopped, tagList, report })
+      results.push(outcome)
+      if (outcome.success) left.delete(sourceFolder.id)
+      if (outcome.success) onLeft([...left])
       bytesBefore += sourceFolder.bytes
     }
     return results
@@ -97,22 +110,28 @@ async function importFolder(result: MailFolderImportResult, run: Run): Promise<M
     return { ...result, error: 'not-created' }
   }
   broadcast('refresh-all-mail-data-from-db')
-  run.report(0, 0)
+  run.report()
+  const { id } = result.sourceFolder
+  const reached = reachedPlaceIn(id)
+  let holdsMail = Boolean(reached)
   try {
-    for await (const message of messagesOf(source)) {
-      if (run.signal.aborted) {
+    for await (const message of messagesBehind(reached, source)) {
+      holdsMail = true
+      if (run.isStopped()) {
         result.canceled = true
         break
       }
-      const file = () => fileMessage(message, target, run.tagList)
+      // What has failed before is told by the next run, too.
+      const file = () => fileMessage(message, result, run.tagList, result.failed === 0 ? id : undefined)
       const outcome = await guarded(
         '[Migration] A mail of a local folder could not be imported:',
         file,
         'failed' as const,
       )
       result[COUNTER_OF[outcome]]++
-      run.report(message.endOffset, 1)
+      run.report(message)
     }
+    if (!holdsMail) result.error = 'unreadable'
   } catch (error) {
     console.error('[Migration] A local folder could not be read to its end:', error)
     result.error = 'unreadable'
@@ -122,17 +141,41 @@ async function importFolder(result: MailFolderImportResult, run: Run): Promise<M
 }
 
 async function fileMessage(
-  { raw, separatorDate }: MboxMessage,
-  target: { accountId: number; path: string },
+  { raw, separatorDate, endOffset }: MboxMessage,
+  { targetLevels }: MailFolderImportResult,
   tagList: ThunderbirdTagList,
+  folderId?: string,
 ) {
   const state = readMboxStatus(raw)
   if (state?.deleted) return 'deleted'
+  // The user may have renamed the folder since the last mail.
+  const target = ensureLocalMailboxPath(targetLevels)
+  if (!target.ok) return 'failed'
   const tags = await importedTagsOf(state?.keywords, tagList)
+  const contentId = await contentImportId(raw)
   return importRawMessageToLocalFolder(raw, target.accountId, target.path, state?.flags, {
     fallbackDate: separatorDate,
-    onImported: pid => assignImportedTagsToPid(pid, tags),
+    onImported(pid) {
+      if (folderId) noteReachedPlace({ folderId, endOffset, contentId })
+      assignImportedTagsToPid(pid, tags)
+    },
   })
+}
+
+/** Begins anew when the other program has written the folder in another order since. */
+async function* messagesBehind(
+  reached: ReachedPlace | undefined,
+  source: MailFolderSource,
+): AsyncGenerator<MboxMessage> {
+  let isBehind = !reached
+  for await (const message of messagesOf(source)) {
+    if (isBehind) yield message
+    else if (message.endOffset >= reached!.endOffset) {
+      isBehind = (await contentImportId(message.raw)) === reached!.contentId
+      if (!isBehind) break
+    }
+  }
+  if (!isBehind) yield* messagesOf(source)
 }
 
 async function* messagesOf({ format, filePath }: MailFolderSource): AsyncGenerator<MboxMessage> {

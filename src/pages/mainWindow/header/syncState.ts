@@ -83,7 +83,7 @@ function handleAccountFailed(failure: SyncProgress): void {
 }
 
 function failureText(failure: SyncProgress): string {
-  const account = labelOf(failure.accountId, failure.accountName?.trim() || failure.accountEmail)
+  const account = labelOf(failure)
   if (failure.bridgeTrustProblem === 'cert-changed')
     return t('syncFailure.bridgeCertChangedToast', { account })
   if (failure.bridgeTrustProblem === 'host-not-loopback') return t('syncFailure.bridgeHostToast', { account })
@@ -91,5 +91,6 @@ function failureText(failure: SyncProgress): string {
   return t('syncFailure.permanentToast', { account })
 }
 
-const labelOf = (accountId: unknown, fallback = '') =>
-  accountNoticeLabel(accountId, useMailAccounts().accounts.value, fallback.trim())
+/** By its address: the name is the user's own, and stands in each of the accounts. */
+const labelOf = ({ accountId, accountEmail, accountName = '' }: SyncProgress) =>
+  accountNoticeLabel(accountId, useMailAccounts().accounts.value, accountEmail?.trim() || accountName.trim())
