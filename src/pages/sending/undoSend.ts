@@ -1,5 +1,7 @@
+import { sendingSettings } from '#main/sending/settings.ts'
 import { attempt } from '#pages/composables/attempt.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
+import { useSetting } from '#pages/composables/useSetting.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 import { addQuietUndoStep } from '#pages/mailCommands/undoSteps.ts'
@@ -14,23 +16,38 @@ const notices = new Map<string, Notice>()
 
 /** Counts down every mail that can still be taken back, also one from before a restart; for the main window. */
 export function showUndoSendNotices(): void {
-  useEvent('delayed-send-started', ({ id, delaySeconds }) => show(id, delaySeconds * 1_000, true))
+  useEvent('delayed-send-started', ({ id, delaySeconds }) => show(id, delaySeconds * 1_000, () => undo(id)))
   useEvent('delayed-send-cancelled', ({ id }) => withdraw(id))
   useEvent('delayed-send-completed', ({ id }) => withdraw(id))
   void attempt(async () => {
     for (const { id, delayUntil, undoable } of await window.smtpAPI.listDelayedSends())
-      if (!notices.has(id)) show(id, delayUntil - Date.now(), undoable)
+      if (!notices.has(id)) show(id, delayUntil - Date.now(), undoable ? () => undo(id) : undefined)
   })
 }
 
-function show(id: string, delayMs: number, undoable: boolean): void {
+/** The same for what leaves without the outbox: false when the user has taken it back. */
+export function isStillMeant(title: string): Promise<boolean> {
+  const delayMs = useSetting(sendingSettings.undoSendDelay).value * 1_000
+  if (delayMs <= 0) return Promise.resolve(true)
+  return new Promise(resolve => {
+    const id = crypto.randomUUID()
+    const takeBack = async () => {
+      withdraw(id)
+      resolve(false)
+    }
+    show(id, delayMs, takeBack, title)
+    setTimeout(resolve, delayMs, true)
+    // Whoever closes the window has not taken it back.
+    window.addEventListener('pagehide', () => resolve(true), { once: true })
+  })
+}
+
+function show(id: string, delayMs: number, takeBack?: () => Promise<unknown>, title?: string): void {
   withdraw(id)
   const { add, update } = useToast()
-  const action = undoable
-    ? { label: t('compose.undo.action'), callback: () => void attempt(() => undo(id)) }
-    : undefined
-  const toastId = add({ type: 'info', message: '', action, timeoutMs: 0, hasNoClose: true })
-  const endStep = undoable ? addQuietUndoStep(() => undo(id)) : undefined
+  const action = takeBack && { label: t('compose.undo.action'), callback: () => void attempt(takeBack) }
+  const toastId = add({ type: 'info', title, message: '', action, timeoutMs: 0, hasNoClose: true })
+  const endStep = takeBack && addQuietUndoStep(takeBack)
   // Not by the wall clock: the mail leaves after this time, however that is set.
   const end = performance.now() + delayMs
   const tick = () => {
