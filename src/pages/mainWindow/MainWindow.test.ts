@@ -43,7 +43,7 @@ test('a refused password is told of at once, and the notice leads to its field',
       'mail-account:sign-in-pauses': () =>
         saved.length > 0 ? [] : [{ accountId: 2, cause: 'auth-rejected' }],
       'get-mail-account-credentials-summary': () =>
-        ({ email_address: 'mara@choir.example', sharesPassword: true }) as CredentialsSummary,
+        ({ incoming_server: 'imap.choir.example', sharesPassword: true }) as CredentialsSummary,
       'test-imap-connection-verbose': ({ incoming_password: entered }) =>
         entered === 'new' ? { ok: true } : { ok: false, error: 'No', reason: 'auth-failed' },
       'test-smtp-connection': () => ({ ok: true }),

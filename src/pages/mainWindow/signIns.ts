@@ -1,14 +1,15 @@
-import { watch } from 'vue'
+import { defineAsyncComponent, watch } from 'vue'
 import type { AccountRecord } from '#main/accounts/channels.ts'
 import { accountAddressLabel, signInExpiredToastKey } from '#main/foundation/addresses/accountLabels.ts'
 import { sendingPausedToastKey } from '#main/sending/shared/noticeKeys.ts'
-import PasswordDialog from '#pages/accountSetup/PasswordDialog.vue'
 import { attempt } from '#pages/composables/attempt.ts'
 import { problemText } from '#pages/composables/problemText.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { type AccountProblem, useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
+
+const PasswordDialog = defineAsyncComponent(() => import('#pages/accountSetup/PasswordDialog.vue'))
 
 /** Tells at once of every account whose sign-in stopped working, with the way on, until it works again. */
 export function followSignIns(): void {
@@ -17,7 +18,7 @@ export function followSignIns(): void {
   const told = new Map<number, AccountProblem>()
 
   function tell(account: AccountRecord, problem: AccountProblem): void {
-    const way = problem === 'reauth-required' ? 'signInAgain' : 'enterPassword'
+    const way = problem === 'auth-rejected' ? 'enterPassword' : 'signInAgain'
     const notice = {
       title: problemText(problem),
       message: accountAddressLabel(account, accounts.value),
@@ -47,9 +48,9 @@ export function followSignIns(): void {
   })
 }
 
-/** Leads to the one field that is missing, or to the account's settings where it takes more than that. */
+/** Leads to the one field that is wrong, or to the account's settings where it takes more than that. */
 export async function mendAccount(accountId: number): Promise<void> {
-  const isRefused = useMailAccounts().problems.value.has(accountId)
+  const isRefused = useMailAccounts().problems.value.get(accountId) === 'auth-rejected'
   const summary = isRefused ? await window.emailAPI.getMailAccountCredentialsSummary(accountId) : undefined
   if (summary?.sharesPassword && !summary.usesOAuth) return showDialog(PasswordDialog, { summary })
   await window.windowAPI.openSettingsWindow('accounts')
