@@ -80,6 +80,15 @@ test('a question stands over its window until it is answered', async () => {
   assert.equal((await third).response, 1)
 })
 
+test('a question stands over the window in front of the one that asked', async () => {
+  const parent = await shell.open('main')
+  const child = await shell.open('main', { parent, modal: true })
+  const answer = dialogs.showMessage(parent, { message: 'Wrong key' })
+  await shell.hands(child).click('button', 'OK')
+  assert.deepEqual(await answer, { response: 0 })
+  parent.destroy()
+})
+
 test('files and places to save are chosen in the dialogs of the system', async () => {
   const folder = join(shell.bus.folder, 'home', 'Bücher')
   mkdirSync(folder, { recursive: true })

@@ -8,7 +8,7 @@ import { showErrorBox } from './errorBox.ts'
 import { NoFileDialog, showOpenDialog, showSaveDialog } from './fileDialogs.ts'
 import type { MessageBox } from './page/reports.ts'
 import type { AppWindow, Dialogs, Memory } from './types.ts'
-import { windows } from './windows.ts'
+import { frontOf, windows } from './windows.ts'
 
 type MessageOptions = Parameters<Dialogs['showMessage']>[1]
 
@@ -81,8 +81,9 @@ function describe(options: MessageOptions): MessageBox {
 /** Questions stand over a page. Before there is any, the blank first window asks them. */
 async function ask(parent: AppWindow | null, box: MessageBox, title = 'Pendravell'): Promise<number> {
   const isOpen = parent !== null && !parent.isDestroyed()
-  const window = isOpen ? parent : (windows.focused() ?? windows.all().find(one => one.isVisible()))
-  if (window) {
+  const asking = isOpen ? parent : (windows.focused() ?? windows.all().find(one => one.isVisible()))
+  if (asking) {
+    const window = frontOf(asking)
     window.focus()
     return (window.page as ShellPage).callShell('showMessageBox', box)
   }

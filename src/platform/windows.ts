@@ -405,6 +405,12 @@ export const windows: Windows = {
   setTimeZone: name => setTimeZoneOf(windowBrowser.targets, name),
 }
 
+/** The window itself, or the last of the modal ones that lie over it: only that takes input. */
+export function frontOf(window: AppWindow): AppWindow {
+  const child = modalChildOf(window)
+  return child ? frontOf(child) : window
+}
+
 /** One that is hidden holds its parent up no longer. */
 function modalChildOf(parent: AppWindow): ShellWindow | null {
   return [...open].find(window => window.parent === parent && window.modal && window.isVisible()) ?? null

@@ -7,7 +7,7 @@ import { app } from '#platform/app.ts'
 import { appearance } from '#platform/appearance.ts'
 import { channels } from '#platform/channels.ts'
 import { dialogs } from '#platform/dialogs.ts'
-import type { RequestEvent } from '#platform/types.ts'
+import type { AppWindow, RequestEvent } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
 import { buildKeyPromptPage, KEY_PROMPT_SCRIPT } from './databaseKeyPromptPage.ts'
 import { allowIpcSender } from './guards/IpcSenderGuard.ts'
@@ -15,11 +15,17 @@ import { allowIpcSender } from './guards/IpcSenderGuard.ts'
 const SUBMIT = 'dbkey-prompt:submit'
 const CANCEL = 'dbkey-prompt:cancel'
 
+interface KeyPrompt {
+  intro?: string
+  /** The window that asks. With it the prompt closes. */
+  parent?: AppWindow
+}
+
 /**
  * Asks for the recovery key in a small window of its own. Returns the text exactly as
  * it was typed, or null when the user cancels or closes the window. One at a time.
  */
-export function promptForDatabaseKey({ intro }: { intro?: string } = {}): Promise<string | null> {
+export function promptForDatabaseKey({ intro, parent }: KeyPrompt = {}): Promise<string | null> {
   const folder = mkdtempSync(join(app.getPath('temp'), 'zv-dbkey-'))
   const pagePath = join(folder, 'prompt.html')
   try {
@@ -32,15 +38,15 @@ export function promptForDatabaseKey({ intro }: { intro?: string } = {}): Promis
       unlock: t('dialog.orphanedDb.keyPrompt.unlock'),
     })
     writeFileSync(pagePath, page, { mode: 0o600 })
-    return showPrompt(folder, pagePath)
+    return showPrompt(folder, pagePath, parent)
   } catch (error) {
     rmSync(folder, { recursive: true, force: true })
     return Promise.reject(error)
   }
 }
 
-export async function tellOfInvalidKey(): Promise<void> {
-  await dialogs.showMessage(null, {
+export async function tellOfInvalidKey(parent: AppWindow | null = null): Promise<void> {
+  await dialogs.showMessage(parent, {
     type: 'error',
     title: t('dialog.orphanedDb.invalidKey.title'),
     message: t('dialog.orphanedDb.invalidKey.message'),
@@ -49,12 +55,14 @@ export async function tellOfInvalidKey(): Promise<void> {
   })
 }
 
-function showPrompt(folder: string, pagePath: string): Promise<string | null> {
+function showPrompt(folder: string, pagePath: string, parent?: AppWindow): Promise<string | null> {
   const window = windows.create({
     width: 520,
     height: 320,
     title: t('dialog.orphanedDb.keyPrompt.title'),
     resizable: false,
+    parent,
+    modal: parent !== undefined,
     backgroundColor: appearance.isDark() ? '#171717' : '#ffffff',
     page: staticWindowWebPreferences({ bridge: 'key-prompt' }),
   })

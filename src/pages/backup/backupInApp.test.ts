@@ -94,10 +94,13 @@ test('a backup is restored under another keyring, with a restart', async t => {
   const otherSettings = await openDataPage(other)
   await otherSettings.click('button', 'Restore')
   await otherSettings.click('button', 'Restore and restart')
-  const prompt = await other.window('prompt.html')
-  await prompt.fill('Recovery key', key)
-  // The window closes under the key.
-  await prompt.press('Enter').catch(() => {})
+  for (const typed of [key.slice(1), key]) {
+    const prompt = await other.window('prompt.html')
+    await prompt.fill('Recovery key', typed)
+    // The window closes under the key.
+    await prompt.press('Enter').catch(() => {})
+    if (typed !== key) await otherSettings.click('button', 'OK')
+  }
   assert.equal(await other.ended(), 0)
 
   const restored = await other.window()

@@ -1,5 +1,6 @@
 import type { FileHandle } from 'node:fs/promises'
 import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
+import type { DatabaseFileKey } from '#main/database/encryption/foreignFileKey.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
 import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { DamagedDatabaseError, DatabaseFileBusyError } from '#main/database/upkeep/frozenFile.ts'
@@ -11,6 +12,7 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
 import { promptForDatabaseKey, tellOfInvalidKey } from '#main/security/DatabaseKeyPrompt.ts'
 import { getOutboxCounts } from '#main/sending/outbox/OutboxDAO.ts'
+import type { AppWindow } from '#platform/types.ts'
 import type { BackupMeta, BackupRequests, Picked, Saved } from '../channels.ts'
 import {
   askForFile,
@@ -23,7 +25,7 @@ import {
 } from '../fileChoice.ts'
 import { holdsPlainDatabase, readFullBackupSource } from './readBackup.ts'
 import { withFile } from './records.ts'
-import { type StagingQuestions, stageBackup } from './stageBackup.ts'
+import { stageBackup } from './stageBackup.ts'
 import { RESTORE_REPORT_STORE_KEY, takeRestoreReport } from './stagedRestore.ts'
 import { writeFullBackupFile } from './writeBackup.ts'
 
@@ -41,10 +43,12 @@ export const fullBackupRequests = {
   'backup:export-full': exportFullBackup,
   'backup:import-full-pick': () => answerOrFailure('backup:import-full-pick error:', pickBackup),
   'backup:import-full-cancel': (_event, token) => void pendingFullImport.take(token),
-  'backup:import-full-apply': async (_event, token) => {
+  'backup:import-full-apply': async (event, token) => {
     if (fullImportRunning) return CANCELED
     fullImportRunning = true
-    const answer = await answerOrFailure('backup:import-full-apply error:', () => applyBackup(token))
+    const answer = await answerOrFailure('backup:import-full-apply error:', () =>
+      applyBackup(token, event.page.window),
+    )
     fullImportRunning = false
     return answer
   },
@@ -105,7 +109,7 @@ async function pickBackup(): Promise<Picked<BackupMeta>> {
   })
 }
 
-async function applyBackup(token: string): Promise<Applied> {
+async function applyBackup(token: string, window: AppWindow | null): Promise<Applied> {
   const pick = pendingFullImport.take(token)
   if (typeof pick === 'string') return refusal(pick)
   const { path, fingerprint } = pick
@@ -114,7 +118,10 @@ async function applyBackup(token: string): Promise<Applied> {
     if ((await fingerprintOf(file)) !== fingerprint) return refusal('fileChanged', path)
     const source = await readFullBackupSource(file)
     if (typeof source === 'string') return refusal(source, path)
-    const outcome = await stageBackup(file, source, { askForKey, isComposing: composeWindowsOpen })
+    const outcome = await stageBackup(file, source, {
+      askForKey: tryKey => askForKey(tryKey, window),
+      isComposing: composeWindowsOpen,
+    })
     if (outcome !== 'staged') return refusal(outcome, path)
     setTimeout(
       () => guarded('[restart] the requested restart failed:', requestAppRestart),
@@ -124,16 +131,21 @@ async function applyBackup(token: string): Promise<Applied> {
   })
 }
 
-const askForKey: StagingQuestions['askForKey'] = async tryKey => {
+async function askForKey(
+  tryKey: (key: string) => DatabaseFileKey | null,
+  parent: AppWindow | null,
+): Promise<DatabaseFileKey | null> {
   // The key has to outlast the restart.
   const warning = isSecureStorageAvailable() ? '' : ` ${t('mainProcess.fullBackup.keyStoredReadable')}`
-  for (;;) {
+  while (parent && !parent.isDestroyed()) {
     const entered = await promptForDatabaseKey({
       intro: t('mainProcess.fullBackup.keyPromptIntro') + warning,
+      parent,
     })
     if (entered === null) return null
     const fileKey = tryKey(entered)
     if (fileKey) return fileKey
-    await tellOfInvalidKey()
+    await tellOfInvalidKey(parent)
   }
+  return null
 }
