@@ -15,6 +15,11 @@ import {
 
 const WINDOW_SIZE = 2000
 
+/** The words that the mails hold, and where. They read the index itself and store nothing. */
+const WORD_TABLES = `
+  CREATE VIRTUAL TABLE IF NOT EXISTS mail_words USING fts5vocab(${mailsFTSConfig.ftsTableName}, row);
+  CREATE VIRTUAL TABLE IF NOT EXISTS mail_word_places USING fts5vocab(${mailsFTSConfig.ftsTableName}, instance)`
+
 /**
  * Creates the indexes with their triggers and fills those that lack rows. Returns the kinds named in
  * `deferRebuild` that still have to be filled, and get their triggers then. Never throws.
@@ -27,6 +32,7 @@ export function initializeAllIndexes(
   for (const config of [mailsFTSConfig, contactsFTSConfig, contactTrigramsConfig, attachmentsFTSConfig]) {
     try {
       createIndex(db, config)
+      if (config === mailsFTSConfig) db.exec(WORD_TABLES)
       if (needsRebuild(db, config)) {
         dropTriggers(db, config)
         if (deferRebuild.includes(config.entityType)) {
@@ -40,10 +46,6 @@ export function initializeAllIndexes(
       console.error(`[FTS] Failed to initialize ${config.ftsTableName}:`, error)
     }
   }
-  // They read the words of the index itself and store nothing.
-  db.exec(`
-    CREATE VIRTUAL TABLE IF NOT EXISTS mail_words USING fts5vocab(${mailsFTSConfig.ftsTableName}, row);
-    CREATE VIRTUAL TABLE IF NOT EXISTS mail_word_places USING fts5vocab(${mailsFTSConfig.ftsTableName}, instance)`)
   return deferred
 }
 

@@ -164,6 +164,8 @@ test('the page of all files searches, filters and sorts, and its count agrees', 
     [{}, both],
     [{ q: 'müller' }, ['Scan 10.pdf']],
     [{ q: 'address' }, []],
+    [{ q: 'bo can müller' }, ['Scan 10.pdf']],
+    [{ q: '"bo can"' }, []],
     [{ filters: [{ field: 'filename', op: 'contains', value: ['logo', 'N 10'] }] }, ['Scan 10.pdf']],
     [{ filters: [{ field: 'size', op: 'greater_than', value: ' 1000 ' }] }, ['Scan 10.pdf']],
     [

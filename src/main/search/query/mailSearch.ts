@@ -59,6 +59,11 @@ interface Match {
   score: number | null
 }
 
+const BY_RANK = 'rank DESC, ifnull(m.date, 0) DESC, m.pid DESC'
+/** The same for what several statements have found. */
+const byRank = (a: Match, b: Match): number =>
+  (b.rank ?? -Infinity) - (a.rank ?? -Infinity) || Number(b.date) - Number(a.date) || b.pid - a.pid
+
 /** How the matches are found. The page and the count are both made of it, so they name the same mails. */
 interface Plan {
   fromWhere: string
@@ -140,14 +145,12 @@ async function scan(
     const found = await dbAsync.all<Match & { total: number }>(
       `SELECT m.pid, m.date, ${rank} AS rank, NULL AS score, count(*) OVER () AS total ${fromWhere}
          AND m.pid > @from AND m.pid <= @to
-       ORDER BY rank DESC, m.pid DESC LIMIT @limit`,
+       ORDER BY ${BY_RANK} LIMIT @limit`,
       [{ ...params, limit, from, to: from + portion }],
       LANE,
     )
     total += found[0]?.total ?? 0
-    matches = [...matches, ...found]
-      .sort((a, b) => Number(b.rank ?? -Infinity) - Number(a.rank ?? -Infinity) || b.pid - a.pid)
-      .slice(0, limit)
+    matches = [...matches, ...found].sort(byRank).slice(0, limit)
   }
   return { matches, total }
 }
@@ -224,20 +227,25 @@ async function indexPlan(text: string, criteria: SearchCriteria, order: SearchOr
     patterns,
   }
   if (criteria.subjectOnly) return plan
-  const others = [...parts, ...textExclusionClauses(criteria, 'index', bind)]
-  plan.byFileName = await dbAsync.all<Match>(
-    `WITH files (pid, score) AS MATERIALIZED (
-       SELECT src.mail_pid, ${bm25Sql(attachmentsFTSConfig)}
-       FROM attachments_fts CROSS JOIN attachments src ON src.id = attachments_fts.rowid
-       WHERE ${fileMatchSql(terms, bind, 'filename')} AND ${fileRowSql('src')}),
-     named AS (SELECT pid, min(score) AS score FROM files GROUP BY pid)
+  const conditions = [
+    ...parts,
+    ...textExclusionClauses(criteria, 'index', bind),
+    `+m.pid NOT IN (SELECT rowid FROM mails_fts WHERE ${match})`,
+  ]
+  const files = `
+    SELECT src.mail_pid, ${bm25Sql(attachmentsFTSConfig)}
+    FROM attachments_fts CROSS JOIN attachments src ON src.id = attachments_fts.rowid
+    WHERE ${fileMatchSql(terms, bind, 'filename')} AND ${fileRowSql('src')}`
+  const byFileName = await dbAsync.all<Match>(
+    `WITH files (pid, score) AS MATERIALIZED (${files}),
+       named AS (SELECT pid, min(score) AS score FROM files GROUP BY pid)
      SELECT m.pid, m.date, ${rankOf('named.score')} AS rank, named.score
      FROM named CROSS JOIN mails m INDEXED BY idx_mails_search_scope ON m.pid = named.pid
-     WHERE ${others.join(' AND ')} AND +m.pid NOT IN (SELECT rowid FROM mails_fts WHERE ${match})`,
+     WHERE ${conditions.join(' AND ')}`,
     [params],
     LANE,
   )
-  return plan
+  return { ...plan, byFileName }
 }
 
 const wordsOf = (text: string): string[] => {
@@ -292,7 +300,8 @@ async function scanPlan(typed: string, criteria: SearchCriteria, order: SearchOr
   const text = withoutQuotes(typed)
   const words = wordsOf(typed)
   const patterns = words.map(word => new RegExp(termPattern(word, true), 'giu'))
-  const inside = exactMatch && useFTS !== false ? await insideWordsClauses(words, criteria, bind) : null
+  const looksInside = exactMatch && useFTS !== false && words.length > 0
+  const inside = looksInside ? await insideWordsClauses(words, criteria, bind) : null
   const parts = [
     ...buildCriteriaWhereParts(criteria, bind),
     ...(inside ?? (text ? [literalTextClause(text, criteria, bind)] : [])),
@@ -329,7 +338,7 @@ async function readMatches(
     const isNewer = since > 0 ? 'AND +mails_fts.rowid IN (SELECT pid FROM mails WHERE date >= @since)' : ''
     const found = await dbAsync.all<Match>(
       `SELECT m.pid, m.date, ${rank} AS rank, ${score} AS score ${fromWhere} ${isNewer}
-       ORDER BY rank DESC, ifnull(m.date, 0) DESC, m.pid LIMIT @limit`,
+       ORDER BY ${BY_RANK} LIMIT @limit`,
       [{ ...params, limit, since }],
       LANE,
     )
@@ -345,14 +354,6 @@ async function readMatches(
       return byFileName.length > 0 ? [...found, ...byFileName].sort(byRank).slice(0, limit) : found
     since = needed
   }
-}
-
-function byRank(a: Match, b: Match): number {
-  return (
-    Number(b.rank ?? -Infinity) - Number(a.rank ?? -Infinity) ||
-    Number(b.date) - Number(a.date) ||
-    a.pid - b.pid
-  )
 }
 
 async function readPage(plan: Plan, offset: number, limit: number): Promise<FoundMail[]> {
