@@ -80,6 +80,7 @@ test('what went wrong stands beside the field, and what was typed stays', async 
   const cases: [failure: object, shown: string][] = [
     [{ reason: 'auth-failed' }, 'The server refused this password'],
     [{ reason: 'host-not-found' }, 'No mail server answers for studio.example'],
+    [{ reason: 'security-mismatch' }, 'the network may want you to sign in first'],
     [{ error: 'Too many connections' }, 'imap.studio.example answered: Too many connections'],
   ]
   await page.fill('Password', 'secret')

@@ -299,6 +299,11 @@ export function useAccountSetup(finished: (address: string) => void) {
       tellOfRefusal(failure)
     } else if (step.value === 'servers') {
       errors[side] = errorsOf(failure, form[side], form.signsInTwice)
+    } else if (failure.reason === 'security-mismatch') {
+      // The app knows what this server speaks, so most likely a web page answers in its place.
+      errors.general = t('certificateProblem.adviceNetwork')
+    } else if (failure.reason === 'connection-closed') {
+      errors.general = t('imapSmtpForm.closed')
     } else if (!isUnreachable(failure)) {
       errors.general = t('accountWizard.serverSays', { host: endpoint.host, error: failure.error })
     } else if (provider.value === BRIDGE) {
