@@ -1,4 +1,5 @@
-import { fetchWithFiles, MAX_UNASKED_MAIL_BYTES } from '#main/attachments/reading/wholeMails.ts'
+import { fetchWithFiles } from '#main/attachments/reading/wholeMails.ts'
+import { MAX_UNASKED_MAIL_BYTES } from '#main/attachments/stores/AttachmentCache.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { batchSyncingAccounts, isAccountBatchSyncing, isShuttingDown } from '#main/connections/SyncState.ts'
 import { isWantedSenderSql } from '#main/contacts/wantedSenders.ts'

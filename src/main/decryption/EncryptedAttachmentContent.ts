@@ -1,3 +1,4 @@
+import { getCachedEncryptedMail } from '#main/attachments/stores/AttachmentCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import type { AttachmentRowFacts } from '#main/mime/raw/RawMimeWalk.ts'
@@ -22,8 +23,10 @@ async function decryptedEntityForMail(pid: number, passphrase?: string): Promise
 
 async function decryptEntity(pid: number, passphrase?: string): Promise<Uint8Array | FilesRefusal> {
   const row = loadCryptoMailRow(pid)
-  const fetched = row && (await fetchCheckedSource(row))
-  if (!row || !fetched?.ok) return 'unavailable'
+  if (!row) return 'unavailable'
+  const kept = await getCachedEncryptedMail(pid)
+  const fetched = kept ? { ok: true as const, source: kept } : await fetchCheckedSource(row)
+  if (!fetched.ok) return 'unavailable'
   const parsed = await parseMessage(fetched.source)
   const opened = await openStoredMail(row, fetched.source, parsed, { passphrase, skipAutoCollect: true })
   if (opened.innerMime) {

@@ -1,4 +1,5 @@
 import { insertAttachmentRows } from '#main/attachments/rows/attachmentRows.ts'
+import { cacheEncryptedMail } from '#main/attachments/stores/AttachmentCache.ts'
 import { isProtectedDraftContent } from '#main/compose/drafts/draftProtection.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
@@ -135,6 +136,7 @@ async function decryptAndWrite(
     await write(row, 'done', { ...columns, ...body }, () =>
       writeEncryptedAttachmentRows(pid, files.slice(0, MAX_ATTACHMENT_ROWS), isContainer),
     )
+    if (row.account_type !== 'local') await cacheEncryptedMail(pid, source)
     rememberDecryption(pid, { sessionKeys, innerMime: files.length > 0 ? innerMime : undefined })
     await guarded(`[CryptoContent] the kind of pid=${pid} could not be read:`, async () => {
       const inner = pgpInner ?? (innerMime && (await parseMessage(innerMime)))

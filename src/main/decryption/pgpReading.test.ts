@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { mkdirSync, renameSync, rmdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
 import { deflateRawSync } from 'node:zlib'
 import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMailImport.ts'
@@ -33,6 +33,7 @@ import {
   textPart,
 } from '#test/mail/cryptoMail.ts'
 import { multipart } from '#test/mail/rawMail.ts'
+import { findSecrets } from '#test/secrets.ts'
 import { ALL_MAIL, startGmail } from '#test/servers/gmail.ts'
 import { startGnuPG, WHILE_EXPIRED_KEYS_LASTED } from '#test/servers/gnupg.ts'
 import { createPki } from '#test/smimePki.ts'
@@ -502,6 +503,17 @@ for (const road of ['whole sync', 'its new folder cannot be read at first', 'liv
     assert.ok((await opened(moved!.pid)).mail_body.includes(TEXT))
   })
 }
+
+test('the files of an encrypted mail open without a network, though none is on the disk in the clear', async () => {
+  const { account, fingerprint } = await accountWithKey()
+  const { pid } = await receive(account, mailFrom(BOB, gpg.encrypted(ENTITY, fingerprint)))
+  assert.equal((await opened(pid)).crypto_content_status, 'done')
+  account.proxy.onCommand(/./, { cut: 'before' })
+  clearDecryptedContent('test')
+  assert.deepEqual(await filesOf(pid), { 'data.bin': FILE })
+  const copy = db.prepare('SELECT cached_path FROM attachments WHERE mail_pid = ?').pluck().get(pid)
+  assert.deepEqual(findSecrets(dirname(String(copy)), { file: FILE }), [])
+})
 
 test('the files of an unlocked mail can be unlocked again where another device has moved it', async () => {
   const { account, fingerprint } = await accountWithKey({ passphrase: 'sesame' })

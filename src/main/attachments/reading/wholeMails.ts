@@ -10,12 +10,6 @@ import { visitOnServer } from './serverVisit.ts'
 import { beginTransfer, transferOf } from './transfers.ts'
 
 /**
- * A longer mail stays on its server until somebody asks for its files. In a shorter one, as they are encoded, none is too
- * long for a prefetch.
- */
-export const MAX_UNASKED_MAIL_BYTES = 1.5 * PREFETCH_MAX_FILE_BYTES
-
-/**
  * The whole message of a mail on a server, whose files stay in the cache and so open without a network. Undefined where
  * there are none to keep.
  */

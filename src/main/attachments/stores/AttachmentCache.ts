@@ -23,6 +23,8 @@ import { entriesOf, removeUnnamed } from './storeFiles.ts'
 // Downloaded attachments, kept so that the next read needs no server. Callers get bytes, never a path.
 // Nothing here throws: a cache that fails is a cache that misses.
 
+/** A longer mail stays on its server until somebody asks for its files. In a shorter one, as encoded, none is over 10 MB. */
+export const MAX_UNASKED_MAIL_BYTES = 15 * 1024 * 1024
 const DEFAULT_MAX_CACHE_SIZE = 500 * 1024 * 1024
 /** An eviction frees more than it must, so that the next write does not start another. */
 const EVICTION_TARGET = 0.8
@@ -81,6 +83,26 @@ export function cacheDownload(id: number, bytes: Uint8Array, charset: string | n
   })
 }
 
+const FILE_INSIDE = `SELECT id FROM attachments WHERE mail_pid = ? AND part_id GLOB '${ENCRYPTED_PART_PREFIX}*'
+  ORDER BY id LIMIT 1`
+const fileInside = (mailPid: number) => prepared<{ id: number }>(db, FILE_INSIDE).get(mailPid)?.id
+
+/** An encrypted mail is kept as it came, in place of the files inside it, for one of which the copy stands. */
+export function cacheEncryptedMail(mailPid: number, message: Uint8Array): Promise<void> {
+  return guarded(`[AttachmentCache] Failed to cache encrypted mail ${mailPid}:`, async () => {
+    const id = fileInside(mailPid)
+    if (id === undefined || message.length > MAX_UNASKED_MAIL_BYTES) return
+    const copy = await writeCacheFileInThread(message, cacheDir(), storeWriteKey(), id)
+    if (fileInside(mailPid) === id) noteCopy(id, null, copy)
+    else removeCacheFile(cacheDir(), copy.path)
+  })
+}
+
+export async function getCachedEncryptedMail(mailPid: number): Promise<Buffer | null> {
+  const id = fileInside(mailPid)
+  return id === undefined ? null : getCachedBuffer(id)
+}
+
 function mayCache(id: number): boolean {
   const row = db
     .prepare<[number], { part_id: string | null }>('SELECT part_id FROM attachments WHERE id = ?')
@@ -90,15 +112,15 @@ function mayCache(id: number): boolean {
 
 function noteCopy(
   id: number,
-  { length }: Uint8Array,
+  bytes: Uint8Array | null,
   written: { path: string; size: number },
   charset: string | null = null,
 ): void {
   const earlier = copyOf(id)
   db.prepare(
-    `UPDATE attachments SET size = @length, cached_path = @path, cached_at = @now, cache_size = @size,
+    `UPDATE attachments SET size = ifnull(@length, size), cached_path = @path, cached_at = @now, cache_size = @size,
     charset = ifnull(@charset, charset) WHERE id = @id`,
-  ).run({ ...written, id, length, now: Date.now(), charset: charset || null })
+  ).run({ ...written, id, length: bytes?.length ?? null, now: Date.now(), charset: charset || null })
   if (earlier) removeCacheFile(cacheDir(), earlier.file)
   scheduleEviction()
 }
