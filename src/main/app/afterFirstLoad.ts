@@ -29,6 +29,7 @@ import {
 } from '#main/sync/startupSync.ts'
 import { adoptTagsFromStoredFlags } from '#main/tags/keywords/storedFlagsAdoption.ts'
 import { tellOfMissingRoom } from './databaseBringUp.ts'
+import { fireDueFollowUps, wakeDueSnoozes } from './periodicJobs.ts'
 import { askForNewMasterPassword } from './startupDialogs.ts'
 import { runStartupThreadMaintenanceWithSplash } from './threadMaintenance.ts'
 
@@ -84,6 +85,9 @@ const AFTER_FIRST_LOAD: readonly DelayedStep[] = [
     run: takeInNewerMails,
     ifItFails: '[startup] taking in the mails that are newer than the database failed:',
   },
+  { afterMs: 2_000, run: wakeDueSnoozes, ifItFails: '[startup] waking what is due failed:' },
+  // The first sync also looks for the answers that they wait for.
+  { afterMs: 3_000, run: fireDueFollowUps, ifItFails: '[startup] reminding of what is due failed:' },
   { afterMs: 3_000, run: runFirstSync, ifItFails: 'Initial email sync failed:' },
   {
     afterMs: 10_000,

@@ -49,20 +49,15 @@ const EARLY_JOBS: readonly PeriodicJob[] = [
   { label: 'quota fetch', everyMs: HOUR, run: () => fetchQuota('Cron quota fetch error:') },
 ]
 
+export const wakeDueSnoozes = () => readSetting(triageSettings.snoozeEnabled) && processDueSnoozes()
+export const fireDueFollowUps = () => readSetting(triageSettings.followUpEnabled) && processDueFollowUps()
+
 /** Armed once the database is up and the main window created. */
 const JOBS: readonly PeriodicJob[] = [
   { label: 'offline queue', everyMs: 30_000, run: processQueue },
   { label: 'safety sync', everyMs: 10 * MINUTE, run: runSafetySync },
-  {
-    label: 'snooze',
-    everyMs: MINUTE,
-    run: () => readSetting(triageSettings.snoozeEnabled) && processDueSnoozes(),
-  },
-  {
-    label: 'follow-ups',
-    everyMs: MINUTE,
-    run: () => readSetting(triageSettings.followUpEnabled) && processDueFollowUps(),
-  },
+  { label: 'snooze', everyMs: MINUTE, run: wakeDueSnoozes },
+  { label: 'follow-ups', everyMs: MINUTE, run: fireDueFollowUps },
   { label: 'follow-up reply check', everyMs: 2 * MINUTE, run: runFollowUpReplyCheck },
   { label: 'outbox', everyMs: 5_000, run: processOutbox },
   { label: 'sent copies', everyMs: MINUTE / 2, run: processSentCopies },

@@ -4,6 +4,11 @@ import type { Contact, ContactEmail } from '#main/foundation/records/Contact.ts'
 import type { SuggestionPurpose } from '#main/foundation/suggestionRanking.ts'
 import type { ImportEvents, ImportRequests } from './import/channels.ts'
 
+export interface SuggestedRecipient extends AddressEntry {
+  /** Those of a contact group, which has a name and no address. */
+  members?: AddressEntry[]
+}
+
 export type EmailType = ContactEmail['type']
 
 export interface TypedEmail {
@@ -110,7 +115,7 @@ export interface ContactRequests extends ImportRequests {
   /** JSON text: every contact with its addresses. */
   'contacts:recipient-directory': () => string
   /** The addresses that fit best to what is typed, without those that are taken. */
-  'contacts:suggest-recipients': (query: string, taken: string[]) => AddressEntry[]
+  'contacts:suggest-recipients': (query: string, taken: string[]) => SuggestedRecipient[]
   'contacts:list-paged': (request?: ContactPageRequest) => Contact[]
   'contacts:count': (query?: ContactListQuery) => number
   'contacts:count-active': (request: { since?: number }) => number

@@ -255,7 +255,7 @@ test('what was set while the clock was a year ahead comes on its day; a clock th
   assert.equal(momentAt(now + 60_000), now + 5 * DAY_MS)
 })
 
-test('a follow-up that fell due while nobody was there first looks on the server, once the account is signed in', async () => {
+test('a follow-up that fell due while nobody was there first looks on the server, which a restored account can do once it is signed in', async () => {
   const account = await world.addAccount()
   await account.append('Sent', testMail({ subject: 'Ask', headers: { 'Message-ID': '<ask@x>' } }))
   await account.sync()
@@ -271,13 +271,27 @@ test('a follow-up that fell due while nobody was there first looks on the server
   const { settings } = world.database
   const credentials = settings.get('mailCredentials')
   settings.set('mailCredentials', 'sealed on another computer')
+  expectGoneMails(account.id)
   assert.equal(processDueFollowUps(), 0)
   assert.equal(listFollowUps(mailPid)[0]?.status, 'pending')
   settings.set('mailCredentials', credentials)
-  await until(() => {
-    assert.equal(processDueFollowUps(), 0)
-    return listFollowUps(mailPid)[0]?.status === 'replied'
-  })
+  assert.equal(processDueFollowUps(), 0)
+  await until(() => listFollowUps(mailPid)[0]?.status === 'replied')
+})
+
+test('a follow-up comes on its day though its account is signed out', async t => {
+  const account = await world.addAccount()
+  await account.append('Sent', testMail())
+  await account.sync()
+  const mailPid = account.rows('Sent')[0]!.pid
+  scheduleFollowUp({ mailPid, remind_at: Date.now() + DAY_MS, tracked_recipients: ['gil@example.org'] })
+  const { settings } = world.database
+  const credentials = settings.get('mailCredentials')
+  t.after(() => settings.set('mailCredentials', credentials))
+  settings.delete('mailCredentials')
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 2 * DAY_MS })
+  processDueFollowUps()
+  assert.equal(listFollowUps(mailPid)[0]?.status, 'reminded')
 })
 
 test('a follow-up waits for the first sync after a restore, however long that takes', async t => {

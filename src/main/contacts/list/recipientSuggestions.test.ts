@@ -56,4 +56,17 @@ test('the best suggestions are found among more matches than are ranked', async 
     [' ', []],
   ] as [string, string[], string[]?][])
     assert.deepEqual(await best(query, taken), expected, query)
+
+  db.exec(`INSERT INTO contact_groups (id, name) VALUES (1, 'Book Club'), (2, 'Announcements');
+    UPDATE contacts SET contact_group_id = 1, contact_group = 'Book Club' WHERE name IN ('Übel, Žofie', 'O''Brien');
+    UPDATE contacts SET contact_group_id = 2, contact_group = 'Announcements' WHERE name = 'Jane'`)
+  for (const typed of ['book club', 'clu']) {
+    const [group, ...people] = await suggestRecipients(typed, ['ob@x.org'])
+    assert.deepEqual(
+      [group!.name, group!.members?.map(({ address }) => address), people.length],
+      ['Book Club', ['Zofie@x.org'], 2],
+      typed,
+    )
+  }
+  assert.equal((await best('ann'))[0], 'Ann exact@x.org')
 })

@@ -8,8 +8,9 @@ import {
   rankSuggestions,
 } from '#main/foundation/suggestionRanking.ts'
 import { isEmailBlocked } from '../blockedCache.ts'
+import type { SuggestedRecipient } from '../channels.ts'
 import { syncContacts } from '../contactSync.ts'
-import { IS_LIVE_SQL } from '../store/contactSql.ts'
+import { IS_LIVE_SQL, PRIMARY_EMAIL_SQL } from '../store/contactSql.ts'
 import { contactSearchWords, containsWordsSql, type SqlValues, TEXT_FIELDS } from './searchCondition.ts'
 
 const SHOWN = 8
@@ -32,35 +33,47 @@ interface CandidateRow {
   last_sent_at: number | null
 }
 
+/** A group whose name has a word that begins like the text, with the addresses to write to. */
+const GROUPS = `
+  SELECT g.name, json_group_array(json_object('name', c.name, 'email', ${PRIMARY_EMAIL_SQL})) AS members
+  FROM contact_groups g JOIN contacts c ON c.contact_group_id = g.id
+  WHERE instr(concat(' ', zv_lower(g.name)), concat(' ', @whole)) AND ${IS_LIVE_SQL} AND NOT coalesce(c.is_blocked, 0)
+    AND lower(${PRIMARY_EMAIL_SQL}) NOT IN (SELECT value FROM json_each(@taken))
+  GROUP BY g.id`
+
+type Person = Pick<CandidateRow, 'name' | 'email'>
+type Match = Partial<CandidateRow> & { members?: AddressEntry[] }
+
 const AFTER_TYPING_MS = 300
 let whenTyped: NodeJS.Timeout | undefined
 
-/** The addresses that fit best to what is typed, without those that are `taken` or blocked. */
-export function suggestRecipients(query: string, taken: readonly string[]): Promise<AddressEntry[]> {
+/** The people and groups that fit best to what is typed, without addresses that are `taken` or blocked. */
+export function suggestRecipients(query: string, taken: readonly string[]): Promise<SuggestedRecipient[]> {
   // Who wrote a minute ago is told by the event that follows.
   clearTimeout(whenTyped)
   whenTyped = setTimeout(syncContacts, AFTER_TYPING_MS).unref()
   return bestRecipients(query, taken)
 }
 
-async function bestRecipients(query: string, taken: readonly string[]): Promise<AddressEntry[]> {
+async function bestRecipients(query: string, taken: readonly string[]): Promise<SuggestedRecipient[]> {
   const words = contactSearchWords(query)
   if (words.length === 0) return []
   const values: SqlValues = {
     whole: normalizeSuggestionText(query),
     taken: JSON.stringify(taken.map(normalizeSuggestionText)),
   }
-  const matches = containsWordsSql(TEXT_FIELDS, words, values)
+  const hasWords = containsWordsSql(TEXT_FIELDS, words, values)
   const begins = words.map(
     (_, word) =>
       `(${WORD_STARTS.map(start => `instr(text, '${start.replace("'", "''")}' || @search_word_${word})`).join(' OR ')})`,
   )
+  const groups = await dbAsync.all<{ name: string; members: string }>(GROUPS, [values], { lane: 'ui' })
   const rows = await dbAsync.all<CandidateRow>(
     `WITH candidates AS MATERIALIZED (
       SELECT c.id AS contact, e.id AS address, c.email_count_from AS received, e.sent_count AS sent,
         ${FOLDED_NAME} = @whole OR lower(e.email) = @whole AS is_exact, concat(' ', ${FOLDED_NAME}, ' ', lower(e.email)) AS text
       FROM contacts c JOIN contact_emails e ON e.contact_id = c.id
-      WHERE ${IS_LIVE_SQL} AND NOT coalesce(c.is_blocked, 0) AND e.email <> '' AND ${matches}
+      WHERE ${IS_LIVE_SQL} AND NOT coalesce(c.is_blocked, 0) AND e.email <> '' AND ${hasWords}
         AND lower(e.email) NOT IN (SELECT value FROM json_each(@taken))),
     shortlist AS MATERIALIZED (
       SELECT contact, address FROM candidates
@@ -72,23 +85,32 @@ async function bestRecipients(query: string, taken: readonly string[]): Promise<
     [values],
     { lane: 'ui' },
   )
-  const welcome = rows.filter(({ email }) => !isEmailBlocked(email))
-  const ranked = rankSuggestions(welcome, keyOf, query, { limit: SHOWN, purpose: 'recipient' })
-  const people = ranked.map(({ email, name }) => ({
-    address: email,
-    name: normalizeSuggestionText(name) === normalizeSuggestionText(email) ? '' : (name ?? ''),
-  }))
-  return people.length > 0 ? withWholeAddress(query.trim(), people) : people
+  const isWelcome = ({ email }: Person) => !isEmailBlocked(email)
+  const matches: Match[] = [
+    ...rows.filter(isWelcome),
+    ...groups.map(({ name, members }) => ({
+      name,
+      members: (JSON.parse(members) as Person[]).filter(isWelcome).map(entryOf),
+    })),
+  ]
+  const ranked = rankSuggestions(matches, keyOf, query, { limit: SHOWN, purpose: 'recipient' })
+  const found = ranked.map(({ name = '', email = '', members }) => ({ ...entryOf({ name, email }), members }))
+  return found.length > 0 ? withWholeAddress(query.trim(), found) : found
 }
 
+const entryOf = ({ name, email }: Person): AddressEntry => ({
+  address: email,
+  name: normalizeSuggestionText(name) === normalizeSuggestionText(email) ? '' : (name ?? ''),
+})
+
 /** "jane@firm.co" is an address of its own, and goes before the known "jane@firm.com" that begins like it. */
-function withWholeAddress(typed: string, people: AddressEntry[]): AddressEntry[] {
+function withWholeAddress(typed: string, people: SuggestedRecipient[]): SuggestedRecipient[] {
   const isWhole = isValidEmail(typed) && parse(typed.slice(typed.lastIndexOf('@') + 1)).isIcann
   const isAmong = people.some(({ address }) => comparableAddress(address) === comparableAddress(typed))
   return isWhole && !isAmong ? [{ address: typed, name: '' }, ...people] : people
 }
 
-const keyOf = (row: CandidateRow) =>
+const keyOf = (row: Match) =>
   buildSuggestionKey({
     names: [row.name],
     addresses: [row.email],

@@ -4,6 +4,7 @@ import { isEmailSyncActive } from '#main/connections/SyncState.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import { listMailAccountIdsWithoutCredentials } from '#main/localCopy/accounts/MailAccountCredentialsDAO.ts'
+import { isRestoreUnderWay } from '#main/sync/reconcile/restoredMails.ts'
 
 /** Found so late, a reminder fell due while the app was closed or the computer asleep. */
 const LATE_MS = 3 * 60_000
@@ -16,31 +17,30 @@ const ACCOUNTS_WITH_DUE = `
 
 const ACCOUNTS_ON_SERVERS = `SELECT id FROM mail_accounts WHERE account_type IS NOT 'local'`
 
-const IS_RESTORED = 'SELECT 1 FROM restored_folders WHERE mail_account_id = ?'
-
 /** By account: the last look for what came while nobody was there. */
 const looks = new Map<number, { beganAt: number; isDone: boolean }>()
 
 /**
  * The accounts whose servers may hold answers that nobody has read yet, to mails whose reminders are due. Has them
- * synced; one that the user must sign in to, as after a restore on another computer, waits for that.
+ * synced, and calls `whenRead` after each. One that was restored waits until the user signs in to it, too.
  */
-export function accountsToReadFirst(): number[] {
+export function accountsToReadFirst(whenRead: () => void): number[] {
   const due = db.prepare<[number], { accountId: number; dueSince: number }>(ACCOUNTS_WITH_DUE).all(Date.now())
   if (due.length === 0) return []
   const signedOut = new Set(listMailAccountIdsWithoutCredentials())
   const isOut = (accountId: number) => signedOut.has(accountId) || isSignInPaused(accountId)
   const onServers = db.prepare<[], number>(ACCOUNTS_ON_SERVERS).pluck().all()
   const mustWait = ({ accountId, dueSince }: (typeof due)[0]) => {
-    if (onServers.includes(accountId)) return isOut(accountId) || mustLook(accountId, dueSince)
+    if (isOut(accountId)) return isRestoreUnderWay(accountId)
     // Answers to a mail in Local Folders come to the other accounts, and each of them has to look.
-    return onServers.filter(id => !isOut(id) && mustLook(id, dueSince)).length > 0
+    const toRead = onServers.includes(accountId) ? [accountId] : onServers.filter(id => !isOut(id))
+    return toRead.filter(id => mustLook(id, dueSince, whenRead)).length > 0
   }
   return due.filter(mustWait).map(({ accountId }) => accountId)
 }
 
 /** Begins the look, too. */
-function mustLook(accountId: number, dueSince: number): boolean {
+function mustLook(accountId: number, dueSince: number, whenRead: () => void): boolean {
   if (wallAgeMs(dueSince) < LATE_MS) return false
   const earlier = looks.get(accountId)
   const look = earlier && earlier.beganAt > dueSince ? earlier : { beganAt: Date.now(), isDone: false }
@@ -49,11 +49,11 @@ function mustLook(accountId: number, dueSince: number): boolean {
     return false
   void syncWhenFree([accountId]).then(isSynced => {
     look.isDone ||= isSynced
+    if (isSynced) whenRead()
   })
   return true
 }
 
 /** That may take hours, and brings what has come since the backup. */
-function isInFirstSyncOfRestore(accountId: number): boolean {
-  return isEmailSyncActive(accountId) && db.prepare(IS_RESTORED).get(accountId) !== undefined
-}
+const isInFirstSyncOfRestore = (accountId: number) =>
+  isEmailSyncActive(accountId) && isRestoreUnderWay(accountId)

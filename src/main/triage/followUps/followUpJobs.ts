@@ -64,7 +64,7 @@ export function processDueFollowUps(): number {
   correctSetAhead('follow_up_reminders', 'remind_at')
   const changed = db
     .prepare<[number, string], FollowUp>(DUE)
-    .all(Date.now(), JSON.stringify(accountsToReadFirst()))
+    .all(Date.now(), JSON.stringify(accountsToReadFirst(processDueFollowUps)))
     .map(reminder =>
       guarded('processDueFollowUps row error:', () => {
         const mail = relocate(reminder)

@@ -1,9 +1,12 @@
 import { computed } from 'vue'
-import type { AddressEntry } from '#main/foundation/addresses/addressHeaders.ts'
+import type { SuggestedRecipient } from '#main/contacts/channels.ts'
 import { useQuery } from '#pages/composables/useQuery.ts'
 
 /** Never rejects: an address can always be typed in full. */
-export async function suggestRecipients(typed: string, taken: readonly string[]): Promise<AddressEntry[]> {
+export async function suggestRecipients(
+  typed: string,
+  taken: readonly string[],
+): Promise<SuggestedRecipient[]> {
   if (!typed.trim()) return []
   return window.contactAPI.suggestRecipients(typed, [...taken]).catch(error => {
     console.warn('No suggestions:', error)
