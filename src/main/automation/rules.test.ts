@@ -1046,6 +1046,28 @@ for (const away of ['the network', 'the service', 'the right address']) {
   })
 }
 
+test('a webhook that is gone keeps a mail for a day, and its failure then names the mail', async t => {
+  saveConfig('webhooks', true, {
+    endpoints: [{ id: 'gone', name: 'Gone', url: 'http://127.0.0.1:1/', enabled: true }],
+  })
+  const account = await syncedAccount('Order 77')
+  const toBills = ['move_to_mailbox', account.mailboxId('Bills')] as [string, string]
+  replaceAutomationRules([testRule([], [['send_webhook', 'gone'], toBills], { id: 'gone' })])
+  const mailPids = account.rows('INBOX').map(row => row.pid)
+  await requests['automation-rules:run-on-mails'](event, { ruleId: 'gone', mailPids })
+  const [clock, now] = [performance.now.bind(performance), Date.now()]
+  for (const hours of [1, 23, 25]) {
+    await setTimeout(100)
+    await workBeforeExitEnded()
+    assert.deepEqual([toasts('“Order 77”').length, account.rows('INBOX').length], [0, 1])
+    t.mock.method(performance, 'now', () => clock() + hours * 3_600_000)
+    t.mock.method(Date, 'now', () => now + hours * 3_600_000)
+    await processDeferredAutomationQueue()
+  }
+  await until(async () => (await subjectsIn(account, 'Bills')).length === 1)
+  assert.partialDeepStrictEqual(toasts('“Order 77”'), [{ type: 'error', timeoutMs: 0 }])
+})
+
 test('the windows hear of a note that a rule sets', async () => {
   const account = await syncedAccount('March')
   const mailPids = account.rows('INBOX').map(row => row.pid)

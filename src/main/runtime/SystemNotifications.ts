@@ -27,6 +27,7 @@ type Label =
   | 'initial-sync'
   | 'notification-action'
   | 'outbox'
+  | 'rule'
 
 const held = new Set<SystemNotification>()
 let openMail: (mail: ClickedMail) => void = revealMainWindow

@@ -4,8 +4,10 @@ export interface Toast {
   message: string
   /** How long it stays; 0 until the user closes it. */
   timeoutMs?: number
-  /** A toast replaces an earlier one with the same key. */
+  /** While a toast with this key is visible, another one with it is not added. */
   key?: string
+  /** It becomes the first line of the visible toast with the same key. */
+  isLine?: true
 }
 
 export interface RuntimeRequests {

@@ -19,6 +19,15 @@ test('one toast for each key, while it is visible', () => {
   assert.notEqual(add(toast), id)
 })
 
+test('failures of one kind gather in one toast, the latest first', () => {
+  for (const message of ['“A”', '“B”', '“A”'])
+    add({ type: 'error', message, key: 'failed', isLine: true, timeoutMs: 0 })
+  assert.deepEqual(
+    toasts.map(({ message }) => message),
+    ['“B”\n“A”'],
+  )
+})
+
 test('another time-out counts from its change on, the same one does not', () => {
   const id = error('Not saved')
   mock.timers.tick(5_000)

@@ -16,6 +16,8 @@ export interface NewToast {
   timeoutMs?: number
   /** While a toast with this key is visible, another one with it is not added. */
   key?: string
+  /** It becomes the first line of the visible toast with the same key. */
+  isLine?: boolean
   action?: ToastAction
   /** It goes by itself; a cross would read as if it stopped what the toast tells of. */
   hasNoClose?: boolean
@@ -42,6 +44,8 @@ export function useToast() {
 
 function add(toast: NewToast): number {
   const same = toasts.find(one => isSame(one, toast))
+  if (same && toast.isLine && !same.message.split('\n').includes(toast.message))
+    same.message = `${toast.message}\n${same.message}`
   if (same) return same.id
   const added: Toast = { ...toast, id: nextId++, timeoutMs: toast.timeoutMs ?? DEFAULT_TIMEOUT_MS }
   toasts.push(added)

@@ -569,7 +569,10 @@ test('somebody who wrote a moment ago is suggested, and a Tab leaves a field wit
   await closed()
 })
 
-test('an Enter before anything is suggested makes a name its person, and leaves a whole address as it is', async () => {
+test('an Enter before anything is suggested makes a name its person, and leaves a whole address as it is; a group brings its people', async () => {
+  await world.main.evaluate(`Promise.all([
+    contactAPI.update({ email: 'nina@example.org', contact_group: 'Choir' }),
+    contactAPI.create({ email: 'ole@example.org', contact_group: 'Choir' })])`)
   const window = await open({ type: 'new', subject: 'Tickets' })
   for (const typed of ['nina@example.or', 'Berg, Nina']) {
     await window.evaluate(`(async input => {
@@ -580,8 +583,11 @@ test('an Enter before anything is suggested makes a name its person, and leaves 
     })(document.activeElement)`)
   }
   await window.until(`document.querySelectorAll('.chip')[1]?.title.includes('nina@example.org')`)
+  await window.fill('To', 'choir', 'combobox')
+  await window.until(`document.querySelector('[role=option]')?.innerText.startsWith('Choir')`)
+  await window.press('Tab')
   await send(window)
-  assert.deepEqual(smtp.received.at(-1)!.to, ['nina@example.or', 'nina@example.org'])
+  assert.deepEqual(smtp.received.at(-1)!.to, ['nina@example.or', 'nina@example.org', 'ole@example.org'])
 })
 
 test('a quit saves the last words', async () => {

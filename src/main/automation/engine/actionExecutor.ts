@@ -12,7 +12,6 @@ import { moveMessagesToMailboxWithOutcome } from '#main/actions/move/selectionMo
 import { db } from '#main/database/sqliteDatabase.ts'
 import { isSqliteBusyError } from '#main/database/sqliteTransactions.ts'
 import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
-import { t } from '#main/i18n/mainI18n.ts'
 import { onlyRowInNewPlace } from '#main/identity/knownMails.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
 import { buildRuleContext } from '#main/search/conditions/buildRuleContext.ts'
@@ -23,8 +22,8 @@ import { ruleHistory } from '#main/threads/MoveHistory.ts'
 import { getNoteForPid } from '#main/triage/NoteDAO.ts'
 import { targetMailboxIsGone } from '../store/folderReferences.ts'
 import {
-  reportActionFailed,
   reportCopyRefused,
+  reportHandOverFailed,
   reportLocalTransferLeftOut,
   reportMoveRefused,
   reportRoleMoveFailed,
@@ -62,6 +61,8 @@ interface Circumstances {
   later?: readonly RuleAction[]
   /** It has waited for its server or service already, and goes on waiting when that is switched off by now. */
   waitsOn?: boolean
+  /** A service that still does not take the mail has failed. */
+  isLastTry?: boolean
 }
 
 /** Acts on the mail as it is now. Never rejects. */
@@ -86,7 +87,7 @@ export async function executeAutomationAction(
 async function runAction(
   action: ExecutableAction,
   run: RuleRun,
-  { aggregatesBroadcast = false, later = [], waitsOn = false }: Circumstances,
+  { aggregatesBroadcast = false, later = [], waitsOn = false, isLastTry = false }: Circumstances,
 ): Promise<Outcome> {
   const mail = followMail(run)
   if (!mail) {
@@ -106,7 +107,7 @@ async function runAction(
     case 'copy':
       return wouldDouble(action, mail, later) || sendToFolder(action, mail, run)
     case 'integration':
-      return handToIntegration(action, run, waitsOn)
+      return handToIntegration(action, run, { waitsOn, isLastTry })
     default: {
       const isNote = action.type === 'set_note'
       if (isNote && noteOf(mail.pid) !== (run.note ?? null)) {
@@ -209,7 +210,11 @@ async function sendToFolder(
   return false
 }
 
-async function handToIntegration(action: ExecutableAction, run: RuleRun, waitsOn: boolean): Promise<Outcome> {
+async function handToIntegration(
+  action: ExecutableAction,
+  run: RuleRun,
+  { waitsOn, isLastTry }: Circumstances,
+): Promise<Outcome> {
   const context = buildRuleContext(run.mailPid, run)
   if (!context) return false
   const { success, error, queued, isUnsent, isNotSetUp } = await executeIntegrationAction(action, context)
@@ -218,10 +223,10 @@ async function handToIntegration(action: ExecutableAction, run: RuleRun, waitsOn
     return true
   }
   console.error(`automation: ${action.type} failed:`, error)
-  if (isUnsent || (isNotSetUp && waitsOn)) {
+  if ((isUnsent && !isLastTry) || (isNotSetUp && waitsOn)) {
     reportServiceAway(action.type, error)
     return isUnsent ? 'server away' : 'switched off'
   }
-  reportActionFailed(action.type, error || t('mainProcess.automation.automationUnknownError'))
+  reportHandOverFailed(action.type, context.subject, error)
   return false
 }

@@ -1,12 +1,19 @@
+import type { ScopeMailRef } from '#main/actions/bulk/scopeRefs.ts'
 import type { LocalTransferResult, MoveOutcome, UnavailableAccount } from '#main/actions/channels.ts'
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
+import { isDoNotDisturbOn } from '#main/desktop/shared/doNotDisturb.ts'
+import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { createThrottle, MOVE_REFUSAL_MESSAGE_KEYS, type Translator } from '#main/queue/shared/moveRefusal.ts'
 import type { Toast } from '#main/runtime/channels.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
+import { showNotification } from '#main/runtime/SystemNotifications.ts'
 import { actionDefinitionOf } from '#main/search/shared/catalogue.ts'
+import { notificationTextWhileLocked } from '#main/security/AppLockMain.ts'
 import type { BulkJobAnswer } from '#main/triage/channels.ts'
+import { notifications } from '#platform/notifications.ts'
+import { windows } from '#platform/windows.ts'
 import { folderRunSentences } from '../shared/folderRunSentences.ts'
 
 /** A rule fails in the same way on every mail that arrives; the user hears of it once in this time. */
@@ -21,12 +28,30 @@ function isDue(...key: unknown[]): boolean {
   return throttle(key.join(':'))
 }
 
-export function reportActionFailed(actionType: string, message: string, type: Toast['type'] = 'error'): void {
+function failureTitle(actionType: string): string {
   const label = actionDefinitionOf(actionType)?.label
-  const title = t('mainProcess.automation.automationActionFailed', {
+  return t('mainProcess.automation.automationActionFailed', {
     action: label ? translate(label, {}) : actionType,
   })
-  broadcast('show-toast', { type, title, message, timeoutMs: SHOWN_FOR_MS })
+}
+
+function reportActionFailed(actionType: string, message: string, type: Toast['type'] = 'error'): void {
+  broadcast('show-toast', { type, title: failureTitle(actionType), message, timeoutMs: SHOWN_FOR_MS })
+}
+
+/** What a service or a script has not got is for the user to do, who may be away. */
+export function reportHandOverFailed(actionType: string, subject: string, error = ''): void {
+  broadcast('show-toast', {
+    type: 'error',
+    title: failureTitle(actionType),
+    message: t('mainProcess.automation.automationMailFailed', {
+      subject: visibleDisplayText(subject) || t('settings.integrations.common.mailUntitled'),
+      error: error || t('mainProcess.automation.automationUnknownError'),
+    }),
+    timeoutMs: 0,
+    key: `rule-failed:${actionType}`,
+    isLine: true,
+  })
 }
 
 export function reportMoveRefused({
@@ -80,7 +105,22 @@ export function reportFolderRun(title: string, answer: BulkJobAnswer): void {
   broadcast('show-toast', { type: 'error' in answer ? 'error' : 'info', title, message, timeoutMs: 0 })
 }
 
-export function showRuleNotification(text: unknown): void {
-  const message = (typeof text === 'string' && text.trim()) || t('mainProcess.automation.automationTriggered')
-  broadcast('show-toast', { type: 'info', title: t('mainProcess.automation.automationRuleTitle'), message })
+/** Also on the desktop, while the user is elsewhere. */
+export function showRuleNotification(text: unknown, mail: ScopeMailRef): void {
+  const title = t('mainProcess.automation.automationRuleTitle')
+  const neutral = t('mainProcess.automation.automationTriggered')
+  const message = (typeof text === 'string' && text.trim()) || neutral
+  broadcast('show-toast', { type: 'info', title, message })
+  if (windows.focused() || isDoNotDisturbOn() || !notifications.isSupported()) return
+  const opens = {
+    pid: mail.pid,
+    accountId: mail.mail_account_id,
+    messageId: mail.message_id,
+    subject: null,
+  }
+  showNotification(
+    'rule',
+    opens,
+    notificationTextWhileLocked({ title, body: message }, { title, body: neutral }),
+  )
 }

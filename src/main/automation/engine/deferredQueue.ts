@@ -31,7 +31,7 @@ const DEFERRED_RETRY_DELAY_MS = 30_000
 /** For a server that did not answer. */
 const SERVER_AWAY_DELAY_MS = 5 * 60_000
 const LONGEST_DELAY_MS = 60 * 60_000
-/** Then the user means it for good. */
+/** Then the user means it for good, and a service that takes no mail is gone. */
 const LONGEST_OFF_MS = 24 * 60 * 60_000
 const RETRY_TIMER_MARGIN_MS = 50
 const MAX_ATTEMPTS = 3
@@ -47,7 +47,7 @@ interface DeferredAutomationItem {
   notBefore: number
   /** How long it has waited for its server after the last try. */
   awayMs?: number
-  /** Since when the rule or service that its mail waits for is switched off, on the wall clock. */
+  /** Since when the rule or service that its mail waits for is switched off or takes no mail, on the wall clock. */
   offSince?: number
   /** A copy or a webhook that is under way; after a crash it must not be there twice. */
   hasBegun?: boolean
@@ -326,12 +326,14 @@ async function actOrWait(pid: number, item: DeferredAutomationItem): Promise<boo
   item.hasBegun = !canRepeat(item.action)
   if (item.hasBegun) keep(pid)
   const [, ...later] = queue.get(pid)!.map(({ action }) => action)
-  const waitsOn = item.awayMs !== undefined && !isOffForGood(item)
+  const isLastTry = isOffForGood(item)
+  const waitsOn = item.awayMs !== undefined && !isLastTry
   const outcome = await finishBeforeExit(
-    executeAutomationAction(item.action, item.run, { aggregatesBroadcast: true, later, waitsOn }),
+    executeAutomationAction(item.action, item.run, { aggregatesBroadcast: true, later, waitsOn, isLastTry }),
   )
   for (const { run } of queue.get(pid)!) followRun(run, before, item.run)
-  setOffSince(pid, outcome === 'switched off' ? (item.offSince ?? Date.now()) : undefined)
+  const isHeldUp = outcome === 'switched off' || (outcome === 'server away' && handsOver(item.action))
+  setOffSince(pid, isHeldUp ? (item.offSince ?? Date.now()) : undefined)
   if (typeof outcome === 'boolean') return outcome
   if (!scheduleRetry(item, outcome !== 'locked')) return false
   // It has not acted, and is still to do after a crash.

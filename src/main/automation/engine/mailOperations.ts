@@ -88,8 +88,8 @@ const CHANGES: Record<ActionWith<'mark' | 'note' | 'alert'>, Change> = {
     }
     return { failedPids: pidsOf(refs).filter(pid => !isSet(pid)) }
   },
-  notify(text) {
-    showRuleNotification(text)
+  notify(text, refs) {
+    for (const mail of refs) showRuleNotification(text, mail)
     return NOTHING_FAILED
   },
   run_sound() {

@@ -7,7 +7,7 @@ import { testRule } from '#test/rules.ts'
 import { rulesNeedingAttentionNow } from './AutomationRuleAttentionDAO.ts'
 import { insertAutomationRule, listAutomationRules, replaceAutomationRules } from './AutomationRuleDAO.ts'
 import { adaptRulesToRetiredFolders, adaptSmartFoldersToRetiredFolders } from './labelFolderRetirement.ts'
-import { switchOffRulesNeedingTag } from './tagReferences.ts'
+import { markRulesNamingTag } from './tagReferences.ts'
 
 const database = openTestDatabase()
 after(() => database.close())
@@ -76,13 +76,20 @@ test('a rule that is limited to a removed account says so', () => {
   assert.deepEqual(rulesNeedingAttentionNow(), { gone: { reason: 'missing-account', labels: [] } })
 })
 
-test('a tag can be deleted although a rule is stored incompletely', () => {
-  replaceAutomationRules([testRule([['tag', 'not_equals', 9]], []), { conditions: [null, { field: 'tag' }] }])
-  switchOffRulesNeedingTag({ id: 9, name: 'Work' })
+test('every rule that names a deleted tag says so, and one that would take other mails without it is switched off', () => {
+  replaceAutomationRules([
+    testRule([['tag', 'not_equals', 9]], [], { id: 'spares' }),
+    testRule([['tag', 'equals', 9]], [], { id: 'asks' }),
+    testRule([], [['add_tag', 9]], { id: 'adds' }),
+    { id: 'incomplete', conditions: [null, { field: 'tag' }] },
+  ])
+  markRulesNamingTag({ id: 9, name: 'Work' })
   assert.deepEqual(
     listAutomationRules().map(({ enabled }) => enabled),
-    [false, true],
+    [false, true, true, true],
   )
+  const mark = { reason: 'deleted-tags', labels: ['Work'] }
+  assert.deepEqual(rulesNeedingAttentionNow(), { spares: mark, asks: mark, adds: mark })
 })
 
 test('a smart folder trades a single retired folder for its tag', () => {

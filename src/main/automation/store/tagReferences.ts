@@ -17,7 +17,7 @@ export function followTag(tagId: number, heirId: number): void {
   const follow = <Entry extends Clause>(clauses: Entry[]) =>
     clauses.map(clause => withHeirOfTag(clause, tagId, heirId))
   changeRulesThat(
-    ({ conditions, actions }) => [...conditions, ...actions].some(clause => namesTag(clause, tagId)),
+    rule => ruleNamesTag(rule, tagId),
     rule => ({ ...rule, conditions: follow(rule.conditions), actions: follow(rule.actions) }),
   )
   for (const folder of listSmartFolders()) {
@@ -30,10 +30,10 @@ export function followTag(tagId: number, heirId: number): void {
 }
 
 /**
- * A rule that spares the mails with this tag would take every mail from now on, and one that adds it and moves them
- * would put them away without it, so both are switched off.
+ * All rules that name the tag say so. One that spares the mails with it would take every mail from now on, and one that
+ * adds it and moves them would put them away without it, so both are switched off.
  */
-export function switchOffRulesNeedingTag({ id, name }: { id: number; name: string }): void {
+export function markRulesNamingTag({ id, name }: { id: number; name: string }): void {
   const putsAway = ({ actions }: AutomationRule) =>
     actions.some(action => action?.type === 'add_tag' && namesTag(action, id)) &&
     actions.some(action => effectOf(action?.type) === 'move')
@@ -42,11 +42,16 @@ export function switchOffRulesNeedingTag({ id, name }: { id: number; name: strin
     rule => ({ ...rule, enabled: false }),
   )
   for (const rule of changed) {
-    markRuleNeedsAttention(rule, { reason: 'deleted-tags', labels: [name] })
     const message = t('rules.attention.tags', { names: name })
     broadcast('show-toast', { type: 'warning', title: rule.name, message })
   }
+  for (const rule of listAutomationRules().filter(rule => ruleNamesTag(rule, id)))
+    markRuleNeedsAttention(rule, { reason: 'deleted-tags', labels: [name] })
+  announceRulesChanged()
 }
+
+const ruleNamesTag = ({ conditions, actions }: AutomationRule, tagId: number) =>
+  [...conditions, ...actions].some(clause => namesTag(clause, tagId))
 
 /** Returns the rules as they are now stored. */
 function changeRulesThat(

@@ -1,5 +1,5 @@
 import { followMergedTag } from '#main/automation/engine/deferredQueue.ts'
-import { followTag, switchOffRulesNeedingTag } from '#main/automation/store/tagReferences.ts'
+import { followTag, markRulesNamingTag } from '#main/automation/store/tagReferences.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
@@ -143,7 +143,7 @@ export function deleteTagRow(tagId: number, heirId?: number): void {
     followTag(tagId, heirId)
     followMergedTag(tagId, heirId)
     renameInSearches('tagName', name, tagNameOf(db, heirId)!)
-  } else switchOffRulesNeedingTag({ id: tagId, name })
+  } else markRulesNamingTag({ id: tagId, name })
   db.prepare('DELETE FROM tags WHERE id = ?').run(tagId)
   invalidateTagKeywords()
 }
