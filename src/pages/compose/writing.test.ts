@@ -570,9 +570,9 @@ test('somebody who wrote a moment ago is suggested, and a Tab leaves a field wit
 })
 
 test('an Enter before anything is suggested makes a name its person, and leaves a whole address as it is; a group brings its people', async () => {
-  await world.main.evaluate(`Promise.all([
-    contactAPI.update({ email: 'nina@example.org', contact_group: 'Choir' }),
-    contactAPI.create({ email: 'ole@example.org', contact_group: 'Choir' })])`)
+  await world.main.evaluate(`contactAPI.createContactGroup({ name: 'Choir' }).then(({ id }) => Promise.all([
+    contactAPI.update({ email: 'nina@example.org', contact_group_id: id }),
+    contactAPI.create({ email: 'ole@example.org', contact_group_id: id })]))`)
   const window = await open({ type: 'new', subject: 'Tickets' })
   for (const typed of ['nina@example.or', 'Berg, Nina']) {
     await window.evaluate(`(async input => {
