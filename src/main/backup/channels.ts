@@ -16,6 +16,8 @@ export interface BackupMeta extends FileMeta {
   databaseBytes: number
   /** Mails that wait here to be sent, which the restore would take away. */
   unsent: number
+  /** False on a computer that has neither accounts nor mail yet. */
+  replacesMail: boolean
   /** The mail lies encrypted here, and that of the backup will not. */
   endsEncryption: boolean
 }
@@ -33,6 +35,10 @@ export type RestoreReport =
       meta: FileMeta
       credentialsNotTransferred: boolean
       integrationsNotTransferred: string[]
+      /** The other computer had a master password, and this one has none. */
+      lacksMasterPassword: boolean
+      /** The app started there when the user logged in, and does not here. */
+      lacksStartAtLogin: boolean
       scriptsSwitchedOff: boolean
       privateKeysUnreadable: { pgp: number; smime: number }
     } & HeldWork)

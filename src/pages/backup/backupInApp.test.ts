@@ -90,16 +90,15 @@ test('a backup is restored under another keyring, with a restart', async t => {
 
   const other = await startApp({ env })
   t.after(other.close)
-  await (await other.window('#/setup-mailaccount')).close()
-  const otherSettings = await openDataPage(other)
-  await otherSettings.click('button', 'Restore')
-  await otherSettings.click('button', 'Restore and restart')
+  const setup = await other.window('#/setup-mailaccount')
+  await setup.click('button', 'Restore a backup')
+  await setup.click('button', 'Restore and restart')
   for (const typed of [key.slice(1), key]) {
     const prompt = await other.window('prompt.html')
     await prompt.fill('Recovery key', typed)
     // The window closes under the key.
     await prompt.press('Enter').catch(() => {})
-    if (typed !== key) await otherSettings.click('button', 'OK')
+    if (typed !== key) await setup.click('button', 'OK')
   }
   assert.equal(await other.ended(), 0)
 

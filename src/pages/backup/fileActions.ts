@@ -11,13 +11,15 @@ function tellRefusal({ error }: { error?: string }): void {
   if (error) useToast().add({ type: 'error', message: error, timeoutMs: 0 })
 }
 
-export async function saveFile(save: () => Promise<Saved>): Promise<void> {
+/** `notCarried` says what the file lacks by design. */
+export async function saveFile(save: () => Promise<Saved>, notCarried = ''): Promise<void> {
   const saved = await save()
   if (!saved.success) return tellRefusal(saved)
   const title = t('backup.saved', { path: saved.path })
-  if (!saved.leftOut) return void useToast().success(title)
-  const message = t('backup.full.leftOut', { count: formatCount(saved.leftOut) })
-  useToast().add({ type: 'warning', title, message, timeoutMs: 0 })
+  const leftOut = saved.leftOut && t('backup.full.leftOut', { count: formatCount(saved.leftOut) })
+  const message = [leftOut, notCarried].filter(Boolean).join(' ')
+  if (message) useToast().add({ type: leftOut ? 'warning' : 'success', title, message, timeoutMs: 0 })
+  else useToast().success(title)
 }
 
 export async function saveAsEml({ pid, subject, message_id }: MailSummary): Promise<void> {
@@ -53,18 +55,18 @@ export async function restoreBackup(): Promise<void> {
   const { windowAPI } = window
   const picked = await windowAPI.pickFullBackupImport()
   if (!picked.success) return tellRefusal(picked)
-  const { databaseBytes, unsent, endsEncryption } = picked.meta
+  const { databaseBytes, unsent, replacesMail, endsEncryption } = picked.meta
   const texts = [
     origin(picked.meta),
-    t('backup.full.consequence', { size: formatSize(databaseBytes) }),
+    replacesMail && t('backup.full.consequence', { size: formatSize(databaseBytes) }),
     endsEncryption && t('wizard.privacy.plainText'),
     unsent > 0 && t('settings.accounts.removal.outbox', { count: formatCount(unsent) }),
   ]
   const isSure = await useConfirm().confirm({
-    title: t('backup.full.question'),
+    title: t(replacesMail ? 'backup.full.question' : 'backup.full.offer'),
     message: texts.filter(Boolean).join(' '),
     confirmLabel: t('backup.full.restoreAndRestart'),
-    variant: 'danger',
+    variant: replacesMail ? 'danger' : 'default',
   })
   if (!isSure) return windowAPI.cancelFullBackupImport(picked.token)
   const applied = await windowAPI.applyFullBackupImport(picked.token)

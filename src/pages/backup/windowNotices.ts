@@ -32,10 +32,15 @@ function reportToast(report: RestoreReport): NewToast {
     }
   const held = report.outboxHeld + report.queueHeld + report.calendarHeld
   const keys = report.privateKeysUnreadable.pgp + report.privateKeysUnreadable.smime
+  const setAgain = [
+    report.lacksMasterPassword && t('settings.security.password'),
+    report.lacksStartAtLogin && t('settings.general.startAtLogin'),
+  ].filter(Boolean)
   const toDo = [
     report.credentialsNotTransferred && t('backup.report.credentials'),
     report.integrationsNotTransferred.length > 0 &&
       t('backup.report.integrations', { names: report.integrationsNotTransferred.join(', ') }),
+    setAgain.length > 0 && t('backup.report.setAgain', { names: setAgain.join(', ') }),
     report.scriptsSwitchedOff && t('backup.report.scripts'),
     keys > 0 && t('backup.report.keys', { count: keys }),
     held > 0 && t('backup.report.held', { count: held }),

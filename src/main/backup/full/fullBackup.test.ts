@@ -148,6 +148,7 @@ before(async () => {
       ...store.snapshot(),
       encryptedDbKey: FOREIGN_SEAL,
       mailCredentials: FOREIGN_SEAL,
+      masterPasswordHash: 'hash',
     })
   ).leftOut
   await shutdownDBWorker()
@@ -221,6 +222,7 @@ test('a backup from under another keyring is restored with the recovery key, and
   assert.partialDeepStrictEqual(takeRestoreReport(), {
     ok: true,
     credentialsNotTransferred: true,
+    lacksMasterPassword: true,
     outboxHeld: 1,
     queueHeld: 1,
     scriptsSwitchedOff: true,

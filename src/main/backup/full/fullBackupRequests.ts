@@ -2,7 +2,7 @@ import type { FileHandle } from 'node:fs/promises'
 import { openComposeWindows } from '#main/compose/windows/DraftWindowRegistry.ts'
 import type { DatabaseFileKey } from '#main/database/encryption/foreignFileKey.ts'
 import { isSecureStorageAvailable } from '#main/database/encryption/SecureStorage.ts'
-import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
+import { db, isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { DamagedDatabaseError, DatabaseFileBusyError } from '#main/database/upkeep/frozenFile.ts'
 import { answerOrFailure, errorMessage, guarded } from '#main/foundation/failures.ts'
 import { type KeyEnding, t } from '#main/i18n/mainI18n.ts'
@@ -12,6 +12,7 @@ import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
 import { promptForDatabaseKey, tellOfInvalidKey } from '#main/security/DatabaseKeyPrompt.ts'
 import { getOutboxCounts } from '#main/sending/outbox/OutboxDAO.ts'
+import { app } from '#platform/app.ts'
 import type { AppWindow } from '#platform/types.ts'
 import type { BackupMeta, BackupRequests, Picked, Saved } from '../channels.ts'
 import {
@@ -32,6 +33,8 @@ import { writeFullBackupFile } from './writeBackup.ts'
 const FULL_IMPORT_PICK_TTL_MS = 30 * 60_000
 /** Lets the answer reach the page first. */
 const RESTART_AFTER_STAGING_MS = 600
+const HAS_MAIL = `SELECT EXISTS (SELECT 1 FROM mails)
+  OR EXISTS (SELECT 1 FROM mail_accounts WHERE account_type IS NOT 'local')`
 const BACKUP_FILES = { name: 'Full Backup', extensions: ['json'] }
 
 type Applied = ReturnType<BackupRequests['backup:import-full-apply']>
@@ -78,7 +81,8 @@ async function exportFullBackup(): Promise<Saved> {
       [RESTORE_REPORT_STORE_KEY]: _report,
       ...carried
     } = store.snapshot()
-    return { success: true, path, ...(await writeFullBackupFile(path, carried)) }
+    const content = { ...carried, startsAtLogin: app.getLaunchAtLogin() }
+    return { success: true, path, ...(await writeFullBackupFile(path, content)) }
   } catch (error) {
     console.error('backup:export-full error:', error)
     if (error instanceof DatabaseFileBusyError) return refusal('databaseBusy')
@@ -103,6 +107,7 @@ async function pickBackup(): Promise<Picked<BackupMeta>> {
       localMailCount: source.local?.count ?? null,
       databaseBytes: source.db.length,
       unsent: pending + failed,
+      replacesMail: db.prepare(HAS_MAIL).pluck().get() === 1,
       endsEncryption: isDatabaseOpenedEncrypted() && (await holdsPlainDatabase(file, source)),
     }
     return { success: true, token, path, meta }

@@ -8,7 +8,7 @@ import { parsedJson } from '#main/foundation/rowShaping.ts'
 import { app } from '#platform/app.ts'
 import type { FileMeta } from '../channels.ts'
 import { BACKUP_STORE_DIRS } from './backupFormat.ts'
-import type { StagedStore } from './restoredStore.ts'
+import type { StoreDecision } from './restoredStore.ts'
 import { STORE_STAGING_PREFIX } from './writeBackup.ts'
 
 const RESTORE_MANIFEST_FILE = 'restore-pending.json'
@@ -23,15 +23,13 @@ export interface Swap {
   replaced: string
 }
 
-export interface RestoreManifest {
+export interface RestoreManifest extends StoreDecision {
   format: 1
   stamp: string
   stagedDb: string
   dirs: Swap[]
-  store: StagedStore
   fileKey: { encrypted: false } | { encrypted: true; sealedKey: string }
   phase: (typeof PHASES)[number]
-  credentialsNotTransferred: boolean
   meta: FileMeta
   /** How many starts have tried to open the restored database. */
   openAttempts: number

@@ -45,10 +45,16 @@ const DATABASE_STATE_SHAPES: Record<string, (value: unknown) => boolean> = {
 
 const DELETE = { delete: true } as const
 
+export interface StoreDecision {
+  store: StagedStore
+  credentialsNotTransferred: boolean
+  /** What the other computer had, and no backup brings along. */
+  hadMasterPassword: boolean
+  startedAtLogin: boolean
+}
+
 /** Null for a store of a shape that no version wrote. */
-export function stagedStoreFromBackup(
-  copy: unknown,
-): { store: StagedStore; credentialsNotTransferred: boolean } | null {
+export function stagedStoreFromBackup(copy: unknown): StoreDecision | null {
   const content = copy === null ? { appSettings: null, mailCredentials: null } : (copy ?? {})
   if (!isRecord(content)) return null
   const { appSettings, mailCredentials } = content
@@ -71,6 +77,8 @@ export function stagedStoreFromBackup(
   return {
     store,
     credentialsNotTransferred: typeof mailCredentials === 'string' && store.mailCredentials === DELETE,
+    hadMasterPassword: Boolean(content.masterPasswordHash),
+    startedAtLogin: content.startsAtLogin === true,
   }
 }
 

@@ -176,6 +176,8 @@ function finishStagedRestore(manifest: RestoreManifest): void {
       () => clearIntegrationSecrets(db),
       [],
     ),
+    lacksMasterPassword: manifest.hadMasterPassword && !store.has('masterPasswordHash'),
+    lacksStartAtLogin: manifest.startedAtLogin && !app.getLaunchAtLogin(),
     scriptsSwitchedOff,
     privateKeysUnreadable: guarded(
       '[restore] looking at the private keys failed:',
