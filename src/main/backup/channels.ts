@@ -155,9 +155,7 @@ export interface BackupRequests {
   'settings:export': () => Saved
   'settings:import-pick': () => Picked<FileMeta>
   'settings:import-cancel': (token: string) => void
-  'settings:import-apply': (
-    token: string,
-  ) => { success: true; applied: string[]; scriptsSwitchedOff: boolean } | Refused
+  'settings:import-apply': (token: string) => { success: true; applied: string[] } | Refused
   'feedback:export-diagnostic': () => Saved
 
   'save-mail-as-eml': (

@@ -8,7 +8,6 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { writeOwnerOnlyFile } from '#main/foundation/ownerOnlyFile.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
-import { getConfig, saveConfig } from '#main/integrations/configs.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { resolveRawPath } from '#main/localCopy/mails/LocalMailFiles.ts'
 import { linkRawToPid, localMailStoreDir, storeRawMessage } from '#main/localCopy/mails/LocalMailStore.ts'
@@ -227,7 +226,7 @@ test('neither the settings file nor the diagnostic report holds a secret', async
     },
   })
   assert.ok((await settingsFileRequests['settings:export']()).success)
-  assert.doesNotMatch(readFileSync(chosen, 'utf8'), /secret-/)
+  assert.doesNotMatch(readFileSync(chosen, 'utf8'), /secret-|my illness/)
   assert.ok((await diagnosticRequests['feedback:export-diagnostic']()).success)
   assert.doesNotMatch(readFileSync(chosen, 'utf8'), /secret-|illness|\/home|@example|Failed to read/)
 })
@@ -241,17 +240,19 @@ test('the menus take the language of an imported settings file', async () => {
 })
 
 test('a settings file changes preferences only, and only once', async () => {
-  const own = { hasCompletedFirstRun: true, security: { databaseEncryption: true } }
+  const own = {
+    hasCompletedFirstRun: true,
+    searchHistory: ['illness'],
+    security: { databaseEncryption: true },
+  }
   store.replace({ mailCredentials: 'mine', appSettings: own })
   const appSettings = { theme: 'dark', hasCompletedFirstRun: false, security: { databaseEncryption: false } }
   writeFileSync(chosen, JSON.stringify({ data: { appSettings, mailCredentials: 'theirs' } }))
 
   const pick = await settingsFileRequests['settings:import-pick']()
   assert.ok(pick.success)
-  saveConfig('script_runner', true, {})
   const applied = await settingsFileRequests['settings:import-apply'](event, pick.token)
-  assert.partialDeepStrictEqual(applied, { success: true, scriptsSwitchedOff: true })
-  assert.equal(getConfig('script_runner').enabled, false)
+  assert.ok(applied.success)
   assert.deepEqual(store.snapshot(), { mailCredentials: 'mine', appSettings: { ...own, theme: 'dark' } })
   assert.ok(!(await settingsFileRequests['settings:import-apply'](event, pick.token)).success)
 })

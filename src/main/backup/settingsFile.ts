@@ -1,4 +1,3 @@
-import { db } from '#main/database/sqliteDatabase.ts'
 import { readBoundedFile } from '#main/foundation/boundedFile.ts'
 import { answerOrFailure } from '#main/foundation/failures.ts'
 import { isRecord } from '#main/foundation/isRecord.ts'
@@ -6,7 +5,6 @@ import { updateLogLevel } from '#main/foundation/log/Logger.ts'
 import { writeFileOntoStick } from '#main/foundation/moveFile.ts'
 import { parsedJson } from '#main/foundation/rowShaping.ts'
 import { t } from '#main/i18n/mainI18n.ts'
-import { switchScriptsOff } from '#main/integrations/IntegrationSecrets.ts'
 import { applyLanguage, broadcastAppSettings } from '#main/runtime/IPC-Store.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { store } from '#main/runtime/Store.ts'
@@ -54,8 +52,9 @@ async function exportSettings(): Promise<Saved> {
   })
   if (!path) return CANCELED
   const meta = currentMeta()
+  const { searchHistory: _searches, ...appSettings } = Object(store.get('appSettings'))
   const data = {
-    appSettings: store.get('appSettings') ?? null,
+    appSettings: store.has('appSettings') ? appSettings : null,
     lastSeenChangelogVersion: store.get('lastSeenChangelogVersion') || null,
   }
   await writeFileOntoStick(path, JSON.stringify({ ...meta, data }, null, 2))
@@ -87,7 +86,6 @@ function readSettingsImportPayload({
 function applySettings(token: string): ReturnType<BackupRequests['settings:import-apply']> {
   const payload = pendingSettingsImport.take(token)
   if (typeof payload === 'string') return refused(t(`mainProcess.settingsImport.${payload}`))
-  const scriptsSwitchedOff = switchScriptsOff(db)
   const values = { ...payload }
   if (payload.appSettings !== undefined)
     values.appSettings = keepDeviceBoundAppSettings(payload.appSettings, Object(store.get('appSettings')))
@@ -100,16 +98,20 @@ function applySettings(token: string): ReturnType<BackupRequests['settings:impor
     updateLogLevel()
     broadcastAppSettings()
   }
-  return { success: true, applied: Object.keys(values), scriptsSwitchedOff }
+  return { success: true, applied: Object.keys(values) }
 }
 
-/** Whether the first run is over and whether the database is encrypted describe this installation, so no file changes them. */
+/** What was searched for, whether the first run is over and whether the database is encrypted belong to this installation. */
 function keepDeviceBoundAppSettings(imported: Settings | null, current: Settings): Settings | null {
-  const { hasCompletedFirstRun } = current
+  const { hasCompletedFirstRun, searchHistory } = current
   const { databaseEncryption } = Object(current.security)
-  if (!imported && hasCompletedFirstRun === undefined && databaseEncryption === undefined) return null
+  if (
+    !imported &&
+    [hasCompletedFirstRun, searchHistory, databaseEncryption].every(value => value === undefined)
+  )
+    return null
   // What is undefined is not written.
-  const kept: Settings = { ...imported, hasCompletedFirstRun }
+  const kept: Settings = { ...imported, hasCompletedFirstRun, searchHistory }
   if (isRecord(kept.security)) kept.security = { ...kept.security, databaseEncryption }
   else if (databaseEncryption !== undefined) kept.security = { databaseEncryption }
   return kept

@@ -45,10 +45,7 @@ export async function importSettings(): Promise<void> {
   if (!isSure) return windowAPI.cancelSettingsImport(picked.token)
   const applied = await windowAPI.applySettingsImport(picked.token)
   if (!applied.success) return tellRefusal(applied)
-  const title = t('backup.settings.imported')
-  if (applied.scriptsSwitchedOff)
-    useToast().add({ type: 'warning', title, message: t('backup.report.scripts'), timeoutMs: 0 })
-  else useToast().success(title)
+  useToast().success(t('backup.settings.imported'))
 }
 
 export async function restoreBackup(): Promise<void> {
