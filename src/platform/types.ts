@@ -332,8 +332,6 @@ export interface ResourceRequest {
   /** 'mainFrame', 'subFrame', 'script', 'stylesheet', 'image', 'font', 'media', 'xhr', 'fetch', 'ping', 'other', … */
   resourceType: string
   page: Page | null
-  /** Address of the page's main document. */
-  documentUrl: string
 }
 
 export interface Session {

@@ -60,8 +60,7 @@ class ShellWindow extends Emitter<WindowEvents> implements AppWindow {
   async open(): Promise<void> {
     const { page } = this
     page.onUnplacedLoad = () => {}
-    // A page can't open a window with a file in it.
-    const url = page.address.startsWith('file:') ? 'about:blank' : page.address
+    const url = page.address
     const stateBefore = this.#place.state
     const prepared = this.#target ?? undefined
     this.#target = null

@@ -15,7 +15,7 @@ const ESCAPE_RUN = /(?:%[0-9a-f]{2})+/gi
 const APP_PROTOCOLS = ['file:', 'http:', 'https:']
 const INERT_FRAME_URLS = ['about:srcdoc', 'about:blank']
 
-export function normalizePathname(pathname: string): string {
+function normalizePathname(pathname: string): string {
   const decoded = pathname.replace(ESCAPE_RUN, percentDecoded)
   return WINDOWS_DRIVE_PATH.test(decoded) ? decoded.toLowerCase() : decoded
 }

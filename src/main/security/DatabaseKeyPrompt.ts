@@ -1,15 +1,11 @@
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { t } from '#main/i18n/mainI18n.ts'
 import { staticWindowWebPreferences } from '#main/runtime/secureWebPreferences.ts'
-import { app } from '#platform/app.ts'
 import { appearance } from '#platform/appearance.ts'
 import { channels } from '#platform/channels.ts'
 import { dialogs } from '#platform/dialogs.ts'
 import type { AppWindow, RequestEvent } from '#platform/types.ts'
 import { windows } from '#platform/windows.ts'
-import { buildKeyPromptPage, KEY_PROMPT_SCRIPT } from './databaseKeyPromptPage.ts'
+import { buildKeyPromptPage } from './databaseKeyPromptPage.ts'
 import { allowIpcSender } from './guards/IpcSenderGuard.ts'
 
 const SUBMIT = 'dbkey-prompt:submit'
@@ -26,36 +22,6 @@ interface KeyPrompt {
  * it was typed, or null when the user cancels or closes the window. One at a time.
  */
 export function promptForDatabaseKey({ intro, parent }: KeyPrompt = {}): Promise<string | null> {
-  const folder = mkdtempSync(join(app.getPath('temp'), 'zv-dbkey-'))
-  const pagePath = join(folder, 'prompt.html')
-  try {
-    writeFileSync(join(folder, 'prompt.js'), KEY_PROMPT_SCRIPT, { mode: 0o600 })
-    const page = buildKeyPromptPage({
-      title: t('dialog.orphanedDb.keyPrompt.title'),
-      intro: intro ?? t('dialog.orphanedDb.keyPrompt.intro'),
-      placeholder: t('dialog.orphanedDb.keyPrompt.placeholder'),
-      cancel: t('dialog.orphanedDb.keyPrompt.cancel'),
-      unlock: t('dialog.orphanedDb.keyPrompt.unlock'),
-    })
-    writeFileSync(pagePath, page, { mode: 0o600 })
-    return showPrompt(folder, pagePath, parent)
-  } catch (error) {
-    rmSync(folder, { recursive: true, force: true })
-    return Promise.reject(error)
-  }
-}
-
-export async function tellOfInvalidKey(parent: AppWindow | null = null): Promise<void> {
-  await dialogs.showMessage(parent, {
-    type: 'error',
-    title: t('dialog.orphanedDb.invalidKey.title'),
-    message: t('dialog.orphanedDb.invalidKey.message'),
-    detail: t('dialog.orphanedDb.invalidKey.detail'),
-    buttons: [t('dialog.orphanedDb.invalidKey.ok')],
-  })
-}
-
-function showPrompt(folder: string, pagePath: string, parent?: AppWindow): Promise<string | null> {
   const window = windows.create({
     width: 520,
     height: 320,
@@ -66,12 +32,15 @@ function showPrompt(folder: string, pagePath: string, parent?: AppWindow): Promi
     backgroundColor: appearance.isDark() ? '#171717' : '#ffffff',
     page: staticWindowWebPreferences({ bridge: 'key-prompt' }),
   })
-  const url = pathToFileURL(pagePath).href
-  // The browser may tell the address with the links of the temporary folder resolved.
-  allowIpcSender(window.page, {
-    channels: [SUBMIT, CANCEL],
-    urls: [url, pathToFileURL(realpathSync(pagePath)).href],
+  const page = buildKeyPromptPage({
+    title: t('dialog.orphanedDb.keyPrompt.title'),
+    intro: intro ?? t('dialog.orphanedDb.keyPrompt.intro'),
+    placeholder: t('dialog.orphanedDb.keyPrompt.placeholder'),
+    cancel: t('dialog.orphanedDb.keyPrompt.cancel'),
+    unlock: t('dialog.orphanedDb.keyPrompt.unlock'),
   })
+  const loaded = window.loadHTML(page)
+  allowIpcSender(window.page, { channels: [SUBMIT, CANCEL], urls: [window.page.getURL()] })
 
   return new Promise(resolve => {
     let isSettled = false
@@ -83,7 +52,6 @@ function showPrompt(folder: string, pagePath: string, parent?: AppWindow): Promi
       channels.removeHandler(CANCEL)
       // At once, or the next question would be asked over a window that is closing.
       window.destroy()
-      rmSync(folder, { recursive: true, force: true })
       resolve(value)
     }
     // An earlier prompt that is still open loses its answers to this one.
@@ -108,6 +76,16 @@ function showPrompt(folder: string, pagePath: string, parent?: AppWindow): Promi
     window.page.on('bridge-failed', reason => {
       console.error('[dbkey-prompt] The bridge script failed to load:', reason)
     })
-    window.loadURL(url).catch(() => finish(null))
+    loaded.catch(() => finish(null))
+  })
+}
+
+export async function tellOfInvalidKey(parent: AppWindow | null = null): Promise<void> {
+  await dialogs.showMessage(parent, {
+    type: 'error',
+    title: t('dialog.orphanedDb.invalidKey.title'),
+    message: t('dialog.orphanedDb.invalidKey.message'),
+    detail: t('dialog.orphanedDb.invalidKey.detail'),
+    buttons: [t('dialog.orphanedDb.invalidKey.ok')],
   })
 }

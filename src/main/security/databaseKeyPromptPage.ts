@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { escapeAttribute } from '#main/foundation/escapeAttribute.ts'
 
 interface KeyPromptTexts {
@@ -8,8 +9,7 @@ interface KeyPromptTexts {
   unlock: string
 }
 
-/** Lies beside the page, which allows no script of its own. */
-export const KEY_PROMPT_SCRIPT = `
+const SCRIPT = `
 const api = window.dbkeyAPI
 const input = document.querySelector('input')
 console.log('[dbkey-prompt renderer] script start, dbkeyAPI present:', Boolean(api))
@@ -25,6 +25,8 @@ input.addEventListener('keydown', event => {
   if (event.key === 'Escape') api?.cancel()
 })
 `
+/** The page runs this script and no other. */
+const SCRIPT_HASH = createHash('sha256').update(SCRIPT).digest('base64')
 
 export function buildKeyPromptPage(texts: KeyPromptTexts): string {
   const { title, intro, placeholder, cancel, unlock } = escapeAll(texts)
@@ -32,7 +34,7 @@ export function buildKeyPromptPage(texts: KeyPromptTexts): string {
 <html>
 <head>
 <meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'self'; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; script-src 'sha256-${SCRIPT_HASH}'; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'">
 <title>${title}</title>
 <style>
   :root {
@@ -71,7 +73,7 @@ export function buildKeyPromptPage(texts: KeyPromptTexts): string {
 <input type="text" aria-label="${placeholder}" placeholder="${placeholder}" autocomplete="off" spellcheck="false" autofocus>
 <div><button type="button">${cancel}</button><button type="submit">${unlock}</button></div>
 </form>
-<script src="prompt.js"></script>
+<script type="module">${SCRIPT}</script>
 </body>
 </html>`
 }

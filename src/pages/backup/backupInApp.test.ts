@@ -94,7 +94,7 @@ test('a backup is restored under another keyring, with a restart', async t => {
   await setup.click('button', 'Restore a backup')
   await setup.click('button', 'Restore and restart')
   for (const typed of [key.slice(1), key]) {
-    const prompt = await other.window('prompt.html')
+    const prompt = await other.window('document.pendravell.invalid')
     await prompt.fill('Recovery key', typed)
     // The window closes under the key.
     await prompt.press('Enter').catch(() => {})

@@ -1,10 +1,7 @@
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { pathToFileURL } from 'node:url'
 import { eventually } from '#test/pages/hands.ts'
 import { type Shell, startShell, TEST_ORIGIN } from '#test/shell.ts'
 import { session } from '../session.ts'
@@ -129,10 +126,10 @@ test('the filters see who asks for what, and the loader fetches the rest', async
   assert.equal(await evaluate(widthOf('https://mail.invalid/picture')), 7)
   assert.equal(await evaluate(widthOf('https://mail.invalid/tracker')), 'refused')
   assert.deepEqual(
-    seen.map(({ resourceType, page, documentUrl }) => [resourceType, page === window.page, documentUrl]),
+    seen.map(({ resourceType, page }) => [resourceType, page === window.page]),
     [
-      ['image', true, `${TEST_ORIGIN}/main`],
-      ['image', true, `${TEST_ORIGIN}/main`],
+      ['image', true],
+      ['image', true],
     ],
   )
 })
@@ -161,10 +158,4 @@ test('only pages that may write to the clipboard', async () => {
 test('a document that may not load fails its window', async () => {
   session.onBeforeRequest(({ url }) => !url.endsWith('/forbidden'))
   await assert.rejects(shell.open('forbidden'), /refused/)
-  const file = join(shell.bus.folder, 'page.html')
-  writeFileSync(file, '<title>From disk</title>')
-  const window = windows.create({})
-  await window.loadURL(pathToFileURL(file).href)
-  assert.equal(await window.page.evaluate('document.title'), 'From disk')
-  await assert.rejects(window.loadURL(pathToFileURL(`${file}.missing`).href))
 })

@@ -7,7 +7,7 @@ import type { PausedRequest } from './protocol.ts'
 
 /**
  * Every request of every page stops here. What passes the app's rules is answered by
- * the main process or read from disk; the browser itself never goes to the network.
+ * the main process; the browser itself never goes to the network.
  */
 export async function answerPageRequest(
   connection: BrowserConnection,
@@ -19,8 +19,7 @@ export async function answerPageRequest(
     const file = target && (await decide(connection, paused, target))
     const isDocument = paused.frameId === target?.targetId && paused.resourceType === 'Document'
     if (!isDocument || !target.opener) await target?.mayReceive
-    if (file === 'continue') connection.tell('Fetch.continueRequest', { requestId })
-    else if (file) connection.tell('Fetch.fulfillRequest', { requestId, ...asResponse(file) })
+    if (file) connection.tell('Fetch.fulfillRequest', { requestId, ...asResponse(file) })
     else refuse(connection, paused, target)
   } catch (error) {
     if (!(error instanceof GoneError)) console.error('A request of a page could not be answered:', error)
@@ -42,7 +41,7 @@ async function decide(
   connection: BrowserConnection,
   paused: PausedRequest,
   target: PageTarget,
-): Promise<ServedFile | 'continue' | null> {
+): Promise<ServedFile | null> {
   const { url } = paused.request
   const isMainFrame = paused.frameId === target.targetId
   const isDocument = paused.resourceType === 'Document'
@@ -56,12 +55,10 @@ async function decide(
     url,
     resourceType: isDocument ? (isMainFrame ? 'mainFrame' : 'subFrame') : paused.resourceType.toLowerCase(),
     page: target.page,
-    documentUrl: target.url,
   }
   if (!sessionRules.filters.every(filter => filter(request))) return null
 
   const address = new URL(url)
-  if (address.protocol === 'file:') return 'continue'
   const answer = sessionRules.origins.get(address.origin)
   if (!answer) return sessionRules.loadRemote(request)
   if (isDocument && isMainFrame) await grantPermissions(connection, address, target)

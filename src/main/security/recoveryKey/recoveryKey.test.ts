@@ -69,7 +69,7 @@ test('the saved key opens the mail on a computer that has never seen it', async 
     },
   })
   await (await app.window('data:')).click('button', 'Enter recovery key…')
-  const prompt = await app.window('prompt.html')
+  const prompt = await app.window('document.pendravell.invalid')
   // Nothing of the app can be reached from there.
   assert.equal(await prompt.evaluate('typeof channelAPI + Object.keys(dbkeyAPI)'), 'undefinedsubmit,cancel')
   await prompt.fill('Recovery key', key!.toUpperCase().replace(/(.{4})/g, '$1 '))
@@ -91,7 +91,7 @@ test('the saved key opens the mail on a computer that has never seen it', async 
     },
   })
   await (await app.window('data:')).click('button', 'Enter recovery key…')
-  const again = await app.window('prompt.html')
+  const again = await app.window('document.pendravell.invalid')
   await again.fill('Recovery key', key!)
   again.press('Enter').catch(() => {})
   await (await app.window('data:')).click('button', 'This session only')
