@@ -21,7 +21,7 @@ const inLocalFolders = () =>
 test('a mailbox that is emptied from outside empties no account here, and who tidies up elsewhere notices nothing', async t => {
   const [account, newer] = [await world.addAccount(), await world.addAccount()]
   await (await account.other()).mailboxCreate('Work')
-  const folders = { INBOX: 320, Archive: 900, Work: 50 }
+  const folders = { INBOX: 420, Archive: 900, Work: 50 }
   for (const [path, count] of Object.entries(folders))
     for (let index = 0; index < count; index++) await account.append(path, testMail())
   const movedAway = testMail({ subject: 'Moved away' })
@@ -30,8 +30,11 @@ test('a mailbox that is emptied from outside empties no account here, and who ti
   await newer.sync()
   await account.goLive()
   const countRows = () => ['INBOX', 'Archive', 'Work', 'Trash'].map(path => account.rows(path).length)
-  assert.deepEqual(countRows(), [320, 900, 51, 0])
+  assert.deepEqual(countRows(), [420, 900, 51, 0])
 
+  // So many wait for a look at all folders, which comes by itself.
+  await (await account.other('INBOX')).messageDelete('1:100')
+  await until(() => account.rows('INBOX').length === 320)
   await (await account.other('INBOX')).messageDelete('1:20')
   await (await account.other('Archive')).messageMove('1:*', 'Trash')
   await until(() => account.rows('INBOX').length === 300)

@@ -45,9 +45,9 @@ const GONE_LATELY = `(SELECT count(*) FROM known_mails
 
 /** Not Gmail's All Mail, which has no folder row and is in no sync. */
 const HAS_MANY_MAILS = `
-  SELECT 1 FROM (SELECT 1 FROM mails WHERE mail_account_id = @accountId LIMIT ${MANY_MAILS})
-  WHERE EXISTS (SELECT 1 FROM mailboxes WHERE id = @mailboxId)
-  HAVING count(*) + ${GONE_LATELY} >= ${MANY_MAILS}`
+  SELECT 1 WHERE EXISTS (SELECT 1 FROM mailboxes WHERE id = @mailboxId)
+    AND (SELECT count(*) FROM (SELECT 1 FROM mails WHERE mail_account_id = @accountId LIMIT ${MANY_MAILS}))
+      + ${GONE_LATELY} >= ${MANY_MAILS}`
 
 /** Who empties a large trash or junk folder keeps the mails that he wants. */
 const WEIGH = `
