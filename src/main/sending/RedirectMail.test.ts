@@ -140,7 +140,7 @@ test('a reaction reads three ways and goes to the sender alone, from the alias t
     parts.slice(1).map(({ type, disposition, text }) => [type, disposition, text]),
     [
       ['text/plain', null, '👍'],
-      ['text/html', null, '<p>👍</p>'],
+      ['text/html', null, '<!doctype html><meta charset="utf-8"><p>👍</p>'],
       ['text/vnd.google.email-reaction+json', null, '{"emoji":"👍","version":1}'],
       ['text/plain', 'reaction', '👍\r\n'],
     ],

@@ -26,6 +26,9 @@ export interface MessageContent extends Omit<MailComposerOptions, 'attachments'>
   }
 }
 
+/** Without it, browsers show tables in another size than the text around them. */
+const PAGE_START = '<!doctype html><meta charset="utf-8">'
+
 interface WritingOptions {
   keepBcc: boolean
   willBeSigned: boolean
@@ -78,5 +81,5 @@ function messageBodies({
     apart ? withPictures(text, apart) : text,
   )
   const html = stripDanglingCidImages(withCids, new Set([...pictures.map(({ cid }) => cid), ...otherCids]))
-  return { html, text: htmlToSendPlainText(html) || undefined, pictures }
+  return { html: html && `${PAGE_START}${html}`, text: htmlToSendPlainText(html) || undefined, pictures }
 }

@@ -3,11 +3,13 @@ import { type ComposeFont, defaultFontStyle } from '#main/compose/shared/compose
 import { isFilledIn } from '#main/foundation/addresses/addressHeaders.ts'
 import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
 import { formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
+import { beginsRightToLeft, hasRightToLeft } from '#main/foundation/format/textDirection.ts'
 import type { Mail, MailAddress } from '#main/foundation/records/Mail.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { editableHtml, editableMail, longHtmlOf, ownMail } from '#pages/editor/editableHtml.ts'
 import { markForComing, markForLong } from '#pages/editor/longQuotes.ts'
+import { quoteBar } from '#pages/editor/writtenOut.ts'
 import { formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import { isLongToClean } from '#pages/reading/frame/cleanAway.ts'
@@ -21,7 +23,8 @@ export const EMPTY_LINE = '<div><br></div>'
 const LINES_STYLE = 'unicode-bidi: plaintext'
 /** What the styles of a quoted mail move or paint must not cover the user's words above it before the readers' eyes. */
 const HELD_STYLE = `display: flow-root; position: relative; transform: translate(0); clip-path: ${CLIP_ABOVE}`
-const QUOTE_STYLE = `margin: 4px 0 8px; padding: 1px 0 1px 14px; border-left: 2px solid #c8ccd4; ${LINES_STYLE}; ${HELD_STYLE}`
+const quoteStyle = ({ mail_preview: text }: Mail) =>
+  `margin: 4px 0 8px; ${quoteBar(beginsRightToLeft(text ?? ''))}; ${LINES_STYLE}; ${HELD_STYLE}`
 
 const line = (text: string) => (text ? `<div>${escapeHtml(text)}</div>` : EMPTY_LINE)
 
@@ -40,7 +43,7 @@ export function replyQuote(mail: Mail, html: QuotedText): string {
     sender: people(mail.mail_from) || t('reading.unknownSender'),
   })
   return quote(
-    `${line(intro)}<blockquote type="cite" style="${QUOTE_STYLE}">${quotable(mail, html)}</blockquote>`,
+    `${line(intro)}<blockquote type="cite" style="${quoteStyle(mail)}">${quotable(mail, html)}</blockquote>`,
   )
 }
 
@@ -128,15 +131,12 @@ export const lackingFilesOf = (text: string, pid: number | null): string =>
 export const filesLackingIn = (text: string | null | undefined): number =>
   Number(/^<div data-text="(\d+)"/.exec(text ?? '')?.[1])
 
-const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/
 const BLOCK_WITH_TEXT = /<(?:div|ul|ol)\b(?![^<>]*\sdir=|><br><\/div>)/g
 
 /** The editor shows each line in its own direction, other programs only when the line says so. A quote stays as it came. */
 function withDirections(html: string): string {
   const [own = ''] = html.split('<div data-quote=', 1)
-  return RIGHT_TO_LEFT.test(own)
-    ? own.replace(BLOCK_WITH_TEXT, '$& dir="auto"') + html.slice(own.length)
-    : html
+  return hasRightToLeft(own) ? own.replace(BLOCK_WITH_TEXT, '$& dir="auto"') + html.slice(own.length) : html
 }
 
 /**

@@ -5,7 +5,8 @@ import type { SenderIdentity } from '#main/foundation/addresses/senderIdentity.t
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { comingPictures } from '#pages/editor/editorCommands.ts'
 import { comingQuotes } from '#pages/editor/longQuotes.ts'
-import { handOverPictures, noteShownWidths } from '#pages/editor/pictures.ts'
+import { handOverPictures } from '#pages/editor/pictures.ts'
+import { writeLooksOut } from '#pages/editor/writtenOut.ts'
 import { lackingFilesOf, wrappedText } from './bodyParts.ts'
 import { editor, mail, origin, peopleJson, plainCopy } from './composition.ts'
 import { protection } from './crypto/protection.ts'
@@ -32,7 +33,7 @@ export const draft = new DraftSaver({
 /** As it leaves. */
 export function mailBody(): string {
   const { squire, html, font } = editor.value!
-  squire.modifyDocument(() => noteShownWidths(squire.getRoot()))
+  squire.modifyDocument(() => writeLooksOut(squire.getRoot()))
   return wrappedText(html(), font)
 }
 

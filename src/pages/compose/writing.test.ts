@@ -142,13 +142,13 @@ test('a line from right to left says so to the programs of its readers', async (
 
   const head = [
     'From: noa@example.org',
-    'Subject: Hebrew',
+    `Subject: Re: =?utf-8?b?${Buffer.from('שאלה').toString('base64')}?=`,
     'Message-ID: <hebrew@example.org>',
     'Content-Type: text/plain; charset=utf-8',
   ]
   await imap.deliver(ALICE, [...head, '', 'שלום אליס,', 'Alice,', ''].join('\r\n'))
-  await shows('Hebrew')
-  const { pid } = (await mailsIn('inbox')).find(({ subject }) => subject === 'Hebrew')!
+  await shows('שאלה')
+  const { pid } = (await mailsIn('inbox')).find(({ subject }) => subject === 'Re: שאלה')!
   const answer = await open({ type: 'reply', mailPid: pid })
   await answer.until(`${TEXT}.innerText.includes('שלום')`)
   // Where each line's comma stands: at the left of the Hebrew one, at the right of the other.
@@ -163,6 +163,10 @@ test('a line from right to left says so to the programs of its readers', async (
       placeOf(node, node.data.indexOf(',')) < placeOf(node, node.data.search(/\\S/)))
   })(${TEXT}.querySelector('blockquote'))`)
   assert.deepEqual(commas, [true, false])
+  const sides = await answer.evaluate(
+    `[getComputedStyle(${TEXT}.querySelector('blockquote')).borderRightWidth, getComputedStyle(document.querySelector('.subject')).direction]`,
+  )
+  assert.deepEqual(sides, ['2px', 'rtl'])
   await answer.close()
   await closed()
 })

@@ -16,6 +16,7 @@ body { margin: 0; height: 100% }
   line-height: 1.5; overflow-wrap: break-word }
 #text > div:not([dir]), #text > div:not([data-quote]) > div:not([dir]), #text > * > li { unicode-bidi: plaintext }
 :where(#text > :not([data-quote])) { max-width: 43rem }
+:where(#text > :is(ul, ol, blockquote)) { box-sizing: border-box }
 :where(img) { max-width: 100% }
 :where(#text > :not([data-quote]) img) { height: auto }
 .squire-image-resize-container { max-width: none !important }
@@ -71,6 +72,8 @@ export function createSquire(frame: EditorWindow): Squire {
   const squire = new frame.Squire(root, {
     sanitizeToDOMFragment: html =>
       frame.document.importNode(withPhotos(editableNodes(knownNamed(html))), true),
+    // Their bullets and bars stand where the text begins.
+    tagAttributes: { ul: { dir: 'auto' }, ol: { dir: 'auto' }, blockquote: { dir: 'auto' } },
     willCutCopy: html => noteCopied(withWholeQuotes(html)),
     undo: { documentSizeThreshold: 200_000, undoLimit: 50 },
   })

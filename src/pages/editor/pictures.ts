@@ -62,18 +62,6 @@ export function replaceHtml(root: HTMLElement, html: string): void {
   }
 }
 
-/** Programs that ignore styles would show a screenshot as large as it was taken. */
-export function noteShownWidths(root: HTMLElement): void {
-  const pictures = [...root.querySelectorAll<HTMLImageElement>(':scope > :not([data-quote]) img')]
-  const widths = pictures.map(({ offsetWidth }) => offsetWidth)
-  for (const [i, picture] of pictures.entries()) {
-    if (!widths[i]) continue
-    picture.width = widths[i]
-    // The shown height follows, and the chosen picture of the editor can have the focus.
-    for (const name of ['height', 'tabindex']) picture.removeAttribute(name)
-  }
-}
-
 const handedOver = new Set<string>()
 
 /** Gives the main process the photos that the text names and that it does not have yet. */

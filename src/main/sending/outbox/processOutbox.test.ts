@@ -146,8 +146,8 @@ test('a mail with photos in its text leaves whole, comes back as it was written,
   t.mock.timers.reset()
   const { parts } = readWithPython(account.smtp.received[0]!.raw)
   assert.deepEqual(
-    parts.flatMap(({ type, text }) => (type.startsWith('multipart') ? [] : [text.trim().slice(0, 6)])),
-    ['Look…', '<p>Loo', 'photop'],
+    parts.flatMap(({ text }) => /Look…|photop/.exec(text)?.[0] ?? []),
+    ['Look…', 'Look…', 'photop'],
   )
   await until(() => !db.prepare('SELECT 1 FROM outbox_texts').get())
 })

@@ -1,3 +1,5 @@
+import { beginsRightToLeft } from '#main/foundation/format/textDirection.ts'
+
 const KEY_PREFIX_WORDS = [
   're|aw|antw|antwort|sv|svar|vs|vast|odp|pd|res|rif|r|ynt|vá|továbbítás|отг|отв|відп|пересл|απ|σχετ|πρθ|otv',
   'fw|fwd|wg|tr|rv|vl|vb|enc|i\u0307?lt|doorst|i|rép|réf|ref',
@@ -24,3 +26,7 @@ export function bareSubject(subject: string | null | undefined): string {
     .replace(BRACKETED_TAG, tag => (tag.endsWith(']') ? ' ' : tag))
     .replace(KEY_PREFIXES, '')
 }
+
+/** For its `dir`: the subject's own words decide, and not a "Re:" before them. */
+export const subjectDirection = (subject: string | null | undefined): 'rtl' | 'auto' =>
+  beginsRightToLeft(bareSubject(subject)) ? 'rtl' : 'auto'
