@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { eventually } from '#test/pages/hands.ts'
@@ -53,6 +53,27 @@ test('the desktop opens mailto links with the app until it is taken back', () =>
     readFileSync(choices, 'utf8'),
     /text\/html=browser\.desktop\n.*\[Added Associations\]\na\/b=c\.desktop/s,
   )
+})
+
+test('the desktop finds the name and the icon of the windows, whatever their browser calls them', t => {
+  const { WAYLAND_DISPLAY = '', PENDRAVELL_BROWSER = '' } = process.env
+  t.after(() => Object.assign(process.env, { WAYLAND_DISPLAY, PENDRAVELL_BROWSER }))
+  const cases: [browser: string, wayland: string, windowClass: string][] = [
+    ['chromium', '', 'pendravell'],
+    ['google-chrome-stable', 'wayland-0', 'chrome-_text_html;Pendravell-Default'],
+    ['microsoft-edge', 'wayland-0', 'msedge-_text_html;Pendravell-Default'],
+    ['brave-browser', 'wayland-0', 'brave-_text_html;Pendravell-Default'],
+  ]
+  for (const [browser, wayland, windowClass] of cases) {
+    const program = join(bus.folder, browser)
+    writeFileSync(program, '')
+    chmodSync(program, 0o755)
+    Object.assign(process.env, { WAYLAND_DISPLAY: wayland, PENDRAVELL_BROWSER: program })
+    setAsDefaultProtocolClient('pendravell')
+    const entry = readFileSync(join(process.env.XDG_DATA_HOME!, 'applications/pendravell.desktop'), 'utf8')
+    assert.equal(/^StartupWMClass=(.*)$/m.exec(entry)?.[1], windowClass)
+    assert.ok(existsSync(/^Icon=(.*)$/m.exec(entry)![1]!))
+  }
 })
 
 test('launch at login follows the app and the settings of the desktop', () => {

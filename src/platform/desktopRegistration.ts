@@ -1,6 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { findAppFolder } from './browser/appFolder.ts'
+import { waylandWindowClass } from './browser/browsers.ts'
 import { linuxConfigFolder } from './browser/userFolders.ts'
 import { hasSessionBus, sessionBus, Typed } from './dbus.ts'
 import { scriptedSystem } from './systems/system.ts'
@@ -104,14 +106,15 @@ function appEntry(schemes: Set<string>): string[] {
   const types = [...schemes].map(scheme => `x-scheme-handler/${scheme};`).join('')
   return [
     `Exec=${startCommand()} %u`,
-    `StartupWMClass=${DESKTOP_ID}`,
+    `StartupWMClass=${process.env.WAYLAND_DISPLAY ? waylandWindowClass() : DESKTOP_ID}`,
     'Categories=Network;Email;',
     `MimeType=${types}`,
   ]
 }
 
 function writeEntry(path: string, lines: string[]): void {
-  const entry = ['[Desktop Entry]', 'Type=Application', 'Name=Pendravell', `Icon=${DESKTOP_ID}`, ...lines]
+  const icon = join(findAppFolder(), 'src', 'pages', 'icon.svg')
+  const entry = ['[Desktop Entry]', 'Type=Application', 'Name=Pendravell', `Icon=${icon}`, ...lines]
   write(path, `${entry.join('\n')}\n`)
 }
 

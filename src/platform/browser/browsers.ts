@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { FirstWindow } from '../types.ts'
 import { pathOf } from './appState.ts'
 import { BROWSER_VARIABLE, findBrowser, isSnap } from './findBrowser.ts'
@@ -19,6 +19,12 @@ export function describeFirstWindow(look: FirstWindow): void {
 const START_PATH = 'text/html;Pendravell'
 const SYSTEM_BACKGROUND = 'light-dark(#ffffff, #171717)'
 const MAXIMIZED = { left: 0, top: 0, right: 1200, bottom: 700, maximized: true }
+
+/** What a Wayland desktop knows the windows by. The browser makes it from its own name, that address and its profile. */
+export function waylandWindowClass(): string {
+  const family = /edge|brave|vivaldi/.exec(basename(findBrowser() ?? ''))?.[0] ?? 'chrome'
+  return `${family === 'edge' ? 'msedge' : family}-_${START_PATH.replace('/', '_')}-Default`
+}
 
 /** Draws the app's windows. */
 export const windowBrowser = createHost(() => ({
