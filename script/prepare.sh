@@ -35,12 +35,12 @@ need() {
 need_browser() {
   has_browser && return
   has apt-get || fail 'Please install Chromium or a browser of its family first: Chrome, Edge, Brave or Vivaldi.'
-  # Debian's name; Ubuntu has the other one.
-  if has apt-cache && [ -z "$(apt-cache search --names-only '^chromium$' 2>/dev/null)" ] &&
-    [ -n "$(apt-cache search --names-only '^chromium-browser$' 2>/dev/null)" ]; then
+  # Ubuntu has another name for it, and no list of packages yet when it was just installed.
+  if grep -qs '^ID.*ubuntu' /etc/os-release &&
+    [ -z "$(apt-cache search --names-only '^chromium$' 2>/dev/null)" ]; then
     missing="$missing chromium-browser"
   else
-    missing="$missing chromium chromium-sandbox fonts-dejavu-core"
+    missing="$missing chromium chromium-l10n chromium-sandbox fonts-dejavu-core"
   fi
 }
 

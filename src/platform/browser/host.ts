@@ -207,7 +207,11 @@ export class BrowserHost extends Emitter<HostEvents> {
       options.startPage ? firstWindow.promise : ready,
       running.ended.then(lastWords => {
         throw new NoWindowsError(
-          `${options.program}, which draws the windows, ended while it started.\n\n${lastWords}`.trim(),
+          lastWords.includes('is not a snap cgroup')
+            ? "Ubuntu's package of the browser, which draws the windows, does not start from the terminal of another " +
+                "package, such as an editor's. Start Pendravell from the system's own terminal, or install another " +
+                'browser of the Chromium family, such as Chrome.'
+            : `${options.program}, which draws the windows, ended while it started.\n\n${lastWords}`.trim(),
         )
       }),
     ])

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, symlinkSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -44,7 +44,12 @@ function start(profile: string, env: NodeJS.ProcessEnv = {}, args: string[] = []
 }
 
 test('an app that can have no windows says why and leaves with its own exit code', async t => {
+  const packaged = join(bus.folder, 'packaged')
+  writeFileSync(packaged, '#!/bin/sh\necho "/app.slice/snap.code.scope is not a snap cgroup" >&2\nexit 1\n', {
+    mode: 0o755,
+  })
   const cases: [env: NodeJS.ProcessEnv, message: RegExp][] = [
+    [{ PENDRAVELL_BROWSER: packaged }, /does not start from the terminal of another package/],
     [{ PENDRAVELL_BROWSER: undefined, PATH: '/nowhere' }, /found none\. Install one, or name its program/],
     [{ PENDRAVELL_BROWSER: '/nowhere/browser' }, /PENDRAVELL_BROWSER names no program: \/nowhere\/browser/],
     [{ DISPLAY: undefined }, /There is no display/],
