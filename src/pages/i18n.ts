@@ -1,5 +1,6 @@
 import { createI18n } from 'vue-i18n'
 import en from '#locales/en.json' with { type: 'json' }
+import { variantOf } from '#main/foundation/format/localeFormats.ts'
 import type { Translate } from '#main/i18n/mainI18n.ts'
 
 const isProduction = import.meta.env.PROD
@@ -45,5 +46,5 @@ export async function showLanguage(code: string): Promise<void> {
   if (file) i18n.global.setLocaleMessage(code as 'en', (await catalogues[file]!()).default)
   if (wanted !== code) return
   i18n.global.locale.value = (file ? code : 'en') as 'en'
-  document.documentElement.lang = i18n.global.locale.value
+  document.documentElement.lang = variantOf(i18n.global.locale.value, navigator.languages)
 }

@@ -55,11 +55,17 @@ const NOTHING_OF_ITS_OWN = [
   // The browser has no secrets to keep, so it must not ask for the user's keyring.
   '--password-store=basic',
   '--use-mock-keychain',
+  // Fields for dates are written in the language of their page, and not in the browser's.
+  '--enable-blink-features=LangAttributeAwareFormControlUI',
   // A covered window must still report that it has painted.
   '--disable-backgrounding-occluded-windows',
   // It would drop the keys that are pressed before a new window has painted.
   '--allow-pre-commit-input',
 ]
+
+/** Some packages of the browser bring no language but English, and take its owner for an American. */
+const LANGUAGE =
+  process.platform === 'linux' ? [`--accept-lang=${Intl.DateTimeFormat().resolvedOptions().locale}`] : []
 
 const LAST_WORDS = 2_000
 const LAST_WORDS_WITHIN_MS = 300
@@ -73,6 +79,7 @@ export function launch(options: LaunchOptions): RunningBrowser {
       `--user-data-dir=${options.profile}`,
       ...NO_NETWORK,
       ...NOTHING_OF_ITS_OWN,
+      ...LANGUAGE,
       // The browser refuses to run as root with its sandbox, as in a container.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ...options.switches,
