@@ -17,7 +17,6 @@ export interface Placeholders {
   'mailList.scopeSelection.progress': 'done' | 'total'
   'mailList.scopeSelection.finished': 'done' | 'total'
   'mailList.scopeSelection.wayBack': 'command'
-  'mailList.scopeSelection.inTrashMany': 'count'
   'mailList.scopeSelection.question.trash': 'count'
   'mailList.scopeSelection.question.archive': 'count'
   'mailList.scopeSelection.question.junk': 'count'

@@ -1,3 +1,5 @@
+import type { SearchCriteria } from '#main/search/query/channels.ts'
+
 export interface Snooze {
   id: number
   /** Null while the mail's row is being replaced; the identity finds it again. */
@@ -140,6 +142,7 @@ type SenderWithin = { kind: 'mailbox'; mailboxId: string } | { kind: 'virtual'; 
 export type BulkScope = (
   | SenderWithin
   | { kind: 'smartFolder'; folderId: string }
+  | { kind: 'search'; criteria: SearchCriteria }
   | { kind: 'sender'; email: string; within: SenderWithin }
 ) & {
   /** Mails that the view still holds, but the list no longer shows. */

@@ -32,15 +32,21 @@ export interface CommandTarget {
   wholeView?: WholeView
 }
 
+interface ViewCount {
+  /** Of rows, which are conversations in a grouped list. */
+  count: number
+  /** The newest of all mails when they were counted. */
+  newestPid: number
+}
+
 export interface WholeView {
   /** Without what the user has just taken out of the list. */
   scope(): BulkScope
   filterTab: ListTab
   grouping?: BulkScopeGrouping
-  /** Counts rows, which are conversations in a grouped list. */
-  count: number
-  /** The newest of all mails when they were counted. */
-  newestPid: number
+  /** Missing while the view is being counted. */
+  count?: number
+  counted: Promise<ViewCount>
   /** For what cannot be done as one job; of a very large view these are the first. */
   loadRows(): Promise<CommandTarget>
   /** For a view that goes on showing what was deleted: the next key would delete that for good. */

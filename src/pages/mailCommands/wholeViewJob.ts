@@ -1,5 +1,6 @@
 import type { FolderRecord } from '#main/accounts/channels.ts'
 import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
+import type { ListTab } from '#main/search/channels.ts'
 import type { BulkAction, BulkScope } from '#main/triage/channels.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
@@ -32,11 +33,17 @@ export async function runOnWholeView(
   folder?: FolderRecord,
 ): Promise<void> {
   const { emailAPI } = window
-  const { filterTab, grouping, newestPid } = view
+  const { filterTab, grouping } = view
   const scope = view.scope()
-  const deletablePids =
-    action === 'trash' ? await emailAPI.bulkScopePidsInTrash(scope, filterTab, grouping) : []
-  if (!(await isWanted(scope, view, action, deletablePids.length, folder))) return
+  const { newestPid } = await view.counted
+  const inTrash = action === 'trash' ? await emailAPI.bulkScopePidsInTrash(scope, filterTab, grouping) : []
+  // As with rows that are selected one by one: what lies there among others stays.
+  const deletablePids = (await liesInTrash(scope, filterTab, inTrash)) ? inTrash : []
+  const isWanted =
+    deletablePids.length > 0
+      ? confirmDeletion(inTrash.length)
+      : confirmJob(action, await emailAPI.bulkScopeCount(scope, filterTab), folder)
+  if (!(await isWanted)) return
   const rememberSteps = forgetUndoSteps()
 
   const toast = useToast()
@@ -87,7 +94,7 @@ export async function runOnWholeView(
     ].filter(Boolean)
     if (problems.length > 0) toast.warning(problems.join(' '), counts)
     else toast.success(doneText(action, done, folder) ?? counts)
-    if (action === 'trash' && view.showsDeleted()) deletedPids = await newInTrash(view, scope, deletablePids)
+    if (action === 'trash' && view.showsDeleted()) deletedPids = await newInTrash(view, scope, inTrash)
   } finally {
     stopFollowing()
     toast.remove(noticeId)
@@ -115,34 +122,31 @@ async function newInTrash(
   return deleted.size > MAX_HIDDEN ? [] : [...deleted]
 }
 
-async function isWanted(
+/** Nothing in the view lies elsewhere. */
+async function liesInTrash(
   scope: BulkScope,
-  { filterTab, count }: WholeView,
-  action: BulkAction,
-  inTrash: number,
-  folder: FolderRecord | undefined,
+  filterTab: ListTab,
+  inTrash: readonly number[],
 ): Promise<boolean> {
-  if (inTrash > 0) {
-    const { bulkScopeCount, bulkScopePidsInTrash } = window.emailAPI
-    const ofAllTabs = filterTab === 'all' ? inTrash : (await bulkScopePidsInTrash(scope)).length
-    if (ofAllTabs === (await bulkScopeCount(scope))) return confirmDeletion(inTrash)
-  }
+  if (inTrash.length === 0) return false
+  const { bulkScopeCount, bulkScopePidsInTrash } = window.emailAPI
+  const ofAllTabs = filterTab === 'all' ? inTrash : await bulkScopePidsInTrash(scope)
+  return ofAllTabs.length === (await bulkScopeCount(scope))
+}
+
+function confirmJob(action: BulkAction, count: number, folder: FolderRecord | undefined): Promise<boolean> {
   const command = t('messageContextMenu.moveToInbox')
-  const texts = [
-    inTrash > 0 && counted('mailList.scopeSelection.inTrash', inTrash),
-    t('mailList.scopeSelection.questionText'),
-    putsAway(action)
-      ? t('mailList.scopeSelection.wayBack', { command })
-      : t('mailList.scopeSelection.noUndo'),
-  ]
+  const wayBack = putsAway(action)
+    ? t('mailList.scopeSelection.wayBack', { command })
+    : t('mailList.scopeSelection.noUndo')
   const question = action === 'inbox' ? 'move' : action
   return useConfirm().confirm({
     title: t(`mailList.scopeSelection.question.${question}`, { count: formatCount(count) }),
-    message: texts.filter(Boolean).join(' '),
+    message: `${t('mailList.scopeSelection.questionText')} ${wayBack}`,
     confirmLabel:
       action === 'move'
         ? t('outboxPanel.changes.move', { folder: folderLabel(folder!) })
         : t(CONFIRM_LABELS[action]),
-    variant: inTrash > 0 ? 'danger' : 'final',
+    variant: 'final',
   })
 }

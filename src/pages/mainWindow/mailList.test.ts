@@ -1288,7 +1288,7 @@ async function openWithAllSelected(t: TestContext, answers: Answers = {}) {
 test('everything in a view goes as one job', async t => {
   const page = await openWithAllSelected(t)
   await page.press('Control+e')
-  await page.sees('dialog', 'Archive all 300?')
+  await page.sees('dialog', 'Archive all 300 emails?')
   await page.click('button', 'Archive')
   const [request] = await page.call('bulk-scope-action:run')
   assert.partialDeepStrictEqual(request, {
@@ -1310,9 +1310,9 @@ test('who groups a selected view in another way has nothing selected that the li
 test('a whole view is deleted by no careless Enter, and one that goes on showing its mail keeps none of it selected', async t => {
   const page = await openWithAllSelected(t, { 'bulk-scope-action:pids-in-trash': () => [] })
   await page.press('Delete')
-  await page.sees('dialog', 'Move all 300 to the trash?')
+  await page.sees('dialog', 'Move all 300 emails to the trash?')
   await page.press('Enter')
-  await page.misses('dialog', 'Move all 300 to the trash?')
+  await page.misses('dialog', 'Move all 300 emails to the trash?')
   assert.deepEqual(page.callsOf('bulk-scope-action:run'), [])
   await page.press('Delete')
   await page.click('button', 'Move to the trash')
@@ -1370,7 +1370,7 @@ test('a job over a tag leaves out what was deleted there, and leaves the undo of
   await page.press('Control+a')
   await page.sees('heading', '299 conversations selected')
   await page.press('Control+e')
-  await page.sees('dialog', 'Archive all 299?')
+  await page.sees('dialog', 'Archive all 299 emails?')
   await page.click('button', 'Archive')
   const [request] = await page.call('bulk-scope-action:run')
   const scope = { kind: 'virtual', specialUse: 'tag-id:4', excludePids: [1] }
@@ -1397,7 +1397,7 @@ test('what a job has deleted from the list of a tag leaves it, and nothing else 
   await page.press('Control+a')
   await page.sees('heading', '300 conversations selected')
   await page.press('Delete')
-  await page.sees('dialog', 'Move all 300 to the trash?')
+  await page.sees('dialog', 'Move all 300 emails to the trash?')
   await page.click('button', 'Move to the trash')
   await page.lists('5 7')
 })
@@ -1445,7 +1445,7 @@ test('of everything in a view, the user hears what another job kept back', async
     },
   })
   await page.press('Control+e')
-  await page.sees('dialog', 'Archive all 300?')
+  await page.sees('dialog', 'Archive all 300 emails?')
   await page.click('button', 'Archive')
   await page.until('document.body.innerText.includes("120 of 300 emails done")')
   await page.until('document.body.innerText.includes("Another job over many emails is still running")')
@@ -1570,6 +1570,8 @@ test('everything that a search has found can be selected, deleted and brought ba
     'search-mails-first-page': (_criteria, limit) => ({ mails: mails.slice(0, limit), total: 300 }),
     'search-mails-paged': (_criteria, offset = 0, limit = 50) => mails.slice(offset, offset + limit),
     'search-global': () => ({ totalCount: 0, counts: { mail: 0, contact: 0, attachment: 0 } }),
+    'bulk-scope-action:count': () => 300,
+    'bulk-scope-action:newest-pid': () => 301,
     'move-messages-to-trash-mailbox': () => {
       void moveAllTo('Trash')
       return { ok: true }
@@ -1581,10 +1583,39 @@ test('everything that a search has found can be selected, deleted and brought ba
   await page.press('ArrowDown')
   await page.press('Control+a')
   await page.sees('heading', '300 conversations selected')
+  await page.until(`document.querySelector('.summary .details').innerText === ''`)
   await page.press('Delete')
   await page.sees('tab', 'Mail 0')
   await moveAllTo('INBOX')
   await page.sees('tab', 'Mail 300')
+})
+
+test('a key that comes before all that a search has found is counted takes all of it, not the loaded rows', async t => {
+  const mails = mailsUpTo(300)
+  const counting = Promise.withResolvers<number>()
+  const page = await openWith(t, mails, {
+    'search-mails-first-page': (_criteria, limit) => ({ mails: mails.slice(0, limit), total: 6_000 }),
+    'search-mails-paged': (_criteria, offset = 0, limit = 50) => mails.slice(offset, offset + limit),
+    'search-global': () => ({ totalCount: 0, counts: { mail: 0, contact: 0, attachment: 0 } }),
+    'bulk-scope-action:count': () => counting.promise,
+    'bulk-scope-action:newest-pid': () => 6_001,
+    'bulk-scope-action:pids-in-trash': () => [],
+    'bulk-scope-action:run': ({ jobId }) => ({
+      jobId,
+      total: 6_000,
+      done: 6_000,
+      failed: 0,
+      cancelled: false,
+    }),
+  })
+  await page.fill('Search all mail', 'subject', 'combobox')
+  await page.sees('tab', 'Mail 6,000')
+  for (const key of ['Enter', 'ArrowDown', 'Control+a', 'Delete']) await page.press(key)
+  counting.resolve(6_000)
+  await page.sees('dialog', 'Move all 6,000 emails to the trash?')
+  await page.click('button', 'Move to the trash')
+  const [request] = await page.call('bulk-scope-action:run')
+  assert.partialDeepStrictEqual(request, { scope: { kind: 'search', criteria: { text: 'subject' } } })
 })
 
 test('who selects all mails without a word hears that the texts of some are still to come', async t => {

@@ -4,6 +4,7 @@ import { FLAG_COLOR_META, type FlagColor } from '#main/foundation/flags/flagColo
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import type { MailTag } from '#main/foundation/records/MailTag.ts'
 import type { ListMail, ListOrder, ListTab, ListView } from '#main/search/channels.ts'
+import type { SearchCriteria } from '#main/search/query/channels.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { findFolder, folderIcon, folderLabel, folderRole, ROLE_ICONS } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
@@ -18,8 +19,9 @@ export interface MailView {
   role?: string
   /** The folders that make up the view. Without them it shows a mail wherever it lies. */
   folders?(): FolderRecord[]
-  /** How the main process knows the view. Without it, commands reach only the loaded rows. */
+  /** How the main process knows the view, if it is no search. */
   scope?: ListView
+  criteria?: SearchCriteria
   /** The best match comes first. */
   readonly isRanked?: boolean
   /** Marks what was searched for. */

@@ -149,6 +149,7 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
     },
     icon: Search,
     label: () => started.saved?.name ?? t('search.results'),
+    criteria,
     highlight: buildSearchHighlightRegex(criteria),
     filtersByReadState: READ_STATES.some(
       state => criteria[state] || criteria.exclude?.some(({ field }) => field === state),

@@ -118,6 +118,15 @@ test('what was deleted from a view that still holds it is in no job over the oth
   assert.deepEqual(await counts('INBOX', 'Trash', 'Archive'), [0, 1, 1])
 })
 
+test('everything that a search finds goes as one job', async () => {
+  const { account, counts } = await accountWith({ INBOX: [[], []], Archive: [[]] }, { Subject: 'Gazette' })
+  const scope: BulkScope = { kind: 'search', criteria: { text: 'gazette', mailAccountId: account.id } }
+  const excludePids = [account.rows('INBOX')[0]!.pid]
+  assert.equal(await countScopeMails(scope), 3)
+  assert.partialDeepStrictEqual(await run({ scope: { ...scope, excludePids }, action: 'trash' }), { done: 2 })
+  assert.deepEqual(await counts('INBOX', 'Archive', 'Trash'), [1, 0, 2])
+})
+
 test('a job over a whole view leaves alone what has come since the user was asked', async () => {
   const { account, counts } = await accountWith({ INBOX: [[], ['\\Seen']], Trash: [[]] })
   const newestPid = bulkRequests['bulk-scope-action:newest-pid']()

@@ -75,6 +75,8 @@ function isValidBulkScope(scope: BulkScope | null | undefined): scope is BulkSco
       return isText(scope.specialUse)
     case 'smartFolder':
       return isText(scope.folderId)
+    case 'search':
+      return Object(scope.criteria) === scope.criteria
     case 'sender': {
       const { email, within } = scope
       if (!isText(email) || !isValidBulkScope(within)) return false

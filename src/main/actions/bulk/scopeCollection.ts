@@ -17,6 +17,7 @@ import {
   tabCondition,
   virtualAccountJoin,
 } from '#main/search/lists/virtualMailboxes.ts'
+import { searchMailPids } from '#main/search/query/mailSearch.ts'
 import { smartFolderCondition } from '#main/search/smartFolders/smartFolderMails.ts'
 import type { BulkAction, BulkScope, BulkScopeGrouping } from '#main/triage/channels.ts'
 import { rowsInInbox } from '../move/wholeMessages.ts'
@@ -188,6 +189,13 @@ async function wholeViewOf(scope: BulkScope): Promise<View | null> {
     case 'smartFolder': {
       const folder = await smartFolderCondition(scope.folderId)
       return folder && { conditions: [folder.condition], params: folder.params }
+    }
+    case 'search': {
+      const found = await searchMailPids(scope.criteria)
+      return {
+        conditions: ['m.pid IN (SELECT value FROM json_each(@found))'],
+        params: { found: JSON.stringify(found) },
+      }
     }
     default:
       return null

@@ -162,11 +162,12 @@ export async function emptyFolderFromMenu(role: EmptyFolderRole, mailboxId: stri
   // Without its id, the folders of all accounts would be emptied.
   if (!mailboxId) return
   const failure = `Exception while emptying ${role}:`
-  const agreedPids = guarded(failure, () => pidsInSpecialFolders(role, mailboxId), [])
+  const agreedPids = await guarded(failure, () => pidsInSpecialFolders(role, mailboxId), [])
+  const count = agreedPids.length
   const isWanted = await confirm({
     askSetting: role === 'trash' ? actionSettings.confirmEmptyTrash : actionSettings.confirmDeleteAllJunk,
     title: t(`mainProcess.confirm.${question}Title`),
-    message: t(`mainProcess.confirm.${question}Message`),
+    message: t(`mailCommands.deleteQuestion${count === 1 ? 'One' : 'Many'}`, { count }),
     detail: t('mainProcess.confirm.cannotBeUndone'),
     verb: t(`mainProcess.confirm.${question}Button`),
   })

@@ -30,6 +30,7 @@ import {
 const LANE = { lane: 'search' } as const
 
 const DEFAULT_LIMIT = 1000
+const NO_LIMIT = Number.MAX_SAFE_INTEGER
 const MAIL_RECENCY_WEIGHT = 0.3
 const MAILS_SCANNED_AT_ONCE = 2_000
 const MOST_SCORED = 20_000
@@ -94,6 +95,14 @@ export function searchMailsPaged(
 
 export function countSearchMailsAuto(criteria: SearchCriteria): Promise<number> {
   return withPlan(criteria, 'best', 'count', 0, countMatches)
+}
+
+/** Of every mail that it finds. */
+export async function searchMailPids(criteria: SearchCriteria): Promise<number[]> {
+  const matches = await withPlan(criteria, 'newest', 'search', [], async plan =>
+    plan.portion ? (await scan(plan, NO_LIMIT)).matches : readMatches(plan, NO_LIMIT),
+  )
+  return matches.map(({ pid }) => pid)
 }
 
 /** Without the index, one pass finds both. Abandoned by its `signal`, the search finds nothing. */

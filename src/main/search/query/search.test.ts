@@ -11,7 +11,7 @@ import { searchSettings } from '../settings.ts'
 import type { SearchCriteria } from './channels.ts'
 import { excerptOf } from './explanations.ts'
 import { searchGlobal } from './globalSearch.ts'
-import { countSearchMailsAuto, searchMailsFirstPage, searchMailsPaged } from './mailSearch.ts'
+import { countSearchMailsAuto, searchMailPids, searchMailsFirstPage, searchMailsPaged } from './mailSearch.ts'
 import { queryRequests } from './queryRequests.ts'
 
 const database = openTestDatabase()
@@ -71,8 +71,8 @@ insert('attachments', {
 async function assertFinds(criteria: SearchCriteria, pids: number[]): Promise<void> {
   const found = (await searchMailsPaged(criteria)).map(({ pid }) => pid)
   assert.deepEqual(
-    [found.sort(), await countSearchMailsAuto(criteria)],
-    [pids, pids.length],
+    [found.sort(), (await searchMailPids(criteria)).sort(), await countSearchMailsAuto(criteria)],
+    [pids, pids, pids.length],
     JSON.stringify(criteria),
   )
 }

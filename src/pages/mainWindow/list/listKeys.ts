@@ -12,7 +12,6 @@ import {
   selectedKeys,
   selectLoadedRows,
   selectRow,
-  selectWhatIsFound,
   selectWholeView,
 } from './selection.ts'
 
@@ -44,10 +43,7 @@ export function moveByKey(event: KeyboardEvent, rowsInSight: number): boolean {
 
 /** Also what the list has not loaded yet. */
 export function selectAll(): void {
-  if (!shownQuery.value?.view.scope) {
-    void warnOfMissingTexts()
-    return void selectWhatIsFound()
-  }
-  selectLoadedRows()
+  if (shownQuery.value?.view.criteria) void warnOfMissingTexts()
   if (canSelectWholeView.value) void attempt(selectWholeView)
+  else selectLoadedRows()
 }

@@ -117,43 +117,34 @@ function select(keys: Iterable<string>): void {
   if (openedMail.value) keepInTab([openedMail.value.pid])
 }
 
-/** The view goes on behind the loaded rows, and the main process can work through it. */
-export const canSelectWholeView = computed(
-  () => shownQuery.value?.view.scope !== undefined && hasMoreRows.value && !wholeView.value,
-)
-
-/** For search results, of which only the page knows: they are loaded to be selected. */
-export async function selectWhatIsFound(): Promise<void> {
-  selectLoadedRows()
-  const keys = selectedKeys.value
-  await loadRowsUpTo(MAX_SELECTED_ROWS)
-  if (keys === selectedKeys.value) selectLoadedRows()
-}
+/** The view goes on behind the loaded rows. */
+export const canSelectWholeView = computed(() => hasMoreRows.value && !wholeView.value)
 
 export async function selectWholeView(): Promise<void> {
-  const query = shownQuery.value
-  const view = query?.view.scope
-  if (!view) return
-  const scope = () => ({ ...view, excludePids: takenOutPids() })
+  const query = shownQuery.value!
+  const { scope: listed, criteria = {} } = query.view
+  const scope = () => ({ ...(listed ?? { kind: 'search', criteria }), excludePids: takenOutPids() })
   const grouping = conversationsInView()
-  const keys = selectedKeys.value
-  const counts = await countMails(scope(), query.tab, grouping)
-  if (keys !== selectedKeys.value) return
   selectLoadedRows()
-  // At once, so that a command that comes before the rows are loaded takes all of them.
-  const whole = {
+  // At once, so that a command that comes before the rows are counted or loaded takes all of them.
+  const whole: WholeView = {
     scope,
     filterTab: query.tab,
     grouping,
-    ...counts,
+    counted: countMails(scope(), query.tab, grouping),
     loadRows: () => loadRows(query),
     deselect: () => wholeView.value?.scope === scope && clearSelection(),
-    showsDeleted: () => listQuery.value === query && !query.view.folders,
+    showsDeleted: () => isSameList(query, listQuery.value) && !query.view.folders,
   }
   wholeView.value = whole
-  if (whole.count > FEW_ROWS) return
+  const { count } = await whole.counted
+  if (wholeView.value !== whole) return
+  const counted = { ...whole, count }
+  wholeView.value = counted
+  // What was found is often to be tagged or flagged, which no job does.
+  if (count > (listed ? FEW_ROWS : MAX_SELECTED_ROWS)) return
   await loadRowsUpTo(MAX_SELECTED_ROWS)
-  if (wholeView.value === whole && !hasMoreRows.value) selectLoadedRows()
+  if (wholeView.value === counted && !hasMoreRows.value) selectLoadedRows()
 }
 
 /** What makes a command take the mails of whole conversations. */
@@ -170,12 +161,16 @@ async function countMails(...view: Parameters<typeof window.emailAPI.bulkScopeCo
   return { newestPid, count: await window.emailAPI.bulkScopeCount(...view) }
 }
 
-async function loadRows({ view, tab }: NonNullable<typeof shownQuery.value>): Promise<CommandTarget> {
+/** The same search may have been started once more. */
+function isSameList(one: typeof shownQuery.value, other: typeof shownQuery.value): boolean {
+  const [criteria, otherCriteria] = [one, other].map(query => JSON.stringify(query?.view.criteria))
+  return one?.view.id === other?.view.id && one?.tab === other?.tab && criteria === otherCriteria
+}
+
+async function loadRows(query: typeof shownQuery.value): Promise<CommandTarget> {
   await loadRowsUpTo(MAX_SELECTED_ROWS)
   // While the user was asked for a folder, a notification may have opened another one.
-  const isStillOpen = [shownQuery, listQuery].every(
-    ({ value }) => value?.view.id === view.id && value.tab === tab,
-  )
+  const isStillOpen = [shownQuery, listQuery].every(({ value }) => isSameList(query, value))
   if (!isStillOpen) throw new Error('The list shows other mail by now')
   // It stays until it is closed: such a command may take long, and what is left shows only at its end.
   if (hasMoreRows.value || hasLoadFailed.value)
@@ -242,8 +237,8 @@ export function followSelection(): void {
       return clearSelection()
     }
     // It would take mails that the list no longer stands for.
-    if (wholeView.value && wholeView.value.grouping?.mode !== conversationsInView()?.mode)
-      return clearSelection()
+    const isRegrouped = wholeView.value?.grouping?.mode !== conversationsInView()?.mode
+    if (wholeView.value && (isRegrouped || !isSameList(query, queryBefore))) return clearSelection()
     const isLost = (key: string | null) => key !== null && placeOfKey(now, key) < 0
     if (isLost(cursorKey.value) || [...selectedKeys.value].some(isLost)) findRowsAgain(now, before)
     returnToUndone()
@@ -257,8 +252,9 @@ export function followSelection(): void {
 async function recountWholeView(): Promise<void> {
   const whole = wholeView.value
   if (!whole) return
-  const counts = await countMails(whole.scope(), whole.filterTab, whole.grouping)
-  if (wholeView.value === whole && counts.count !== whole.count) wholeView.value = { ...whole, ...counts }
+  const counted = countMails(whole.scope(), whole.filterTab, whole.grouping)
+  const { count } = await counted
+  if (wholeView.value === whole && count !== whole.count) wholeView.value = { ...whole, count, counted }
 }
 
 /** A mail gets another key when its conversation is built or the grouping changes. */

@@ -115,7 +115,7 @@ async function emptyFolders(role: EmptyFolderRole, folder?: FolderRecord): Promi
   const isWanted =
     !useSetting(asks).value ||
     (await useConfirm().confirm({
-      title: t(`mainProcess.confirm.${question}Message`),
+      title: counted('mailCommands.deleteQuestion', agreedPids.length),
       message: t('mainProcess.confirm.cannotBeUndone'),
       confirmLabel: t(`mainProcess.confirm.${question}Button`),
       variant: 'danger',
