@@ -371,6 +371,18 @@ test('saves within a minute wait for the window to close, and an unchanged draft
   )
 })
 
+test('an upload whose connection was lost is tried again soon', async t => {
+  const { account, pid, save } = await startDraft()
+  const { setTimeout } = globalThis
+  const hurry = (run: () => void, ms?: number, ...rest: []) =>
+    setTimeout(run, ms === 25_000 ? 0 : ms, ...rest)
+  t.mock.method(globalThis, 'setTimeout', hurry as typeof setTimeout)
+  account.proxy.onCommand(/ APPEND /, { cut: 'before' }, 1)
+  save({ subject: 'Second' })
+  await until(async () => (await subjectsOnServer(account)).includes('Second'))
+  await idle(pid)
+})
+
 for (const withoutExtensions of [false, true]) {
   test(`a hundred saves on a line that comes and goes leave one draft, and deleting it none${withoutExtensions ? ', without UIDPLUS' : ''}`, async t => {
     const { account, pid, save } = await startDraft({}, { withoutExtensions })

@@ -92,9 +92,10 @@ export async function appendDraftToImap(draft: DraftUpload): Promise<boolean> {
     return isUp === true
   } catch (error) {
     if (classifyAppendRefusal(error) === 'too-big') noteTooLarge(draft)
-    if (isNetworkError(error))
+    if (isNetworkError(error)) {
+      appendStateOf(draft.pid).cutOffs++
       console.warn('appendDraftToImap: the connection was lost', draft.pid, describeImapError(error))
-    else console.error('appendDraftToImap error:', error)
+    } else console.error('appendDraftToImap error:', error)
     return false
   }
 }

@@ -25,6 +25,10 @@ import {
 
 /** Between the starts of two uploads of a draft that keeps changing. */
 const DRAFT_APPEND_MIN_INTERVAL_MS = 60_000
+/** After a lost connection: another device shall soon have what was written. */
+const AFTER_CUT_OFF_MS = 25_000
+/** From then on the server counts as away, and the draft waits for the next pass over all. */
+const MAX_CUT_OFFS = 5
 
 /**
  * Every upload of a draft passes here, and takes what the row holds when its turn comes. Only
@@ -80,11 +84,18 @@ async function passGate(pid: number, force: boolean): Promise<boolean> {
   state.lastAppendAt = Date.now()
   // An upload that fails may still have landed, so what the server holds is unknown until it succeeds.
   state.lastAppendedFingerprint = null
+  const cutOffsBefore = state.cutOffs
   const isUp = await finishBeforeExit(appendDraftToImap(draft))
   if (isUp) {
     state.lastAppendedFingerprint = fingerprint
     state.lastTakenAt = Date.now()
   }
+  if (state.cutOffs === cutOffsBefore) state.cutOffs = 0
+  else if (state.cutOffs < MAX_CUT_OFFS)
+    setTimeout(
+      () => draftOwesServer(pid) && scheduleDraftAppend(pid, { force: true }),
+      AFTER_CUT_OFF_MS,
+    ).unref()
   state.running = null
   runParked(pid, state)
   end()

@@ -14,6 +14,8 @@ export interface AppendState {
   lastAppendAt: number
   /** When the server last took one; 0 for never. */
   lastTakenAt: number
+  /** How many uploads in a row have lost their connection. */
+  cutOffs: number
   /** Resolves with the end of the upload that runs. */
   running: Promise<void> | null
   /** What the last upload noted of its APPEND. */
@@ -31,6 +33,7 @@ export function appendStateOf(pid: number): AppendState {
     lastAppendedFingerprint: null,
     lastAppendAt: 0,
     lastTakenAt: 0,
+    cutOffs: 0,
     running: null,
     noteId: null,
     parked: null,
