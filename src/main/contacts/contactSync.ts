@@ -35,6 +35,8 @@ const MARK_WINDOW_SIZE = 5_000
 const PAUSE_MS = 10
 /** Who writes from two programs may have another one in each. */
 const NAMES_OF_ONE = 2
+/** Many lists send a post under their own address, as in "Ann Miller via Team", and name its author in Reply-To. */
+const AUTHOR_VIA_LIST = /^'?(.+?)'? via /
 
 const OWNER = '(SELECT contact_id FROM contact_emails WHERE email = @email)'
 const ADD_CONTACT = `
@@ -130,6 +132,16 @@ function sightingsIn(mails: UnsyncedContactMail[], mode: string): Map<string, Si
     // Of an address that may send for others, only the latest mail tells whose name it bears.
     const name = isInOthersName(mail) || (mail.may_bear_others_name && !isLatest) ? '' : sender.name
     note([{ ...sender, name }], isLatest && sender.name !== '')
+    const author = AUTHOR_VIA_LIST.exec(sender.name)?.[1]
+    const isAuthor = (entry: typeof sender) =>
+      entry.email !== sender.email && (entry.name || author) === author
+    if (author)
+      note(
+        entriesOf(mail.mail_replyto)
+          .filter(isAuthor)
+          .map(entry => ({ ...entry, name: author })),
+        false,
+      )
   }
   for (const mail of mails) {
     if (mode === 'all' || mode === 'senders') noteSender(mail)

@@ -30,6 +30,7 @@ const MAY_BEAR_OTHERS_NAME = `(is_newsletter = 1
 export interface UnsyncedContactMail {
   pid: number
   mail_from: string | null
+  mail_replyto: string | null
   mail_to: string | null
   mail_cc: string | null
   mail_bcc: string | null
@@ -54,7 +55,7 @@ export function findUnsyncedContactMailsAfterPidAsync(
         WHERE is_asked
       ), 0) AS sender_names
       FROM (
-        SELECT pid, mail_from, mail_to, mail_cc, mail_bcc, sender_email,
+        SELECT pid, mail_from, mail_replyto, mail_to, mail_cc, mail_bcc, sender_email,
           ${MAY_BEAR_OTHERS_NAME} AS may_bear_others_name, NOT EXISTS (
           SELECT 1 FROM mails later
           WHERE later.sender_email = mails.sender_email AND later.date > mails.date

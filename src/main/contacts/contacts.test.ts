@@ -299,6 +299,18 @@ test('an address that sends in the names of many people bears none of them', asy
   assert.ok((await listed()).includes('devel'))
 })
 
+test('who writes through a list that sends under its own address becomes a contact', async () => {
+  const list = 'devel@lists.org'
+  const others = [{ address: 'help@lists.org', name: 'Help' }, { address: list }]
+  for (const [at, name] of ["'Ada Byron'", 'Eve'].entries())
+    mail(at + 1, `${list} ${name} via devel`, [list], {
+      mail_replyto: [{ address: `author${at}@a.org` }, ...others],
+      is_newsletter: 1,
+    })
+  await syncContacts()
+  assert.deepEqual(await listed(), ['Ada Byron', list, 'Eve'])
+})
+
 test('a list that is known as one only later gives up the name of who posted last', async () => {
   const site = 'notifications@host.org'
   const isList = (pid: number) => {

@@ -31,6 +31,7 @@ test('the best suggestions are found among more matches than are ranked', async 
     store('Ann', ['blocked@x.org'], 999, { blocked: 1 })
     store('Ann', ['deleted@x.org'], 999, { deleted: 1 })
     store('Ann', ['ann@spam.org'], 999)
+    store('Ann', ['No-Reply@x.org'], 999)
     db.exec("INSERT INTO blocked_patterns (pattern, match_type) VALUES ('spam.org', 'domain')")
     store('Übel, Žofie', ['Zofie@x.org', 'zofie@home.org'], 1)
     store("O'Brien", ['ob@x.org'], 1)

@@ -2,11 +2,13 @@ import { parse } from 'tldts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
 import { type AddressEntry, isValidEmail } from '#main/foundation/addresses/addressHeaders.ts'
 import { comparableAddress } from '#main/foundation/addresses/comparableAddress.ts'
+import { isNoReplyAddress } from '#main/foundation/addresses/noReply.ts'
 import {
   buildSuggestionKey,
   normalizeSuggestionText,
   rankSuggestions,
 } from '#main/foundation/suggestionRanking.ts'
+import { getLocale } from '#main/i18n/mainI18n.ts'
 import { isEmailBlocked } from '../blockedCache.ts'
 import type { SuggestedRecipient } from '../channels.ts'
 import { syncContacts } from '../contactSync.ts'
@@ -47,7 +49,7 @@ type Match = Partial<CandidateRow> & { members?: AddressEntry[] }
 const AFTER_TYPING_MS = 300
 let whenTyped: NodeJS.Timeout | undefined
 
-/** The people and groups that fit best to what is typed, without addresses that are `taken` or blocked. */
+/** The people and groups that fit best to what is typed, without addresses that are `taken`, blocked or read by nobody. */
 export function suggestRecipients(query: string, taken: readonly string[]): Promise<SuggestedRecipient[]> {
   // Who wrote a minute ago is told by the event that follows.
   clearTimeout(whenTyped)
@@ -87,13 +89,17 @@ async function bestRecipients(query: string, taken: readonly string[]): Promise<
   )
   const isWelcome = ({ email }: Person) => !isEmailBlocked(email)
   const matches: Match[] = [
-    ...rows.filter(isWelcome),
+    ...rows.filter(row => isWelcome(row) && !isNoReplyAddress(row.email)),
     ...groups.map(({ name, members }) => ({
       name,
       members: (JSON.parse(members) as Person[]).filter(isWelcome).map(entryOf),
     })),
   ]
-  const ranked = rankSuggestions(matches, keyOf, query, { limit: SHOWN, purpose: 'recipient' })
+  const ranked = rankSuggestions(matches, keyOf, query, {
+    limit: SHOWN,
+    purpose: 'recipient',
+    locale: getLocale(),
+  })
   const found = ranked.map(({ name = '', email = '', members }) => ({ ...entryOf({ name, email }), members }))
   return found.length > 0 ? withWholeAddress(query.trim(), found) : found
 }

@@ -1,4 +1,4 @@
-interface MailLine {
+export interface MailLine {
   pid: number
   subject: string
   date: number

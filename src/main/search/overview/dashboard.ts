@@ -1,4 +1,6 @@
+import { isEmailBlocked } from '#main/contacts/blockedCache.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
+import { isNoReplySql } from '#main/foundation/addresses/noReply.ts'
 import { parseRows } from '#main/foundation/rowShaping.ts'
 import { ownAddressesJson } from '#main/localCopy/accounts/OwnAddresses.ts'
 import { hasLeftSnoozedSql } from '#main/localCopy/mails/SnoozeSql.ts'
@@ -6,13 +8,16 @@ import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { CONTACT_MAILS_SQL } from '#main/schema/tables/contacts.ts'
 import { IS_URGENT } from '#main/schema/tables/mailTraffic.ts'
-import type { VolumeTrend } from './channels.ts'
+import type { MailLine, VolumeTrend } from './channels.ts'
 import { isMailTrafficFilled } from './mailTrafficFill.ts'
 import { ACCOUNT_NAME } from './statisticsSql.ts'
 
 const DAY_MS = 86_400_000
 const AUTH_DAYS = 30
 const UNANSWERED_AFTER_DAYS = 2
+const UNANSWERED_SHOWN = 5
+/** Some of them may come from blocked senders. */
+const UNANSWERED_READ = 100
 const TREND_DAYS = 7
 
 /** CROSS JOIN makes the few inboxes lead, and not the mails of every folder. */
@@ -104,7 +109,8 @@ const UNANSWERED_MAILS = String.raw`
   SELECT m.pid, ${SUBJECT}, m.date, m.sender_email FROM ${INBOX_MAILS}
   WHERE m.is_seen = 1 AND m.date < @now - ${UNANSWERED_AFTER_DAYS * DAY_MS}
     AND NOT instr(m.flags, '"answered"') AND NOT instr(m.flags, '"\\Answered"')
-  ORDER BY m.date, m.pid DESC LIMIT 5`
+    AND NOT ${isNoReplySql('m.sender_email')}
+  ORDER BY m.date, m.pid DESC LIMIT ${UNANSWERED_READ}`
 
 const OUTBOX_OVERVIEW = `
   SELECT id, ifnull(subject, '') AS subject, status, attempts, max_attempts, created_at, delay_until, last_error
@@ -128,7 +134,10 @@ export const dashboardRequests = {
   'dashboard:recent-notes': () => readRows(RECENT_NOTES),
   'dashboard:top-contacts': () => readRows(TOP_CONTACTS, { own: ownAddressesJson() }),
   'dashboard:recent-activity': () => readRows(RECENT_ACTIVITY),
-  'dashboard:unanswered-mails': () => readRows(UNANSWERED_MAILS),
+  'dashboard:unanswered-mails': async () => {
+    const mails = await readRows<MailLine>(UNANSWERED_MAILS)
+    return mails.filter(mail => !isEmailBlocked(mail.sender_email)).slice(0, UNANSWERED_SHOWN)
+  },
   'dashboard:outbox-overview': () => readRows(OUTBOX_OVERVIEW),
   'dashboard:priority-mails': () => readRows(isMailTrafficFilled() ? PRIORITY_MAILS : PRIORITY_MAILS_BY_ROW),
   'dashboard:attachment-stats': () => readRow(attachmentStats()),

@@ -224,6 +224,11 @@ test('the dashboard agrees with a count by hand', async t => {
   })
   assert.deepEqual(await dashboard['dashboard:pgp-stats'](), { encrypted: 1, signed: 0, total_keys: 0 })
   assert.deepEqual(column(await dashboard['dashboard:unanswered-mails'](), 'pid'), [1])
+  const { sender_email } = db.prepare<[], Record<string, unknown>>('SELECT * FROM mails WHERE pid = 1').get()!
+  const setSender = db.prepare('UPDATE mails SET sender_email = ? WHERE pid = 1')
+  setSender.run('do_not-reply.7@shop.org')
+  assert.deepEqual(await dashboard['dashboard:unanswered-mails'](), [])
+  setSender.run(sender_email)
   assert.deepEqual(column(await dashboard['dashboard:priority-mails'](), 'pid'), [4])
   assert.deepEqual(column(await dashboard['dashboard:recent-notes'](), 'subject'), ['Open'])
   assert.deepEqual(column(await dashboard['dashboard:upcoming-snoozes'](), 'subject'), ['Open'])
