@@ -89,6 +89,12 @@ export function findAccount(accountId: number): AccountRecord | undefined {
   return useMailAccounts().accounts.value.find(({ id }) => id === accountId)
 }
 
+/** For who names the account of a mail: the only one needs no name. */
+export function accountAmongOthers(accountId: number): AccountRecord | undefined {
+  const onServers = useMailAccounts().accounts.value.filter(({ account_type }) => account_type !== 'local')
+  return onServers.length > 1 ? findAccount(accountId) : undefined
+}
+
 /** Each folder is followed by its subfolders. One whose parent is not listed stands below its nearest ancestor. */
 export function folderTree({ mailboxes }: AccountRecord): FolderNode[] {
   const byPath = new Map(mailboxes.map(folder => [folder.path, folder]))

@@ -121,7 +121,7 @@ function nameFor({ mails }: CommandTarget, folder: FolderRecord): string {
   const account = findAccount(folder.mail_account_id)
   return !account || mails.every(mail => mail.mail_account_id === account.id)
     ? folderLabel(folder)
-    : `${folderLabel(folder)} (${account.email_address || accountDisplayName(account)})`
+    : `${folderLabel(folder)} (${accountDisplayName(account)})`
 }
 
 /** Only ever takes mails that lie in the trash. */

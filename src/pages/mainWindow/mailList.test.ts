@@ -385,7 +385,7 @@ test('undo waits for no server: other mails are back at once, and those of a slo
   await page.press('Control+z')
   assert.deepEqual((await page.call('move-messages-to-mailbox'))[0], [1])
   await page.until(`${subjectsOf('')}.includes('2')`)
-  await page.click('option', 'Sender 2. Subject 2. May 14, 2025')
+  await page.click('option', 'Sender 2. Subject 2. May 14, 2025. Personal')
   await page.press('Delete')
 
   mails[1] = listMail(2, { mail_account_id: 2, mailbox_id: '2-Archive' })

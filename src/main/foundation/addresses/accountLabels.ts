@@ -28,8 +28,8 @@ export function accountAddressLabel(account: LabelledAccount, accounts: readonly
 }
 
 /**
- * Notices keep naming an account as the caller did (`fallback`), unless that could mean another one: for a shared
- * name they switch to the address, and for a shared address to "address · name".
+ * Notices name an account as the user does, else as the caller did (`fallback`), unless that could mean another one: for
+ * a shared name they switch to the address, and for a shared address to "address · name".
  */
 export function accountNoticeLabel(
   accountId: unknown,
@@ -42,11 +42,12 @@ export function accountNoticeLabel(
   const address = textOf(account?.email_address)
   if (!account || address === '') return fallback
   const label = accountAddressLabel(account, accounts)
+  const called = textOf(account.internal_name) || fallback
   const isOfOther = accounts.some(
     other =>
-      Number(other.id) !== id && [other.internal_name, other.name].some(name => textOf(name) === fallback),
+      Number(other.id) !== id && [other.internal_name, other.name].some(name => textOf(name) === called),
   )
-  return label === address && !isOfOther ? fallback : label
+  return label === address && !isOfOther ? called : label
 }
 
 /** One toast an account for its expired sign-in, whoever reports it. */

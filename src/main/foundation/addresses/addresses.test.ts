@@ -193,12 +193,14 @@ test('accounts that share an address are told apart in notices', () => {
     { id: 1, name: 'Work', email_address: 'ann@example.org' },
     { id: 2, name: 'x', internal_name: 'Private', email_address: 'Ann@example.org' },
     { id: 3, name: 'Other', email_address: 'other@example.org' },
+    { id: 4, name: 'Ann', internal_name: 'Club', email_address: 'club@example.org' },
   ]
-  const labels = [1, 2, 3, 4, 0].map(id => accountNoticeLabel(id, rows, 'fallback'))
+  const labels = [1, 2, 3, 4, 5, 0].map(id => accountNoticeLabel(id, rows, 'fallback'))
   assert.deepEqual(labels, [
     'ann@example.org · Work',
     'Ann@example.org · Private',
     'fallback',
+    'Club',
     'fallback',
     'fallback',
   ])

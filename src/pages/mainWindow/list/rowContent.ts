@@ -11,15 +11,17 @@ import {
   Pin,
 } from 'lucide'
 import { bounceSettings } from '#main/bodies/settings.ts'
+import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { cleanDisplayText, nameStandingAlone } from '#main/foundation/addresses/displayTexts.ts'
 import { FLAG_COLOR_META, normalizeFlagColor } from '#main/foundation/flags/flagColors.ts'
 import { CLOCK, formatLocaleDateTime } from '#main/foundation/format/localeFormats.ts'
+import { parseMailboxId } from '#main/foundation/mailboxIds.ts'
 import { SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
 import { listSettings } from '#main/search/settings.ts'
 import { tagSettings } from '#main/tags/settings.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
-import { findFolder, folderLabel } from '#pages/folders/folderTree.ts'
+import { accountAmongOthers, findFolder, folderLabel } from '#pages/folders/folderTree.ts'
 import { counted, formatLocale } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
@@ -63,7 +65,10 @@ export function rowContent(group: MailGroup<ListRow>, now: Date) {
     isUnread: displayed.some(one => !one.isSeen),
     tags: showsTags.value ? [...tags.values()] : [],
     marks: marksOf(group.mails, isConversation),
-    /** The folder, where the list does not say it. */
+    /** The account and the folder, where the list does not say them. */
+    account: parseMailboxId(shownQuery.value?.view.id)?.accountId
+      ? undefined
+      : accountAmongOthers(mail.mail_account_id),
     place: shownQuery.value?.view.folders ? '' : placeOf(mail),
   }
   const spoken = [
@@ -71,6 +76,7 @@ export function rowContent(group: MailGroup<ListRow>, now: Date) {
     content.name,
     content.subject,
     content.time,
+    content.account && accountDisplayName(content.account),
     content.place,
     content.count > 1 && counted('mailList.mails', content.count),
     [...content.marks.map(mark => mark.label), ...content.tags.map(tag => tag.name)].join(', '),

@@ -78,9 +78,7 @@ function folderLabel({ to, to_account, from_account }: Row): string {
   const account = useMailAccounts().accounts.value.find(({ id }) => id === to_account)
   const known = account?.mailboxes.find(({ path }) => path === to)
   const folder = to === 'INBOX' ? t('reading.history.inbox') : known ? folderPathLabel(known) : String(to)
-  return account && to_account !== from_account
-    ? `${folder} (${account.email_address || accountDisplayName(account)})`
-    : folder
+  return account && to_account !== from_account ? `${folder} (${accountDisplayName(account)})` : folder
 }
 
 function wakeText({ reason, note }: Row): string {
