@@ -9,13 +9,20 @@ import { loadView, openedView } from './list/listState.ts'
 import { openedSheet } from './sheetViews.ts'
 import { combinedView, findView, type MailView, tagView } from './views.ts'
 
+/** How often the open folder asks for its sync, which comes about once a minute: only the inbox hears of new mail. */
+const ASKS_AGAIN_MS = 20_000
+
 /** Shows a folder or any other list of mail on the sheet. */
 export function openView(view: MailView): void {
   openedSheet.value = null
   if (view.scope && view.id === openedView.value?.id) return
   loadView(view)
-  if (view.scope?.kind === 'mailbox') void window.emailAPI.folderOpened({ mailboxId: view.id })
-  else if (view.role) void window.emailAPI.folderOpened({ role: view.role })
+  askForSync(view)
+}
+
+function askForSync({ id, role, scope }: MailView): void {
+  if (scope?.kind === 'mailbox') void window.emailAPI.folderOpened({ mailboxId: id })
+  else if (role) void window.emailAPI.folderOpened({ role })
 }
 
 /** Opens the starting folder, and from then on follows the open folder or tag when that is renamed or removed. */
@@ -23,6 +30,7 @@ export function followOpenedView(): void {
   const { accounts, loadAccounts } = useMailAccounts()
   const startingId = useSetting(folderSettings.startingMailboxId)
   const newIds = new Map<string, string>()
+  setInterval(() => !document.hidden && openedView.value && askForSync(openedView.value), ASKS_AGAIN_MS)
 
   watch(accounts, () => {
     const view = openedView.value
