@@ -6,12 +6,15 @@ import { fileURLToPath } from 'node:url'
 import { hasSessionBus, sessionBus, Typed } from './dbus.ts'
 import { scriptedSystem, UTF8_LOCALE } from './systems/system.ts'
 import type { Dialogs, FileFilter } from './types.ts'
+import { activeX11Window, keepBefore } from './x11/x11Windows.ts'
 
 type OpenOptions = Parameters<Dialogs['showOpen']>[0]
 type SaveOptions = Parameters<Dialogs['showSave']>[0]
 
 interface Wish extends OpenOptions {
   save: boolean
+  /** The window in front, by its number on the X server: behind it, the user would look for the dialog in vain. */
+  parent?: number | null
 }
 
 const PORTAL = {
@@ -44,8 +47,9 @@ export async function showSaveDialog(options: SaveOptions): Promise<string | nul
   return existsSync(complete) ? showSaveDialog({ ...options, defaultPath: complete }) : complete
 }
 
-async function choose(wish: Wish): Promise<string[] | null> {
+async function choose(asked: Wish): Promise<string[] | null> {
   const system = scriptedSystem()
+  const wish = { ...asked, parent: await activeX11Window() }
   if (system) {
     const { title = '', multiple = false, filters = [] } = wish
     const kind = wish.save ? 'save' : wish.directory ? 'folder' : 'open'
@@ -77,7 +81,7 @@ async function askPortal(wish: Wish): Promise<string[] | null | 'missing'> {
         ...PORTAL,
         member: wish.save ? 'SaveFile' : 'OpenFile',
         signature: 'ssa{sv}',
-        body: ['', wish.title ?? '', portalOptions(wish)],
+        body: [wish.parent ? `x11:${wish.parent.toString(16)}` : '', wish.title ?? '', portalOptions(wish)],
       }),
       new Promise<never>((_, reject) => {
         setTimeout(reject, PORTAL_ANSWERS_WITHIN_MS, new Error('The portal does not answer')).unref()
@@ -129,12 +133,14 @@ async function askZenity(wish: Wish): Promise<string[] | null> {
     args.push(`--file-filter=${filter.name} | ${patterns(filter).join(' ')}`)
   const env = { ...process.env, ...((await hasAsciiLocale()) && UTF8_LOCALE) }
   return new Promise((resolve, reject) => {
-    execFile('zenity', args, { env }, (error, stdout) => {
+    const { pid } = execFile('zenity', args, { env }, (error, stdout) => {
       if (!error) resolve(stdout.replace(/\n$/, '').split('\n'))
       else if (error.code === 1) resolve(null)
       else if (error.code === 'ENOENT') reject(new NoFileDialog('Neither a portal nor zenity'))
       else reject(new Error(`No dialog for choosing files could be opened: ${error.message}`))
     })
+    if (wish.parent && pid)
+      keepBefore(wish.parent, pid).catch(error => console.warn('A file dialog may get lost:', error))
   })
 }
 

@@ -4,7 +4,7 @@ declare module 'x11' {
     /** `idle` in milliseconds. */
     QueryInfo(window: number, done: (error: Error | null, info: { idle: number }) => void): void
   }
-  interface Client {
+  export interface Client {
     on(event: 'error', listener: (error: Error) => void): void
     require(extension: 'screen-saver', done: (error: Error | null, extension: ScreenSaver) => void): void
     InternAtom(onlyIfExists: boolean, name: string, done: (error: Error | null, atom: number) => void): void
