@@ -33,7 +33,7 @@ export function useTriageNotices(): void {
       toast.add({
         type: 'success',
         title: t('triage.followUp.sent'),
-        message: subject,
+        message: subject || t('outboxPanel.noSubject'),
         timeoutMs: SUGGESTION_MS,
         action: { label: t('triage.followUp.suggest'), callback },
       })
