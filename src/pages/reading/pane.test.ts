@@ -120,7 +120,7 @@ test('of a long conversation the messages in sight are drawn, and the open ones,
   assert.deepEqual(page.errors, [])
 })
 
-test('of a long conversation only what was in sight counts as read', async () => {
+test('of a long conversation only open messages that were in sight count as read', async () => {
   const texts = Array.from({ length: 14 }, (_, n) => `Message ${n + 1}.`)
   const page = await openFolder(texts, {}, '[]')
   // A thumb is shown at its message alone, and one copy of a message stands for all.
@@ -135,14 +135,14 @@ test('of a long conversation only what was in sight counts as read', async () =>
       return marked.toSorted((a, b) => a - b).join() === pids.join()
     }, `${pids} are read`)
   await openRow(page)
-  await page.until(`${ARTICLES}.length === 9 && ${FRAMES}.length === 5`)
+  await page.until(`${ARTICLES}.length === 12 && ${FRAMES}.length === 5`)
+  assert.equal(await page.evaluate(`document.querySelectorAll('.closed.unread').length`), 7)
   await page.until(`document.querySelector('[data-pid="13"] .reaction')`)
   await page.evaluate(`document.querySelector('.conversation .subject').click()`)
-  await marks([1, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14])
-  await page.evaluate(`document.querySelector('.earlier').click()`)
-  await page.until(`${ARTICLES}.length === 12`)
-  await page.evaluate(`document.querySelector('.scroller').scrollTop = 0`)
-  await marks([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14])
+  await page.evaluate(`document.querySelector('.scroller').scrollTop = 10_000`)
+  await marks([1, 9, 10, 11, 12, 13, 14])
+  await page.evaluate(`document.querySelector('[data-pid="5"] .closed').click()`)
+  await marks([1, 5, 9, 10, 11, 12, 13, 14])
 })
 
 test('the header line names the address that replies go to, whatever name the sender gave it', async () => {

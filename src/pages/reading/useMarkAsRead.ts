@@ -14,7 +14,7 @@ const SIGHT_CHECK_MS = 1000
  */
 export function useMarkAsRead(
   shown: () => ConversationMail[],
-  mailsOutOfSight: () => (mail: ConversationMail) => boolean,
+  mailsInSight: () => (mail: ConversationMail) => boolean,
 ): () => void {
   const mode = useSetting(readingSettings.markAsReadMode)
   const delaySeconds = useSetting(readingSettings.markAsReadDelaySeconds)
@@ -26,9 +26,9 @@ export function useMarkAsRead(
   function mark(): void {
     clearTimeout(timer)
     const unread = shown().filter(mail => waiting.has(mail.pid) && !mail.isSeen)
-    const isOutOfSight = mailsOutOfSight()
+    const isInSight = mailsInSight()
     const { later = [], now: mails = [] } = Object.groupBy(unread, mail =>
-      isOutOfSight(mail) ? 'later' : 'now',
+      isInSight(mail) ? 'now' : 'later',
     )
     waiting.clear()
     for (const { pid } of later) waiting.add(pid)
