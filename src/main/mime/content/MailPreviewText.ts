@@ -24,6 +24,9 @@ const BLOCK_ELEMENTS = new Set(
   footer form h1 h2 h3 h4 h5 h6 header hgroup hr li main nav ol p pre section summary table tbody td tfoot th
   thead tr ul`.split(/\s+/),
 )
+/** Who answers below a quote begins with a line such as "On Tuesday, Ann wrote:", maybe behind a greeting. */
+const LONGEST_BEFORE_QUOTE = 250
+const SIGNATURE_START = /^\s*-- ?\n/
 const SKIPPED_ELEMENTS = new Set(['head', 'title', 'xml', 'template'])
 
 const BRACKET_PLACEHOLDERS = /\[(?:cid:|image:\s|https?:\/\/|mailto:)[^\]\n]*\]/gi
@@ -86,8 +89,14 @@ function dropDownlevelConditionals(html: string): string {
   return html.replace(/<!\[(?:if[^\]<]*|endif)\]>/gi, '')
 }
 
-/** Without recursion: the sender decides how deep the elements nest. */
+/** Without a quote that stands above the answer, unless there is no answer. */
 function visibleText(root: Node): string {
+  const answer = collectText(root, true)
+  return answer.trim() === '' || SIGNATURE_START.test(answer) ? collectText(root, false) : answer
+}
+
+/** Without recursion: the sender decides how deep the elements nest. */
+function collectText(root: Node, isForAnswer: boolean): string {
   const pending: (Node | '\n')[] = [root]
   let text = ''
   let collected = 0
@@ -102,6 +111,10 @@ function visibleText(root: Node): string {
     } else if (node instanceof HTMLElement) {
       const name = node.rawTagName?.toLowerCase()
       if (SKIPPED_ELEMENTS.has(name)) continue
+      if (isForAnswer && isQuote(node, name) && isBeforeQuote(text)) {
+        text = ''
+        continue
+      }
       if (BLOCK_ELEMENTS.has(name)) {
         text += '\n'
         pending.push('\n')
@@ -110,6 +123,15 @@ function visibleText(root: Node): string {
     }
   }
   return text
+}
+
+/** Mails that indent their text do it with styles. */
+const isQuote = (element: HTMLElement, name: string) =>
+  name === 'blockquote' && (!element.getAttribute('style') || /\bcite\b|quote/i.test(element.rawAttrs))
+
+function isBeforeQuote(text: string): boolean {
+  const line = text.trim()
+  return line === '' || (line.length <= LONGEST_BEFORE_QUOTE && /[:：]$/.test(line))
 }
 
 function finishPreview(source: string): string {

@@ -64,6 +64,13 @@ test('a preview is the visible text in one line', () => {
     ['<head><title>t</title><body>Hello', '', 'Hello'],
     ['__ZV_METADATA__', '', ''],
     ['<![if !lists]>•<![endif]> a<!-- never ends <p>b</p>', '', '• a'],
+    [
+      '<div>On Tuesday,<br>Ann wrote:</div><blockquote type="cite">When?</blockquote>At ten.<blockquote>Where?</blockquote>Here.',
+      '',
+      'At ten. Where? Here.',
+    ],
+    ['Ann wrote:<br><blockquote>When?</blockquote>--&nbsp;<br>Bob', '', 'Ann wrote: When? -- Bob'],
+    ['<blockquote style="margin: 0 40px">Set in</blockquote>and out', '', 'Set in and out'],
     ['\u200c \u200c 👩\u200d💻', '', '👩\u200d💻'],
     [`${'<table>\n          '.repeat(400)}deep`, '', 'deep'],
     [`${'a'.repeat(699)}😀`, '', `${'a'.repeat(699)}…`],
