@@ -600,6 +600,7 @@ export interface Placeholders {
   'blockedSenders.willMoveOne': 'count' | 'folder'
   'blockedSenders.willMoveMany': 'count' | 'folder'
   'blockedSenders.ownAddress': 'address'
+  'blockedSenders.mailingList': 'address'
   'movingOver.needsAccess': 'program'
   'movingOver.sizeRead': 'done' | 'total'
   'movingOver.interrupted': 'program'

@@ -1,4 +1,5 @@
 import type { ListedNewsletter, Newsletter } from '#main/bodies/channels.ts'
+import { cleanSenderName } from '#main/foundation/addresses/displayTexts.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { counted } from '#pages/formats.ts'
@@ -26,9 +27,16 @@ const LAST_ISSUES_DAYS = 3
 export const canBeLeft = ({ is_unsubscribed, unsubscribed_at, last_seen_date }: Newsletter): boolean =>
   !is_unsubscribed || last_seen_date > Number(unsubscribed_at) + LAST_ISSUES_DAYS * DAY_MS
 
-export const askToUnsubscribe = (count: number): Promise<boolean> =>
+/** In a question about many of them. */
+const NAMED = 10
+
+export const nameOf = (newsletter: Newsletter): string =>
+  cleanSenderName(newsletter.sender_name, newsletter.sender_email)
+
+export const askToUnsubscribe = (newsletters: readonly Newsletter[]): Promise<boolean> =>
   useConfirm().confirm({
-    title: counted('newsletters.unsubscribeQuestion', count),
+    title: counted('newsletters.unsubscribeQuestion', newsletters.length),
+    message: newsletters.slice(0, NAMED).map(nameOf).join(', ') + (newsletters.length > NAMED ? ' …' : ''),
     confirmLabel: t('reading.unsubscribe.action'),
     variant: 'final',
   })

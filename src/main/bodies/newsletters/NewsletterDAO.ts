@@ -4,7 +4,12 @@ import { decodeEncodedWords } from '#main/foundation/encodedWords.ts'
 import type { Confidence } from '#main/intake/kinds/NewsletterParser.ts'
 import type { Newsletter, NewsletterFilter, NewsletterStats } from '../channels.ts'
 
-// One row for each sender and account.
+// One row for each sender and account. Those who write to one mailing list have its address for a name.
+
+const LIST_ADDRESS = `iif(replace(sender_name, '@', '.') = lower(list_id), sender_name, NULL)`
+/** The newsletter, with all who write to its list. */
+const IS_SAME_LIST = `(id = @id OR (mail_account_id, ${LIST_ADDRESS}) IN (
+  SELECT mail_account_id, ${LIST_ADDRESS} FROM newsletters WHERE id = @id))`
 
 /** One mail as it is counted into its newsletter. */
 export interface NewsletterEntry {
@@ -107,18 +112,20 @@ export function findBySenderAndAccount(sender: string, accountId: number): Newsl
 }
 
 export function markUnsubscribed(id: number): boolean {
-  const sql =
-    'UPDATE newsletters SET is_unsubscribed = 1, unsubscribed_at = @now, updated_at = @now WHERE id = @id'
+  const sql = `UPDATE newsletters SET is_unsubscribed = 1, unsubscribed_at = @now, updated_at = @now
+    WHERE ${IS_SAME_LIST}`
   return changedRows(sql, { id }) > 0
 }
 
 export function deleteNewsletter(id: number): boolean {
-  return changedRows('DELETE FROM newsletters WHERE id = @id', { id }) > 0
+  return changedRows(`DELETE FROM newsletters WHERE ${IS_SAME_LIST}`, { id }) > 0
 }
 
 export function getStats(): NewsletterStats {
   const sql = `SELECT count(*) AS total, count(*) FILTER (WHERE is_unsubscribed = 0) AS active,
-    count(*) FILTER (WHERE is_unsubscribed = 1) AS unsubscribed FROM newsletters`
+    count(*) FILTER (WHERE is_unsubscribed = 1) AS unsubscribed FROM (
+      SELECT max(is_unsubscribed) AS is_unsubscribed FROM newsletters
+      GROUP BY mail_account_id, ifnull(${LIST_ADDRESS}, sender_email))`
   return db.prepare(sql).get() as NewsletterStats
 }
 

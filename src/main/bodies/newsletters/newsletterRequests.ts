@@ -45,7 +45,7 @@ async function countPresentMails(newsletters: Newsletter[]): Promise<ListedNewsl
   // It reads every newsletter, which no mail list may wait for.
   const rows = await dbAsync.all<Counts>(PRESENT_MAILS, [], { lane: 'search' })
   const counts = new Map(rows.map(row => [newsletterKey(row.sender_email, row.mail_account_id), row]))
-  return newsletters.map(newsletter => {
+  const rowsOfSenders = newsletters.map(newsletter => {
     const present = counts.get(newsletterKey(newsletter.sender_email, newsletter.mail_account_id))
     return {
       ...newsletter,
@@ -54,6 +54,28 @@ async function countPresentMails(newsletters: Newsletter[]): Promise<ListedNewsl
       read_count: present?.read_count ?? 0,
     }
   })
+  const lists = Map.groupBy(rowsOfSenders, row => newsletterKey(listAddressOf(row), row.mail_account_id))
+  return [...lists.values()].map(asOneNewsletter)
+}
+
+const listAddressOf = ({ sender_name, sender_email, list_id }: Newsletter) =>
+  sender_name && sender_name.replace('@', '.') === list_id?.toLowerCase() ? sender_name : sender_email
+
+/** The latest leads. */
+function asOneNewsletter(senders: ListedNewsletter[]): ListedNewsletter {
+  const [latest] = senders as [ListedNewsletter]
+  const sum = (key: 'arrived_count' | 'email_count' | 'read_count') =>
+    senders.reduce((total, sender) => total + sender[key], 0)
+  return {
+    ...latest,
+    sender_email: listAddressOf(latest),
+    first_seen_date: Math.min(...senders.map(sender => sender.first_seen_date)),
+    is_unsubscribed: senders.some(sender => sender.is_unsubscribed),
+    unsubscribed_at: Math.max(...senders.map(sender => sender.unsubscribed_at ?? 0)) || null,
+    arrived_count: sum('arrived_count'),
+    email_count: sum('email_count'),
+    read_count: sum('read_count'),
+  }
 }
 
 /** Who has taken a newsletter off the list may still leave it, before its next mail brings the row back. */

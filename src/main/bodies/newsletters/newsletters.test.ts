@@ -96,6 +96,27 @@ function signed(
   return text(signer.sign(mail))
 }
 
+test('all who write to a mailing list are one newsletter, which is left as a whole', async () => {
+  const account = await world.addAccount()
+  const post = (writer: string) =>
+    issue({
+      From: `${writer} <${writer}@a.org>`,
+      To: 'Users@lists.org',
+      'List-Id': 'Users <users.lists.org>',
+    })
+  for (const writer of ['Ann', 'Eve']) await account.append('INBOX', post(writer))
+  await account.sync()
+  const listed = () => requests['newsletters:list'](event, { mailAccountId: account.id })
+  const [list] = await until(async () => {
+    const found = await listed()
+    return found[0]?.email_count === 2 ? found : null
+  })
+  assert.partialDeepStrictEqual(list, { sender_name: 'users@lists.org', sender_email: 'users@lists.org' })
+  requests['newsletters:mark-unsubscribed'](event, list!.id)
+  assert.deepEqual(listNewsletters({ mailAccountId: account.id, includeUnsubscribed: false }), [])
+  assert.equal((await listed()).length, 1)
+})
+
 test('each mail is counted once, and a weaker one takes nothing away', async () => {
   const { account } = await subscribe(
     issue({ 'List-Id': '<a.example.org>' }),

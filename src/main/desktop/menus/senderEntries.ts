@@ -3,6 +3,7 @@ import { propagateIfBlockChanged, writeBlock } from '#main/contacts/blocking.ts'
 import { createContact, getContactByEmail, setContactPreference } from '#main/contacts/store/ContactDAO.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import { isMailingList } from '#main/localCopy/mails/sharedSender.ts'
 import { broadcast, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import { listSettings } from '#main/search/settings.ts'
 import type { Page } from '#platform/types.ts'
@@ -58,6 +59,12 @@ async function setSendersBlocked(chosen: Sender[], blocked: boolean, page: Page)
   for (const { email, name } of senders) {
     if (blocked && ownAddressMatchedBy({ pattern: email })) {
       sendToast(page, 'error', 'mainProcess.toast.contactsTitle', 'blockedSenders.ownAddress', {
+        address: email,
+      })
+      continue
+    }
+    if (blocked && / via /.test(name) && isMailingList(email)) {
+      sendToast(page, 'error', 'mainProcess.toast.contactsTitle', 'blockedSenders.mailingList', {
         address: email,
       })
       continue

@@ -21,6 +21,17 @@ function newsletterMailDate(date: NewsletterMailFacts['date']): number {
   return time > 0 ? time : Date.now()
 }
 
+/** Who writes to a mailing list counts into its newsletter. The id of a list is its address with a dot. */
+function newsletterName(
+  listId: string | null,
+  sender: string | undefined,
+  recipients: AddressList,
+): string | null {
+  const addresses = (recipients ?? []).map(({ address }) => address?.trim().toLowerCase() ?? '')
+  const list = addresses.find(address => address && address.replace('@', '.') === listId?.toLowerCase())
+  return list ?? (sender?.trim() || null)
+}
+
 export function newsletterEntryOf(
   { newsletter, headers }: NewsletterFinding,
   mail: NewsletterMailFacts,
@@ -32,7 +43,7 @@ export function newsletterEntryOf(
   return {
     listId: newsletter.listId,
     senderEmail: sender?.address?.trim().toLowerCase() ?? '',
-    senderName: sender?.name?.trim() || null,
+    senderName: newsletterName(newsletter.listId, sender?.name ?? undefined, recipients),
     unsubscribeUrl: newsletter.listUnsubscribeUrl,
     unsubscribeMailto: newsletter.listUnsubscribeMailto,
     hasOneClickUnsubscribe: newsletter.hasOneClickUnsubscribe,

@@ -68,6 +68,7 @@ export function isFromSharedAlias(pid: number): boolean {
 
 /** Its id is its address with a dot. */
 const IS_LIST = `SELECT 1 FROM newsletters WHERE lower(list_id) = replace(?, '@', '.')`
+export const isMailingList = (address: string): boolean => prepared(db, IS_LIST).get(address) !== undefined
 
 /**
  * As a form does for whoever filled it in, and who may get a copy. A mailing list, which wants them too, has got the mail
@@ -76,6 +77,5 @@ const IS_LIST = `SELECT 1 FROM newsletters WHERE lower(list_id) = replace(?, '@'
 function wantsAnswersElsewhere({ replyTo, to }: StoredMail): boolean {
   const known = getAllOwnAddresses().union(new Set(toAddressStrings(to)))
   const answered = toAddressStrings(replyTo).filter(isValidEmail)
-  const isList = (address: string) => prepared(db, IS_LIST).get(address) !== undefined
-  return answered.length > 0 && !answered.some(address => known.has(address) || isList(address))
+  return answered.length > 0 && !answered.some(address => known.has(address) || isMailingList(address))
 }
