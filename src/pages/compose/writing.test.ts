@@ -410,7 +410,7 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
   const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Pasted' })
   for (const [html, text, shown] of [
     ['<img src="https://a.example/x.png">', 'https://a.example/x.png', `querySelector('[src^="data:"]')`],
-    ['', 'if\n\tthen', `innerText.includes('then')`],
+    ['', 'if  \n\tthen', `innerText.includes('then')`],
     ['<span style="color: rgb(240, 240, 240)">White</span>', 'White', `innerText.includes('White')`],
     [
       '<p>Chart<img src="https://a.example/x.png"><img src="file:///C:/x.png"><img src="https://a.example/y" alt="👍"> <span style="background: red url(https://a.example/z)">Red</span> line</p>',
@@ -435,11 +435,10 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
   }
   await window.until(`document.body.innerText.includes('Copy each of them by itself')`)
   await window.type('Below')
-  const html = (await send(window)).part('text/html')
-  assert.match(
-    html,
-    /<img src="cid:.*(?:&nbsp;){4}then.*White.*Chart👍.*red.*Red.*line.*→<br>✓.*<\/table><div>.*Below/s,
-  )
+  const { part } = await send(window)
+  assert.match(part('text/plain'), /if {2}\r\n\tthen/)
+  const html = part('text/html')
+  assert.match(html, /<img src="cid:.*\tthen.*White.*Chart👍.*red.*Red.*line.*→<br>✓.*<\/table><div>.*Below/s)
   assert.equal(html.match(/<img/g)?.length, 1)
   assert.doesNotMatch(html, /a\.example|rgb\(240|Margin|Wingdings/)
 })

@@ -3,7 +3,7 @@ import squireFile from 'squire-rte/dist/squire.js?url'
 import type { ComposeFont } from '#main/compose/shared/composeDefaultFont.ts'
 import { editableNodes, ownNodes } from './editableHtml.ts'
 import { withWholeQuotes } from './longQuotes.ts'
-import { noteCopied } from './pasting.ts'
+import { holdBlanks, noteCopied } from './pasting.ts'
 import { knownNamed, replaceHtml, withPhotos } from './pictures.ts'
 import { keepPartsApart } from './signatureLines.ts'
 
@@ -71,7 +71,7 @@ export function createSquire(frame: EditorWindow): Squire {
   const root = frame.document.getElementById('text')!
   const squire = new frame.Squire(root, {
     sanitizeToDOMFragment: html =>
-      frame.document.importNode(withPhotos(editableNodes(knownNamed(html))), true),
+      frame.document.importNode(holdBlanks(withPhotos(editableNodes(knownNamed(html)))), true),
     // Their bullets and bars stand where the text begins.
     tagAttributes: { ul: { dir: 'auto' }, ol: { dir: 'auto' }, blockquote: { dir: 'auto' } },
     willCutCopy: html => noteCopied(withWholeQuotes(html)),

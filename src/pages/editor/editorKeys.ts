@@ -2,7 +2,7 @@ import type Squire from 'squire-rte'
 import { inLines } from './signatureLines.ts'
 
 const SWITCHES = ['B', 'I', 'U', 'S']
-export const INDENT = '\u00a0'.repeat(4)
+const INDENT = '\u00a0'.repeat(4)
 /** The code of each key that it takes for itself. */
 const OF_INPUT_METHOD = 229
 /** Without a text they still show something, or hold a table together. */

@@ -1,7 +1,7 @@
 import type Squire from 'squire-rte'
+import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
-import { INDENT } from './editorKeys.ts'
 import { dropIdleStyles } from './idleStyles.ts'
 import { dropForeignMarks } from './longQuotes.ts'
 import { keepingSignature } from './signatureLines.ts'
@@ -24,13 +24,18 @@ export function noteCopied(html: string): string {
   return html
 }
 
+/** Code, and patches above all, mean something else without their tabs and the blanks at the ends of their lines. */
+const MEANT_BLANKS = /\t|^ | \r?\n/m
+
 /** What Squire would do to pasted text that surprises somebody who writes a mail. */
 export function setPasting(squire: Squire): void {
   const insertPlainText = squire.insertPlainText.bind(squire)
-  // HTML shows neither a tab nor the blank that a line begins with.
   squire.insertPlainText = (text, isPaste) => {
-    const isShown = !isPaste || squire.hasFormat('PRE')
-    return insertPlainText(isShown ? text : text.replaceAll('\t', INDENT).replace(/^ /gm, '\u00a0'), isPaste)
+    if (!isPaste || !MEANT_BLANKS.test(text) || squire.hasFormat('PRE')) return insertPlainText(text, isPaste)
+    const lines = text
+      .split(/\r?\n/)
+      .map(line => (line ? `<span style="white-space: pre-wrap">${escapeHtml(line)}</span>` : '<br>'))
+    return squire.insertHTML(`<div>${lines.join('</div><div>')}</div>`, isPaste)
   }
 
   squire.addEventListener('willPaste', event => {
@@ -54,6 +59,8 @@ export function setPasting(squire: Squire): void {
   squire.insertHTML = (html, isPaste) => {
     const wasInTable = tableAtCaret(squire) !== null
     keepingSignature(squire.getRoot(), () => insertHTML(html, isPaste))
+    const { startContainer, startOffset } = squire.getSelection()
+    if (changeTexts(squire.getRoot(), withBlanks)) squire.setSelection(caretAt(startContainer, startOffset))
     const table = tableAtCaret(squire)
     if (table && !wasInTable) goBehind(squire, table)
     // Nobody could write above it, nor delete it.
@@ -61,6 +68,38 @@ export function setPasting(squire: Squire): void {
     if (first?.matches('table')) first.before(squire.createDefaultBlock())
     return squire
   }
+}
+
+/** Squire drops the white space at both ends of a line, even where it shows: it passes for letters until it is inserted. */
+export function holdBlanks(nodes: DocumentFragment): DocumentFragment {
+  changeTexts(nodes, withHeldBlanks)
+  return nodes
+}
+
+const withHeldBlanks = (text: Text): string =>
+  text.parentElement?.closest('pre, [style*="white-space: pre"], [style*="white-space-collapse: preserve"]')
+    ? text.data.replace(/^[ \t]+|[ \t]+$/g, ends => ends.replaceAll(' ', '\ufdd0').replaceAll('\t', '\ufdd1'))
+    : text.data
+const withBlanks = ({ data }: Text): string => data.replaceAll('\ufdd0', ' ').replaceAll('\ufdd1', '\t')
+
+/** Returns whether there was any to change. */
+function changeTexts(root: Node, change: (text: Text) => string): boolean {
+  const texts = root.ownerDocument!.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+  let isChanged = false
+  while (texts.nextNode()) {
+    const text = texts.currentNode as Text
+    const data = change(text)
+    if (data === text.data) continue
+    text.data = data
+    isChanged = true
+  }
+  return isChanged
+}
+
+function caretAt(container: Node, offset: number): Range {
+  const caret = container.ownerDocument!.createRange()
+  caret.setStart(container, offset)
+  return caret
 }
 
 /** Such as hidden rows of a table: who does not see them does not mean to send them. */
@@ -129,7 +168,5 @@ function goBehind(squire: Squire, table: Element): void {
   const isLine = next?.matches('div:not([data-signature], [data-quote])')
   const line = isLine ? next! : squire.createDefaultBlock()
   if (!isLine) table.after(line)
-  const start = table.ownerDocument.createRange()
-  start.setStart(line, 0)
-  squire.setSelection(start)
+  squire.setSelection(caretAt(line, 0))
 }

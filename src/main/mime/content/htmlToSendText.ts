@@ -6,8 +6,8 @@ const QUOTE_MARK = /\0Q(\d+)\0/g
 /** Two spaces, which would be taken for the white space between tags. */
 const INDENT = '\0I'
 /** A blank that shows as it stands, and such a tab. All other white space may be joined or dropped. */
-const KEPT_BLANK = '\u00a0'
-const KEPT_TAB = '\v'
+const KEPT_BLANK = '\x01'
+const KEPT_TAB = '\x02'
 const KEEPS_BLANKS = /white-space\s*:\s*(?:pre(?!-line)|break-spaces)/i
 /** A line ends here unless one begins anyway. */
 const LIST_END = '\0E'
@@ -19,7 +19,7 @@ const MOST_INDENTS = 20
 /** The text/plain alternative of an HTML body; '' when it has no text, and the caller then sends none. */
 export function htmlToSendPlainText(html: string | null | undefined): string {
   if (!html) return ''
-  const visible = withoutInvisibleElements(cutOut(html.replaceAll('\0', ''), '<!--', '-->', ''), '')
+  const visible = withoutInvisibleElements(cutOut(html.replace(/[\0-\x02]/g, ''), '<!--', '-->', ''), '')
   const quotes: string[] = []
   const textOf = (fragment: string) =>
     htmlFragmentToText(fragment).replace(QUOTE_MARK, (_, n) => quotes[n] ?? '')
@@ -70,7 +70,8 @@ function withKeptBlanks(html: string): string {
 }
 
 function quoteLine(line: string): string {
-  return line === '' || line.startsWith('>') ? `>${line}` : `> ${line}`
+  const text = line.trimEnd()
+  return text === '' || text.startsWith('>') ? `>${text}` : `> ${text}`
 }
 
 function htmlFragmentToText(html: string): string {
@@ -93,7 +94,7 @@ function htmlFragmentToText(html: string): string {
     .replace(/^[ \n]+/, '')
     .trimEnd()
     .replaceAll(INDENT, '  ')
-    .replaceAll(KEPT_BLANK, ' ')
+    .replace(/[\x01\u00a0]/g, ' ')
     .replaceAll(KEPT_TAB, '\t')
 }
 
