@@ -35,12 +35,13 @@ need() {
 need_browser() {
   has_browser && return
   has apt-get || fail 'Please install Chromium or a browser of its family first: Chrome, Edge, Brave or Vivaldi.'
-  # Ubuntu has another name for it, and no list of packages yet when it was just installed.
-  if grep -qs '^ID.*ubuntu' /etc/os-release &&
-    [ -z "$(apt-cache search --names-only '^chromium$' 2>/dev/null)" ]; then
-    missing="$missing chromium-browser"
-  else
+  if ! grep -qs '^ID.*ubuntu' /etc/os-release; then
     missing="$missing chromium chromium-l10n chromium-sandbox fonts-dejavu-core"
+  elif [ -n "$(apt-cache search --names-only '^chromium$' 2>/dev/null)" ]; then
+    # Systems that are built on Ubuntu, such as Linux Mint, may have a package of their own.
+    missing="$missing chromium"
+  else
+    missing="$missing chromium-browser"
   fi
 }
 
