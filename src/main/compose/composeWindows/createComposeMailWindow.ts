@@ -3,6 +3,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { sendTo, shouldOpenDevTools } from '#main/runtime/MainProcessHelper.ts'
 import { loadOrClose } from '#main/runtime/modalChildWindow.ts'
 import { buildRendererUrl } from '#main/runtime/rendererUrl.ts'
+import { applySpellcheckSettings } from '#main/runtime/SpellcheckSession.ts'
 import { nextWindowPlacement } from '#main/runtime/windowCascade.ts'
 import { buildWindowTitle, retitleOnLocaleChange } from '#main/runtime/windowTitle.ts'
 import { displays, roomIn } from '#platform/displays.ts'
@@ -47,6 +48,8 @@ export function createComposeMailWindow(payload: ComposePayload, onReady?: () =>
   }
   const begin = () => {
     fill()
+    // Mails in another language may have come since.
+    applySpellcheckSettings()
     if (onReady) guarded('[Compose] onReady callback failed:', onReady)
   }
   window.once('ready-to-show', () => {
