@@ -510,7 +510,7 @@ test('a mail that its server would refuse for its size is not uploaded', async t
   t.after(small.stop)
   createOrUpdate({ ...getStoredCredentialsForMailAccount(account.id), outgoing_port: small.port })
   const outcome = await sendMailOrQueue(account.mail({ mail_body: 'A long text. '.repeat(1_000) }))
-  assert.match(!outcome.ok ? outcome.error : '', /larger than allowed 9000/)
+  assert.match(!outcome.ok ? outcome.error : '', /too large for your provider/)
 })
 
 test('the identity that wrote last is remembered, and found by its recipient', async t => {

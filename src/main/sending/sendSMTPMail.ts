@@ -59,6 +59,8 @@ export interface FailedSend {
   obstacle?: Obstacle
   /** With an obstacle that is no answer of the server. */
   wait?: WaitReason
+  /** The server takes no mail of this size. */
+  isTooLarge?: boolean
   /** No server has the name that the account gives. */
   isNameUnknown?: boolean
   /** With `answer-lost`: if the server took the mail, then not for them. */
@@ -77,6 +79,10 @@ type Obstacle = 'line' | 'cut-off' | 'answer-lost' | 'quit' | 'unasked' | 'put-o
 
 /** What a server puts before each line of its words: a reply code, and a status such as 5.7.1. */
 const REPLY_CODES = /^\d{3}(?:[ -]\d\.\d+\.\d+)?[ -]/gm
+
+/** What a server says to a mail that is too large for it, and the library for one that has told its limit. */
+const TOO_LARGE =
+  /^5\d\d[ -]5\.(?:3\.4|2\.3)\b|^552\b(?![ -]5\.2\.2).*\b(?:size|large|big)\b|size larger than allowed/i
 
 /** The reply by which a server asks for TLS first. */
 const TLS_REQUIRED = 530
@@ -229,6 +235,7 @@ export async function failedSend(error: unknown, accountId: number): Promise<Fai
     ok: false,
     error: text,
     ...(obstacle && { obstacle }),
+    ...(isTooLarge(error) && { isTooLarge: true }),
     ...(wait && { wait }),
     ...(/ENOTFOUND/.test(errorMessage(error)) && { isNameUnknown: true }),
     ...(rejectedRecipients && { rejectedRecipients }),
@@ -240,6 +247,7 @@ export async function explainFailure(
   error: unknown,
   accountId: number,
 ): Promise<{ text: string; wait?: WaitReason }> {
+  if (isTooLarge(error)) return { text: t('outboxPanel.error.tooLarge') }
   const refused = allRecipientsRejectedMessage(error, t)
   if (refused) return { text: refused }
   if (error instanceof AnswerLostError) return { text: error.message, wait: 'unconfirmed' }
@@ -255,6 +263,8 @@ export async function explainFailure(
       : errorMessage(error, t('redirect.refused.send_failed')),
   }
 }
+
+const isTooLarge = (error: unknown) => TOO_LARGE.test(textOf(fieldsOf(error).response) || errorMessage(error))
 
 async function waitReasonFor(error: unknown): Promise<WaitReason | undefined> {
   if (error instanceof CutOffError) return 'cutOff'

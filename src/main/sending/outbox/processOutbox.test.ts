@@ -308,6 +308,14 @@ test('three refusals fail a mail for good, until the user tries again', async t 
     1,
   )
 
+  // Another try would upload it once more.
+  account.smtp.refuse('data', 552, '5.2.3 Your message exceeded our message size limits')
+  const large = addToOutbox(account.mail())
+  await processOutbox()
+  assert.deepEqual(states(), ['failed 3', 'failed 1'])
+  assert.match(getOutboxItems()[1]!.last_error!, /too large for your provider/)
+  outboxRequests['outbox:delete'](event, large)
+
   account.smtp.accept()
   outboxRequests['outbox:retry'](event, id)
   await until(() => states().length === 0)

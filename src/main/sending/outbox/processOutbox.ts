@@ -245,13 +245,14 @@ function finishAccepted(row: OutboxRow, mail: OutgoingMail, messageId: string): 
 /** For a row that stands at "sending": records what came of its attempt, and tells the user. */
 export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' | 'kept' {
   if (result.ok) return finishDelivery(row, result)
-  const { error, refusal, obstacle, wait, rejectedRecipients = [] }: FailedSend = withCause(row, result)
+  const failed: FailedSend = withCause(row, result)
+  const { error, refusal, obstacle, wait, rejectedRecipients = [] } = failed
   if (refusal) {
     putBack(row, refusedInMarker(row.last_error) ? null : signInMarker(refusal.cause))
     if (refusal.gateWasNew && refusal.cause === 'auth-rejected') announcePause(row.mail_account_id, error)
     return 'kept'
   }
-  if (!obstacle) return fail(row, error, isPermanentCryptoError(error))
+  if (!obstacle) return fail(row, error, failed.isTooLarge || isPermanentCryptoError(error))
 
   // That some were refused, and what for, tells more than the next refusal.
   const reason = refusedInMarker(row.last_error) ? null : wait ? waitMarker(wait) : error
