@@ -1,3 +1,4 @@
+import type { OpenResult } from '#main/attachments/channels.ts'
 import type { Mail } from '#main/foundation/records/Mail.ts'
 import type { Signature } from '#main/foundation/records/Signature.ts'
 import type { Snippet } from '#main/foundation/records/Snippet.ts'
@@ -118,8 +119,6 @@ export interface DraftAttachment {
   size?: number
   /** The window's own id of the entry; `adopted` names it. */
   clientId?: string
-  /** A further stored file that the window still needs, such as the original of a resized picture. */
-  retainPath?: string
 }
 
 export interface DraftSavePayload {
@@ -145,6 +144,8 @@ export interface DraftSavePayload {
   /** Absent keeps what is stored. */
   requests_receipt?: boolean
   attachments?: DraftAttachment[]
+  /** All that the window has ever had: the user may want one back, or the original of a resized picture. */
+  used_files?: string[]
   /** Set while Encrypt is on. No save ever takes a protection away. */
   draft_protection?: CryptoMethod | null
   /** Absent keeps the stored choice, null clears it. */
@@ -244,6 +245,9 @@ export interface ComposeRequests {
   }) => ResizedImage[]
   /** Removes only files that the app made for a compose window and that no draft names. */
   'cleanup-compose-temp-files': (filePaths: string[]) => { deleted: number }
+
+  /** Its program gets a copy of what would leave. */
+  'open-compose-file': (file: { filePath: string; filename: string }) => OpenResult
 
   'save-draft-mail': (draft: DraftSavePayload) => DraftSaveResult
   'update-draft-mail': (draft: DraftSavePayload & { pid: number }) => DraftSaveResult

@@ -1,3 +1,4 @@
+import { openOutgoingFile } from '#main/attachments/handOver/openAttachment.ts'
 import { registerDatabaseUser } from '#main/database/databaseUsers.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { letSendFinish } from '#main/security/guards/IpcSenderGuard.ts'
@@ -31,6 +32,7 @@ export const composeSubsystem: Subsystem<ComposeRequests> = {
         sealed === true || windowDraftProtection(event.page.window) !== null,
       ),
     'cleanup-compose-temp-files': (_event, filePaths) => cleanupComposeTempFiles(filePaths),
+    'open-compose-file': ({ page }, { filePath, filename }) => openOutgoingFile(filePath, filename, page),
     'recipient-intel:check': async (_event, { emails, skipDns }) => ({
       insights: await recipientInsights(Array.isArray(emails) ? emails : [], skipDns === true),
     }),

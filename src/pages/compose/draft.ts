@@ -11,7 +11,7 @@ import { lackingFilesOf, wrappedText } from './bodyParts.ts'
 import { editor, mail, origin, peopleJson, plainCopy } from './composition.ts'
 import { protection } from './crypto/protection.ts'
 import { DraftSaver, type SaveState } from './DraftSaver.ts'
-import { adoptStoredFiles, comingFiles, comingFilesOf } from './files.ts'
+import { adoptStoredFiles, comingFiles, comingFilesOf, usedPaths } from './files.ts'
 import { identityOf, offeredSenders } from './senders.ts'
 
 export const saveState = reactive<SaveState>({ savedAt: null, hasFailed: false, isOnDevice: false })
@@ -62,7 +62,8 @@ function draftPayload(): DraftSavePayload | null {
     forwarded_of: origin.value.forwardedOf ?? null,
     original_account_id: origin.value.originalAccountId ?? null,
     requests_receipt: requestsReceipt,
-    attachments: files.map(({ resized, ...file }) => ({ ...file, retainPath: resized?.original.filePath })),
+    attachments: files.map(({ resized: _, ...file }) => file),
+    used_files: [...usedPaths],
     draft_protection: protection.value.encrypt ? protection.value.method : null,
     draft_crypto_choice: crypto,
   }

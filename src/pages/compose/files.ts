@@ -1,6 +1,7 @@
 import { computed, ref } from 'vue'
 import type { DraftAdoption, ResizePreset } from '#main/compose/channels.ts'
 import { formatByteSize } from '#main/foundation/format/ByteSize.ts'
+import { sanitizeDisplayFilename } from '#main/mime/shared/AttachmentRisk.ts'
 import { cidKey } from '#main/mime/shared/cidImages.ts'
 import { sendingSettings } from '#main/sending/settings.ts'
 import { attachmentLimitBytes } from '#main/sending/shared/attachmentLimit.ts'
@@ -21,7 +22,7 @@ export const comingFiles = (): Promise<unknown> | null => (pendingFileWork.value
 /** The mail whose files are still on their way into this one. */
 export let comingFilesOf: number | null = null
 /** Every file that was ever attached; the main process knows which of them are temporary. */
-const usedPaths = new Set<string>()
+export const usedPaths = new Set<string>()
 
 const byteUnits = () => window.channelAPI.byteUnits ?? 'gnome'
 /** Of the files and the pictures in the text together. */
@@ -109,6 +110,18 @@ export function attachFilesOfMail(
   })
 }
 
+export function removeFile(index: number): void {
+  const [file] = mail.files.splice(index, 1)
+  const message = t('compose.files.removed', { name: sanitizeDisplayFilename(file!.filename) })
+  const callback = () => void mail.files.splice(index, 0, file!)
+  useToast().add({ type: 'info', message, action: { label: t('mailCommands.undo'), callback } })
+}
+
+export async function openFile({ filePath, filename }: AttachedFile): Promise<void> {
+  const { status } = await window.windowAPI.openComposeFile({ filePath, filename })
+  if (status === 'error') useToast().error(t('reading.files.openFailed'))
+}
+
 /** Always from the originals, so that going back up loses nothing. */
 export function resizePictures(preset: ResizePreset): Promise<void> {
   return whileWorking(async () => {
@@ -140,7 +153,9 @@ export function resizePictures(preset: ResizePreset): Promise<void> {
 export function adoptStoredFiles(adopted: readonly DraftAdoption[]): void {
   for (const { clientId, sentPath, filePath } of adopted) {
     const file = mail.files.find(one => one.clientId === clientId && one.filePath === sentPath)
-    if (file) file.filePath = filePath
+    if (!file) continue
+    file.filePath = filePath
+    usedPaths.add(filePath)
   }
 }
 

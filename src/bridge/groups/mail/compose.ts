@@ -62,6 +62,7 @@ function windowMethods({ request, message, directSubscription }: Calls) {
       sealed?: boolean,
     ) => resize({ files, preset, sealed: sealed === true }),
     cleanupComposeTempFiles: request('cleanup-compose-temp-files'),
+    openComposeFile: request('open-compose-file'),
     handOverPicture: message('compose:picture'),
     setSessionEndSnapshot: message('compose:session-end-snapshot'),
     clearSessionEndSnapshot: message('compose:session-end-snapshot:clear'),

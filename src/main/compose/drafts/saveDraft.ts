@@ -253,10 +253,8 @@ function updateDraft(pid: number, payload: DraftSavePayload, window: AppWindow |
 
   clearDraftAttachmentMissing(pid)
   guarded('[MailDraft] could not tidy up after the save:', () => {
-    pruneUnreferencedDraftAttachments(
-      pid,
-      saved.files.flatMap(({ filePath, retainPath }) => [filePath, retainPath ?? []].flat()),
-    )
+    const files = saved.files.map(({ filePath }) => filePath)
+    pruneUnreferencedDraftAttachments(pid, [...files, ...(payload.used_files ?? [])])
     refreshDraftLists(...(movesTo ? [before, movesTo] : []))
     if (movesTo) settleDraftAccountChange(pid, { thread: false })
   })

@@ -58,7 +58,7 @@ function parseSessionEndSnapshot(page: Page, raw: unknown): ComposeSnapshot | nu
     isObject(value) && fields.every(field => optional(value[field], isText))
   const isAddress = (value: unknown) => isText(value) || hasTexts(value, 'name', 'address')
   const isFile = (value: unknown) =>
-    isObject(value) && Boolean(value.filePath) && hasTexts(value, 'filePath', 'filename', 'retainPath')
+    isObject(value) && Boolean(value.filePath) && hasTexts(value, 'filePath', 'filename')
   const isValid =
     positiveInt(payload.mail_account_id) &&
     hasTexts(payload, 'subject', 'mail_body', 'in_reply_to', 'forwarded_of') &&
@@ -67,6 +67,7 @@ function parseSessionEndSnapshot(page: Page, raw: unknown): ComposeSnapshot | nu
     ) &&
     optional(payload.from, from => hasTexts(from, 'name', 'address')) &&
     optional(payload.attachments, listOf(isFile)) &&
+    optional(payload.used_files, listOf(isText)) &&
     optional(payload.draft_protection, value => value === 'pgp' || value === 'smime')
   if (!isValid) return null
   return {
