@@ -336,6 +336,7 @@ export interface Placeholders {
   'compose.files.unreadable': 'name'
   'compose.files.notResized': 'name'
   'compose.files.remove': 'name'
+  'compose.files.removed': 'name'
   'compose.crypto.keyConflict': 'address'
   'compose.crypto.keyUnconfirmed': 'address'
   'compose.crypto.keyChanged': 'address'

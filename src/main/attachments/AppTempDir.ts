@@ -1,9 +1,18 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { guarded } from '#main/foundation/failures.ts'
+import { t } from '#main/i18n/mainI18n.ts'
+import { showNotification } from '#main/runtime/SystemNotifications.ts'
 import { app } from '#platform/app.ts'
-import { createPrivateDir, isOwnDirectory, isPrivateDir } from './PrivateTempDir.ts'
-import { isInsideDir } from './stores/storeFiles.ts'
+import {
+  createPrivateDir,
+  isOwnDirectory,
+  isPrivateDir,
+  moveSavedFiles,
+  removeEntriesSync,
+} from './PrivateTempDir.ts'
+import { isInsideDir, removeQuietly } from './stores/storeFiles.ts'
 
 // Whatever the app puts into the system's temporary folder lies in one private directory for each run.
 
@@ -13,6 +22,9 @@ const LEGACY_DIR_NAMES = ['pendravell_previews', 'pendravell-contact-imports']
 /** The "sealed" areas hold what was decrypted from encrypted mail. */
 export type TempArea =
   'previews' | 'previews-sealed' | 'forward' | 'forward-sealed' | 'compose' | 'contact-imports'
+
+/** Of the copies that other programs open. */
+export const PREVIEW_AREAS: readonly TempArea[] = ['previews', 'previews-sealed']
 
 let sessionDir: string | null = null
 
@@ -37,6 +49,25 @@ export function liesInAppTempDir(file: string): boolean {
 }
 
 /**
+ * Some programs save an edited attachment in the folder of the copy that they have opened, which will be gone. It moves to the
+ * user's downloads. Returns false when it can't, and the folder must stay.
+ */
+export function keepSavedFiles(copy: string): boolean {
+  const keep = () => {
+    if (moveSavedFiles(copy, app.getPath('downloads')) === 0) return true
+    const [title, body] = [
+      t('attachmentManagement.savedFileKept'),
+      t('attachmentManagement.savedFileKeptText'),
+    ]
+    showNotification('saved-file', 'main-window', { title, body })
+    return true
+  }
+  return guarded('[AppTempDir] a saved file could not be moved:', keep, false)
+}
+
+export const removeOpenedCopy = (copy: string): boolean => keepSavedFiles(copy) && removeQuietly(copy)
+
+/**
  * Removes the temporary folders that earlier runs of this profile left behind. One
  * that cannot go now, because a program still holds a file in it, goes at a later start.
  */
@@ -51,6 +82,7 @@ export async function sweepStaleAppTempDirs(): Promise<void> {
     if (folder === sessionDir || !(name.startsWith(prefix) || LEGACY_DIR_NAMES.includes(name))) continue
     try {
       if (!isOwnDirectory(await fs.promises.lstat(folder))) continue
+      for (const area of PREVIEW_AREAS) removeEntriesSync(path.join(folder, area), removeOpenedCopy)
       await fs.promises.rm(folder, { recursive: true })
       removed++
     } catch {

@@ -56,8 +56,11 @@ function setAttribute(files: string[]): Promise<void> {
 
 async function writeZoneIdentifier(file: string): Promise<void> {
   try {
-    if ((await fsp.stat(file)).isFile())
-      await fsp.writeFile(`${file}:Zone.Identifier`, ZONE_IDENTIFIER_CONTENT)
+    const stats = await fsp.stat(file)
+    if (!stats.isFile()) return
+    await fsp.writeFile(`${file}:Zone.Identifier`, ZONE_IDENTIFIER_CONTENT)
+    // Windows counts the mark as a change of the file.
+    await fsp.utimes(file, stats.atime, stats.mtime)
   } catch (error) {
     warnOnce('could not write Zone.Identifier:', error)
   }

@@ -4,15 +4,22 @@ import { isDatabaseOpenedEncrypted } from '#main/database/sqliteDatabase.ts'
 import { attachmentDiskName } from '#main/foundation/fileNames.ts'
 import { awakeMsSince } from '#main/runtime/SystemWake.ts'
 import { opener } from '#platform/opener.ts'
-import { currentAppTempDir, getAppTempDir, type TempArea } from './AppTempDir.ts'
+import {
+  currentAppTempDir,
+  getAppTempDir,
+  keepSavedFiles,
+  PREVIEW_AREAS,
+  removeOpenedCopy,
+  type TempArea,
+} from './AppTempDir.ts'
 import { removeEntriesSync, writeFileInFreshDir } from './PrivateTempDir.ts'
-import { entriesOf, removeQuietly } from './stores/storeFiles.ts'
+import { entriesOf } from './stores/storeFiles.ts'
 
 // Copies for other programs. The discards are synchronous, since they run while the app quits.
 
 /** Windows can write a file with a longer path, but most programs can't open it. */
 const MAX_WINDOWS_PATH = 259
-const FRESH_FOLDER = '/f123456/'
+const FRESH_FOLDER = '/1234567890-123456/'
 
 /** The app may run for months, and each opened attachment leaves its copy. */
 const KEPT_UNTOUCHED_MS = 7 * 24 * 60 * 60_000
@@ -51,26 +58,27 @@ export function discardSealedForwardExports(reason: string): void {
   discard('forward-sealed', 'decrypted forward file(s)', reason)
 }
 
-/** Does nothing beside a plain database: another program may still show such a copy, and it hides no secret. */
+/** Beside a plain database they stay: another program may still show such a copy, and it hides no secret. */
 export function discardPlainCopies(reason: string, { withForward = false, withCompose = false } = {}): void {
-  if (!isDatabaseOpenedEncrypted()) return
+  if (!isDatabaseOpenedEncrypted()) return copiesIn('previews').forEach(keepSavedFiles)
   discard('previews', 'plain previews file(s)', reason)
   if (withForward) discard('forward', 'plain forward file(s)', reason)
   if (withCompose) discard('compose', 'plain compose file(s)', reason)
 }
 
-/** Whoever works on such a copy has saved it since. */
 export function discardOldPreviews(): void {
-  for (const area of ['previews', 'previews-sealed'] as const) {
-    const folder = currentAppTempDir(area)
-    for (const { name } of folder ? entriesOf(folder) : []) {
-      const copy = path.join(folder!, name)
-      const changes = [copy, ...entriesOf(copy).map(file => path.join(copy, file.name))].map(changedAt)
-      const changed = Math.max(...changes)
-      // In time awake: behind a closed lid, the other program goes on showing it.
-      if (changed <= Date.now() && awakeMsSince(changed) > KEPT_UNTOUCHED_MS) removeQuietly(copy)
-    }
+  for (const copy of PREVIEW_AREAS.flatMap(copiesIn)) {
+    const changes = [copy, ...entriesOf(copy).map(file => path.join(copy, file.name))].map(changedAt)
+    const changed = Math.max(...changes)
+    // In time awake: behind a closed lid, the other program goes on showing it.
+    if (changed <= Date.now() && awakeMsSince(changed) > KEPT_UNTOUCHED_MS) removeOpenedCopy(copy)
   }
+}
+
+/** Each in a folder of its own. */
+function copiesIn(area: TempArea): string[] {
+  const folder = currentAppTempDir(area)
+  return folder ? entriesOf(folder).map(({ name }) => path.join(folder, name)) : []
 }
 
 const changedAt = (entry: string) => fs.statSync(entry, { throwIfNoEntry: false })?.mtimeMs ?? 0
@@ -78,7 +86,10 @@ const changedAt = (entry: string) => fs.statSync(entry, { throwIfNoEntry: false 
 function discard(area: TempArea, files: string, reason: string): void {
   const folder = currentAppTempDir(area)
   if (!folder) return
-  const { removed, failed } = removeEntriesSync(folder)
+  const { removed, failed } = removeEntriesSync(
+    folder,
+    PREVIEW_AREAS.includes(area) ? removeOpenedCopy : undefined,
+  )
   if (removed > 0) console.log(`[PreviewFiles] removed ${removed} ${files} (${reason})`)
   if (failed > 0)
     console.warn(`[PreviewFiles] ${failed} ${files} still in use (${reason}); the next start removes them`)

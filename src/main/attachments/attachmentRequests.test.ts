@@ -24,7 +24,7 @@ import { filePart, mimeMail, type TestPart } from '#test/mail/mimeMail.ts'
 import { ask, goOffline, selection } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { attachmentRequests } from './attachmentRequests.ts'
-import type { OpenQuestion, SaveMode } from './channels.ts'
+import type { FileId, OpenQuestion, SaveMode } from './channels.ts'
 import { readAttachmentBytes } from './reading/attachmentBytes.ts'
 import { readMailInvitationIcsText } from './reading/invitationFiles.ts'
 import { selectPrefetchRows } from './reading/prefetch.ts'
@@ -101,6 +101,7 @@ test('files are saved byte for byte, beside what is there and inside the folder'
   const saved = (name: string) => fs.readFileSync(path.join(downloads, name))
   assert.ok(saved('a.bin').equals(large))
   assert.equal(saved('a (1).bin').length, 0)
+  assert.equal(fs.statSync(path.join(downloads, 'a.bin')).mtimeMs, attachmentReadRow(ids[0]!)?.mail_date)
   assert.deepEqual(saved(attachmentDiskName('../b.txt', 0)), latin1)
   assert.equal((await requests['get-attachment-text'](event, ids[2]!))?.text, 'Grüße \r\nflowed\n')
   assert.deepEqual(await requests['save-attachment-to-path'](event, ids[0]!, outside as SaveMode), {
@@ -153,7 +154,7 @@ test('a file is downloaded once and opens offline; one that never came says so',
   })
   assert.deepEqual(await requests['get-attachment-preview'](event, ids[1]), {
     kind: 'none',
-    isUnavailable: true,
+    reason: 'unavailable',
   })
   assert.deepEqual(await requests['save-attachment-to-path'](event, ids[1], 'downloads'), {
     status: 'error',
@@ -273,6 +274,32 @@ test('a mail that is nothing but a file gives that file', async () => {
   assert.match((await requests['get-attachment-text'](event, file.id))?.text ?? '', /^Subject: The post/)
 })
 
+test('a mail that was attached is read in the app, with its own files', async () => {
+  const innermost = mimeMail([filePart('photos.csv', 'a,b', 'text/csv')])
+  const { ids } = await receive([
+    {
+      type: 'message/rfc822',
+      content: mimeMail([
+        { type: 'text/html', content: '<p>The offer</p>' },
+        { type: 'message/rfc822', content: innermost },
+      ]),
+    },
+  ])
+  const preview = async (id: FileId) => {
+    const shown = await requests['get-attachment-preview'](event, id)
+    assert.ok(shown?.kind === 'mail')
+    return shown.mail
+  }
+  const { html, files } = await preview(ids[0])
+  assert.match(html, /The offer/)
+  const [table] = (await preview(files[0]!.id)).files
+  assert.partialDeepStrictEqual(table, { filename: 'photos.csv', size: 3 })
+  assert.partialDeepStrictEqual(await requests['get-attachment-preview'](event, table!.id), { text: 'a,b' })
+  const saved = await requests['save-attachments-to-path-bulk'](event, [table!.id], 'downloads')
+  assert.partialDeepStrictEqual(saved, { savedCount: 1, failedIds: [] })
+  assert.equal(fs.readFileSync(path.join(downloads, 'photos.csv'), 'utf8'), 'a,b')
+})
+
 test('a mail whose type or boundary its server cannot read gives its text and its files', async () => {
   const file = 'Content-Type: text/plain\r\nContent-Disposition: attachment; filename='
   const body = `--b\r\n\r\nHello\r\n--b\r\n${file}a.txt\r\n\r\none\r\n--b\r\n${file}b.txt\r\n\r\ntwo\r\n--b--`
@@ -386,6 +413,7 @@ test('a risky file opens only after a yes to its own question', async t => {
     requests['attachment:open-confirm'](event, accepted, requestId).handled
 
   const refused = [open(), open()]
+  await until(() => questions[1])
   assert.deepEqual(questions[0], {
     requestId: 1,
     filename: 'bill.pdf.exe',
@@ -396,11 +424,13 @@ test('a risky file opens only after a yes to its own question', async t => {
   assert.equal(answer(true, questions[0]!), false)
   answer(false, questions[1]!)
   refused.push(open())
+  await until(() => questions[2])
   pageEvents.emit('destroyed')
   assert.deepEqual(await Promise.all(refused), Array(3).fill({ status: 'canceled' }))
   assert.equal(downloadCount(), 0)
 
   const accepted = open()
+  await until(() => questions[3])
   answer(true, questions[3]!)
   assert.equal((await accepted).status, 'ok')
   assert.deepEqual(

@@ -1,6 +1,6 @@
 import { guarded } from '#main/foundation/failures.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
-import type { AttachmentExport, BulkSaveResult, SaveMode, SaveResult } from './channels.ts'
+import type { AttachmentExport, BulkSaveResult, FileId, SaveMode, SaveResult } from './channels.ts'
 import { answerOpenQuestion } from './handOver/AttachmentOpenConfirm.ts'
 import {
   copyAttachmentToClipboard,
@@ -30,16 +30,18 @@ import { clearCache, evictIfNeeded, getCacheStats } from './stores/AttachmentCac
 
 const REFUSED = { status: 'error' } as const
 
-async function saveOne(id: number, mode: SaveMode): Promise<SaveResult> {
-  if (!isRowId(id)) return REFUSED
+async function saveOne(id: FileId, mode: SaveMode): Promise<SaveResult> {
+  if (!isFileId(id)) return REFUSED
   const destination = await resolveSaveDestination(mode)
   if (destination.status !== 'ok') return destination
   const file = await saveAttachmentToPath(id, destination.dir)
-  return file ? savedOne(file, destination.dir) : { status: 'error', missingIds: missingAttachmentIds([id]) }
+  return file
+    ? savedOne(file, destination.dir)
+    : { status: 'error', missingIds: missingAttachmentIds(rowIdsIn([id])) }
 }
 
-async function saveSeveral(ids: number[], mode: SaveMode): Promise<BulkSaveResult> {
-  if (!Array.isArray(ids) || ids.length === 0 || !ids.every(isRowId)) return REFUSED
+async function saveSeveral(ids: FileId[], mode: SaveMode): Promise<BulkSaveResult> {
+  if (!Array.isArray(ids) || ids.length === 0 || !ids.every(isFileId)) return REFUSED
   const destination = await resolveSaveDestination(mode)
   if (destination.status !== 'ok') return destination
   const { savedCount, savedNames, failedIds, missingIds } = await saveAttachmentsToPathBulk(
@@ -58,6 +60,10 @@ async function saveSeveral(ids: number[], mode: SaveMode): Promise<BulkSaveResul
 
 function isRowId(value: unknown): value is number {
   return Number.isSafeInteger(value) && (value as number) > 0
+}
+
+function isFileId(value: unknown): value is FileId {
+  return isRowId(value) || (typeof value === 'string' && /^\d+(?:\/[^/]+)+$/.test(value))
 }
 
 function rowIdsIn(list: unknown): number[] {
@@ -85,13 +91,13 @@ export const attachmentRequests = {
     }),
 
   'open-attachment-with-default-app': ({ page }, id) =>
-    isRowId(id) ? openAttachmentWithDefaultApp(id, page) : REFUSED,
+    isFileId(id) ? openAttachmentWithDefaultApp(id, page) : REFUSED,
   'open-attachment-with-quick-look': ({ page }, id) =>
-    isRowId(id) ? openAttachmentWithQuickLook(id, page) : REFUSED,
+    isFileId(id) ? openAttachmentWithQuickLook(id, page) : REFUSED,
   'attachment:open-confirm': (_event, accepted, requestId) => ({
     handled: answerOpenQuestion(accepted, requestId),
   }),
-  'copy-attachment-to-clipboard': (_event, id) => (isRowId(id) ? copyAttachmentToClipboard(id) : REFUSED),
+  'copy-attachment-to-clipboard': (_event, id) => (isFileId(id) ? copyAttachmentToClipboard(id) : REFUSED),
   'save-attachment-to-path': (_event, id, mode) => orError('saveAttachmentToPath', () => saveOne(id, mode)),
   'save-attachments-to-path-bulk': (_event, ids, mode) =>
     orError('saveAttachmentsToPathBulk', () => saveSeveral(ids, mode)),

@@ -7,6 +7,9 @@ export interface MailAttachment extends Attachment {
   part_id: string | null
 }
 
+/** That of its row. A file inside an attached mail has none: its id is that of the mail, a slash and its part there. */
+export type FileId = number | string
+
 export interface AttachmentPageRow extends Omit<MailAttachment, 'cid' | 'disposition' | 'is_inline'> {
   subject: string | null
   mail_date: number
@@ -60,17 +63,29 @@ export interface AttachmentText {
   text: string
 }
 
+/** As it was attached. Its pictures are in its text. */
+export interface AttachedMail {
+  subject: string
+  date: number | null
+  from: MailAddress[]
+  to: MailAddress[]
+  cc: MailAddress[]
+  html: string
+  files: { id: FileId; filename: string; mime_type: string; size: number }[]
+}
+
 export type AttachmentPreview =
   | { kind: 'image' | 'pdf'; mime: string; dataUrl: string }
   | ({ kind: 'text' } & AttachmentText)
-  /** `isUnavailable`: the file cannot be had now, and may well have a preview later. */
-  | { kind: 'none'; isUnavailable?: true }
+  | { kind: 'mail'; mail: AttachedMail }
+  /** `unavailable`: the file cannot be had now, and may well have a preview later. */
+  | { kind: 'none'; reason?: 'unavailable' | 'too-large' }
 
 /** A page never names a folder: the user picks one, or it is the system's Downloads folder. */
 export type SaveMode = 'ask' | 'downloads'
 
 /** `missingIds` are attachments that no longer exist. */
-export type NotDone = { status: 'canceled' } | { status: 'error'; missingIds?: number[] }
+export type NotDone = { status: 'canceled' } | { status: 'error'; missingIds?: FileId[] }
 
 export type OpenResult = { status: 'ok'; filePath: string } | NotDone
 export type CopiedAs = 'file' | 'image' | 'text' | 'path'
@@ -83,8 +98,8 @@ export type BulkSaveResult =
       dir: string
       savedCount: number
       savedName?: string
-      failedIds: number[]
-      missingIds: number[]
+      failedIds: FileId[]
+      missingIds: FileId[]
     }
   | NotDone
 
@@ -141,16 +156,16 @@ export interface AttachmentRequests {
   'calendar:get-first-ics-text': (mailPid: number) => AttachmentText | null
   /** Answers the path of the file that was handed to the system. */
   'calendar:open-ics-text': (text: string, title?: string, mailPid?: number) => string | null
-  'get-attachment-preview': (attachmentId: number) => AttachmentPreview | null
+  'get-attachment-preview': (attachmentId: FileId) => AttachmentPreview | null
   'get-attachment-text': (attachmentId: number) => AttachmentText | null
   /** Data URLs by Content-ID. */
   'get-inline-images-for-mail': (mailPid: number, from?: number) => InlinePictures
-  'open-attachment-with-default-app': (attachmentId: number) => OpenResult
-  'open-attachment-with-quick-look': (attachmentId: number) => OpenResult
+  'open-attachment-with-default-app': (attachmentId: FileId) => OpenResult
+  'open-attachment-with-quick-look': (attachmentId: FileId) => OpenResult
   'attachment:open-confirm': (accepted: boolean, requestId: number) => { handled: boolean }
-  'copy-attachment-to-clipboard': (attachmentId: number) => CopyResult
-  'save-attachment-to-path': (attachmentId: number, mode: SaveMode) => SaveResult
-  'save-attachments-to-path-bulk': (attachmentIds: number[], mode: SaveMode) => BulkSaveResult
+  'copy-attachment-to-clipboard': (attachmentId: FileId) => CopyResult
+  'save-attachment-to-path': (attachmentId: FileId, mode: SaveMode) => SaveResult
+  'save-attachments-to-path-bulk': (attachmentIds: FileId[], mode: SaveMode) => BulkSaveResult
   'save-mail-body-image': (dataUrl: string, mode: SaveMode) => SaveResult
   'copy-mail-body-image': (pngDataUrl: string) => { status: 'ok' | 'error' }
   /** Answers how many files it cached. */

@@ -1,8 +1,8 @@
 import { getCachedEncryptedMail } from '#main/attachments/stores/AttachmentCache.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { extractInnerAttachment } from '#main/mime/EncryptedInnerParts.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
 import type { AttachmentRowFacts } from '#main/mime/raw/RawMimeWalk.ts'
-import { extractInnerAttachment } from '#main/openpgp/EncryptedInnerParts.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import {
   decryptOnce,

@@ -8,6 +8,7 @@ import { storeKindOfOpened } from '#main/intake/mailKind.ts'
 import { fetchRawHeadersForPid } from '#main/localCopy/mails/MailRawSourceDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
 import { previewFromText, previewWithSubject } from '#main/mime/content/MailPreviewText.ts'
+import { type InnerFile, listInnerAttachments } from '#main/mime/EncryptedInnerParts.ts'
 import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { type ParsedMessage, withoutBody } from '#main/mime/parser/parsedMessage.ts'
 import { parseMessage } from '#main/mime/parser/parseMessage.ts'
@@ -20,7 +21,6 @@ import { leavesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { MAX_ATTACHMENT_ROWS } from '#main/mime/raw/limits.ts'
 import { readMimeParts, toImapflowBodyStructure } from '#main/mime/raw/RawMimeWalk.ts'
 import { learnAutocryptKey, learnGossipedKeys } from '#main/openpgp/autocrypt/AutocryptPeerIngest.ts'
-import { type InnerFile, listInnerAttachments } from '#main/openpgp/EncryptedInnerParts.ts'
 import {
   countKeyChanges,
   forgetDecryptedMail,

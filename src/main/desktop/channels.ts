@@ -1,3 +1,4 @@
+import type { FileId } from '#main/attachments/channels.ts'
 import type { FlagColor } from '#main/foundation/flags/flagColors.ts'
 import type { Toast } from '#main/runtime/channels.ts'
 import type { AddressPreset, AddressRole } from '#main/search/shared/rulePresets.ts'
@@ -214,7 +215,7 @@ export interface DesktopRequests {
   'show-mail-body-context-menu': (click: MailTextClick) => MailTextChoice | null
   'show-address-context-menu': (request: { address: string; role?: AddressRole }) => AddressChoice | null
   'show-attachment-context-menu': (request: {
-    attachmentId: number
+    attachmentId: FileId
     busy?: boolean
   }) => AttachmentChoice | null
   /** These answer at once; the choice comes as an event. */
@@ -275,7 +276,7 @@ export interface DesktopEvents {
   'edit-link-in-editor': (link: { url: string }) => void
   'remove-link-in-editor': () => void
   'clear-formatting-in-editor': () => void
-  'attachment-context-menu-closed': (attachmentId: number) => void
+  'attachment-context-menu-closed': (attachmentId: FileId) => void
 
   'message-context-open-thread': (mail: { pid: number }) => void
   'message-context-compose': (mail: {

@@ -28,6 +28,7 @@ type Label =
   | 'notification-action'
   | 'outbox'
   | 'rule'
+  | 'saved-file'
 
 const held = new Set<SystemNotification>()
 let openMail: (mail: ClickedMail) => void = revealMainWindow

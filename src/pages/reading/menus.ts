@@ -1,4 +1,4 @@
-import type { SaveMode } from '#main/attachments/channels.ts'
+import type { FileId, SaveMode } from '#main/attachments/channels.ts'
 import { cidKey, isSaveableDataImageUrl } from '#main/mime/shared/cidImages.ts'
 import type { AddressPreset, AddressRole } from '#main/search/shared/rulePresets.ts'
 import { useToast } from '#pages/composables/useToast.ts'
@@ -34,7 +34,7 @@ export async function showAddressMenu(
     })
 }
 
-export async function showAttachmentMenu(attachmentId: number): Promise<void> {
+export async function showAttachmentMenu(attachmentId: FileId): Promise<void> {
   const choice = await window.contextMenuAPI.showAttachmentContextMenu(attachmentId)
   if (choice === 'open' || choice === 'quick-look')
     await openAttachment(attachmentId, { quickLook: choice === 'quick-look' })

@@ -833,7 +833,7 @@ test('offline, a text and a file that never came say so, and come when the line 
     'get-attachment-preview': () =>
       isOnline
         ? { kind: 'text', mime: 'text/plain', text: 'The file' }
-        : { kind: 'none', isUnavailable: true },
+        : { kind: 'none', reason: 'unavailable' },
   })
   await openRow(page)
   await page.until(`/not on this device/.test(document.querySelector('.missing')?.textContent)`)

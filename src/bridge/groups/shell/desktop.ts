@@ -1,3 +1,4 @@
+import type { FileId } from '#main/attachments/channels.ts'
 import type { Calls } from '../../calls.ts'
 import { keepingEarlyPayload } from '../../listening.ts'
 
@@ -69,7 +70,7 @@ export function desktopBridge({ request, directSubscription, allow }: Calls) {
   return {
     contextMenuAPI: {
       showAddressContextMenu: request('show-address-context-menu'),
-      showAttachmentContextMenu: (attachmentId: number, busy = false) =>
+      showAttachmentContextMenu: (attachmentId: FileId, busy = false) =>
         showAttachmentMenu({ attachmentId, busy }),
     },
     badgeAPI: { getCount: request('badge:count'), refreshUnreadCount: request('badge:refresh') },

@@ -22,7 +22,7 @@ let pending: { requestId: number; settle(accepted: boolean): void } | null = nul
 
 /** Call it again with the content once that is there: then it asks about what the name did not tell. */
 export async function ensureRiskyAttachmentOpenAllowed(
-  { id, filename, mime_type }: AttachmentReadRow,
+  { id, filename, mime_type }: Pick<AttachmentReadRow, 'id' | 'filename' | 'mime_type'>,
   page: Page | null,
   content?: Uint8Array,
 ): Promise<boolean> {

@@ -5,20 +5,20 @@ import { isAppLocked } from '#main/security/AppLockMain.ts'
 import { clipboard } from '#platform/clipboard.ts'
 import { opener } from '#platform/opener.ts'
 import type { Page } from '#platform/types.ts'
-import type { CopiedAs, CopyResult, NotDone, OpenResult } from '../channels.ts'
+import type { CopiedAs, CopyResult, FileId, NotDone, OpenResult } from '../channels.ts'
 import { applyQuarantineFlag } from '../FileQuarantine.ts'
 import { writePreviewFile } from '../PreviewFiles.ts'
 import { copyImageToClipboard } from '../pictures/BoundedImageDecode.ts'
-import { type AttachmentBytes, readAttachmentBytes } from '../reading/attachmentBytes.ts'
-import { attachmentReadRow } from '../reading/readRows.ts'
+import { type AttachmentBytes, describeFile, readAttachmentBytes } from '../reading/attachmentBytes.ts'
 import { mimeTypeOnly } from '../rows/partClassification.ts'
+import { readStoredFile } from '../stores/OutgoingStores.ts'
 import { ensureRiskyAttachmentOpenAllowed } from './AttachmentOpenConfirm.ts'
 
 // Another program always gets a fresh copy: the cached file may be sealed, and the program could write into it.
 
 type HandOver = { status: 'ok'; filePath: string; read: AttachmentBytes } | NotDone
 
-async function handOverFile(id: number, caller: string): Promise<HandOver> {
+async function handOverFile(id: FileId, caller: string): Promise<HandOver> {
   const read = await readAttachmentBytes(id, { caller })
   if (read.kind === 'not-found') return { status: 'error', missingIds: [id] }
   if (read.kind !== 'bytes') return { status: 'error' }
@@ -27,7 +27,7 @@ async function handOverFile(id: number, caller: string): Promise<HandOver> {
   const sealed = read.source === 'encrypted'
   const filePath = await writePreviewFile({
     sealed,
-    attachmentId: id,
+    attachmentId: read.row.id,
     filename: read.row.filename,
     bytes: read.buf,
   })
@@ -37,20 +37,40 @@ async function handOverFile(id: number, caller: string): Promise<HandOver> {
 
 /** The question comes before any byte is read, so a "no" saves the download. */
 async function openAfterQuestion(
-  id: number,
+  id: FileId,
   page: Page | null,
   open: (file: string) => Promise<void>,
 ): Promise<OpenResult> {
-  const row = attachmentReadRow(id)
+  const row = await describeFile(id)
   if (row && !(await ensureRiskyAttachmentOpenAllowed(row, page))) return { status: 'canceled' }
   const file = await handOverFile(id, 'openAttachment')
   if (file.status !== 'ok') return file
   if (!(await ensureRiskyAttachmentOpenAllowed(file.read.row, page, file.read.buf)))
     return { status: 'canceled' }
-  // What a program saved there would be gone when the app quits. Now it asks for another place.
-  await chmod(file.filePath, 0o400)
-  await open(file.filePath)
+  await openReadOnly(file.filePath, open)
   return { status: 'ok', filePath: file.filePath }
+}
+
+/** Its program then asks for another place to save it. */
+async function openReadOnly(copy: string, open: (file: string) => Promise<void>): Promise<void> {
+  await chmod(copy, 0o400)
+  await open(copy)
+}
+
+/** A file of a mail that is being written. */
+export function openOutgoingFile(file: string, filename: string, page: Page | null): Promise<OpenResult> {
+  return orError('openOutgoingFile', async () => {
+    const row = { id: 0, filename, mime_type: null }
+    const bytes = await readStoredFile(file)
+    const mayOpen =
+      (await ensureRiskyAttachmentOpenAllowed(row, page)) &&
+      (await ensureRiskyAttachmentOpenAllowed(row, page, bytes))
+    if (!mayOpen) return { status: 'canceled' }
+    // The mail may leave encrypted.
+    const filePath = await writePreviewFile({ sealed: true, attachmentId: row.id, filename, bytes })
+    await openReadOnly(filePath, openWithSystem)
+    return { status: 'ok', filePath }
+  })
 }
 
 /** Rejects when no program takes the file. */
@@ -60,17 +80,17 @@ export async function openWithSystem(file: string): Promise<void> {
 }
 
 /** `page` is where the user acted; it shows the question about a risky file. Never rejects, like the next two. */
-export function openAttachmentWithDefaultApp(id: number, page: Page | null): Promise<OpenResult> {
+export function openAttachmentWithDefaultApp(id: FileId, page: Page | null): Promise<OpenResult> {
   return orError('openAttachmentWithDefaultApp', () => openAfterQuestion(id, page, openWithSystem))
 }
 
 /** Asks like an open: the panel loads what a page or link file points at, and opens the file with one click. */
-export async function openAttachmentWithQuickLook(id: number, page: Page | null): Promise<OpenResult> {
+export async function openAttachmentWithQuickLook(id: FileId, page: Page | null): Promise<OpenResult> {
   if (process.platform !== 'darwin') return { status: 'error' }
   return orError('openAttachmentWithQuickLook', () => openAfterQuestion(id, page, opener.quickLook))
 }
 
-export function copyAttachmentToClipboard(id: number): Promise<CopyResult> {
+export function copyAttachmentToClipboard(id: FileId): Promise<CopyResult> {
   return orError('copyAttachmentToClipboard', async () => {
     const file = await handOverFile(id, 'copyAttachmentToClipboard')
     if (file.status !== 'ok') return file

@@ -6,7 +6,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { sortByText } from '#main/foundation/collation.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { attachmentDiskName, namesDirectory } from '#main/foundation/fileNames.ts'
-import { writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
+import { candidateName, writeFileWithoutOverwriting } from '#main/foundation/uniqueFileName.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import { readUnfiledCopy } from '#main/localCopy/mails/unfiledCopies.ts'
 import { DRAWN_TYPES, EMBEDDED_CIDS_META, embeddedCidKeys } from '#main/mime/EmbeddedCidImages.ts'
@@ -16,13 +16,17 @@ import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { cidKey } from '#main/mime/shared/cidImages.ts'
 import { getAppTempDir } from '../AppTempDir.ts'
-import type { AttachmentExport, SaveResult } from '../channels.ts'
+import type { AttachmentExport, FileId, SaveResult } from '../channels.ts'
 import { applyQuarantineFlag } from '../FileQuarantine.ts'
 import { pictureRowsOf } from '../pictures/inlineImageRows.ts'
-import { type AttachmentBytes, readAttachmentBytes, readEach } from '../reading/attachmentBytes.ts'
+import {
+  type AttachmentBytes,
+  describeFile,
+  readAttachmentBytes,
+  readEach,
+} from '../reading/attachmentBytes.ts'
 import {
   type AttachmentReadRow,
-  attachmentReadRow,
   attachmentReadRows,
   missingAttachmentIds,
   readRowsOfMail,
@@ -41,10 +45,10 @@ interface BulkSaveOutcome {
   savedCount: number
   /** As written, in the order of writing. */
   savedNames: string[]
-  savedPaths: Map<number, string>
+  savedPaths: Map<FileId, string>
   /** Attachments that exist but were not saved. */
-  failedIds: number[]
-  missingIds: number[]
+  failedIds: FileId[]
+  missingIds: FileId[]
 }
 
 /** Writes a file from mail under a free name and marks it as downloaded. Returns its path. */
@@ -73,8 +77,15 @@ function hasSafeName({ id, filename }: AttachmentReadRow, dir: string): boolean 
   return isSafe
 }
 
-async function writeSavedAttachment({ row, buf, source }: AttachmentBytes, dir: string): Promise<string> {
-  const file = await writeMarkedFile(dir, attachmentDiskName(row.filename, row.id), buf)
+async function writeSavedAttachment(
+  { row, buf, source }: AttachmentBytes,
+  dir: string,
+  name = attachmentDiskName(row.filename, row.id),
+): Promise<string> {
+  const file = await writeMarkedFile(dir, name, buf)
+  const sent = new Date(row.mail_date)
+  // Some network drives refuse it.
+  await fsp.utimes(file, sent, sent).catch(() => {})
   if (source !== 'encrypted' && source !== 'local') {
     // The path of a draft's own file names its only copy.
     const record = db.prepare('UPDATE attachments SET filepath = @file WHERE id = @id AND draft_local = 0')
@@ -84,26 +95,51 @@ async function writeSavedAttachment({ row, buf, source }: AttachmentBytes, dir: 
 }
 
 /** Returns the written path; null when the attachment is gone, refused or cannot be read now. */
-export async function saveAttachmentToPath(id: number, dir: string): Promise<string | null> {
-  const row = attachmentReadRow(id)
+export async function saveAttachmentToPath(id: FileId, dir: string): Promise<string | null> {
+  const row = await describeFile(id)
   if (!row || !hasSafeName(row, dir)) return null
   const read = await readAttachmentBytes(id, { caller: 'saveAttachmentToPath' })
   return read.kind === 'bytes' ? writeSavedAttachment(read, dir) : null
 }
 
+/** Files with the same name are numbered in the order of the rows, and not as they arrive. */
+function namesIn(dir: string, rows: readonly AttachmentReadRow[]): Map<number, string> {
+  const names = new Map<number, string>()
+  const taken = new Set<string>()
+  for (const { id, filename } of rows) {
+    const own = attachmentDiskName(filename, id)
+    let n = 0
+    const isTaken = (name: string) => taken.has(name.toLowerCase()) || fs.existsSync(path.join(dir, name))
+    while (isTaken(candidateName(own, n))) n++
+    names.set(id, candidateName(own, n))
+    taken.add(candidateName(own, n).toLowerCase())
+  }
+  return names
+}
+
 /** One file that fails does not stop the others. */
 export async function saveAttachmentsToPathBulk(
-  ids: readonly number[],
+  ids: readonly FileId[],
   dir: string,
 ): Promise<BulkSaveOutcome> {
-  const savedPaths = new Map<number, string>()
-  const rows = attachmentReadRows(ids).filter(row => hasSafeName(row, dir))
+  const savedPaths = new Map<FileId, string>()
+  const rowsIn = (list: readonly FileId[]) => list.filter(id => typeof id === 'number')
+  for (const id of ids.filter(id => typeof id === 'string')) {
+    const file = await saveAttachmentToPath(id, dir)
+    if (file) savedPaths.set(id, file)
+  }
+  const rows = attachmentReadRows(rowsIn(ids))
+    .filter(row => hasSafeName(row, dir))
+    .sort((a, b) => ids.indexOf(a.id) - ids.indexOf(b.id))
+  const names = namesIn(dir, rows)
   await readEach(rows, { caller: 'saveAttachmentsToPathBulk' }, async read => {
-    if (read.kind === 'bytes') savedPaths.set(read.row.id, await writeSavedAttachment(read, dir))
+    if (read.kind !== 'bytes') return
+    const { id } = read.row
+    savedPaths.set(id, await writeSavedAttachment(read, dir, names.get(id)))
   })
 
   const unsaved = [...new Set(ids)].filter(id => !savedPaths.has(id))
-  const missingIds = missingAttachmentIds(unsaved)
+  const missingIds: FileId[] = missingAttachmentIds(rowsIn(unsaved))
   if (missingIds.length > 0)
     console.warn('saveAttachmentsToPathBulk: attachments no longer exist', missingIds)
   return {

@@ -6,9 +6,11 @@ import { createTimeBasedYielder } from '#main/foundation/timeBasedYielder.ts'
 import { readUnfiledCopy } from '#main/localCopy/mails/unfiledCopies.ts'
 import { type Structure, structurePartFilename } from '#main/mime/content/EmbeddedMessageFilter.ts'
 import { hasUnreadPart } from '#main/mime/content/textParts.ts'
+import { extractInnerAttachment, listInnerAttachments } from '#main/mime/EncryptedInnerParts.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
 import { filesOf, partsOfStructure } from '#main/mime/parts/partRoles.ts'
 import { isTNEFChildPartId } from '#main/mime/tnef/tnefParts.ts'
+import type { FileId } from '../channels.ts'
 import { cacheDownload, getCachedCharset } from '../stores/AttachmentCache.ts'
 import { readStoredFile } from '../stores/OutgoingStores.ts'
 import { downloadAttachmentPart, type PartDownload } from './AttachmentPartDownload.ts'
@@ -39,15 +41,39 @@ interface ReadLimits {
   /** Nobody looks at the file yet: it may come with a whole mail that is on its way. */
   canWait?: boolean
   /** For the log. */
-  caller?: string
+  caller?: string | undefined
 }
 
 export async function readAttachmentBytes(
-  id: number,
+  id: FileId,
   limits: ReadLimits = {},
 ): Promise<AttachmentRead | { kind: 'not-found' }> {
+  if (typeof id === 'string') return readFileInMail(id, limits)
   const row = attachmentReadRow(id)
   return row ? readRow(row, limits) : { kind: 'not-found' }
+}
+
+/** Undefined for a file that is gone. One inside an attached mail is described by that mail, which is read for it. */
+export async function describeFile(id: FileId): Promise<AttachmentReadRow | undefined> {
+  if (typeof id === 'number') return attachmentReadRow(id)
+  const read = await readAttachmentBytes(id)
+  return read.kind === 'bytes' ? read.row : undefined
+}
+
+async function readFileInMail(
+  id: string,
+  { maxBytes = Number.POSITIVE_INFINITY, caller }: ReadLimits,
+): Promise<AttachmentRead | { kind: 'not-found' }> {
+  const [, outer = '', part_id] = /^(.+)\/(.+)$/.exec(id) ?? []
+  const mail = await readAttachmentBytes(outer.includes('/') ? outer : Number(outer), { caller })
+  if (mail.kind !== 'bytes') return mail
+  const file = (await listInnerAttachments(mail.buf)).find(({ partId }) => partId === part_id)
+  if (!file) return { kind: 'not-found' }
+  const { filename, mimeType: mime_type, size, cid } = file
+  const row = { ...mail.row, part_id: file.partId, filename, mime_type, size, cid }
+  const content = size > maxBytes ? null : await extractInnerAttachment(mail.buf, row)
+  if (!content) return { kind: size > maxBytes ? 'too-large' : 'unavailable', row }
+  return { kind: 'bytes', row, ...content, source: mail.source === 'encrypted' ? 'encrypted' : 'local' }
 }
 
 async function readRow(row: AttachmentReadRow, limits: ReadLimits): Promise<AttachmentRead> {

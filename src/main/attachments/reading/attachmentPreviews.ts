@@ -1,15 +1,19 @@
 import { decodeAttachmentText } from '#main/mime/content/CharsetDecode.ts'
-import { dataUrlForPage } from '#platform/longAnswers.ts'
-import type { AttachmentPreview, AttachmentText } from '../channels.ts'
+import { embeddedCidKeys } from '#main/mime/EmbeddedCidImages.ts'
+import { listInnerAttachments } from '#main/mime/EncryptedInnerParts.ts'
+import { parseMessage } from '#main/mime/parser/parseMessage.ts'
+import { cidKey } from '#main/mime/shared/cidImages.ts'
+import { shownBodyOf } from '#main/mime/shownBody.ts'
+import { dataUrlForPage, textForPage } from '#platform/longAnswers.ts'
+import type { AttachedMail, AttachmentPreview, AttachmentText, FileId } from '../channels.ts'
 import { mimeTypeOnly } from '../rows/partClassification.ts'
-import { type AttachmentBytes, readAttachmentBytes } from './attachmentBytes.ts'
-import { type AttachmentReadRow, attachmentReadRow } from './readRows.ts'
+import { previewKindOf } from '../shared/previewKind.ts'
+import { type AttachmentBytes, describeFile, readAttachmentBytes } from './attachmentBytes.ts'
 
 export const MAX_TEXT_BYTES = 512 * 1024
 const MAX_PREVIEW_BYTES = 5 * 1024 * 1024
 const TEXT_PREVIEW_BYTES = 16 * 1024
 const TEXT_PREVIEW_CHARS = 4096
-const MARKUP_TYPES = ['text/html', 'text/xml', 'application/xhtml+xml']
 
 /** The beginning of a file as text; null when its bytes cannot be had. */
 export async function getAttachmentText(
@@ -25,15 +29,22 @@ export async function getAttachmentText(
 }
 
 /** Null for an attachment that is gone. A file that has no preview is not downloaded for one. */
-export async function getAttachmentPreview(id: number): Promise<AttachmentPreview | null> {
-  const row = attachmentReadRow(id)
+export async function getAttachmentPreview(id: FileId): Promise<AttachmentPreview | null> {
+  const row = await describeFile(id)
   if (!row) return null
   const kind = previewKindOf(row)
   if (kind === 'none') return { kind }
-  const limit = kind === 'text' ? { maxDownloadBytes: MAX_PREVIEW_BYTES } : { maxBytes: MAX_PREVIEW_BYTES }
+  const limit = {
+    text: { maxDownloadBytes: MAX_PREVIEW_BYTES },
+    // It is read, and not only looked at.
+    mail: {},
+    image: { maxBytes: MAX_PREVIEW_BYTES },
+    pdf: { maxBytes: MAX_PREVIEW_BYTES },
+  }[kind]
   const read = await readAttachmentBytes(id, { ...limit, caller: 'getAttachmentPreview' })
-  if (read.kind === 'unavailable') return { kind: 'none', isUnavailable: true }
-  if (read.kind !== 'bytes') return { kind: 'none' }
+  if (read.kind === 'not-found') return null
+  if (read.kind !== 'bytes') return { kind: 'none', reason: read.kind }
+  if (kind === 'mail') return { kind, mail: await attachedMail(id, read.buf) }
 
   const mime = row.mime_type || 'text/plain'
   if (kind !== 'text') return { kind, mime, dataUrl: dataUrlOf(read) }
@@ -41,12 +52,24 @@ export async function getAttachmentPreview(id: number): Promise<AttachmentPrevie
   return { kind, mime, text: text.slice(0, TEXT_PREVIEW_CHARS) }
 }
 
-function previewKindOf({ mime_type, filename }: AttachmentReadRow): AttachmentPreview['kind'] {
-  const type = mimeTypeOnly(mime_type)
-  if (type.startsWith('image/')) return 'image'
-  if (type === 'application/pdf') return 'pdf'
-  const isMarkup = MARKUP_TYPES.includes(type) || /(?:^|\.)(?:html?|xhtml|xml)$/i.test(filename)
-  return !isMarkup && (type === '' || type.startsWith('text/')) ? 'text' : 'none'
+async function attachedMail(id: FileId, mail: Buffer): Promise<AttachedMail> {
+  const parsed = await parseMessage(mail)
+  const { subject = '', date, from = [], to = [], cc = [] } = parsed
+  const html = shownBodyOf(parsed).html ?? ''
+  const inText = embeddedCidKeys(html)
+  const files = (await listInnerAttachments(mail))
+    .filter(({ cid }) => !inText.has(cidKey(cid)))
+    .map(({ partId, filename, mimeType: mime_type, size }) => ({
+      id: `${id}/${partId}`,
+      filename,
+      mime_type,
+      size,
+    }))
+  return {
+    ...{ subject, from, to, cc, files },
+    date: date?.getTime() ?? null,
+    html: textForPage(Buffer.from(html)),
+  }
 }
 
 /** The sender wrote the type, so only what a type may consist of gets into the URL. */

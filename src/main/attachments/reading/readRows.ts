@@ -29,6 +29,7 @@ export interface AttachmentReadRow extends ServerPlace {
   draft_local: number
   cached_path: string | null
   sender_email: string | null
+  mail_date: number
 }
 
 const PLACE_COLUMNS = `m.pid, m.uid, m.uid_validity, m.mail_identity, m.mail_account_id, m.mailbox_id,
@@ -36,7 +37,7 @@ const PLACE_COLUMNS = `m.pid, m.uid, m.uid_validity, m.mail_identity, m.mail_acc
 
 function readRows(condition: string, params: object): AttachmentReadRow[] {
   const sql = `SELECT a.id, a.mail_pid, a.filename, a.part_id, a.mime_type, a.cid, a.size, a.filepath,
-      a.draft_local, a.cached_path, m.sender_email, ${PLACE_COLUMNS}
+      a.draft_local, a.cached_path, m.sender_email, m.date AS mail_date, ${PLACE_COLUMNS}
     FROM attachments a JOIN mails m ON m.pid = a.mail_pid WHERE ${condition} ORDER BY a.id`
   return db.prepare(sql).all(params) as AttachmentReadRow[]
 }

@@ -11,6 +11,7 @@ import { db } from '#main/database/sqliteDatabase.ts'
 import { noteAccountSynced } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { installSystemWake } from '#main/runtime/SystemWake.ts'
 import { app } from '#platform/app.ts'
+import { notifications } from '#platform/notifications.ts'
 import { opener } from '#platform/opener.ts'
 import { openTestDatabase, type TestDatabase } from '#test/database.ts'
 import { storeManyMails } from '#test/mail/manyMails.ts'
@@ -319,6 +320,26 @@ test('temporary copies are private, never share a name, and go when their secret
   assert.deepEqual(files.map(fs.existsSync), [false, true, false])
   discardPlainCopies('quit')
   assert.deepEqual(storedFiles(), [])
+})
+
+test('what other programs save beside an opened attachment, or over it, moves to the downloads', async t => {
+  const downloads = path.join(database.folder, 'downloads')
+  t.mock.method(app, 'getPath', (name: string) => (name === 'downloads' ? downloads : database.folder))
+  const show = t.mock.method(notifications, 'create', () => ({ on() {}, show() {} }))
+  const copy = () => writePreviewFile({ sealed: false, attachmentId: 1, filename: 'a.txt', bytes: SECRET })
+  const [unchanged, beside, over] = [await copy(), path.dirname(await copy()), await copy()]
+  // An archive that is unpacked there brings its own dates.
+  fs.mkdirSync(path.join(beside, 'photos'))
+  fs.writeFileSync(path.join(beside, 'photos/1.jpg'), 'photo')
+  fs.utimesSync(path.join(beside, 'photos'), 1, 1)
+  fs.writeFileSync(path.join(beside, '.~lock.a.txt#'), '')
+  fs.writeFileSync(over, 'edited')
+  discardPlainCopies('quit')
+  assert.equal(fs.readFileSync(path.join(downloads, 'a.txt'), 'utf8'), 'edited')
+  assert.deepEqual(fs.readdirSync(downloads, { recursive: true }).sort(), ['a.txt', 'photos', 'photos/1.jpg'])
+  assert.equal(show.mock.callCount(), 2)
+  assert.ok(!fs.existsSync(unchanged))
+  fs.rmSync(downloads, { recursive: true })
 })
 
 test('the preview panel of a file closes when the app locks', async t => {

@@ -39,7 +39,7 @@ export const readingMenuRequests = {
       { label: t('attachmentContextMenu.saveAs'), enabled, click: answers('save-as') },
       { label: t('attachmentContextMenu.saveToDownloads'), enabled, click: answers('save-downloads') },
     ])
-    sendTo(page, 'attachment-context-menu-closed', Number(attachmentId))
+    sendTo(page, 'attachment-context-menu-closed', attachmentId)
     return choice
   },
 } satisfies Handlers

@@ -33,7 +33,7 @@ const revocationLists = () => import('#main/smime/revocation/SmimeCrl.ts')
 const protectedForms = () => import('#main/sending/crypto/protectedForms.ts')
 const cacheFiles = () => import('#main/attachments/stores/AttachmentCacheFiles.ts')
 const outgoingFiles = () => import('#main/attachments/stores/longFiles.ts')
-const innerFiles = () => import('#main/openpgp/EncryptedInnerParts.ts')
+const innerFiles = () => import('#main/mime/EncryptedInnerParts.ts')
 
 type Work = (...sourceAndFacts: never[]) => unknown
 

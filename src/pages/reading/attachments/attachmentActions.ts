@@ -2,11 +2,13 @@ import { File, FileArchive, FileImage, FileSpreadsheet, FileText, type IconNode 
 import { onScopeDispose } from 'vue'
 import type {
   BulkSaveResult,
+  FileId,
   OpenQuestion,
   SaveMode,
   SaveResult,
   TransferProgress,
 } from '#main/attachments/channels.ts'
+import { previewKindOf } from '#main/attachments/shared/previewKind.ts'
 import { classifyAttachmentRisk, type RiskKind } from '#main/mime/shared/AttachmentRisk.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
 import { useToast } from '#pages/composables/useToast.ts'
@@ -28,8 +30,13 @@ export function describeProgress({ received, total, isCutOff }: TransferProgress
   return t(isCutOff ? 'reading.files.cutOff' : 'toastContainer.update.downloading', { percent })
 }
 
-export function stopTransfers(ids: readonly number[]): void {
-  void window.channelAPI.invoke('attachment:stop-transfers', [...ids])
+/** A file inside an attached mail comes with that mail. */
+const transferOf = (id: FileId) => Number.parseInt(String(id), 10)
+export const isProgressOf = ({ ids }: TransferProgress, files: readonly FileId[]): boolean =>
+  files.some(id => ids.includes(transferOf(id)))
+
+export function stopTransfers(ids: readonly FileId[]): void {
+  void window.channelAPI.invoke('attachment:stop-transfers', ids.map(transferOf))
 }
 
 /** A download that takes longer is shown, and can be ended. */
@@ -37,7 +44,7 @@ const PATIENCE_MS = 1_000
 
 /** Undefined once the user does not want to wait any longer. */
 async function showingProgress<Result>(
-  ids: readonly number[],
+  ids: readonly FileId[],
   work: Promise<Result>,
 ): Promise<Result | undefined> {
   const toast = useToast()
@@ -58,7 +65,7 @@ async function showingProgress<Result>(
   }
   let timer: ReturnType<typeof setTimeout> | undefined
   const unfollow = window.channelAPI.on('attachment:progress', progress => {
-    if (!progress.ids.some(id => ids.includes(id))) return
+    if (!isProgressOf(progress, ids)) return
     message = describeProgress(progress)
     timer ??= setTimeout(show, PATIENCE_MS)
     if (shown) toast.update(shown, { message })
@@ -74,21 +81,30 @@ async function showingProgress<Result>(
 
 /** Each of these tells the user how it went. */
 
-export async function openAttachment(id: number, { quickLook = false } = {}): Promise<void> {
+/** `preview` shows it in the app. */
+export function viewFile<File extends { id: FileId; filename: string; mime_type?: string | null }>(
+  file: File,
+  preview: (file: File) => void,
+): void {
+  if (previewKindOf(file) === 'none') void openAttachment(file.id)
+  else preview(file)
+}
+
+export async function openAttachment(id: FileId, { quickLook = false } = {}): Promise<void> {
   const { quickLookAttachment, openAttachmentWithDefaultApp } = window.attachmentAPI
   const opening = quickLook ? quickLookAttachment(id) : openAttachmentWithDefaultApp(id)
   const result = await showingProgress([id], opening)
   if (result?.status === 'error') useToast().error(t('reading.files.openFailed'))
 }
 
-export async function copyAttachment(id: number): Promise<void> {
+export async function copyAttachment(id: FileId): Promise<void> {
   const result = await showingProgress([id], window.attachmentAPI.copyAttachmentToClipboard(id))
   if (result?.status === 'ok')
     useToast().success(t(result.copiedAs === 'path' ? 'reading.files.copiedPath' : 'reading.files.copied'))
   else if (result?.status === 'error') useToast().error(t('reading.files.copyFailed'))
 }
 
-export async function saveAttachments(ids: number[], mode: SaveMode = 'ask'): Promise<void> {
+export async function saveAttachments(ids: FileId[], mode: SaveMode = 'ask'): Promise<void> {
   const { saveAttachmentToPath, saveAttachmentsToPathBulk } = window.attachmentAPI
   const saving: Promise<SaveResult | BulkSaveResult> =
     ids.length === 1 ? saveAttachmentToPath(ids[0]!, mode) : saveAttachmentsToPathBulk(ids, mode)
