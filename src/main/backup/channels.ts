@@ -170,6 +170,8 @@ export interface BackupRequests {
   'export-mailboxes': (request: { mailboxes: ExportedFolder[]; format: ExportFormat }) => FoldersExportResult
 
   'import-mails-from-file': (request: MailImportRequest) => MailImportResult
+  /** One that the app has not lived to end. What came in by then does not come twice. */
+  'unfinished-file-import': () => MailImportRequest | null
   /** The mail in hand is still imported. False when no such import runs. */
   'cancel-import': (importId: string) => boolean
   'choose-emlx-files': () => ChosenMailFile[]

@@ -1,4 +1,4 @@
-import type { MailFile, MailImportResult } from '#main/backup/channels.ts'
+import type { MailFile, MailImportRequest, MailImportResult } from '#main/backup/channels.ts'
 import type { NewToast } from '#pages/composables/useToast.ts'
 import { formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
@@ -22,6 +22,11 @@ export async function sourceOfFile(file: File): Promise<ImportSource> {
     (['eml', 'emlx'] as const).find(extension => file.name.toLowerCase().endsWith(`.${extension}`)) ?? 'mbox'
   const filePath = await window.windowAPI.getPathForFile(file)
   return { name: file.name, format, ...(filePath ? { filePath } : { fileContent: await base64Of(file) }) }
+}
+
+export function sourcesOf({ format, filePath, isDirectory, more = [] }: MailImportRequest): ImportSource[] {
+  const nameOf = (path = '') => path.split(/[\\/]/).at(-1)!
+  return [{ format, filePath, isDirectory }, ...more].map(file => ({ name: nameOf(file.filePath), ...file }))
 }
 
 /** What goes to the main process at once: all files that it reads by itself, and each other one alone. */

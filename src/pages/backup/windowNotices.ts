@@ -1,20 +1,33 @@
 import { defineAsyncComponent, onMounted } from 'vue'
-import type { RestoreReport } from '#main/backup/channels.ts'
+import type { MailImportRequest, RestoreReport } from '#main/backup/channels.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { type NewToast, useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
+import { sourcesOf } from './mailImport.ts'
 
 const ExportDialog = defineAsyncComponent(() => import('./ExportDialog.vue'))
 const ImportDialog = defineAsyncComponent(() => import('./ImportDialog.vue'))
 
-/** For the main window: the dialogs that the File menu asks for, and how a restore ended. */
+/** For the main window: the dialogs that the File menu asks for, how a restore ended, and an import that did not end. */
 export function useBackupNotices(): void {
   useEvent('import-export-requested', openRequestedDialog)
   onMounted(async () => {
     void openRequestedDialog()
     const report = await window.windowAPI.takeRestoreReport()
     if (report) useToast().add({ ...reportToast(report), timeoutMs: 0 })
+    const unfinished = await window.channelAPI.invoke('unfinished-file-import')
+    if (unfinished) offerToGoOn(unfinished)
+  })
+}
+
+function offerToGoOn(unfinished: MailImportRequest): void {
+  useToast().add({
+    type: 'warning',
+    title: t('backup.mailImport.title'),
+    message: t('movingOver.interrupted', { program: sourcesOf(unfinished)[0]!.name }),
+    timeoutMs: 0,
+    action: { label: t('wizard.continue'), callback: () => void showDialog(ImportDialog, { unfinished }) },
   })
 }
 

@@ -2,7 +2,7 @@ import type { Calls } from '../../calls.ts'
 
 export function backupBridge({ request, allow }: Calls) {
   allow('export-mailbox-as-mbox', 'export-mailboxes', 'export-progress')
-  allow('import-mails-from-file', 'cancel-import', 'import-progress')
+  allow('import-mails-from-file', 'unfinished-file-import', 'cancel-import', 'import-progress')
   return {
     windowAPI: {
       exportFullBackup: request('backup:export-full'),

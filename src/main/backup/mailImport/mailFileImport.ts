@@ -2,9 +2,11 @@ import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { requestAccountSync } from '#main/connections/AccountSyncSoon.ts'
+import { readNote, writeNote } from '#main/database/notebook.ts'
 import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { refreshMailboxCountersBackground } from '#main/localCopy/folders/mailboxCounters.ts'
+import { isLeaving } from '#main/runtime/exitState.ts'
 import { broadcast, sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import { importedTagsOf } from '#main/tags/MboxTags.ts'
@@ -23,6 +25,8 @@ import { type ImportTarget, localTarget, serverTarget } from './importTargets.ts
 import { isLocalAccount } from './LocalMailImport.ts'
 
 const MAX_IMPORT_ID_LENGTH = 100
+/** Holds the request while it runs. When the app ends before it, the next start offers to go on. */
+const UNFINISHED_IMPORT = 'unfinished_file_import'
 const FORMATS = ['eml', 'mbox', 'emlx']
 
 interface Run {
@@ -40,14 +44,20 @@ export const mailImportRequests = {
     if (!importId) return importMailsFromFile(request)
     const abort = new AbortController()
     importAborts.set(importId, abort)
+    if (request.filePath) writeNote(UNFINISHED_IMPORT, JSON.stringify(request))
     const progress = throttledProgress<ImportProgress>(value => {
       if (!page.isDestroyed()) sendTo(page, 'import-progress', value)
     })
     const onProgress: Run['onProgress'] = value => progress.update({ ...value, importId })
     const result = await importMailsFromFile(request, { signal: abort.signal, onProgress })
     progress.flush()
+    if (request.filePath && !isLeaving()) writeNote(UNFINISHED_IMPORT, null)
     if (importAborts.get(importId) === abort) importAborts.delete(importId)
     return result
+  },
+  'unfinished-file-import': () => {
+    const note = importAborts.size === 0 ? readNote(UNFINISHED_IMPORT) : undefined
+    return note ? JSON.parse(note) : null
   },
   'cancel-import': (_event, importId) => {
     const abort = importAborts.get(importIdOf(importId))
