@@ -53,6 +53,13 @@ export async function discardDraft(pid: number): Promise<void> {
   })
 }
 
+/** A mail that waits since the backup goes on with the copy that the sync has brought. */
+const TIE_OUTBOX_TO_COPY = `
+  UPDATE outbox SET draft_pid = ifnull((
+    SELECT copy.pid FROM mails own JOIN mails copy USING (mailbox_id, mail_identity)
+    WHERE own.pid = @pid AND copy.pid <> @pid
+  ), draft_pid) WHERE draft_pid = @pid`
+
 /** It was sent or written on elsewhere, which the next sync brings. One that was saved again since `revision` stays. */
 export function dropOvertakenDraft(
   { pid, revision }: { pid: number; revision: number },
@@ -61,6 +68,7 @@ export function dropOvertakenDraft(
   if (isDraftAheadOf(pid, revision)) return
   db.transaction(() => {
     endDraftUploads(pid)
+    db.prepare(TIE_OUTBOX_TO_COPY).run({ pid })
     deleteMailsByPids([pid])
   })()
   cleanupDraftAttachments(pid)

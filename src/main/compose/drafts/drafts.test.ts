@@ -877,6 +877,7 @@ function backUp(pid: number): () => void {
 for (const wasUpBefore of [false, true]) {
   for (const [since, expected] of [
     ['went up', ['Newest']],
+    ['went up while its mail waits', ['Newest']],
     ['was sent', []],
     ['got no further', ['Newest']],
   ] as const) {
@@ -896,6 +897,9 @@ for (const wasUpBefore of [false, true]) {
       if (since === 'was sent') await sendMailOrQueue(account.mail({ draftPid: pid }))
       await account.settled()
       restore()
+      if (since === 'went up while its mail waits')
+        db.exec(`INSERT INTO outbox (mail_account_id, from_address, to_addresses, mail_body, created_at, status, draft_pid)
+          SELECT mail_account_id, '', '[]', '', 1, 'failed', pid FROM mails WHERE pid = ${account.rows('Drafts')[0]!.pid}`)
       await account.sync()
       await retryAllDrafts()
       await account.sync()

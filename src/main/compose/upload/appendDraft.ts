@@ -149,7 +149,7 @@ async function uploadOver(client: ImapFlow, begun: Upload): Promise<boolean> {
   if (previous.uid === 0 && begun.previous.uid > 0) {
     tellOfChangeElsewhere(draft.pid)
     // The outbox is to find out, too, before the mail leaves.
-    if (findOutboxItemForDraft(draft.pid)) return false
+    if (findOutboxItemForDraft(draft.pid) && !isUntouchedSinceRestore(draft.pid)) return false
   }
   const raw = await messageForServer(draft)
   if (isDraftDeleted(draft.pid)) return false
