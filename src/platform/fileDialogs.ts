@@ -125,7 +125,8 @@ async function askZenity(wish: Wish): Promise<string[] | null> {
   const { folder, name } = startingPoint(wish)
   const args = ['--file-selection', '--separator=\n']
   if (wish.title) args.push(`--title=${wish.title}`)
-  if (folder) args.push(`--filename=${join(folder, wish.save ? name : '/')}`)
+  if (wish.save && name) args.push(`--filename=${join(folder, name)}`)
+  else if (folder) args.push(`--filename=${join(folder, '/')}`)
   if (wish.save) args.push('--save', '--confirm-overwrite')
   if (wish.directory) args.push('--directory')
   if (wish.multiple) args.push('--multiple')
