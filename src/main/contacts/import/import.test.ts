@@ -105,6 +105,15 @@ const LAYOUTS = [
   ],
   ['pipedrive', 'csv', 'Name,Email — Work,Phone — Home\nAda,ada@a.org,3', 'Ada|||||3|ada@a.org|'],
   ['unknown', 'csv', '\uFEFFName,E-Mail,E-Mail,constructor\nAda,ada@a.org,,', 'Ada||||||ada@a.org|'],
+  ...[
+    'Name;E-Mail;Telefon;Mobil;Gruppe',
+    'Name;E-mail;Téléphone;Portable;Groupe',
+    'Name;E-mail;Numer telefonu;Telefon komórkowy;Grupa',
+    'Name;E-mail;Телефон;Мобільний;Група',
+  ].map(
+    columns =>
+      ['unknown', 'csv', `\uFEFF${columns}\nAda;ada@a.org;1;2;Choir`, 'Ada||Choir|1|2||ada@a.org|'] as const,
+  ),
   ['unknown', 'txt', '\uFEFFDisplay Name\tE-Mail\tHandy\r\nŻółć\tada@a.org\t2', 'Żółć||||2||ada@a.org|'],
   [
     'ldif',

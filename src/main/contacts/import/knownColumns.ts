@@ -144,4 +144,12 @@ export const FUZZY_RULES: [pattern: RegExp, target: string][] = [
   [/^(org|organization|company|firma)$/, 'company'],
   [/^(group|kategorien|categories|tag)/, 'contact_group'],
   [/^(name|full.*name|display.*name)$/, 'name'],
+  // The same words in the languages of the app.
+  [/mobil|mobiel|m[oó]v[ei]l|portable|celular|komórk|matkapuhelin|^cep\b|мобил|мобіл/, 'phone_mobile'],
+  [
+    /^(kotipuh|hjemmetel|ev tel|otthoni tel|домаш\S+ тел)|t[eé]l.*(dom|thuis|casa|acas|hem$|resid|personnel)/,
+    'phone_private',
+  ],
+  [/tel[eé]foo?n|t[eé]l[eé]phone|^t[eé]l\b|^tlf\b|puhelin|телефон/, 'phone_business'],
+  [/^(gr[ou]p+[aeo]?|groep|ryhmä|csoport|skupina|група)$/, 'contact_group'],
 ]
