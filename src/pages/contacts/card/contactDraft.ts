@@ -6,7 +6,7 @@ import { t } from '#pages/i18n.ts'
 import { nameOf } from '../contactActions.ts'
 
 export interface DraftAddress extends TypedEmail {
-  /** A stored address can be removed, but not changed. */
+  /** It can be corrected, but keeps its type. */
   isStored: boolean
 }
 
