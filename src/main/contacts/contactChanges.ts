@@ -8,7 +8,7 @@ import { ensureBlockedCacheLoaded } from './blockedCache.ts'
 import { blockedAddressesOf, propagateIfBlockChanged, recalculateAllBlockedStatus } from './blocking.ts'
 import type { ContactForm, CreateContactResult } from './channels.ts'
 import { cleanupOrphanedProfileImages, releasePhotos } from './photos.ts'
-import { normalizeEmail, sanitizeAdditionalEmails } from './shared/contactInput.ts'
+import { normalizeEmail, PHONE_FIELDS, sanitizeAdditionalEmails } from './shared/contactInput.ts'
 import { sanitizeContactLinks } from './shared/links.ts'
 import {
   createContact,
@@ -70,7 +70,9 @@ export async function changeAddresses(
 export async function deleteContacts(emails: string[]): Promise<number> {
   const owners = 'SELECT contact_id FROM contact_emails WHERE email IN (SELECT value FROM json_each(?))'
   const blockedBefore = [...ensureBlockedCacheLoaded().emails]
-  const sql = `UPDATE contacts SET is_deleted = 1, profile_image = NULL, updated_at = CURRENT_TIMESTAMP WHERE id IN (${owners})`
+  const sql = `
+    UPDATE contacts SET is_deleted = 1, name = '', ${[...PHONE_FIELDS, 'profile_image'].map(field => `${field} = NULL`)},
+      updated_at = CURRENT_TIMESTAMP WHERE id IN (${owners})`
   const addresses = emails.flatMap(email => normalizeEmail(email) ?? [])
   let changes = 0
   for (const chunk of chunkArray(addresses, DELETE_CHUNK))

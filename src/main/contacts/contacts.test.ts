@@ -70,10 +70,13 @@ test('a deleted contact that is created again starts from scratch under its id',
     email: 'ada@a.org',
     name: 'Ada',
     company: 'Mill',
+    phone_mobile: '1',
     additional_emails: other('old@a.org'),
   })!
   assert.equal((await ask('contacts:create', { email: 'old@a.org' })).ok, false)
   assert.equal(await ask('contacts:delete-many', ['ada@a.org']), 1)
+  const left = db.prepare('SELECT name, phone_mobile FROM contacts WHERE id = ?').get(id)
+  assert.deepEqual(left, { name: '', phone_mobile: null })
   await ask('contacts:create', { email: 'old@a.org' })
   const again = getContactByEmail('old@a.org')!
   assert.deepEqual([again.id, again.name, again.company, again.emails.length], [id, '', null, 1])

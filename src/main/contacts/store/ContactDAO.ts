@@ -129,7 +129,14 @@ function columnsOf(form: ContactForm): Columns {
   for (const flag of ['is_blocked', 'is_deleted'] as const) {
     if (form[flag] !== undefined) columns[flag] = form[flag] ? 1 : 0
   }
-  if (form.is_deleted) columns.profile_image = null
+  if (form.is_deleted)
+    Object.assign(columns, {
+      name: '',
+      phone_business: null,
+      phone_mobile: null,
+      phone_private: null,
+      profile_image: null,
+    })
   return columns
 }
 
