@@ -41,6 +41,7 @@ interface PrintPayload {
   from?: string
   to?: string
   cc?: string
+  bcc?: string
   date?: string
   attachments?: string[]
   /** Cleaned by the page. */

@@ -7,7 +7,7 @@ import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
 import { inTurns } from '#pages/composables/turns.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
-import { personOf } from '#pages/people.ts'
+import { isWrittenByUser, personOf } from '#pages/people.ts'
 import { fullTime } from '#pages/times.ts'
 import { cleanAway } from './frame/cleanAway.ts'
 import type { CleanMail } from './frame/cleanMail.ts'
@@ -48,6 +48,7 @@ export async function printMail(pid: number): Promise<void> {
     from: addressLine(mail.mail_from),
     to: addressLine(mail.mail_to),
     cc: addressLine(mail.mail_cc),
+    bcc: (await isWrittenByUser(mail)) ? addressLine(mail.mail_bcc) : '',
     date: fullTime(mail.date),
     attachments: files
       .filter(file => file.is_inline !== 1)

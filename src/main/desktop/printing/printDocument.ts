@@ -68,8 +68,8 @@ export function buildPrintDocument(job: PrintJob): string {
     `<title>${escapeHtml(job.subject.trim() || t('notifications.appName'))}</title><style>${STYLE}</style></head>`,
     // An html or body tag in the mail gives these only the attributes that they lack.
     `<body style=""><div class="print-head"><div class="print-subject" dir="auto">${escapeHtml(job.subject)}</div>`,
-    ...(['from', 'to', 'cc', 'date'] as const).map(field =>
-      row(t(`printDocument.${field}`), escapeHtml(job[field])),
+    ...(['from', 'to', 'cc', 'bcc', 'date'] as const).map(field =>
+      row(t(`printDocument.${field}`), escapeHtml(job[field] ?? '')),
     ),
     row(t('printDocument.attachments'), files),
     `</div><div class="print-body">${job.bodyHtml}</div></body></html>`,

@@ -1,4 +1,6 @@
 const MAX_HEADER_LENGTH = 4_000
+/** For a mail to all of a club, of which only the sender's own print tells who got it. */
+const MAX_BCC_LENGTH = 1_000_000
 const MAX_ATTACHMENTS = 200
 const MAX_BODY_LENGTH = 50 * 1024 * 1024
 const MAX_IMAGE_SOURCES = 256
@@ -10,6 +12,8 @@ export interface PrintJob {
   from: string
   to: string
   cc: string
+  /** Only of a mail that the user has written. */
+  bcc?: string
   date: string
   attachments: string[]
   bodyHtml: string
@@ -21,7 +25,7 @@ export interface PrintJob {
 export function parsePrintMailPayload(raw: unknown): PrintJob | null {
   const payload = Object(raw) as Record<string, unknown>
   if (typeof payload.html !== 'string' || payload.html.length > MAX_BODY_LENGTH) return null
-  const header = (value: unknown) => String(value ?? '').slice(0, MAX_HEADER_LENGTH)
+  const header = (value: unknown, limit = MAX_HEADER_LENGTH) => String(value ?? '').slice(0, limit)
   const texts = (list: unknown): string[] =>
     Array.isArray(list) ? list.filter(entry => typeof entry === 'string' && entry.trim()) : []
   const sources = texts(payload.allowedImageSources)
@@ -32,8 +36,11 @@ export function parsePrintMailPayload(raw: unknown): PrintJob | null {
     from: header(payload.from),
     to: header(payload.to),
     cc: header(payload.cc),
+    bcc: header(payload.bcc, MAX_BCC_LENGTH),
     date: header(payload.date),
-    attachments: texts(payload.attachments).slice(0, MAX_ATTACHMENTS).map(header),
+    attachments: texts(payload.attachments)
+      .slice(0, MAX_ATTACHMENTS)
+      .map(name => header(name)),
     bodyHtml: payload.html,
     imageSources: [...new Set(sources)].slice(0, MAX_IMAGE_SOURCES),
   }
