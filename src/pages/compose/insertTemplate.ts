@@ -12,12 +12,13 @@ import { fillTemplate, knownValues, withWholePlaceholders } from './templateValu
 
 const SENDER_VARIABLES = ['my_name', 'my_email']
 
-/** Undefined for many at once: whoever writes to the members of a club is often the only one in "To". */
+/** Undefined for several at once. Whoever writes to the members of a club is often the only one in "To". */
 function greeted(): AddressEntry | undefined {
   const { ownAddresses } = useMailAccounts()
   const isOther = ({ address }: AddressEntry) => !ownAddresses.value.has(comparableAddress(address))
-  const others = recipients.value.filter(isOther)
-  return mail.to.find(isOther) ?? (others.length > 1 ? undefined : (others[0] ?? mail.to[0]))
+  const inTo = mail.to.filter(isOther)
+  const others = inTo.length > 0 ? inTo : recipients.value.filter(isOther)
+  return others.length > 1 ? undefined : (others[0] ?? mail.to[0])
 }
 
 /** Puts a template at the caret, after asking for the values that are not known. */
