@@ -43,6 +43,7 @@ export type ListMail = Pick<
   | 'smime_status'
   | 'is_bounce'
   | 'bounce_type'
+  | 'original_recipient'
   | 'is_reaction'
   | 'has_read_receipt'
   | 'mb_special_use'

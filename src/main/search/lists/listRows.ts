@@ -10,7 +10,7 @@ import type { ListMail } from '../channels.ts'
 
 const LIST_COLUMNS = `
   pid uid message_id mailbox_id mail_account_id subject date flags flag_color amount_attachments mail_preview
-  pgp_status smime_status is_bounce bounce_type is_reaction has_read_receipt`
+  pgp_status smime_status is_bounce bounce_type original_recipient is_reaction has_read_receipt`
 
 /** More names than a row has room for. */
 const MOST_PEOPLE = 20
@@ -134,6 +134,7 @@ export function toListMail(stored: Row): ListMail {
     smime_status: mail.smime_status,
     is_bounce: mail.is_bounce,
     bounce_type: mail.bounce_type,
+    original_recipient: mail.original_recipient,
     is_reaction: mail.is_reaction,
     has_read_receipt: mail.has_read_receipt,
     mb_name: row.mb_name as string,

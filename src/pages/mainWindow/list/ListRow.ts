@@ -38,6 +38,8 @@ export class ListRow implements MailSummary {
   readonly hasDraftFlag: boolean
   readonly isBounce: boolean
   readonly isSoftBounce: boolean
+  /** Whom a bounce concerns. */
+  readonly bouncedFrom: string | null
   readonly hasFollowUp: boolean
   readonly time: number
   /** From, To, Cc and Bcc as JSON: of most rows nobody asks for them. */
@@ -75,6 +77,7 @@ export class ListRow implements MailSummary {
     this.hasDraftFlag = mail.hasDraftFlag
     this.isBounce = mail.isBounce
     this.isSoftBounce = mail.isSoftBounce
+    this.bouncedFrom = mail.isBounce ? mail.original_recipient : null
     this.hasFollowUp = mail.hasFollowUp
     this.time = mail.date.getTime()
     this.people = JSON.stringify([mail.mail_from, mail.mail_to, mail.mail_cc, mail.mail_bcc])

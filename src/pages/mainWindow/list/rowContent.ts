@@ -58,7 +58,7 @@ export function rowContent(group: MailGroup<ListRow>, now: Date) {
   const tags = new Map(group.mails.flatMap(({ tags }) => tags.map(tag => [tag.id, tag])))
   const content = {
     ...correspondentOf(mail),
-    subject: subjectOf(mail),
+    subject: [cleanDisplayText(mail.bouncedFrom), subjectOf(mail)].filter(Boolean).join(': '),
     preview: cleanDisplayText(mail.body_snippet || previewOf(mail).text),
     time: dueAt === undefined ? listTime(mail.date, now) : dueTime(new Date(dueAt), now),
     count: (isConversation && mail.thread.number_of_mails) || displayed.length,
