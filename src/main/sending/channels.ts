@@ -309,6 +309,7 @@ export interface SendingEvents {
     thread_id: string
     subject: string
     recipients: string[]
+    hasReachedAll: boolean
   }) => void
   'sent-sync:changed': (status: SentSyncStatus) => void
   'mail-reactions-updated': (reaction: { account_id: number; parent_message_id: string }) => void

@@ -25,5 +25,6 @@ export function suggestFollowUp(
     thread_id: '',
     subject,
     recipients: others.length > 0 ? others : reached,
+    hasReachedAll: rejected.length === 0,
   })
 }

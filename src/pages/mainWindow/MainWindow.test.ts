@@ -366,6 +366,7 @@ test('a request that fails is told of, and leaves a way on', async () => {
     thread_id: 'offer',
     subject: 'Offer',
     recipients: ['ingrid@example.com'],
+    hasReachedAll: true,
   })
   await page.click('button', 'Follow up')
   await page.click('button', 'Remind me')

@@ -24,14 +24,14 @@ export function useTriageNotices(): void {
 
   useEvent(
     'followup-suggest-after-send',
-    ({ mail_account_id, message_id, thread_id, subject, recipients }) => {
+    ({ mail_account_id, message_id, thread_id, subject, recipients, hasReachedAll }) => {
       if (!suggestsFollowUps.value) return
       const callback = () =>
         void attempt(() =>
           setFollowUp({ mail_account_id, thread_id, tracked_message_id: message_id }, recipients),
         )
       toast.add({
-        type: 'success',
+        type: hasReachedAll ? 'success' : 'info',
         title: t('triage.followUp.sent'),
         message: subject || t('outboxPanel.noSubject'),
         timeoutMs: SUGGESTION_MS,
