@@ -59,6 +59,7 @@ const PASSED_ENTRANCE: Answers = {
   'security:get-new-key-notice': () => false,
   'app:get-locale': () => 'en-US',
   'backup:take-restore-report': () => null,
+  'unfinished-file-import': () => null,
   'import-export:take-request': () => null,
   'migration:get-pending-fda-resume': () => null,
   'migration:get-unfinished': () => null,
