@@ -88,6 +88,21 @@ const untilInMail = (page: TestPage, expression: string) =>
   eventually(async () => (await inMails(page, expression)).some(Boolean), expression)
 const frameShows = (page: TestPage, text: string) =>
   untilInMail(page, `document.body.innerText.includes('${text}')`)
+
+/** What an expression comes to in each mail. A window draws only a few at once. */
+async function inAllMails<T>(bodies: readonly string[], expression: string): Promise<T[]> {
+  const values: T[] = []
+  for (let start = 0; start < bodies.length; start += 4) {
+    const some = bodies.slice(start, start + 4)
+    const page = await openFolder(some, {}, '[]')
+    db.exec(`UPDATE mails SET in_reply_to = '<question@example.org>'`)
+    await openRow(page)
+    await page.until(`${FRAMES}.filter(frame => frame.style.height !== '0px').length === ${some.length}`)
+    values.push(...(await inMails<T>(page, expression)))
+  }
+  return values
+}
+
 const arrive = (text: string) =>
   db.prepare('UPDATE mails SET mail_body = @text, mail_preview = @text').run({ text })
 
@@ -152,7 +167,7 @@ test('the header line names the address that replies go to, whatever name the se
   await page.until(`document.querySelector('article .summary')?.innerText.includes('bob@other.example')`)
 })
 
-test('an invitation that stays open follows the computer into another time zone', async () => {
+test('an invitation shows as a card alone, which follows the computer into another time zone', async () => {
   const page = await openFolder(['Please come'], {
     'get-attachments-for-mailpid': () =>
       [{ id: 1, filename: 'invite.ics', mime_type: 'text/calendar' }] as never,
@@ -174,6 +189,7 @@ test('an invitation that stays open follows the computer into another time zone'
   const shows = (hours: RegExp) =>
     page.until(`${hours}.test(document.querySelector('.invitation')?.innerText)`)
   await shows(/4:00.*5:00.PM/)
+  await page.until(`!document.querySelector('.files')`)
   await page.travelTo('America/New_York')
   await shows(/10:00.*11:00.AM/)
   assert.deepEqual(page.errors, [])
@@ -644,7 +660,7 @@ test('a long mail takes clicks and keys as a short one does', async () => {
 
 test('a reply is copied with its quote, also while that is folded', async () => {
   let copied = ''
-  const page = await openFolder(['<p>Yes</p><blockquote>Will you come?</blockquote>'], {
+  const page = await openFolder(['<p>Yes</p><blockquote type="cite">Will you come?</blockquote>'], {
     'show-mail-body-context-menu': () => 'copy-message',
     'clipboard-write'({ text }) {
       copied = text!
@@ -672,6 +688,45 @@ test('answers that stand between the quoted lines are not folded away with them'
   await frameShows(page, 'On Monday')
   assert.equal((await page.names('button')).filter(name => name === 'Quoted text').length, 1)
   assert.ok(!(await inMails<string>(page, 'document.body.innerText')).join().includes('The first letter'))
+})
+
+test('the earlier mails below a reply are folded, whichever program put them there, and nothing else is', async () => {
+  const word = (text: string) => `<p class=MsoNormal>${text}</p>`
+  const replies = [
+    [
+      `${word('Fine.')}<div style="border:none;border-top:solid #E1E1E1 1.0pt">${word('<b>Von:</b> Eva &lt;eva@example.org&gt;<br><b>Gesendet:</b> Montag, 2. März 2026 09:55<br><b>An:</b> Paul<br><b>Betreff:</b> AW: Plan')}</div>${word('The old letter')}`,
+      'Fine.',
+    ],
+    [
+      'Yes<br><br>On Tue, 3 Mar 2026 at 09:12, Eva &lt;eva@example.org&gt;<br>wrote:<br><blockquote>When?<br></blockquote>',
+      'Yes',
+    ],
+    ['<div>Да</div><blockquote>Вторник, 3 марта 2026, 9:12 от Eva:<br><div>Привет</div></blockquote>', 'Да'],
+    [
+      '<p>Так</p>26.06.2026, 14:41, "Eva" &lt;<a href="mailto:e@e.example">e@e.example</a>&gt;:<blockquote>Hi</blockquote>',
+      'Так',
+    ],
+    [
+      '<p>The new address:</p><blockquote style="margin: 0 0 0 40px"><div>Mill Lane 12</div></blockquote>',
+      'The new address: Mill Lane 12',
+    ],
+    [
+      '<p>For the board:</p><p>Date: 5 June 2026<br>To: all<br>Subject: Party<p>Bring a salad',
+      'For the board: Date: 5 June 2026 To: all Subject: Party Bring a salad',
+    ],
+    [
+      '<p>See what he says</p>---- Forwarded message ----<br>From: Al &lt;a@a.example&gt;<br>Date: 3 March<br>Subject: Heat<p>On Monday',
+      'See what he says ---- Forwarded message ---- From: Al <a@a.example> Date: 3 March Subject: Heat On Monday',
+    ],
+  ] as const
+  const texts = await inAllMails<string>(
+    replies.map(([html]) => html),
+    'document.body.innerText',
+  )
+  assert.deepEqual(
+    texts.map(text => text.replace(/\s+/g, ' ').trim()),
+    replies.map(([, shown]) => shown),
+  )
 })
 
 test('a short mail whose styles make much of it opens like any other', async () => {
@@ -978,7 +1033,69 @@ test('a forwarded mail shows at once, and no mail writes white on white in a dar
   await openRow(page)
   await frameShows(page, 'The plan')
   const colors = `[...${FRAMES}[0].contentDocument.querySelectorAll('p, div')].map(one => getComputedStyle(one).color)`
-  assert.deepEqual(await page.evaluate(colors), ['rgb(34, 34, 34)', 'rgb(0, 0, 0)'])
+  const [written, ofSystem] = await page.evaluate<[string, string]>(colors)
+  assert.match(written, /^oklch\(0\.9/, 'nearly black became nearly white')
+  assert.equal(ofSystem, 'rgb(255, 255, 255)')
+})
+
+test('in a dark window a letter takes the theme with its colors, a newsletter keeps them, and both are copied as they came', async () => {
+  const copied: string[] = []
+  const text = 'What happened this week, told in as many words as a teaser has. '.repeat(20)
+  const mails = [
+    `<style>a { color: #0563c1 }</style><p style="color: black; background: white">Hello</p><font color="#ff0000">Red</font> <a href="https://a.example/">Go</a><img alt="Logo">`,
+    `<table width="100%" bgcolor="#eeeeee"><tr><td><table width="600" bgcolor="#ffffff"><tr><td style="color: black">${text}</table></table>`,
+  ]
+  const page = await openFolder(
+    mails,
+    {
+      'show-mail-body-context-menu': () => 'copy-message',
+      'clipboard-write': ({ html }) => copied.push(html!) > 0,
+    },
+    '[]',
+  )
+  await page.look({ dark: true })
+  await openRow(page)
+  await page.until(`${FRAMES}.filter(frame => frame.style.height !== '0px').length === 2`)
+  // As a picture has them, since each may be written in another way.
+  const [letter, newsletter] = await inMails<number[]>(
+    page,
+    `[...document.querySelectorAll('p, font, a, td td')].map(element => {
+      const { color } = getComputedStyle(element)
+      const context = new OffscreenCanvas(1, 1).getContext('2d')
+      context.fillStyle = color
+      context.fillRect(0, 0, 1, 1)
+      return Math.max(...context.getImageData(0, 0, 1, 1).data.slice(0, 3))
+    })`,
+  )
+  assert.ok(letter!.length === 3 && letter!.every(light => light > 200), letter!.join())
+  assert.deepEqual(newsletter, [0])
+  assert.equal(await page.evaluate(`document.querySelectorAll('.paper').length`), 1)
+  await inMail(page, `document.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`)
+  await eventually(() => copied.length > 0, 'the copy')
+  assert.match(copied[0]!, /<p style="color: black; background: white;?">Hello/)
+})
+
+test('a mail is laid out as its sender saw it', async () => {
+  const page = await openFolder([
+    `<img id="wide" src="data:," width="2000" height="1000" style="width: 20in; height: 10in">
+    <img id="held" src="https://a.example/" width="600" height="auto" style="width: 100%">
+    <table width="300"><tr><td><i style="white-space: nowrap">Not to be broken</i><td>${'word '.repeat(99)}</table>
+    <a href="https://a.example/"><button style="padding: 20px">Go</button></a>
+    <select><option>January</select><hr width="100%" size="5">The end`,
+  ])
+  await openRow(page)
+  await frameShows(page, 'The end')
+  const { heights, text, isTooWide } = await inMail<{ heights: number[]; text: string; isTooWide: boolean }>(
+    page,
+    `({
+      heights: ['#wide', '#held', 'i', '[data-button]'].map(one => document.querySelector(one).getBoundingClientRect().height),
+      text: document.body.innerText,
+      isTooWide: document.documentElement.scrollWidth > document.documentElement.clientWidth,
+    })`,
+  )
+  const [wide, held, line, button] = heights as [number, number, number, number]
+  assert.ok(wide > 200 && wide < 500 && held < 99 && line < 30 && button > 50, heights.join())
+  assert.ok(!text.includes('January') && !isTooWide)
 })
 
 test('plain text keeps its blanks, and each line runs in its own direction', async () => {

@@ -24,6 +24,13 @@ const NEWSLETTER = `<p>Newsletter at last</p><table width="600" bgcolor="#f4f4f4
     <a href="https://news.example.org/${n}" style="color: #0055aa">Read on</a></td></tr>`,
 )}</table>`
 
+/** As office programs write them: with a color for each piece. */
+const LETTER = `<p>Letter at last</p>${repeatedUpTo(
+  100_000,
+  n =>
+    `<p class=MsoNormal style='margin:0cm'><span style='font-size:11.0pt;color:#1F497D'>Line ${n} of what there is to say, with <span style='color:red'>red words</span>.</span></p>`,
+)}`
+
 /** Replies of 5 KB, most of it quoted. */
 function conversation(subject: string, length: number): string[] {
   const id = (n: number) => `<${subject}${n}@example.org>`
@@ -45,17 +52,20 @@ const short = conversation('Short', 3)
 const latest = [
   long.pop()!,
   short.pop()!,
+  testMail({ subject: 'Letter', body: LETTER, headers: HTML }),
   testMail({ subject: 'Newsletter', body: NEWSLETTER, headers: HTML }),
   ...conversation('Note', 1),
 ]
 const { main, imap, shows, close } = await startAppWithMail({
-  settings: { appSettings: { hasCompletedFirstRun: true, mail: { markAsReadDelaySeconds: 0 } } },
+  settings: {
+    appSettings: { hasCompletedFirstRun: true, theme: 'dark', mail: { markAsReadDelaySeconds: 0 } },
+  },
   mails: [...long, ...short],
 })
 // The list goes by the time of arrival, which counts in seconds.
 for (const mail of latest) await delay(1_100).then(() => imap.deliver(ALICE, mail))
-for (const subject of ['Long', 'Short', 'Newsletter', 'Note']) await shows(`${subject} at last`)
-await main.until(`document.querySelectorAll('.mail-list [role=option]').length === 4`, 60_000)
+for (const subject of ['Long', 'Short', 'Letter', 'Newsletter', 'Note']) await shows(`${subject} at last`)
+await main.until(`document.querySelectorAll('.mail-list [role=option]').length === 5`, 60_000)
 
 await main.evaluate(`
   window.nextFrame = () => new Promise(requestAnimationFrame)
@@ -96,6 +106,8 @@ const steps = {
   note: `timeToMail('Home', 'Note')`,
   bare: `timeToBareFrame(${JSON.stringify(NEWSLETTER)})`,
   newsletter: `timeToMail('ArrowDown', 'Newsletter')`,
+  bareLetter: `timeToBareFrame(${JSON.stringify(LETTER)})`,
+  letter: `timeToMail('ArrowDown', 'Letter')`,
   noteAgain: `timeToMail('Home', 'Note')`,
   long: `timeToMail('End', 'Long')`,
   short: `timeToMail('ArrowUp', 'Short')`,
@@ -116,6 +128,12 @@ reportRatio(
   timeOf('newsletter'),
   timeOf('bare'),
   3.5,
+)
+reportRatio(
+  'a key to a painted 100 KB letter in the colors of the dark theme, against a bare frame',
+  timeOf('letter'),
+  timeOf('bareLetter'),
+  5,
 )
 reportRatio('opening a conversation of 200 mails, against one of 3', timeOf('long'), timeOf('short'), 2)
 await close()

@@ -10,7 +10,7 @@ import {
   looksLikeHistoryIntroStrong,
   looksLikeHistoryIntroTierB,
   looksLikeOriginalMessageDivider,
-} from './quoteDetection.ts'
+} from '../shared/quoteDetection.ts'
 
 /** The sign by which the start of quoted history was found. */
 type HistoryKind = 'divider' | 'intro' | 'headers' | 'quote' | 'separator'

@@ -3,8 +3,8 @@ import { inPortions } from '#main/foundation/inPortions.ts'
 import type { MailAddress } from '#main/foundation/records/Mail.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
+import { collapseWhitespace } from '#main/mime/shared/quoteDetection.ts'
 import { stripHistoryFromText } from '#main/mime/text/mailHistory.ts'
-import { collapseWhitespace } from '#main/mime/text/quoteDetection.ts'
 
 /** Why a search has found a mail: what its row shows of it beside subject and name. */
 export interface Explanation {

@@ -32,6 +32,8 @@ const FLAT = new Set(
 const TABLE_PARTS = new Set('table caption colgroup thead tbody tfoot tr td th'.split(' '))
 /** What they hold is for readers that can't play them, such as this one. */
 const PLAYERS = /^(?:audio|video)$/
+/** What looks like one: it would take the clicks of the link around it. */
+const BUTTON = 'span data-button'
 const FORMATTING = new Set('a b big code em font i nobr s small strike strong tt u'.split(' '))
 
 /** How much of the limits a mail has taken, in all its parts together. */
@@ -76,7 +78,7 @@ export function boundedHtml(html: string, taken = nothing()): string {
       open.push(name)
       countFormatting(name, 1)
     }
-    return `<${name}${kept.map(text => (/^[\s/]/.test(text) ? text : ` ${text}`)).join('')}>`
+    return `<${name === 'button' ? BUTTON : name}${kept.map(text => (/^[\s/]/.test(text) ? text : ` ${text}`)).join('')}>`
   }
 
   function endTag(name: string): string {
@@ -91,7 +93,7 @@ export function boundedHtml(html: string, taken = nothing()): string {
     if (at >= 0)
       open.splice(at, FORMATTING.has(name) ? 1 : open.length, ...open.slice(at + 1).filter(isFormatting))
     if (at >= 0) countFormatting(name, -1)
-    return `</${name}>`
+    return `</${name === 'button' ? 'span' : name}>`
   }
 
   for (const token of htmlTokens(html)) {

@@ -73,8 +73,8 @@ const MAX_VARIABLE_LENGTH = 100
 const EMBEDDED_PICTURE = /url\("?data:/i
 
 /**
- * A mail's style sheet without the rules that would keep the browser busy with this mail. Nearly every sheet
- * comes back as it is.
+ * A mail's style sheet without the rules that would keep the browser busy with this mail, and without comments, which
+ * could hide others from whoever reads it. Nearly every sheet comes back as it is.
  */
 export function boundedStyles(
   root: HTMLElement,
@@ -186,7 +186,7 @@ export function boundedStyles(
     sheet.replaceSync(css)
     // The parsed sheet has none.
     imports += css.match(/@import|@[\w-]*\\/gi)?.length ?? 0
-    return prune(sheet) || imports > MAX_IMPORTS
+    return prune(sheet) || imports > MAX_IMPORTS || css.includes('/*')
       ? [...sheet.cssRules].map(rule => rule.cssText).join('\n')
       : css
   }

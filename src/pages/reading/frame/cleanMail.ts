@@ -19,11 +19,11 @@ const THEME = /prefers-color-scheme\s*:\s*(?:dark|(light))/gi
 /** With it, a dark app would have the system's color of letters white on white. */
 const SCHEME = /(?<![\w-])color-scheme\s*:[^;{}]*/gi
 const CSS_URL = /url\(\s*(?:"([^"]{1,4096})"|'([^']{1,4096})'|([^\s"'()]{1,4096}))\s*\)/gi
-/** Whatever can draw a box or a bar; comments and escapes could hide it. A thin line at the side is that of a quote. */
+/** Whatever can draw a box or a bar; comments and escapes could hide it. A thin line at the side is that of a quote, and white is the page. */
 const OWN_LOOK = new RegExp(
   [
     String.raw`\\|/\*`,
-    String.raw`(?<![\w-])(?:background(?:-color|-image)?|color|opacity|outline|box-shadow)\s*:`,
+    String.raw`(?<![\w-])(?:background(?:-color|-image)?|outline|box-shadow)\s*:(?!\s*(?:white|#fff(?:fff)?|rgb\(255, ?255, ?255\)|transparent|none)\s*(?:[;}!]|$))`,
     String.raw`(?<![\w-])border(?:-(?:top|bottom|block|image|width|style)[\w-]*)?\s*:(?!\s*(?:0(?:p[xt])?|(?:medium\s+)?none)\s*(?:[;}!]|$))`,
     String.raw`(?<![\w-])border-(?:left|right|inline)[\w-]*\s*:[^;}]{0,200}(?:\d\d(?:\.\d+)?p[xt]|\d(?:r?em|ex|ch|v\w+|in|cm|mm|pc|q)\b)`,
     String.raw`text-(?:decoration[\w-]*\s*:[^;}]{0,200}\d|stroke)`,
@@ -31,7 +31,7 @@ const OWN_LOOK = new RegExp(
   'i',
 )
 const LOOKS_OF_ELEMENTS =
-  '[bgcolor], [background], [border]:not([border="0"]), font[color], body[text], hr[size], hr[noshade], hr[color], img, mark, fieldset, meter, progress'
+  '[bgcolor]:not([bgcolor="#ffffff" i]), [background], [border]:not([border="0"]), hr[size], hr[noshade], hr[color], img, mark, fieldset, meter, progress'
 /** What a body that was made from plain text never holds. */
 const NOT_FROM_TEXT = /\n|<(?!\/?(?:br|blockquote|a)\b)/
 
@@ -40,8 +40,8 @@ purify.setConfig({
   USE_PROFILES: { html: true },
   WHOLE_DOCUMENT: true,
   RETURN_DOM: true,
-  // The color of the letters, without which they may be black on the black of `bgcolor`.
-  ADD_ATTR: ['text'],
+  // Without its `text`, a body may have black letters on the black of `bgcolor`; the others are distances.
+  ADD_ATTR: ['text', 'leftmargin', 'topmargin', 'marginwidth', 'marginheight', 'hspace', 'vspace'],
   FORBID_TAGS: [
     'form',
     'input',
@@ -56,6 +56,8 @@ purify.setConfig({
     'template',
     'title',
   ],
+  // The choices would stand there as text.
+  ADD_FORBID_CONTENTS: ['select'],
   FORBID_ATTR: [
     'target',
     'srcset',
@@ -78,7 +80,7 @@ export interface Findings {
   remotePictures: string[]
   /** Those of them that do not stand in quoted mails alone. */
   ownPictures: string[]
-  /** The sender chose colors, and counted on white behind them, or draws boxes that could pass for the app's. */
+  /** It draws boxes or shows pictures, which could pass for the app's. */
   hasOwnLook: boolean
   /** Its blanks and tabs are meant as they stand. */
   isPlainText: boolean
@@ -128,8 +130,9 @@ export function cleanMail(html: string, { isOwn = false } = {}): CleanMail {
   }
 
   for (const sheet of root.querySelectorAll('style')) {
-    hasOwnLook ||= OWN_LOOK.test(sheet.textContent)
-    sheet.textContent = closedStyles(stylesOfPart(sheet, readCss(boundStyles(sheet.textContent), sheet)))
+    const css = boundStyles(sheet.textContent)
+    hasOwnLook ||= OWN_LOOK.test(css)
+    sheet.textContent = closedStyles(stylesOfPart(sheet, readCss(css, sheet)))
     if (sheet.media) sheet.media = readCss(sheet.media, sheet)
   }
   // Of a newsletter's hundreds, most are alike.

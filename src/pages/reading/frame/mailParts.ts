@@ -55,11 +55,14 @@ export function standForBody(element: HTMLElement, page: HTMLElement): void {
 
 /** Adds the colors that a body has by its attributes. The letters may be as light as what is behind them is dark. */
 export function addColors(style: CSSStyleDeclaration, body: Element | null): void {
-  const colorOf = (name: string) => (body?.getAttribute(name) ?? '').replace(/^(?=[\da-f]{6}$)/i, '#')
-  style.backgroundColor ||= colorOf('bgcolor')
+  style.backgroundColor ||= colorOf(body, 'bgcolor')
   // Light letters on a picture alone could not be read without it.
-  if (style.backgroundColor) style.color ||= colorOf('text')
+  if (style.backgroundColor) style.color ||= colorOf(body, 'text')
 }
+
+/** That of an attribute, as a style would have it. */
+export const colorOf = (element: Element | null, name: string): string =>
+  (element?.getAttribute(name) ?? '').replace(/^(?=[\da-f]{6}$)/i, '#')
 
 /** The rules of a style sheet, for its own part alone. */
 export function stylesOfPart(sheet: HTMLStyleElement, css: string): string {

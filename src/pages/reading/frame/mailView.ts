@@ -1,12 +1,14 @@
 import { linkAddress } from '#main/authenticity/shared/linkAddress.ts'
 import { pictureRoom } from '#main/mime/shared/pictureRoom.ts'
-import { type CleanMail, cleanMail, type Findings } from './cleanMail.ts'
-import { colorForCopying, type Look, styleFrame } from './frameDocument.ts'
+import { cleanMail, type Findings } from './cleanMail.ts'
+import { colorForPaper, type Look, styleFrame } from './frameDocument.ts'
 import { contentIdOf, placeInlinePictures } from './inlinePictures.ts'
+import { isLetter, turnColors } from './letters.ts'
 import { markQuotedHistory } from './quotedHistory.ts'
 
 /** A wide mail shrinks to fit down to this; beyond it, it scrolls sideways. */
 const MIN_ZOOM = 0.6
+const LENGTH = /^\s*([\d.]+)(?:px)?(pt|in|cm|mm)?\s*$/
 /** Above it, all lines run the way of the first one: finding the direction of each costs the square of their number. */
 const MAX_MIXED_LENGTH = 50_000
 /** Then it is the turn of keys and clicks. */
@@ -29,8 +31,8 @@ export interface ClickedPart {
 export interface MailEvents {
   /** What all of the mail needs. */
   height: number
-  /** What the mail paints behind all of itself. */
-  background: string
+  /** What a designed mail paints behind all of itself; a letter lies on the app's own page. */
+  background: string | null
   hasHistory: boolean
   hoverLink: Link | null
   openLink: Link
@@ -58,9 +60,10 @@ export type MailView = ReturnType<typeof mailView>
 export function mailView(page: Document, tell: Tell) {
   const root = page.documentElement
   const sizes = new ResizeObserver(() => requestAnimationFrame(fit))
-  let next: CleanMail | null = null
   let isShown = false
-  let hasOwnLook = false
+  let isPlainText = false
+  let isDesigned = false
+  let isTurned = false
   let look: Look | null = null
   let hasHistory = false
   let isFolded = true
@@ -74,7 +77,7 @@ export function mailView(page: Document, tell: Tell) {
   // Left to itself, a click would replace the mail and a middle click would pass no check.
   for (const type of ['click', 'auxclick'] as const) page.addEventListener(type, follow)
   page.addEventListener('copy', () => {
-    colorForCopying(root)
+    colorForPaper(root)
     setTimeout(restyle)
   })
   page.addEventListener('dragstart', event => linkAt(event) && event.preventDefault())
@@ -96,9 +99,14 @@ export function mailView(page: Document, tell: Tell) {
 
   function restyle(): void {
     if (!look) return
-    styleFrame(root, hasOwnLook, look)
+    styleFrame(root, !isDesigned, look)
+    if (!isDesigned && !isTurned && look.colorScheme === 'dark') {
+      turnColors(page)
+      isTurned = true
+    }
     const colors = [root, page.body].map(element => getComputedStyle(element).backgroundColor)
-    tell('background', colors.find(color => color !== 'rgba(0, 0, 0, 0)') ?? 'transparent')
+    const background = colors.find(color => color !== 'rgba(0, 0, 0, 0)') ?? 'transparent'
+    tell('background', isDesigned ? background : null)
   }
 
   function placePictures(): void {
@@ -136,20 +144,12 @@ export function mailView(page: Document, tell: Tell) {
   }
 
   return {
-    /** Takes the mail that is to be shown, and tells what is in it. */
+    /** Puts the mail into the page, and tells what is in it. */
     clean(html: string): Findings {
-      next = cleanMail(html)
-      const { root: _, ...found } = next
-      return found
-    },
-
-    show({ foldsHistory }: ShowOptions): void {
-      const { root: mail, isPlainText } = next!
-      hasOwnLook = next!.hasOwnLook
+      const { root: mail, ...found } = cleanMail(html)
       const body = mail.querySelector('body') ?? page.createElement('body')
-      hasHistory = foldsHistory && markQuotedHistory(body)
-      tell('hasHistory', hasHistory)
-      root.classList.toggle('folded', isFolded && hasHistory)
+      isPlainText = found.isPlainText
+      isShown = false
       for (const old of page.head.querySelectorAll('style:not(:first-of-type)')) old.remove()
       page.head.append(...mail.querySelectorAll('head > style'))
       // Even an empty attribute would count as the sender's choice.
@@ -158,9 +158,25 @@ export function mailView(page: Document, tell: Tell) {
       root.classList.toggle('plain', isPlainText)
       root.lang = mail.lang
       if (!root.dir && !body.dir && body.textContent.length > MAX_MIXED_LENGTH) body.dir = 'auto'
+      for (const picture of body.querySelectorAll('img')) keepShape(picture)
       page.body.replaceWith(body)
-      isShown = true
+      isTurned = false
+      isDesigned = found.hasOwnLook
       restyle()
+      // It costs a long mail nothing to keep the look that it has.
+      if (isDesigned && isLetter(body)) {
+        isDesigned = false
+        restyle()
+      }
+      return found
+    },
+
+    /** Gives the mail its height, once the frame has its width. */
+    show({ foldsHistory }: ShowOptions): void {
+      hasHistory = foldsHistory && markQuotedHistory(page.body, isPlainText)
+      tell('hasHistory', hasHistory)
+      root.classList.toggle('folded', isFolded && hasHistory)
+      isShown = true
       hasRoomFor = pictureRoom()
       placePictures()
       fittedWidth = 0
@@ -212,4 +228,16 @@ function linkAt({ target }: Event): Link | null {
     href: linkAddress(link.getAttribute('href')!),
     text: link.textContent.trim() || (link.getAttribute('alt') ?? ''),
   }
+}
+
+/** A picture that gets less than its width gets lower, too. */
+function keepShape(picture: HTMLImageElement): void {
+  const sizeOf = (name: string) =>
+    LENGTH.exec(picture.style.getPropertyValue(name)) ?? LENGTH.exec(picture.getAttribute(name) ?? '')
+  const [width, height] = [sizeOf('width'), sizeOf('height')]
+  if (!height || /%|auto/.test(picture.style.height)) return
+  if (!width) picture.style.maxHeight = `${height[1]}${height[2] ?? 'px'}`
+  else if (width[2] === height[2]) picture.style.aspectRatio = `${width[1]} / ${height[1]}`
+  else return
+  picture.style.height = 'auto'
 }

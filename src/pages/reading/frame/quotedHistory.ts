@@ -1,18 +1,17 @@
-/** Where mail programs begin the earlier mails below a reply. */
-const HISTORY_START = [
-  'blockquote',
-  '.gmail_quote',
-  '.yahoo_quoted',
-  '.moz-cite-prefix',
-  '.protonmail_quote',
-  '#appendonsend',
-  '#divRplyFwdMsg',
-].join(', ')
-/** These programs put the earlier mails behind their mark, not into it. */
-const REST_IS_HISTORY = '#appendonsend, #divRplyFwdMsg'
-const MAX_CANDIDATES = 200
+import { removeDiacritics } from '#main/foundation/foldCase.ts'
+import {
+  collapseWhitespace,
+  isSeparatorLine,
+  looksLikeForwardDivider,
+  looksLikeHeaderLine,
+  looksLikeHistoryIntroTierB,
+  looksLikeOriginalMessageDivider,
+  looksLikeSenderLine,
+} from '#main/mime/shared/quoteDetection.ts'
 
 const QUOTE = 'blockquote, .gmail_quote, .yahoo_quoted, .protonmail_quote, [data-quote]'
+/** These programs put the earlier mails behind their mark, not into it. */
+const REST_IS_HISTORY = '#appendonsend, #divRplyFwdMsg'
 /** For style sheets. To ask it of each element would take the square of their number. */
 export const QUOTED = `${QUOTE}, #appendonsend ~ *, #divRplyFwdMsg ~ *`
 
@@ -28,50 +27,126 @@ export function quotedIn(mail: HTMLElement): (element: Element) => boolean {
   }
 }
 
-/** Marks what a frame can fold. Returns whether there is any. */
-export function markQuotedHistory(body: HTMLElement): boolean {
-  const history = findQuotedHistory(body)
-  for (const element of history) element.dataset.history = ''
-  return history.length > 0
+/** Any other blockquote may be an address or a poem that the sender has indented. */
+const SURE_QUOTE = 'blockquote:is([type=cite i], [cite], [class]), .yahoo_quoted'
+/** As in "Tuesday, 9:12, Eva:", in whatever language. */
+const SAYS_WHO = /(?:@|\d[:.h]\d\d).{0,200}[:：]$/
+/** An earlier mail may begin with the names of its sender, date, recipients and subject. */
+const HEADER_LINES = 5
+const MIN_HEADERS = 3
+const BREAKS_LINE =
+  /^(?:address|article|blockquote|br|center|d[dlt]|div|h[1-6r]|li|[ou]l|p|pre|section|t(?:able|[dhr]))$/i
+
+/** A line of a mail, or a whole quote. */
+interface Piece {
+  start: Node
+  text: string
+  kind: 'line' | 'quote' | 'rest'
 }
 
 /**
- * The elements that hold the quoted history at the end of a reply. There are none when the sender
- * wrote nothing above the quote or something below it: then the quote is part of what they say.
+ * Marks the earlier mails at the end of a reply, which a frame can fold. Returns whether there are any: when the sender
+ * wrote nothing above a quote or something below it, it is part of what they say.
  */
-function findQuotedHistory(body: HTMLElement): HTMLElement[] {
-  const outermost = new Set<Node>(
-    [...body.querySelectorAll(HISTORY_START)].filter(
-      element => !element.parentElement?.closest(HISTORY_START),
-    ),
-  )
-  for (const start of [...outermost].slice(0, MAX_CANDIDATES) as HTMLElement[]) {
-    const rest = nodesAfter(start, body)
-    if (!start.matches(REST_IS_HISTORY) && rest.some(node => !outermost.has(node) && hasContent(node)))
-      continue
-    if (hasAnswersInside(start)) continue
-    if (!hasTextBefore(start, body)) return []
-    const elements = rest.filter(node => node.nodeType === Node.ELEMENT_NODE) as HTMLElement[]
-    return [...emptyLinesBefore(start), start, ...elements]
+export function markQuotedHistory(body: HTMLElement, isPlainText: boolean): boolean {
+  const pieces = piecesOf(body, isPlainText ? 'blockquote' : SURE_QUOTE)
+  const first = startOfHistory(pieces)
+  if (first === 0 || first === pieces.length) return false
+  let start = pieces[first]!.start
+  while (start.parentNode !== body && !nodesBefore(start).some(hasContent)) start = start.parentNode!
+  const before = nodesBefore(start)
+  const empty = before.slice(before.findLastIndex(hasContent) + 1)
+  for (const node of [...empty, start, ...nodesAfter(start, body)]) mark(node)
+  return true
+}
+
+function startOfHistory(pieces: readonly Piece[]): number {
+  let first = pieces.findIndex((piece, at) => piece.kind === 'rest' || startsWithHeaders(pieces, at))
+  if (first < 0) first = pieces.length
+  else if (looksLikeForwardDivider(pieces[first - 1]?.text ?? '')) return pieces.length
+  else if (isDivider(pieces[first - 1])) first--
+  while (pieces[first - 1]?.kind === 'quote') first -= 1 + introLength(pieces.slice(0, first - 1))
+  return first
+}
+
+function startsWithHeaders(pieces: readonly Piece[], at: number): boolean {
+  if (!isHeader(pieces[at]!)) return false
+  const headers = pieces.slice(at, at + HEADER_LINES).filter(isHeader)
+  return headers.length >= MIN_HEADERS && headers.some(({ text }) => looksLikeSenderLine(folded(text)))
+}
+
+const folded = (text: string) => removeDiacritics(text.toLowerCase())
+
+function isHeader({ text }: Piece): boolean {
+  const line = folded(text)
+  return looksLikeHeaderLine(line) || looksLikeSenderLine(line)
+}
+
+const isDivider = (piece?: Piece) =>
+  piece !== undefined && (isSeparatorLine(piece.text) || looksLikeOriginalMessageDivider(piece.text))
+
+/** How many lines at the end say whose words come next. Plain text may have broken them in two. */
+function introLength(pieces: readonly Piece[]): number {
+  const [above, last] = [pieces.at(-2), pieces.at(-1)]
+  if (last?.kind !== 'line') return 0
+  if (isIntro(collapseWhitespace(last.text))) return 1
+  const both = collapseWhitespace(`${above?.text} ${last.text}`)
+  return above?.kind === 'line' && looksLikeHistoryIntroTierB(both, folded(both)) ? 2 : 0
+}
+
+const isIntro = (text: string) => SAYS_WHO.test(text) || looksLikeHistoryIntroTierB(text, folded(text))
+
+/** The lines and quotes of a mail, in their order. `quotes` matches what is surely one. */
+function piecesOf(parent: Element, quotes: string): Piece[] {
+  const pieces: Piece[] = []
+  let isInLine = false
+
+  function add(start: Node, kind: Piece['kind'], text = ''): void {
+    pieces.push({ start, text, kind })
+    isInLine = kind === 'line'
   }
-  return []
+
+  function readElement(element: Element): void {
+    const breaksLine = BREAKS_LINE.test(element.localName)
+    if (breaksLine) isInLine = false
+    if (element.matches(quotes)) add(element, 'quote')
+    else if (element.matches(REST_IS_HISTORY)) add(element, 'rest')
+    else if (element.localName === 'blockquote') {
+      const inner = piecesOf(element, quotes)
+      if (introLength(pieces) || introLength(inner.slice(0, 1))) add(element, 'quote')
+      else for (const piece of inner) pieces.push(piece)
+    } else {
+      if (element.localName === 'img' && !isInLine) add(element, 'line')
+      for (const node of element.childNodes) read(node)
+    }
+    if (breaksLine) isInLine = false
+  }
+
+  function read(node: Node): void {
+    if (node.nodeType === Node.ELEMENT_NODE && node.nodeName !== 'STYLE') readElement(node as Element)
+    if (node.nodeType !== Node.TEXT_NODE) return
+    if (isInLine) pieces.at(-1)!.text += node.nodeValue
+    else if (hasContent(node)) add(node, 'line', node.nodeValue!)
+  }
+
+  for (const node of parent.childNodes) read(node)
+  for (const piece of pieces) piece.text = collapseWhitespace(piece.text)
+  return pieces
 }
 
-/** Some programs keep answers between the quoted lines in the element around the whole quote. */
-function hasAnswersInside(start: HTMLElement): boolean {
-  const quote = start.matches('blockquote') ? null : start.querySelector(':scope > blockquote')
-  return (
-    quote !== null &&
-    nodesAfter(quote, start).some(node => node.nodeName !== 'BLOCKQUOTE' && hasContent(node))
-  )
+function mark(node: Node): void {
+  let element = node as HTMLElement
+  if (node.nodeType === Node.TEXT_NODE) {
+    element = node.ownerDocument!.createElement('span')
+    node.parentNode!.replaceChild(element, node)
+    element.append(node)
+  }
+  if (element.dataset) element.dataset.history = ''
 }
 
-function emptyLinesBefore(start: HTMLElement): HTMLElement[] {
-  const breaks: HTMLElement[] = []
-  let node = start.previousSibling
-  for (; node && !hasContent(node); node = node.previousSibling)
-    if (node.nodeName === 'BR') breaks.push(node as HTMLElement)
-  return breaks
+function nodesBefore(node: Node): Node[] {
+  const siblings = [...node.parentNode!.childNodes]
+  return siblings.slice(0, siblings.indexOf(node as ChildNode))
 }
 
 function nodesAfter(start: Node, body: Node): Node[] {
@@ -87,11 +162,4 @@ function hasContent(node: Node): boolean {
   return Boolean(
     node.textContent?.trim() || node.nodeName === 'IMG' || (node as Element).querySelector?.('img'),
   )
-}
-
-function hasTextBefore(start: HTMLElement, body: HTMLElement): boolean {
-  const range = body.ownerDocument.createRange()
-  range.setStart(body, 0)
-  range.setEndBefore(start)
-  return range.toString().trim() !== ''
 }

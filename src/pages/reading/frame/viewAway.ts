@@ -69,7 +69,8 @@ export function viewAway(frame: HTMLIFrameElement, tell: Tell) {
       const beyond = y === null ? 0 : Math.min(0, y - top) + Math.max(0, y - bottom)
       if (beyond) scrolling = window.setInterval(() => selectOn(beyond / 4), 16)
     },
-    background: (color: string) => tell('background', COLOR.test(color) ? String(color) : 'transparent'),
+    background: (color: string | null) =>
+      tell('background', color === null || COLOR.test(color) ? color : 'transparent'),
     hasHistory: (hasHistory: boolean) => tell('hasHistory', hasHistory === true),
     hoverLink: (link: Link | null) => tell('hoverLink', checkedLink(link)),
     openLink: (link: Link) => tell('openLink', checkedLink(link)!),

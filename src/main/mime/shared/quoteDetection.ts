@@ -13,6 +13,7 @@ import {
   NOTES_FORWARD_RE,
   ORIGINAL_MESSAGE_PHRASE_RE,
   RESPONSE_VERB_RE,
+  SENDER_LABELS_PATTERN,
   WRITE_VERB_NONASCII_RE,
   WRITE_VERB_RE,
   WRITE_VERB_RE_STRONG,
@@ -31,6 +32,7 @@ const MONTH_REACH = 20
 
 const NUMERIC_DATE_OR_TIME = /\d\s*[./-]\s*\d|\b\d{1,2}:\d{2}\b/
 const HEADER_LINE = new RegExp(`^(${HEADER_LABELS_PATTERN})\\s*[:：](.*)`, 'is')
+const SENDER_LINE = new RegExp(`^${SENDER_LABELS_PATTERN}\\s*[:：]`)
 const LEADING_DECORATION = /[^\s>*_=\-–—]/
 const TRAILING_DECORATION = /[\s*_=:：\-–—]/
 
@@ -89,6 +91,9 @@ export function looksLikeHeaderLine(ascii: string): boolean {
   if (value.trim().length < 3) return false
   return label.length > 2 || value.includes('@') || hasDateLikeFragment(value)
 }
+
+/** The line that names the sender of an earlier mail. */
+export const looksLikeSenderLine = (ascii: string): boolean => SENDER_LINE.test(ascii)
 
 /** The line's words without the dashes and stars around them, as written and without accents. */
 function dividerWords(line: string): string[] {

@@ -49,6 +49,10 @@ export const HEADER_LABELS_PATTERN = anyOf(
   'от|дата|тема|до|копие|від|кому|копія|件名|差出人|送信者|受信者|发件人|收件人|发送时间|发送日期|回复至',
 )
 
+export const SENDER_LABELS_PATTERN = anyOf(
+  'from|von|de|de la|da|van|od|fra|fran|lahettaja|felado|kimden|gonderen|от|від|发件人|寄件者|差出人|送信者',
+)
+
 export const DIVIDER_PHRASE_RE = new RegExp(
   anyOf(
     "forwarded message|original message|message d'origine|message dorig|message transfere|message transféré",
