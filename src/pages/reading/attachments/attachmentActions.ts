@@ -21,6 +21,12 @@ const ICONS: [RegExp, IconNode][] = [
   [/^text\/|pdf|word|document/, FileText],
 ]
 
+/** "PDF" for "application/pdf". */
+export function fileType({ filename, mime_type }: { filename: string; mime_type: string | null }): string {
+  const [, extension] = /\.(?!\d+$)(\w{1,5})$/.exec(filename) ?? []
+  return (extension ?? mime_type?.split('/').at(-1) ?? '').toUpperCase()
+}
+
 export function fileIcon(mimeType: string | null): IconNode {
   return ICONS.find(([pattern]) => pattern.test(mimeType ?? ''))?.[1] ?? File
 }
