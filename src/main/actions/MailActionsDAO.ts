@@ -78,7 +78,8 @@ async function moveToRole(
     announce: announceExceptSender(event),
   }
   const { items, readMovedAlong } = asWholeMessages(mails.items)
-  const { ok, failedPids = [], ...others } = await move(items, options)
+  const { ok, refusal, failedPids = [], ...others } = await move(items, options)
+  if (refusal) return { ok: false, refusal }
   const lists = { failedPids: [...mails.refusedPids, ...failedPids], ...others, ...readMovedAlong() }
   const named = Object.entries(lists).filter(([, list]) => list?.length)
   const isMoved = ok && mails.refusedPids.length === 0

@@ -43,13 +43,20 @@ export interface RoleMoveOutcome extends StayedMails {
   ok: boolean
   /** Marked read on the way, and still read. */
   markedSeenPids?: number[]
+  refusal?: MoveOutcome['refusal']
 }
 
 /** The bare boolean when no mail has to be named. */
 export type RoleMoveAnswer = boolean | (RoleMoveOutcome & MovedAlong)
 
 export type MoveRefusalReason =
-  'target-sign-in' | 'target-reconnect' | 'target-bridge' | 'target-missing' | 'source-local'
+  | 'target-sign-in'
+  | 'target-reconnect'
+  | 'target-bridge'
+  | 'target-missing'
+  | 'source-local'
+  | 'no-archive'
+  | 'no-junk'
 
 export interface MoveOutcome extends StayedMails, MovedAlong {
   /** At least one mail moved, or none had to. */

@@ -1,11 +1,13 @@
+import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { readSetting } from '#main/foundation/settings.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { ensureRoleFolder } from '#main/localCopy/folders/expectedFolder.ts'
 import { findBySpecialUse } from '#main/localCopy/folders/MailboxDAO.ts'
 import type { MailPlace, MoveItem } from '#main/localCopy/mails/mailPlaces.ts'
 import { isIn, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { isForbidden } from '#main/queue/refusalNotice.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import type { RoleMoveOutcome } from '../channels.ts'
+import type { MoveRefusalReason, RoleMoveOutcome } from '../channels.ts'
 import { deleteMails } from '../delete/deleteMails.ts'
 import { pushJunkVerdict } from '../junk/JunkFlagOps.ts'
 import type { JunkFlagMode } from '../junk/JunkVerdictMemory.ts'
@@ -32,6 +34,7 @@ interface Role {
   label: string
   actionType: RoleMoveAction
   resolveTarget(accountId: number): RoleTarget | undefined | Promise<RoleTarget | undefined>
+  withoutFolder?: MoveRefusalReason
   junkFlagMode?: JunkFlagMode
 }
 
@@ -52,12 +55,14 @@ export const moveMessagesToArchiveMailbox = roleMove({
   label: 'moveMessagesToArchiveMailbox',
   actionType: 'move_to_archive',
   resolveTarget: accountId => resolveArchiveTarget(accountId),
+  withoutFolder: 'no-archive',
 })
 
 export const moveMessagesToJunkMailbox = roleMove({
   label: 'moveMessagesToJunkMailbox',
   actionType: 'move_to_junk',
   resolveTarget: accountId => findBySpecialUse(accountId, 'junk'),
+  withoutFolder: 'no-junk',
   junkFlagMode: 'mark',
 })
 
@@ -82,7 +87,9 @@ function roleMove(role: Role): RoleMove {
     const target = await role.resolveTarget(accountId)
     if (!target) {
       console.error(`${role.label}: no such folder in account ${accountId}`)
-      return noneMoved(items)
+      const { withoutFolder: reason } = role
+      const accountName = accountDisplayName(findById(accountId) ?? {})
+      return { ...noneMoved(items), refusal: reason && { reason, accountId, accountName } }
     }
     const [kept, going] = partition(items, item => Boolean(target.gmailAllMail) && staysOutOfAllMail(item))
     const folder = { accountId, path: target.path }

@@ -4,6 +4,7 @@ import {
   readScopeRefsByPids,
   type ScopeMailRef,
 } from '#main/actions/bulk/scopeRefs.ts'
+import type { MoveRefusalReason, UnavailableAccount } from '#main/actions/channels.ts'
 import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
 import { copyMailsToLocalFolder } from '#main/actions/copy/localTransfer.ts'
 import { keptInPlaceByArchive } from '#main/actions/move/roleTargets.ts'
@@ -50,12 +51,12 @@ interface Step {
   signal: AbortSignal
 }
 
-const SKIP_REASON_OF_REFUSAL = {
+const SKIP_REASON_OF_REFUSAL: Partial<Record<MoveRefusalReason, UnavailableAccount['reason']>> = {
   'target-sign-in': 'sign-in',
   'target-reconnect': 'reconnect',
   'target-bridge': 'bridge',
   'target-missing': 'missing',
-} as const
+}
 
 const refsOf = (mails: readonly Traveller[]) => mails.map(mail => mail.ref)
 const firstPidsOf = (mails: readonly Traveller[]) => mails.map(mail => mail.firstPid)
@@ -172,12 +173,8 @@ async function relocate(step: Step): Promise<void> {
     )
     if (partial)
       noteLocalTransfer(counters, step.accountId, firstPidsOf(among(sent, partial.keptPids)), partial.skipped)
-    if (refusal && refusal.reason !== 'source-local')
-      noteUnavailable(
-        counters,
-        { ...refusal, reason: SKIP_REASON_OF_REFUSAL[refusal.reason] },
-        firstPidsOf(sent),
-      )
+    const reason = refusal && SKIP_REASON_OF_REFUSAL[refusal.reason]
+    if (reason) noteUnavailable(counters, { ...refusal, reason }, firstPidsOf(sent))
   }
   readBack(sent, target)
 }

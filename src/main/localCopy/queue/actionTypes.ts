@@ -69,7 +69,7 @@ export interface QueuedAction {
   status: 'pending' | 'processing' | 'failed'
   /** The queue's order is `created_at`, then `id`. */
   created_at: number
-  /** When it last failed. */
+  /** When it failed; of a pending one, since when its server refuses it. */
   processed_at: number | null
   attempts: number
   max_attempts: number

@@ -76,7 +76,8 @@ export function endAction(action: QueuedAction, ending: Ending): Promise<void> {
 }
 
 /**
- * Fails the actions behind `action` that name one of the mails, and those behind them for any of theirs. Returns
+ * Ends the actions behind `action` that name one of the mails, and those behind them for any of theirs. They stay as
+ * failed, unless another device has deleted or moved their mails: that leaves nothing for the user to do. Returns
  * what `rollBackEndedMoves` needs. An open check of a snooze stays: it needs no uid. So do marks and tags of mails that
  * another device has moved: they follow them.
  */
@@ -87,6 +88,7 @@ export function cascadeDependencyFailure(
   changes: RowChanges,
 ) {
   const affected = new Set(pids)
+  const ended: number[] = []
   const moves: EndedMove[] = []
   for (const later of readChainBehind(db, action, pids)) {
     const isOpenCheck = later.action_type === SNOOZE_RECONCILIATION_ACTION && later.status === 'failed'
@@ -99,13 +101,14 @@ export function cascadeDependencyFailure(
       continue
     }
     // Another device has these mails elsewhere; the others have their way to go.
-    const ended = reason === PREDECESSOR_RESOLVED && takeOut(later, affected)
-    if (ended) {
-      moves.push({ action: ended, mode: usualRollbackMode(later) })
+    const part = reason === PREDECESSOR_RESOLVED && takeOut(later, affected)
+    if (part) {
+      moves.push({ action: part, mode: usualRollbackMode(later) })
       continue
     }
     for (const pid of named) affected.add(pid)
     failAction(db, later.id, reason)
+    ended.push(later.id)
     // Its mail is put back below, and waits for nothing there.
     const snoozeId = findSnoozeLinkedToAction(db, later.id)
     if (snoozeId && endSnooze(snoozeId)) changes.isSnoozeChanged = true
@@ -117,6 +120,7 @@ export function cascadeDependencyFailure(
   })
   for (const { action } of moves)
     clearReplayUidOverridesOfMails(db, action.id, actionMailPids(action.payload))
+  if (reason === PREDECESSOR_RESOLVED) for (const id of ended) deleteAction(db, id)
   return { moves, handovers }
 }
 

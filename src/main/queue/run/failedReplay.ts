@@ -9,6 +9,7 @@ import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { errorMessage } from '#main/foundation/failures.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
+import { wallAgeMs } from '#main/foundation/wallClock.ts'
 import {
   MAILBOX_SWITCH_DEPENDENCY,
   mailboxSwitchFailure,
@@ -35,6 +36,8 @@ import { MOVE_RESOLVED_EXTERNALLY } from '../snoozeLocation.ts'
 import { syncSince } from './awaitedSyncs.ts'
 import { letMoveGoFirst } from './marksBehindMoves.ts'
 import { convertMoveToReconciliation } from './snoozeReconciliation.ts'
+
+const LONGEST_PUT_OFF_MS = 24 * 60 * 60_000
 
 /**
  * Decides what becomes of a claimed action whose replay failed. Only what the server says about the change itself
@@ -72,8 +75,8 @@ export async function handleConflict(
   const refusal = describeImapRefusal(error)
   if (isMissingMessageError({ responseText: refusal }) && extractUidReplayTargets(action).length === 1)
     return endForMissingMail(action)
-  const message = [errorMessage(error), refusal].filter(Boolean).join(': ')
-  const isPassing = isPassingRefusal(error)
+  const message = refusal || errorMessage(error)
+  const isPassing = isPassingRefusal(error) && !isPutOffForGood(action)
   if (isPassing) giveAttemptBack(action.id)
   if (isPassing || action.attempts < action.max_attempts) return leaveForNextRun(action, message)
   giveUp(action, message)
@@ -131,8 +134,14 @@ export function giveAttemptBack(id: number): void {
   ).run(id)
 }
 
+/** A server that has said "later" for so long means never. */
+const isPutOffForGood = ({ processed_at: since }: QueuedAction) =>
+  since !== null && wallAgeMs(since) > LONGEST_PUT_OFF_MS
+
 function leaveForNextRun({ id }: QueuedAction, message: string): void {
-  prepared(db, `UPDATE pending_actions SET status = 'pending', last_error = ? WHERE id = ?`).run(message, id)
+  const sql = `UPDATE pending_actions SET status = 'pending', last_error = ?, processed_at = ifnull(processed_at, ?)
+    WHERE id = ?`
+  prepared(db, sql).run(message, Date.now(), id)
 }
 
 function giveUp({ id, action_type, attempts }: QueuedAction, message: string): void {

@@ -11,7 +11,14 @@ import { findUnderNewName } from '#main/localCopy/folders/renamedElsewhere.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { applyTagsToMails } from '#main/tags/changes/userTagChanges.ts'
 import { scheduleSnoozes } from '#main/triage/snooze/scheduleSnooze.ts'
-import { accountWithMails, ask, moveTo, selection, subjectsOf } from '#test/mailWorldActions.ts'
+import {
+  accountWithMails,
+  ask,
+  moveTo,
+  queuedActions,
+  selection,
+  subjectsOf,
+} from '#test/mailWorldActions.ts'
 import { startMailWorld, type TestAccount, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue, newTag, tagsOf, whileOffline } from '#test/tagging.ts'
 import { discardAction } from '../endings/retryAndDiscard.ts'
@@ -490,4 +497,21 @@ test('a mail that two accounts on one mailbox have both moved offline gets one c
   })
   await drainQueue()
   assert.equal(subjectsOf(await account.onServer('Archive')), 'a b c')
+})
+
+test('what was done offline to a mail that another device has deleted leaves nothing in the outbox', async () => {
+  const account = await accountWithMails(world, 'gone')
+  await whileOffline(async () => {
+    await moveTo(selection(account, 'INBOX'), account.id, 'Archive')
+    await moveTo(selection(account, 'Archive'), account.id, 'Junk')
+    await writeReadState(selection(account, 'Junk')[0], true)
+    await moveTo(selection(account, 'Junk'), account.id, 'Trash')
+  })
+  await elsewhere(account, 'gone', null)
+  await drainQueue()
+  await account.sync()
+  assert.deepEqual(
+    [queuedActions(account), ...['INBOX', 'Archive', 'Junk', 'Trash'].map(path => account.rows(path))],
+    [[], [], [], [], []],
+  )
 })

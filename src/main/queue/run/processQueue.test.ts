@@ -60,7 +60,7 @@ test('a refused move fails at its fifth try and holds up only its own mail, unti
   queueMove([b], 'Trash')
   account.proxy.onCommand(/UID MOVE 1 "?Archive/, { refuse: 'NO [NOPERM] Permission denied' })
 
-  assert.deepEqual(await drainQueue(), ['MOVE to Archive failed for uids 1: [NOPERM] Permission denied'])
+  assert.deepEqual(await drainQueue(), ['[NOPERM] Permission denied'])
   assert.equal(readAction(db, refused)?.attempts, 5)
   assert.deepEqual(await account.onServer(), ['INBOX/a', 'Trash/b'])
 
@@ -71,7 +71,7 @@ test('a refused move fails at its fifth try and holds up only its own mail, unti
   await account.assertRowsAgree()
 })
 
-test('a change that an overloaded server wants later waits for it, however often', async () => {
+test('a change that an overloaded server wants later waits for it, however often, but not for ever', async context => {
   const account = await newAccount()
   const id = queueMove([await account.receive('a')], 'Archive')
   for (const words of ['Request is throttled. Suggested Backoff Time: 10', '[UNAVAILABLE] Backend is down']) {
@@ -82,6 +82,15 @@ test('a change that an overloaded server wants later waits for it, however often
     assert.deepEqual([action?.status, action?.attempts], ['pending', 0])
     assert.ok(action?.last_error?.includes(words))
   }
+  const clock = context.mock.method(
+    Date,
+    'now',
+    () => performance.timeOrigin + performance.now() + 25 * 3_600_000,
+  )
+  for (let run = 0; run < 6; run++) await processQueue()
+  assert.equal(readAction(db, id)?.status, 'failed')
+  clock.mock.restore()
+  retryAction(id)
   account.proxy.clear()
   assert.deepEqual(await drainQueue(), [])
   assert.deepEqual(await account.onServer(), ['Archive/a'])

@@ -11,6 +11,8 @@ export const MOVE_REFUSAL_MESSAGE_KEYS = {
   'target-bridge': 'mailActions.toasts.moveRefusedBridge',
   'target-missing': 'mailActions.toasts.moveRefusedMissingTarget',
   'source-local': 'mailActions.toasts.moveRefusedLocalSource',
+  'no-archive': 'mailActions.toasts.moveRefusedNoArchive',
+  'no-junk': 'mailActions.toasts.moveRefusedNoJunk',
 } as const satisfies Record<MoveRefusalReason, MessageKey>
 
 /** The translator of the main process or of a page. */

@@ -51,6 +51,17 @@ const ADVICE: [RegExp, MessageKey][] = [
   [/\[(NOPERM|READ-ONLY)\]|\(read-only folder\)/, 'outboxPanel.changes.readOnly'],
 ]
 
+/** What the queue itself notes, in the user's language. The server's own words stay as they are. */
+const REASONS: [RegExp, MessageKey][] = [
+  [/^uidvalidity:switch|another mailbox$/, 'outboxPanel.changes.why.otherMailbox'],
+  [/^uidvalidity:|renumbered/, 'outboxPanel.changes.why.renumbered'],
+  [/^dependency: predecessor/, 'outboxPanel.changes.why.discardedBefore'],
+  [/^dependency: (account removed|move target)/, 'outboxPanel.changes.why.accountGone'],
+  [/^migration:/, 'outboxPanel.changes.why.incomplete'],
+  [/^The mails are no longer in their folder/, 'outboxPanel.changes.why.notFound'],
+  [/^replay timeout|^mailbox busy/, 'outboxPanel.changes.why.tooSlow'],
+]
+
 /** The end of a move between folders: its mails are in the target, and one copy of each is still in the source. */
 export function isCleanUpOfMove({ action_type, payload }: QueueItem): boolean {
   return action_type === 'delete' && Array.isArray(payload.mailPids) && payload.mailPids.length === 0
@@ -91,8 +102,10 @@ export function silenceOf(accountIds: readonly number[]): string | undefined {
 }
 
 function problemOf(change: QueueItem): string | undefined {
-  const { status, last_error: error } = change
-  if (isNonRetryableError(error)) return t('outboxPanel.changes.cannotRun', { error: String(error) })
+  const { status, last_error: noted } = change
+  const reason = REASONS.find(([pattern]) => pattern.test(noted ?? ''))?.[1]
+  const error = reason ? t(reason) : noted
+  if (isNonRetryableError(noted)) return t('outboxPanel.changes.cannotRun', { error: String(error) })
   const { problems } = useMailAccounts()
   const signedOut = accountsOf(change).find(id => problems.value.has(id))
   if (signedOut)
