@@ -197,10 +197,20 @@ test('where the server takes no keywords the tag stays on this device, and the u
   permitOnly(account, '\\Flagged')
   const pid = await synced()
   await setTag(newTag('Here'), true, pid)
-  assert.match(world.sent('show-toast').at(-1)!.message, /only on this device/)
+  const told = world.sent('show-toast')
+  assert.partialDeepStrictEqual(told.at(-1), { type: 'info' })
+  assert.match(told.at(-1)!.message, /stay on this device/)
+  await setTag(newTag('Here, too'), true, pid)
+  assert.equal(world.sent('show-toast').length, told.length)
   assert.equal(await markRedirectedKeywordOnServer(pid), 'not-permitted')
   await account.sync()
-  assert.deepEqual([await keywordsOnServer(account), tagsOf(pid)], [['', ''], ['Here']])
+  assert.deepEqual(
+    [await keywordsOnServer(account), tagsOf(pid)],
+    [
+      ['', ''],
+      ['Here', 'Here, too'],
+    ],
+  )
 })
 
 test('a tag that its folder could not store stays on a mail that is filed where it could', async () => {
@@ -413,7 +423,7 @@ test('rules and smart folders follow a tag into the one that takes its place, an
     [false, true, false],
   )
   const marks = Object.values(rulesNeedingAttentionNow())
-  assert.deepEqual(marks, Array(2).fill({ reason: 'deleted-tags', labels: ['For ever'] }))
+  assert.deepEqual(marks, Array(3).fill({ reason: 'deleted-tags', labels: ['For ever'] }))
   await showHiddenTag(listHiddenTags(db)[0]!.group)
   assert.equal(tagNameOf(db, keep), 'For ever')
 
@@ -429,7 +439,7 @@ test('leaves the marks of a read receipt and a redirect for other programs', asy
   const pid = await synced()
   assert.deepEqual(
     [await markMdnSentKeywordOnServer(pid), await markRedirectedKeywordOnServer(pid)],
-    [true, 'stored'],
+    ['stored', 'stored'],
   )
   assert.equal(await markRedirectedKeywordOnServer(999_999), 'no-target')
   await account.sync()

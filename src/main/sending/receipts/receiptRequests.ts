@@ -65,7 +65,6 @@ async function sendMdnResponse(
     return { ok: false, refused: 'not-allowed' }
   }
   mdnSendsInFlight.add(pid)
-  let marked: Promise<boolean> | undefined
   try {
     const deliver = await readyToDeliver(request, request.address, mode)
     // Right after a wake-up, this device doesn't know yet what others have done.
@@ -76,23 +75,17 @@ async function sendMdnResponse(
     }
     // Whoever has moved or deleted it on another device may have answered there.
     if (flags === null && mode === 'automatic') return { ok: false, refused: 'not-allowed' }
-    // Others may open the mail in this moment. Only a server that answers is waited for.
-    marked = markMdnSentKeywordOnServer(pid)
-    if (flags) await withTimeout(marked, PATIENCE_MS, () => false)
     await deliver()
   } catch (error) {
     console.error('[MDN] Failed to send read receipt:', error)
     // It may have arrived, and unasked it would leave again each time the mail is opened.
     if (mode === 'automatic' && error instanceof AnswerLostError) markMdnResponseSent(pid)
-    else if (marked) {
-      const unmarked = marked.then(() => markMdnSentKeywordOnServer(pid, false))
-      await withTimeout(unmarked, PATIENCE_MS, () => false)
-    }
     return { ok: false, error: (await explainFailure(error, request.mailAccountId)).text }
   } finally {
     mdnSendsInFlight.delete(pid)
   }
   guarded('[MDN] Could not mark the request as answered:', () => markMdnResponseSent(pid))
+  void markMdnSentKeywordOnServer(pid)
   console.log(`[MDN] Sent read receipt for mail pid=${pid}`)
   return { ok: true }
 }

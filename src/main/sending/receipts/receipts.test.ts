@@ -136,25 +136,16 @@ test('a request that another device has answered is not answered here, also befo
   assert.equal(receiptRequestState(late).action, 'none')
 })
 
-test('other devices know of a receipt before it leaves, but of none that cannot leave', async t => {
+test('other devices know of a receipt once it has left', async t => {
   const { reader, pid } = await readerWhoIsAsked(t)
   const send = () => receiptRequests['send-mdn-response']({} as RequestEvent, pid, 'manual')
   const isMarked = async () => (await reader.onServer('INBOX'))[0]!.flags.has('$MDNSent')
-  const hasBeenMarked = () => reader.proxy.commands.some(command => command.includes('$MDNSent'))
-  for (const [stage, expected] of [
-    ['connect', false],
-    ['data', true],
-  ] as const) {
-    reader.smtp.refuse(stage, 554, 'Not now')
-    assert.ok('error' in (await send()))
-    assert.deepEqual([hasBeenMarked(), await isMarked()], [expected, false], stage)
-    reader.smtp.accept()
-  }
-  reader.line.onAnswer(/^250 .*queued/i, { delay: 2_000 })
-  const sending = send()
-  await until(() => reader.smtp.received.length === 1)
-  assert.ok(await isMarked())
-  assert.deepEqual(await sending, { ok: true })
+  reader.smtp.refuse('data', 554, 'Not now')
+  assert.ok('error' in (await send()))
+  assert.ok(!reader.proxy.commands.some(command => command.includes('$MDNSent')))
+  reader.smtp.accept()
+  assert.deepEqual(await send(), { ok: true })
+  await until(isMarked)
 })
 
 test('a receipt leaves although the incoming server does not answer', async t => {

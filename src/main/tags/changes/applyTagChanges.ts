@@ -27,6 +27,7 @@ import {
   failedResult,
   type MailTagState,
   resultOf,
+  tellOnceThatTagsStayHere,
   toastForLocalFailure,
   toastForMailsWithoutId,
   toastForResult,
@@ -57,7 +58,8 @@ interface Change {
   siblings: TagWrite[]
   /** Holds the named mails only. */
   states: Map<number, MailTagState>
-  keptOnDevice: number
+  /** Accounts with folders that take no keywords. */
+  withoutTags: Set<number>
 }
 
 /**
@@ -127,7 +129,7 @@ async function applyToMails(
     threadScopedPids,
     siblings: siblingWrites(named),
     states: new Map(named.map(write => [write.pid, initialState(write.item)])),
-    keptOnDevice: 0,
+    withoutTags: new Set(),
   }
   pruneTagWrites()
   const endTagWrites = beginTagWrites(
@@ -331,7 +333,7 @@ async function storeOnServers(
     } else if (state === 'success' || state === 'noop') {
       setState(change, write, 'synced')
       const isOnlyHere = outcome?.state === 'noop' && (write.add || outcome.isReadOnly)
-      if (isOnlyHere && change.states.has(write.pid)) change.keptOnDevice++
+      if (isOnlyHere && change.states.has(write.pid)) change.withoutTags.add(write.item.mailAccountId)
     } else if (state === 'not-permitted') {
       setState(change, write, state)
     }
@@ -377,7 +379,10 @@ async function finalize(
       { inPortions: options.inPortions },
     )
   }
-  if (!options.suppressToast) toastForResult(tag.name, result, change.named.length, change.keptOnDevice)
+  if (!options.suppressToast) {
+    toastForResult(tag.name, result, change.named.length)
+    for (const accountId of change.withoutTags) tellOnceThatTagsStayHere(accountId)
+  }
   if (!options.suppressBroadcast) {
     broadcast('refresh-all-mail-data-from-db')
     broadcast('mail-tags-updated')

@@ -1,4 +1,7 @@
+import { readNote, writeNote } from '#main/database/notebook.ts'
+import { accountDisplayName } from '#main/foundation/addresses/accountLabels.ts'
 import { t } from '#main/i18n/mainI18n.ts'
+import { findById } from '#main/localCopy/accounts/MailAccountDAO.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 
 /** How the server side ended for one mail. */
@@ -43,28 +46,31 @@ export function failedResult(pids: Iterable<number>): ApplyTagResult {
   return { ...resultOf(new Map()), serverState: 'failed', failedPids: [...new Set(pids)] }
 }
 
-/**
- * One toast for the most pressing of what did not reach the server. `keptOnDevice` counts the mails in folders that
- * take no keywords: nothing is left to do for them, but the user's other devices will not see the tag.
- */
-export function toastForResult(
-  tag: string,
-  result: ApplyTagResult,
-  total: number,
-  keptOnDevice: number,
-): void {
+/** One toast for the most pressing of what did not reach the server. */
+export function toastForResult(tag: string, result: ApplyTagResult, total: number): void {
   const kinds = [
     ['tagSyncQueued', result.enqueuedPids.length],
     [
       'tagSyncFailed',
       result.failedPids.length || result.notPermittedPids.length || result.notRoutablePids.length,
     ],
-    ['tagSyncLocalOnly', result.localOnlyPids.length + keptOnDevice],
+    ['tagSyncLocalOnly', result.localOnlyPids.length],
   ] as const
   const [kind, count = 0] = kinds.find(([, count]) => count > 0) ?? []
   if (!kind) return
   const message = t(`mailActions.toasts.${kind}${count === 1 ? 'One' : 'Many'}`, { tag, count, total })
-  showToast(kind === 'tagSyncQueued' ? 'info' : 'error', message)
+  showToast(kind === 'tagSyncFailed' ? 'error' : 'info', message)
+}
+
+const TOLD = 'accounts_told_that_tags_stay_here'
+
+/** Nothing is left to do where a server takes no keywords, but the user's other devices will not see the tags. */
+export function tellOnceThatTagsStayHere(accountId: number): void {
+  const told: number[] = JSON.parse(readNote(TOLD) ?? '[]')
+  if (told.includes(accountId)) return
+  writeNote(TOLD, JSON.stringify([...told, accountId]))
+  const account = accountDisplayName(findById(accountId) ?? {})
+  showToast('info', t('mailActions.toasts.onlyHereByServer', { account }))
 }
 
 export function toastForLocalFailure(tag: string, count: number): void {

@@ -27,13 +27,10 @@ interface Mark {
   keyword: string
   logTag: string
   interactive: boolean
-  isSet?: boolean
 }
 
-/** With `isSet` false it is taken off, as the receipt could not leave. */
-export async function markMdnSentKeywordOnServer(pid: number, isSet = true): Promise<boolean> {
-  const mark = { keyword: '$MDNSent', logTag: '[MDN]', interactive: true, isSet }
-  return (await markOnServer(pid, mark)) === 'stored'
+export function markMdnSentKeywordOnServer(pid: number): Promise<MarkOutcome> {
+  return markOnServer(pid, { keyword: '$MDNSent', logTag: '[MDN]', interactive: true })
 }
 
 export function markRedirectedKeywordOnServer(pid: number): Promise<MarkOutcome> {
@@ -80,14 +77,14 @@ function targetOf(pid: number): TagTarget | 'no-target' | 'pending-move' {
   return isMoving ? 'pending-move' : target
 }
 
-async function storeMark(pid: number, { keyword, interactive, isSet = true }: Mark): Promise<MarkOutcome> {
+async function storeMark(pid: number, { keyword, interactive }: Mark): Promise<MarkOutcome> {
   const target = targetOf(pid)
   if (typeof target === 'string') return target
   const { uid, uidValidity, mailAccountId, mailboxPath } = target
   try {
     const outcomes = await withTagClient(mailAccountId, interactive, client =>
       withCheckedUids(client, mailboxPath, [uid], { uidValidity }, () =>
-        storeTagOverRange(client, [uid], keyword, isSet),
+        storeTagOverRange(client, [uid], keyword, true),
       ),
     )
     const state = outcomes?.get(uid)?.state
