@@ -57,8 +57,8 @@ function matchesRule(address: string, { match_type, pattern }: BlockRule): boole
   return MATCHERS.get(match_type)?.(address, pattern.trim().toLowerCase()) ?? false
 }
 
-/** The user's own address that the rule would block; such a rule is refused. */
+/** The user's own address that the rule names; such a rule is refused. One for many addresses only spares his. */
 export function ownAddressMatchedBy({ pattern, match_type }: NewBlockedPattern): string | null {
-  const rule = { pattern: pattern ?? '', match_type: match_type || 'exact' }
-  return [...getAllOwnAddresses()].find(address => rule.pattern.trim() && matchesRule(address, rule)) ?? null
+  const address = normalizeEmail(pattern) ?? ''
+  return (match_type || 'exact') === 'exact' && getAllOwnAddresses().has(address) ? address : null
 }

@@ -9,7 +9,7 @@ import { newsletterEntryOf, recordNewsletterMail } from '#main/intake/kinds/News
 import { askContacts as ask, clearContacts } from '#test/contacts.ts'
 import { openTestDatabase } from '#test/database.ts'
 import { insert, storeAccount, storeMail } from '#test/mail/storedMails.ts'
-import { invalidateBlockedCache, isEmailBlocked } from './blockedCache.ts'
+import { isEmailBlocked } from './blockedCache.ts'
 import type { ContactPageRequest } from './channels.ts'
 import { syncContacts } from './contactSync.ts'
 import { deleteContactsExclusiveToAccount } from './exclusiveContacts.ts'
@@ -179,21 +179,17 @@ test('nobody blocks his own address: not by name, by a rule, or with a contact t
   mail(2, 'a@own.example')
   mail(3, 'me@work.example')
   assert.equal(await ask('contacts:set-blocked', { email: own, blocked: true }), null)
-  for (const rule of [
-    { pattern: 'OWN.example', match_type: 'domain' },
-    { pattern: own },
-    { pattern: 'me@', match_type: 'starts_with' },
-  ]) {
-    assert.equal(await ask('blocked-patterns:own-address', rule), own)
-    assert.equal(await ask('blocked-patterns:add', rule), null)
-  }
+  assert.equal(await ask('blocked-patterns:own-address', { pattern: 'ME@own.example' }), own)
+  assert.equal(await ask('blocked-patterns:add', { pattern: own }), null)
   createContact({ email: 'me@work.example', additional_emails: other(own) })
   await ask('contacts:set-blocked', { email: 'me@work.example', blocked: true })
-  // Such as an earlier version has stored.
-  db.prepare("INSERT INTO blocked_patterns (pattern, match_type) VALUES ('own.example', 'domain')").run()
-  invalidateBlockedCache()
-  assert.deepEqual([own, 'a@own.example', 'me@work.example'].map(isEmailBlocked), [false, true, true])
   assert.deepEqual(flagged(), [3])
+  // A provider's domain, where the user has an address, too.
+  const domain = { pattern: 'OWN.example', match_type: 'domain' } as const
+  assert.equal(await ask('blocked-patterns:own-address', domain), null)
+  assert.ok(await ask('blocked-patterns:add', domain))
+  assert.deepEqual([own, 'a@own.example', 'me@work.example'].map(isEmailBlocked), [false, true, true])
+  assert.deepEqual(flagged(), [2, 3])
   db.prepare('DELETE FROM mail_accounts WHERE id = ?').run(id)
 })
 
