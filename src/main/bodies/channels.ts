@@ -85,6 +85,7 @@ export interface BodyRequests {
 
   'newsletters:list': (filter?: NewsletterFilter) => ListedNewsletter[]
   'newsletters:get': (id: number) => Newsletter | null
+  'newsletters:get-by-mail': (mailPid: number) => Newsletter | null
   'newsletters:stats': () => NewsletterStats
   'newsletters:unsubscribe': (id: number) => UnsubscribeOutcome
   /** Never opens the browser. */

@@ -20,13 +20,6 @@ export function frequencyOf({ first_seen_date, last_seen_date, arrived_count }: 
   return t(`newsletters.frequencies.${FREQUENCIES.find(([days]) => pause <= days)?.[1] ?? 'rarely'}`)
 }
 
-/** Some issues are on their way already. What comes later shows that the sender knows of nothing. */
-const LAST_ISSUES_DAYS = 3
-
-/** Also what was left on a page that the user may never have finished, or by a request that the sender ignores. */
-export const canBeLeft = ({ is_unsubscribed, unsubscribed_at, last_seen_date }: Newsletter): boolean =>
-  !is_unsubscribed || last_seen_date > Number(unsubscribed_at) + LAST_ISSUES_DAYS * DAY_MS
-
 /** In a question about many of them. */
 const NAMED = 10
 

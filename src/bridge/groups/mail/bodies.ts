@@ -17,6 +17,7 @@ export function bodiesBridge({ request, directSubscription }: Calls) {
     newsletterAPI: {
       list: request('newsletters:list'),
       get: request('newsletters:get'),
+      getByMail: request('newsletters:get-by-mail'),
       stats: request('newsletters:stats'),
       unsubscribe: request('newsletters:unsubscribe'),
       unsubscribeBatch: request('newsletters:unsubscribe-batch'),

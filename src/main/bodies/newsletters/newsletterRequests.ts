@@ -109,6 +109,10 @@ function announced<Result extends { success: boolean }>(result: Result): Result 
 export const newsletterRequests = {
   'newsletters:list': (_event, filter) => countPresentMails(listNewsletters(filter)),
   'newsletters:get': (_event, id) => getNewsletter(id),
+  'newsletters:get-by-mail': (_event, mailPid) => {
+    const mail = getUnsubscribeCandidateByPid(Number(mailPid))
+    return mail && findBySenderAndAccount(mail.senderEmail, mail.mailAccountId)
+  },
   'newsletters:stats': () => getStats(),
   'newsletters:mark-unsubscribed': (_event, id) => announced({ success: markUnsubscribed(id) }),
   'newsletters:delete': (_event, id) => announced({ success: deleteNewsletter(id) }),

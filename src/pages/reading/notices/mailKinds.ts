@@ -1,7 +1,8 @@
 import { MailMinus, MailWarning, Trash2 } from 'lucide'
 import { ref } from 'vue'
-import type { UnsubscribeOutcome } from '#main/bodies/channels.ts'
+import type { Newsletter, UnsubscribeOutcome } from '#main/bodies/channels.ts'
 import { hasMailFlag } from '#main/foundation/flags/flagLists.ts'
+import { useQuery } from '#pages/composables/useQuery.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { findAccount } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
@@ -46,19 +47,27 @@ export const deletedMarkNotice: NoticeSource = ({ mail }) => {
   }
 }
 
-export const unsubscribeNotice: NoticeSource = ({ mail }) => {
-  const isDone = ref(false)
+/** Some issues are on their way already. What comes later shows that the sender knows of nothing. */
+const LAST_ISSUES_MS = 3 * 24 * 60 * 60_000
 
-  async function unsubscribe(): Promise<void> {
-    const outcome = await window.newsletterAPI.unsubscribeFromMail(mail.value.pid)
-    isDone.value = outcome.success
-    tellUnsubscribeOutcome(outcome)
-  }
+/** Also what was left on a page that the user may never have finished, or by a request that the sender ignores. */
+export const canBeLeft = ({ is_unsubscribed, unsubscribed_at, last_seen_date }: Newsletter): boolean =>
+  !is_unsubscribed || last_seen_date > Number(unsubscribed_at) + LAST_ISSUES_MS
+
+export const unsubscribeNotice: NoticeSource = ({ mail }) => {
+  const { pid, is_newsletter } = mail.value
+  const { data: newsletter } = useQuery(
+    async () => (is_newsletter ? window.newsletterAPI.getByMail(pid) : null),
+    { staleOn: ['newsletter-updated'] },
+  )
+  const unsubscribe = async () =>
+    tellUnsubscribeOutcome(await window.newsletterAPI.unsubscribeFromMail(mail.value.pid))
 
   return () => {
     // Whether the sender really signed the way out is read from the mail on its server.
     const isLocal = findAccount(mail.value.mail_account_id)?.account_type === 'local'
-    if (isDone.value || isLocal || !mail.value.is_newsletter) return null
+    if (isLocal || !mail.value.is_newsletter || newsletter.value === undefined) return null
+    if (newsletter.value && !canBeLeft(newsletter.value)) return null
     return {
       icon: MailMinus,
       label: t('reading.unsubscribe.label'),
