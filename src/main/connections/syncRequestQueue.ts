@@ -12,6 +12,7 @@ export interface SyncRequestOptions {
   /** Work that the sync must not precede; it may fail. */
   after?: Promise<unknown>
   folders?: readonly string[]
+  isQuiet?: boolean
   settleMs?: number
 }
 
@@ -40,12 +41,12 @@ export class SyncRequestQueue {
     this.#deps = deps
   }
 
-  request({ after, folders, settleMs = SETTLE_MS }: SyncRequestOptions = {}): void {
+  request({ after, folders, isQuiet, settleMs = SETTLE_MS }: SyncRequestOptions = {}): void {
     if (after) {
       const barrier: Promise<unknown> = Promise.allSettled([after]).then(() => this.#barriers.delete(barrier))
       this.#barriers.add(barrier)
     }
-    this.#add({ ask: { folders }, answers: [] })
+    this.#add({ ask: { folders, isQuiet }, answers: [] })
     this.#plan(settleMs)
   }
 
@@ -129,6 +130,7 @@ function mergeAsks(earlier: SyncAsk | undefined, later: SyncAsk): SyncAsk {
   return {
     forceFreshList: asks.some(ask => ask.forceFreshList),
     userRequested: asks.some(ask => ask.userRequested),
+    isQuiet: asks.every(({ folders, isQuiet }) => isQuiet || folders?.length),
     folders: isWhole ? undefined : [...new Set(asks.flatMap(ask => ask.folders ?? []))],
   }
 }

@@ -27,7 +27,7 @@ export function lookElsewhere(accountId: number): void {
     planned.delete(accountId)
     looking.add(accountId)
     invalidateMailboxListCache(accountId)
-    requestAccountSync(accountId, { settleMs: 0 })
+    requestAccountSync(accountId, { settleMs: 0, isQuiet: true })
   }
   setTimeout(look, FILING_MS).unref()
 }

@@ -13,6 +13,8 @@ const IDLE_PAUSE_MS = 500
 const IDLE_ERROR_WAIT_MS = 5_000
 /** When the wait between two failing IDLEs would pass this, the connection is replaced. */
 const IDLE_ERROR_WAIT_LIMIT_MS = 300_000
+/** A connection that ends sooner counts as a failure for the wait before the next one. */
+const LASTING_MS = 60_000
 const LIVE_PROBE_MIN_TIMEOUT_MS = 6_000
 const LIVE_PROBE_MAX_TIMEOUT_MS = 30_000
 
@@ -37,7 +39,7 @@ export interface MonitorRole {
   onFailure(error?: unknown): void
   /** Ends the monitor: nothing dials an account whose sign-in was refused. */
   onSignInRefused(cause: SignInPauseCause, error?: unknown): void
-  /** After so many ends or failures since the last connection that stood, from 0. */
+  /** After so many ends or failures since the last connection that lasted, from 0. */
   reconnectDelayMs(failures: number): number
 }
 
@@ -98,8 +100,10 @@ export class Monitor {
 
   async #run(): Promise<void> {
     for (let failures = 0; !this.hasEnded; failures++) {
+      const startedAt = performance.now()
       if (await this.#connectAndIdle()) {
-        failures = 0
+        // Some lines drop each IDLE, and the server is not to see a sign-in every few seconds.
+        if (performance.now() - startedAt > LASTING_MS) failures = 0
         // A line that breaks may be the first sign of a network that is gone.
         if (!this.hasEnded && networkMonitor.isOnline) void networkMonitor.lookCloser()
       }

@@ -6,6 +6,8 @@ export interface SyncAsk {
   userRequested?: boolean
   /** Only these paths; without any, the whole account. */
   folders?: readonly string[]
+  /** It follows another device, and nobody waits for it. */
+  isQuiet?: boolean
 }
 
 /**
@@ -15,7 +17,7 @@ export interface SyncAsk {
 export type CycleOutcome =
   'synced' | 'failed' | 'unfinished' | 'busy' | 'offline' | 'shutting-down' | 'no-account'
 
-/** A sync of opened folders refreshes the lists without showing itself. */
-export function quietSyncPayload({ folders }: SyncAsk): { quiet?: true } {
-  return folders?.length ? { quiet: true } : {}
+/** A sync of opened folders, too, refreshes the lists without showing itself. */
+export function quietSyncPayload({ folders, isQuiet }: SyncAsk): { quiet?: true } {
+  return folders?.length || isQuiet ? { quiet: true } : {}
 }
