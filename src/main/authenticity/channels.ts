@@ -80,6 +80,8 @@ export interface AuthenticityRequests {
    * done once more: that asks the sender's DNS.
    */
   'dkim:verify': (request: { mail_pid: number; again?: boolean }) => DkimVerificationResult
+  /** Has every mail verified anew when it is next asked for. */
+  'dkim:invalidate-cache': () => { success: boolean; error?: string }
   /** A logo that was fetched when a mail of the brand arrived. */
   'bimi:lookup': (request: { domain: string }) => BimiLookupResult
   'phishing:analyze': (request: { mailPid: number }) => PhishingAnalysisResult

@@ -1,11 +1,11 @@
 import { registerDatabaseUser } from '#main/database/databaseUsers.ts'
 import { dbAsync } from '#main/database/dbWorkerPool.ts'
-import { guarded } from '#main/foundation/failures.ts'
+import { answerOrFailure, guarded } from '#main/foundation/failures.ts'
 import type { Subsystem } from '#main/runtime/requests.ts'
 import { lookupBimiCacheOnly } from './bimi/BimiService.ts'
 import { answerOf, ensureBimiCacheTable } from './bimi/bimiCache.ts'
 import type { AuthenticityRequests } from './channels.ts'
-import { knownDkimResult, verifyDkimAgain } from './dkim/DkimVerifierService.ts'
+import { forgetDkimResults, knownDkimResult, verifyDkimAgain } from './dkim/DkimVerifierService.ts'
 import { ensureDkimDnsCacheTable } from './dkim/dkimKeys.ts'
 import { getLinkOpenVerdict } from './phishing/linkOpenVerdict.ts'
 import { analyzePhishing, shutdownPhishingWorker } from './phishing/PhishingAnalyzerService.ts'
@@ -14,6 +14,11 @@ export const authenticitySubsystem: Subsystem<AuthenticityRequests> = {
   requests: {
     'dkim:verify': (_event, request) =>
       request?.again === true ? verifyDkimAgain(request.mail_pid) : knownDkimResult(request?.mail_pid),
+    'dkim:invalidate-cache': () =>
+      answerOrFailure('[DKIM-Verifier] Cache invalidate error:', async () => {
+        await forgetDkimResults()
+        return { success: true }
+      }),
     'bimi:lookup': (_event, request) => {
       if (typeof request?.domain !== 'string' || !request.domain) return answerOf({ status: 'error' })
       return lookupBimiCacheOnly(request.domain)

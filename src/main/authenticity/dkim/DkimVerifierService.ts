@@ -84,6 +84,13 @@ export async function verifyDkimAgain(pid: number): Promise<DkimVerificationResu
   return isOpen(result) ? knownDkimResult(pid) : result
 }
 
+export async function forgetDkimResults(): Promise<void> {
+  await dbAsync.run(
+    'UPDATE mails SET dkim_client_checked = 0, dkim_client_result = NULL, dkim_client_detail = NULL WHERE dkim_client_checked = 1',
+  )
+  clearDkimDnsCache()
+}
+
 function isStale(result: DkimVerificationResult): boolean {
   return isOutdated(result) || (isOpen(result) && wallAgeMs(result.checkedAt) > CACHE_TTL_MS.error)
 }

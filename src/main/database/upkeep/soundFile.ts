@@ -3,9 +3,11 @@ import { once } from 'node:events'
 import { workerEntry } from '#platform/workerEntry.ts'
 import type { IntegrityCheckTarget, IntegrityReport } from './integrityCheckProcess.ts'
 
-/** Reads a database file from end to end, in a process of its own. */
+/** Reads a database file from end to end, in a process of its own. Throws when that ends before it has an answer. */
 export async function isDatabaseFileSound(path: string, key: string | null): Promise<boolean> {
-  return (await reportOn(path, key))?.ok === true
+  const report = await reportOn(path, key)
+  if (!report) throw new Error('The check of the database was cut short.')
+  return report.ok
 }
 
 /** False also where the check could not be made. */

@@ -49,6 +49,7 @@ const ANSWERED = [
   'autodiscover:discover',
   'mail-account:setup-match',
   'test-imap-connection',
+  'test-imap-connection-verbose',
   'test-smtp-connection',
   'mail-account:save-from-setup',
   'trigger-new-account-sync',

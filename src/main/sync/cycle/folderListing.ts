@@ -99,6 +99,9 @@ function shouldSkipMailbox(folder: ListResponse, hasLabels: boolean): boolean {
 /** Writes only what differs: most listings are the same as the last. Returns the paths that are new. */
 function storeFolderRows(accountId: number, folders: ListResponse[]): Set<string> {
   const stored = new Map(findAllForMailAccount(accountId).map(mailbox => [mailbox.path, mailbox]))
+  const givenByHand = new Set(
+    [...stored.values()].filter(isGivenByHand).map(({ specialUse }) => folderRoleOf(specialUse)),
+  )
   const changed = folders
     .map(
       (folder, orderNumber): FolderRecord => ({
@@ -112,7 +115,7 @@ function storeFolderRows(accountId: number, folders: ListResponse[]): Set<string
         orderNumber,
       }),
     )
-    .filter(folder => !isStoredAs(folder, stored.get(folder.path)))
+    .filter(folder => !isStoredAs(folder, stored.get(folder.path), givenByHand))
   // One commit: a first listing may name hundreds.
   db.transaction(() => {
     for (const folder of changed) saveListedFolder(folder, accountId, { serverConfirmed: true })
@@ -123,7 +126,14 @@ function storeFolderRows(accountId: number, folders: ListResponse[]): Set<string
   return added
 }
 
-function isStoredAs(folder: FolderRecord, stored: Mailbox | undefined): boolean {
+const isGivenByHand = (folder: Mailbox) => folder.special_use_override === 1
+
+/** `givenByHand`: the roles that the user has chosen a folder for, and which no listing gives to another. */
+function isStoredAs(
+  folder: FolderRecord,
+  stored: Mailbox | undefined,
+  givenByHand: ReadonlySet<string>,
+): boolean {
   if (stored?.server_confirmed !== 1) return false
   // Whether a folder is marked as having news says nothing about the folder itself.
   const flagsOf = ({ flags = [] }: FolderRecord) =>
@@ -132,12 +142,13 @@ function isStoredAs(folder: FolderRecord, stored: Mailbox | undefined): boolean 
       .filter(flag => !flag.endsWith('marked'))
       .sort()
       .join()
+  const role = folderRoleOf(folder.specialUse)
   return (
     stored.name === folder.name &&
     stored.delimiter === folder.delimiter &&
     stored.orderNumber === folder.orderNumber &&
     flagsOf(stored) === flagsOf(folder) &&
-    (stored.special_use_override === 1 || folderRoleOf(stored.specialUse) === folderRoleOf(folder.specialUse))
+    (isGivenByHand(stored) || folderRoleOf(stored.specialUse) === (givenByHand.has(role) ? '' : role))
   )
 }
 
@@ -220,7 +231,7 @@ export async function pruneVanishedFolders(
   }
   const removed = await removeLocalMailboxes(accountId, gone, 'that the server no longer lists')
   // A role that the user had given to one of them goes back to the folder that has it on the server.
-  if (gone.some(folder => folder.special_use_override === 1)) storeFolderRows(accountId, synced)
+  if (gone.some(isGivenByHand)) storeFolderRows(accountId, synced)
   const standIns = plan.keptUnconfirmed.filter(isStandIn).filter(({ id }) => deleteEmptyFolder(id))
   if (standIns.length > 0) broadcast('refresh-all-mail-data-from-db')
   // Something still needs the others. The next sync comes back to them, which takes a fresh list.

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, shallowRef } from 'vue'
+import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { accountNoticeLabel } from '#main/foundation/addresses/accountLabels.ts'
 import type { SyncFrame, SyncProgress, SyncStage } from '#main/sync/channels.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
@@ -41,6 +41,10 @@ export function followSync(): void {
   useEvent('imap-sync-reset', () => {
     showSyncing(new Set())
     accountSyncFailure.value = new Map()
+  })
+  watch(useMailAccounts().accounts, accounts => {
+    const removed = new Set(accountSyncFailure.value.keys()).difference(new Set(accounts.map(({ id }) => id)))
+    for (const id of removed) clearAccountSyncFailure(id)
   })
   onScopeDispose(() => clearTimeout(watchdog))
 }
