@@ -84,7 +84,6 @@ export function calmAnswers(accounts: AccountRecord[]): Answers {
     'get-list-body-states-for-pids': () => [],
     'prefetch-attachments-to-cache': () => 0,
     'mails:missing-pids': () => [],
-    'note-undo-of-move': () => {},
     'mail:folder-opened': () => 0,
     'outbox:count': () => ({ pending: 0, failed: 0 }),
     'outbox:list': () => [],

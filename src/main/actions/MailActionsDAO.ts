@@ -28,7 +28,6 @@ import {
   moveMessagesToTrashMailbox,
 } from './move/roleMoves.ts'
 import { moveMessagesToMailboxWithOutcome } from './move/selectionMove.ts'
-import { noteUndoOfMove } from './move/undoneMoves.ts'
 import { asWholeMessages } from './move/wholeMessages.ts'
 import { ownFolderSelection } from './ownFolderGuard.ts'
 
@@ -136,8 +135,6 @@ export const mailActionRequests: Subsystem<ActionRequests>['requests'] = {
     moveToRole('moveMessagesToJunkMailbox', moveMessagesToJunkMailbox, ...args),
   'move-messages-to-inbox-mailbox': (...args) =>
     moveToRole('moveMessagesToInboxMailbox', moveMessagesToInboxMailbox, ...args),
-
-  'note-undo-of-move': (_event, pids) => noteUndoOfMove(pids),
 
   'move-messages-to-mailbox': async (
     event,

@@ -158,8 +158,6 @@ export interface ActionRequests {
     toPath: string,
     history?: PageHistory,
   ) => boolean | MoveOutcome
-  /** Before the undo of a move that may still run. */
-  'note-undo-of-move': (pids: number[]) => void
   /** The target is a folder's id, or the account's id for its first folder. */
   'copy-mails-to-local-folder': (
     pids: number[],

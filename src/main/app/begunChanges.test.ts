@@ -13,7 +13,6 @@ import { beginTeardown } from '#main/runtime/exitState.ts'
 import { scheduleSnooze } from '#main/triage/snooze/scheduleSnooze.ts'
 import { unsnoozeMany } from '#main/triage/snooze/wakeUp.ts'
 import { appEvents } from '#platform/browser/appState.ts'
-import { ask, moveTo, selection } from '#test/mailWorldActions.ts'
 import { startMailWorld, testMail, until } from '#test/syncedAccount.ts'
 import { drainQueue } from '#test/tagging.ts'
 import { finishChangesOfLastRun } from './begunChanges.ts'
@@ -92,42 +91,6 @@ test('a job over a view and a move into Local Folders outlive a start without a 
   assert.equal((await account.onServer('Archive')).length, 2)
   assert.deepEqual([readPlaces([kept!])[0]?.path, await account.onServer('INBOX')], ['Kept', []])
   assert.deepEqual(begun(), [])
-})
-
-test('a move that the user was undoing when the app ended is undone by the next start, and forgotten otherwise', async () => {
-  const account = await world.addAccount()
-  for (const _ of [1, 2]) await account.append('INBOX', testMail())
-  await account.sync()
-  for (const isCutOff of [false, true]) {
-    const pids = pidsOf(account.rows('INBOX'))
-    if (isCutOff)
-      db.exec('CREATE TEMP TRIGGER crash BEFORE DELETE ON begun_changes BEGIN SELECT raise(IGNORE); END')
-    account.proxy.onCommand(/ MOVE /, { delay: 500 }, 1)
-    const moved = moveTo(selection(account, 'INBOX'), account.id, 'Archive')
-    await until(() => begun().length === 1)
-    await ask('note-undo-of-move', pids)
-    await until(() => begun().length === 2)
-    await moved
-    assert.equal((await account.onServer('Archive')).length, 2)
-    db.exec('DROP TRIGGER IF EXISTS crash')
-    if (isCutOff) await finishChangesOfLastRun()
-    else await moveTo(selection(account, 'Archive'), account.id, 'INBOX')
-    assert.equal((await account.onServer('INBOX')).length, 2)
-    await until(() => begun().length === 0)
-  }
-})
-
-test('the undo of a move that the server refuses leaves nothing to the next start', async () => {
-  const account = await world.addAccount()
-  for (const _ of [1, 2]) await account.append('INBOX', testMail())
-  await account.sync()
-  account.proxy.onCommand(/ STORE /, { delay: 500 }, 1)
-  account.proxy.onCommand(/ MOVE /, { refuse: 'NO [OVERQUOTA] Quota exceeded' }, 1)
-  const moved = ask('move-messages-to-archive-mailbox', ...selection(account, 'INBOX'), true)
-  await until(() => begun().length === 1)
-  await ask('note-undo-of-move', pidsOf(account.rows('INBOX')))
-  await moved
-  await until(() => begun().length === 0)
 })
 
 test('blocked mail of an account without Junk reaches Trash after a crash, though a rule has some of it in hand', async t => {

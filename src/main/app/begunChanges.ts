@@ -13,7 +13,6 @@ import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts
 import { refreshMailboxCounters } from '#main/localCopy/folders/mailboxCounters.ts'
 import { pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { finishBegunChanges } from '#main/queue/begunChanges.ts'
-import { deleteInNewPlaces } from '#main/queue/copiedSources.ts'
 import { finishRowsOf, interruptedRowsFinished } from '#main/queue/run/processQueue.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
 import { deleteTags, mergeTags } from '#main/tags/catalogue/tagDeletion.ts'
@@ -59,10 +58,6 @@ export async function finishChangesOfLastRun(): Promise<void> {
       await scheduleSnoozes({ mailPids, ...details })
     },
     wake: ({ snoozeIds, markUnread }) => unsnoozeMany(snoozeIds, markUnread),
-    async movedSources(request) {
-      await online()
-      await deleteInNewPlaces(request)
-    },
   })
   await folders
 }

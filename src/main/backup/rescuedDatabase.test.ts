@@ -48,22 +48,11 @@ test('mails and texts that a damaged database has lost come again from their ser
     UNION ALL SELECT pageno FROM (${TEXT_ENDS} LIMIT 1)`)
   makeUpForLostRows()
 
-  const left = account.rows('INBOX')
-  assert.ok(left.length < 20 && left.some(row => !row.mail_body))
+  assert.ok(account.rows('INBOX').length < 20)
   await account.sync()
   await assertSameAsServer(account, 'INBOX')
   const texts = account.rows('INBOX').map(row => /word|Short/.exec(row.mail_body)?.[0])
   assert.deepEqual(texts.sort(), [...Array(10).fill('Short'), ...Array(10).fill('word')])
-})
-
-test('a draft that has lost its text does not take the place of the one on the server', async () => {
-  const insert = db.prepare(`
-    INSERT INTO mails (mail_account_id, mailbox_id, uid, flags, subject, mail_body) VALUES (1, '1-Drafts', ?, '["draft"]', ?, ?)`)
-  insert.run(7, 'On the server', LONG_TEXT)
-  insert.run(null, 'Only here', LONG_TEXT)
-  await openAfterDamage(`SELECT pageno FROM (${TEXT_ENDS} LIMIT 2)`)
-  const drafts = db.prepare("SELECT subject, mail_body FROM mails WHERE mailbox_id = '1-Drafts'").raw().all()
-  assert.deepEqual(drafts, [['Only here', null]])
 })
 
 test('files and pictures that a damaged database has lost come again, and no draft goes up without them', async () => {

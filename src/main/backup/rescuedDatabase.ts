@@ -21,10 +21,10 @@ const KEPT_MS = 7 * 24 * 3_600_000
 /** In the rescued database until the user has heard of it. */
 const NOTICE_DUE = 'rescued_database_notice'
 
-/** The server has them whole; those here would go up without their text, files or pictures. */
-const CUT_DRAFTS = ['m.mail_body IS NULL', `(${LOST_PARTS}) AND NOT ${IS_ONLY_HERE}`].map(
-  isCut => `SELECT pid FROM mails AS m WHERE uid IS NOT NULL AND flags LIKE '%draft%' AND ${isCut}`,
-)
+/** The server has them whole; those here would go up without their files or pictures. */
+const CUT_DRAFTS = `
+  SELECT pid FROM mails AS m
+  WHERE uid IS NOT NULL AND flags LIKE '%draft%' AND (${LOST_PARTS}) AND NOT ${IS_ONLY_HERE}`
 
 /** Only those on this computer have no sign-in. */
 const LOST_ACCOUNTS = `
@@ -49,10 +49,9 @@ export function rescueDatabase(path: string, key: string | null): Promise<boolea
     // Very old ones lack it, and those whose schema is damaged may.
     conn.exec('CREATE TABLE IF NOT EXISTS tag_keyword_meta (key TEXT PRIMARY KEY, value TEXT)')
     writeNote(NOTICE_DUE, '1', conn)
-    for (const drafts of CUT_DRAFTS)
-      guarded('[DB] the schema is too old to tell which drafts are cut:', () =>
-        conn.exec(deleteMailsSql(drafts)),
-      )
+    guarded('[DB] the schema is too old to tell which drafts are cut:', () =>
+      conn.exec(deleteMailsSql(CUT_DRAFTS)),
+    )
     expectNewerFiles(0, conn)
     if (path === getDatabasePath()) keepDamagedFile(path)
   })

@@ -10,9 +10,6 @@ export function getDatabasePath(): string {
 /** Where a rewritten database is made ready before it takes the file's place. */
 export const rewrittenCopyOf = (path: string): string => `${path}-rewritten`
 
-/** What a bad disk gives of a file, while that is rescued. */
-export const readablePartOf = (path: string): string => `${path}-readable`
-
 /** What a rescue has replaced. It stays for a while, as more may be got out of it by other means. */
 export const damagedFileOf = (path: string): string => `${path}-damaged`
 
@@ -61,8 +58,6 @@ export function removeFile(path: string): boolean {
 
 /** What a rewrite or a rescue that was interrupted leaves. */
 export function removeRewrittenCopies(path: string): void {
-  for (const copy of [rewrittenCopyOf(path), readablePartOf(path)]) {
-    removeFile(copy)
-    removeCompanionFiles(copy)
-  }
+  removeFile(rewrittenCopyOf(path))
+  removeCompanionFiles(rewrittenCopyOf(path))
 }

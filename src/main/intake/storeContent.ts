@@ -26,7 +26,8 @@ import {
   readMissingBody,
 } from './pipeline/prepareMailWrite.ts'
 import { createReactionThreadEvent } from './pipeline/reactions.ts'
-import { buildContentPayload, findRowOfMail } from './pipeline/writePreparedMail.ts'
+import { findRowOfMail } from './pipeline/rowOfMail.ts'
+import { buildContentPayload } from './pipeline/writePreparedMail.ts'
 
 /** Only a row that nothing has claimed is marked, so a stored verdict is never reset. */
 const UNCLAIMED_ROW =
@@ -94,7 +95,7 @@ export async function queueContent(
   const accountId = params.mailAccount.id
   const item = await prepareMailWrite(params, { body: await readMissingBody(params.message, assembled) })
   await maybeYield()
-  const existing = item && findRowOfMail(item, accountId, params.mailboxId).target
+  const existing = item && findRowOfMail(item, accountId, params.mailboxId)
   if (!existing) return false
   const { pid } = existing
   const { message, parsed, tempMessage } = item

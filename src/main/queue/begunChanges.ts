@@ -8,7 +8,6 @@ import { guarded } from '#main/foundation/failures.ts'
 import type { MailboxAddress } from '#main/foundation/mailboxIds.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import type { BulkAction, BulkOrigin, BulkTarget, ManySnoozesRequest } from '#main/triage/channels.ts'
-import type { CopiedMail } from './copiedSources.ts'
 
 /**
  * What the user has asked for many mails goes through them in steps, so that the windows stay free. When the app ends in
@@ -39,8 +38,6 @@ export interface BegunChanges {
   }
   snooze: Omit<ManySnoozesRequest, 'mailPids'> & { mails: PidsByFolder }
   wake: { snoozeIds: readonly number[]; markUnread: boolean }
-  /** Mails that are in another account by now, and that another device has moved within theirs. */
-  movedSources: { accountId: number; mails: readonly CopiedMail[]; newestBefore: number }
 }
 
 /** A mail that has left its folder by the next start stays where it is. */

@@ -133,9 +133,10 @@ function showUndoNotice(
   const idNow = (id: string) =>
     renames.slice(renamesBefore).reduce((current, ids) => ids.get(current) ?? current, id)
   const bringHome = async ({ mails, origins }: Departed) => {
-    const pids = mails.map(mail => mail.pid)
-    void guarded('An undo may be lost when the app ends:', () => window.emailAPI.noteUndoOfMove(pids))
-    const home = await shownUntil(pids, origins)
+    const home = await shownUntil(
+      mails.map(mail => mail.pid),
+      origins,
+    )
     return home.length === 0 || moveBack(home.map(mail => ({ ...mail, mailbox_id: idNow(mail.mailbox_id) })))
   }
   const ended = Promise.all(departed.map(({ origins }) => origins)).then(lists => lists.flat())

@@ -393,7 +393,6 @@ test('undo waits for no server: other mails are back at once, and those of a slo
   assert.deepEqual((await page.call('move-messages-to-trash-mailbox'))[0], [2])
   const broughtBack = page.callsOf('move-messages-to-mailbox').map(([pids]) => pids)
   assert.deepEqual(broughtBack, [[1], [2]])
-  assert.deepEqual(page.callsOf('note-undo-of-move'), [[[1]], [[2]]])
 })
 
 test('what the server refuses for now is not tried again after an undo, and one that it refuses does not pass for done', async t => {

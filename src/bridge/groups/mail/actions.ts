@@ -29,7 +29,6 @@ export function actionsBridge({ request, subscription, allow }: Calls) {
     moveMessagesToArchiveMailbox: request('move-messages-to-archive-mailbox'),
     moveMessagesToJunkMailbox: request('move-messages-to-junk-mailbox'),
     moveMessagesToMailbox: request('move-messages-to-mailbox'),
-    noteUndoOfMove: request('note-undo-of-move'),
 
     deleteMessagesFromMailbox(pids: number[], uids: number[], ...place: DeletePlace) {
       const [accountId, paths] = Array.isArray(place[0]) ? place.slice(1) : place

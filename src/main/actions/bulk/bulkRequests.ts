@@ -1,6 +1,6 @@
 import { positiveIds } from '#main/foundation/positiveIds.ts'
 import { isLocalMailAccount } from '#main/localCopy/accounts/BatchSignInCheck.ts'
-import { newestPid } from '#main/queue/copiedSources.ts'
+import { newestPid } from '#main/localCopy/mails/mailPlaces.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type {
   BulkJobAnswer,

@@ -7,8 +7,7 @@ import { uidsAreMatched } from '#main/localCopy/folders/UidRemapSync.ts'
 import { partition, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
 import { beginOnlineMove } from '#main/localCopy/queue/UserFlagWrites.ts'
 import type { Debt } from '#main/owed/debts.ts'
-import { pidsByFolder } from '#main/queue/begunChanges.ts'
-import { asOneMove, takeNotedUndos } from './undoneMoves.ts'
+import { asOneChange, pidsByFolder } from '#main/queue/begunChanges.ts'
 
 /** The live sync leaves these rows alone: the EXPUNGE that a move causes must not delete the row that is to follow. */
 export const activeMovePids = new Set<number>()
@@ -93,18 +92,19 @@ export async function inTurn<T>(pids: readonly number[], work: () => Promise<T>)
 
 /**
  * Runs a move in its turn and after the open flag writes of its mails, which later ones then queue up behind. Never
- * call it with a connection in hand: a write that it waits for may need that connection.
+ * call it with a connection in hand: a write that it waits for may need that connection. What `prepare` writes goes out
+ * before the move, and not behind it.
  */
 export function whileMoving<T>(
   pids: readonly number[],
   target: MailboxAddress | undefined,
   work: () => Promise<T>,
-  isWholeChange = pids.length > 1,
+  { isWholeChange = pids.length > 1, prepare = async () => {} } = {},
 ): Promise<T> {
   const endMove = noteRunningMove(pids, target)
-  const forgetUndos = takeNotedUndos(pids)
   const move = async () => {
     await bringDraftsUp(pids)
+    await prepare()
     const onlineMove = await beginOnlineMove(pids)
     const untrack = trackActiveMovePids(pids)
     try {
@@ -117,10 +117,7 @@ export function whileMoving<T>(
   const moveAll = async () => {
     if (!target || !isWholeChange) return move()
     const mails = pidsByFolder((await inPortions(pids, readPlaces)).flat())
-    return asOneMove({ mails, target }, move)
+    return asOneChange('move', { mails, target }, move)
   }
-  return inTurn(pids, moveAll).finally(() => {
-    endMove()
-    forgetUndos()
-  })
+  return inTurn(pids, moveAll).finally(endMove)
 }

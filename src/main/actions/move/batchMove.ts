@@ -3,43 +3,28 @@ import type { CopyResponseObject, ImapFlow } from 'imapflow'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
 import { serverSupportsMove } from '#main/connections/imapMailbox.ts'
 import { CopyLandedError } from '#main/connections/imapStoreErrors.ts'
-import {
-  clearForeignDeletedMarks,
-  copyMessages,
-  existsIn,
-  IMAP_UID_CHUNK_SIZE,
-  moveMessages,
-  moveOrThrowReplacingTarget,
-  moveViaCopy,
-} from '#main/connections/imapStoreOps.ts'
+import { IMAP_UID_CHUNK_SIZE, moveOrThrowReplacingTarget } from '#main/connections/imapStoreOps.ts'
 import { networkMonitor } from '#main/connections/NetworkMonitor.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
-import { isGmailAccount } from '#main/connections/providerProfile.ts'
 import { leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { writeInPortions } from '#main/database/writeInPortions.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
-import { buildSequenceString, chunkArray } from '#main/foundation/mails/sequenceSets.ts'
-import { movesOutOfAllMailByCopy } from '#main/localCopy/folders/AllMailPath.ts'
+import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import {
-  assertSameFolder,
   inFolder,
-  isSelectedReadOnly,
   remapIfRenumbered,
   replaceMissingTarget,
   rowsStaleAfterServerChange,
 } from '#main/localCopy/folders/serverFolders.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
-import { dropDeletedMarkFromRows, pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
-import { asOnlyMover } from '#main/localCopy/queue/sharedFolderMoves.ts'
-import { newestPid } from '#main/queue/copiedSources.ts'
+import { byFolder, mailboxIdOf, newestPid, partition, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import type { GhostRow } from '#main/queue/MovedRowPlacement.ts'
 import { dropMovedGhostRows, placeMovedRow, rowHoldingUid } from '#main/queue/MovedRowPlacement.ts'
-import { explainRefusal, readOnlyFolderError } from '#main/queue/refusalNotice.ts'
+import { moveCommandFor, moveSelected } from '#main/queue/moveSelected.ts'
+import { explainRefusal } from '#main/queue/refusalNotice.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
 import { emitDeletedFrom } from '#main/search/lists/MailBroadcastDAO.ts'
 import { confirmGhosts, dropGhosts, giveWayToOtherDevices, locateInTarget } from './afterMove.ts'
@@ -185,37 +170,27 @@ async function sendChunk(
   mails: MailPlace[],
 ): Promise<{ answer?: CopyResponseObject; error?: unknown }> {
   const { client, order } = batch
-  const { accountId, path } = order.target
-  const range = buildSequenceString(uidsOf(mails))
-  const detail = `${mails.length} uids`
-  // A mail "leaves" Gmail's All Mail by getting a label; All Mail keeps it.
-  const byLabel = movesOutOfAllMailByCopy(db, accountId, source.path, path, isGmailAccount(accountId))
-  const inTwoSteps = !byLabel && !serverSupportsMove(client)
+  const { path } = order.target
+  const command = moveCommandFor(client, source, path)
   const keepInSource = () => {
     for (const mail of mails) batch.keptInSource.add(mail.pid)
   }
   const attempt = (path: string) =>
     inFolder(client, source.path, mails, async () => {
-      if (!byLabel && !inTwoSteps) await assertSameFolder(client, source.path, mails)
-      if (!byLabel && (await isSelectedReadOnly(client))) throw readOnlyFolderError()
-      await takeOffForeignDeletedMarks(client, source, mails)
-      if (byLabel) return copyMessages(client, range, path)
-      if (inTwoSteps) return moveViaCopy(client, range, path, detail, deleteSource(accountId, source.path))
-      const before = existsIn(client)
-      const answer = await moveMessages(client, range, path)
-      if (answer && !answer.uidMap?.size && existsIn(client) === before)
+      const answer = await moveSelected(client, command, source, mails, path)
+      if (typeof answer === 'object' && answer?.foundNone)
         for (const mail of mails) batch.leftBefore.add(mail.pid)
       return answer
     })
 
-  const inProgress = inTwoSteps ? new WorkInProgress(() => enqueueMove(mails, order)) : undefined
-  if (byLabel) keepInSource()
+  const inProgress =
+    command === 'copy-and-delete' ? new WorkInProgress(() => enqueueMove(mails, order)) : undefined
+  // All Mail keeps what gets a label.
+  if (command === 'copy') keepInSource()
   try {
     return {
-      answer: await asOnlyMover(client, mails, () =>
-        moveOrThrowReplacingTarget(client, path, detail, attempt, () =>
-          replaceMissingTarget(client, order.target),
-        ),
+      answer: await moveOrThrowReplacingTarget(client, path, `${mails.length} uids`, attempt, () =>
+        replaceMissingTarget(client, order.target),
       ),
     }
   } catch (error) {
@@ -226,23 +201,6 @@ async function sendChunk(
   } finally {
     inProgress?.end()
   }
-}
-
-/** Another program's \Deleted would travel along, and the next EXPUNGE in the target would take the mail. */
-async function takeOffForeignDeletedMarks(
-  client: ImapFlow,
-  source: Folder,
-  mails: MailPlace[],
-): Promise<void> {
-  const markedPids = pidsWithDeletedMark(db, pidsOf(mails))
-  if (markedPids.size === 0) return
-  const marked = mails.filter(mail => markedPids.has(mail.pid))
-  const cleared = await clearForeignDeletedMarks(
-    client,
-    uidsOf(marked),
-    deleteSource(source.accountId, source.path),
-  )
-  dropDeletedMarkFromRows(db, pidsOf(marked.filter(mail => cleared.includes(mail.uid))))
 }
 
 async function placeRows(batch: Batch, whenPlaced?: (mail: MailPlace) => void): Promise<void> {

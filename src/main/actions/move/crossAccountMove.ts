@@ -1,6 +1,7 @@
 import type { ImapFlow } from 'imapflow'
 import { draftOwesServer } from '#main/compose/upload/DraftUploadDebt.ts'
 import { isImapConnectionClosed } from '#main/connections/imapErrors.ts'
+import { deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { isPermanentLeaseFailure } from '#main/connections/leaseErrors.ts'
 import { isNetworkError } from '#main/connections/networkErrors.ts'
 import { leaseSoon, withImapClient } from '#main/connections/withImapClient.ts'
@@ -18,9 +19,9 @@ import {
 } from '#main/localCopy/folders/serverFolders.ts'
 import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import { byFolder, mailboxIdOf, partition, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { byFolder, mailboxIdOf, partition, pidsOf, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
+import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
-import { deleteCopiedSources, newestPid } from '#main/queue/copiedSources.ts'
 import {
   appendFlagsForCarriedTags,
   carryIdentityMetadata,
@@ -58,16 +59,12 @@ interface Crossing {
   order: MoveOrder
   tally: Tally
   options: CrossingOptions
-  /** The newest row when it began. */
-  newestBefore: number
   /** For each row that stands for a Gmail message, the selection's other rows of it. */
   gmailCopies: Map<number, MailPlace[]>
   /** Each with the row that stands for it in the target. */
   arrived: (MovedMail & { carrierPid?: number })[]
   /** Source copies to delete, each with the queued action that does it if the app ends first. */
   ledger: { mail: MailPlace; deletion: WorkInProgress }[]
-  /** The mails whose copy in the target is not the one that was made here. */
-  copiedBefore: Set<number>
   /** Identities whose tags and notes did not reach the target account. */
   uncarried: Set<string>
   /** Not carried because there was no connection, or it was lost. */
@@ -102,11 +99,9 @@ export async function moveAcrossAccounts(
     order,
     tally,
     options,
-    newestBefore: newestPid(),
     gmailCopies,
     arrived: [],
     ledger: [],
-    copiedBefore: new Set(),
     uncarried: new Set(),
     cutOff: [],
   }
@@ -163,7 +158,6 @@ async function carry(crossing: Crossing, source: ImapFlow, mail: MailPlace): Pro
   }
   const isOneOfMany = crossing.options.isByRule && result.kind === 'landed'
   const landing = isOneOfMany ? await keepFirstCopy(connection, message, result, mail) : result
-  if (landing !== result) crossing.copiedBefore.add(mail.pid)
   // The copy may be there. Only the queue's look can tell, and until then the mail stays where it is.
   if (landing.kind === 'unresolved' || !commitArrival(crossing, mail, landing, inProgress)) {
     inProgress.leaveToQueue()
@@ -262,18 +256,12 @@ function placeInTarget({ pid }: MailPlace, target: Folder, { uid, uidValidity }:
 
 async function deleteSourceCopies(crossing: Crossing, source: ImapFlow): Promise<void> {
   const { target } = crossing.order
-  const carriers = new Map(crossing.arrived.map(mail => [mail.pid, mail.carrierPid]))
-  const withCarrier = (mail: MailPlace) => ({
-    ...mail,
-    carrierPid: carriers.get(mail.pid),
-    wasCopiedBefore: crossing.copiedBefore.has(mail.pid),
-  })
   for (const entries of Map.groupBy(crossing.ledger.splice(0), ({ mail }) => mail.mailboxId).values()) {
     const mails = entries.map(({ mail }) => mail)
     const { accountId, path } = mails[0]!
     const outcome = await guarded(`${LABEL}: the delete of the source copies is left to the queue:`, () =>
       inFolder(source, path, mails, () =>
-        deleteCopiedSources(source, { accountId, path }, mails.map(withCarrier), crossing.newestBefore),
+        deleteUidsChunkedOrThrow(source, uidsOf(mails), deleteSource(accountId, path)),
       ),
     )
     db.transaction(() => {

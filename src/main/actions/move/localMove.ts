@@ -17,9 +17,8 @@ import {
 } from '#main/localCopy/mails/LocalMailStore.ts'
 import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { Folder, MailPlace } from '#main/localCopy/mails/mailPlaces.ts'
-import { isIn, mailboxIdOf, partition, pidsOf, readPlaces } from '#main/localCopy/mails/mailPlaces.ts'
+import { isIn, mailboxIdOf, partition, pidsOf, readPlaces, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { dropDeletedMarkFromRows } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
-import { newestPid } from '#main/queue/copiedSources.ts'
 import { carryIdentityMetadata, releaseCarriedIdentityMetadata } from '#main/queue/IdentityMetadataCarry.ts'
 import { freeLocalName } from '#main/queue/MovedRowPlacement.ts'
 import { WorkInProgress } from '#main/queue/WorkInProgress.ts'
@@ -73,7 +72,6 @@ export async function moveMailsToLocalFolder(
     const mails = readPlaces(pids).filter(mail => !isIn(mail, target))
     const threads = threadsOfRows(pidsOf(mails))
     const kept = new KeptMails()
-    const newestBefore = newestPid()
     const [local, others] = partition(mails, mail => isLocalMailAccount(mail.accountId))
     // The server's copy of such a draft is older than its text.
     const [owed, onServer] = partition(others, mail => draftOwesServer(mail.pid))
@@ -82,7 +80,7 @@ export async function moveMailsToLocalFolder(
       portion.flatMap(mail => moveLocalRow(mail, target, kept)),
     )
     await captureServerMails('move', onServer, kept, async (captured, session) => {
-      groups.push(await commitAndDelete(captured, session, target, kept, newestBefore))
+      groups.push(await commitAndDelete(captured, session, target, kept))
     })
 
     const arrivals = groups.flat()
@@ -149,7 +147,6 @@ async function commitAndDelete(
   session: CaptureSession,
   target: Folder,
   kept: KeptMails,
-  newestBefore: number,
 ): Promise<Arrival[]> {
   const source = captured[0]!
   const uncarried = new Set<string>()
@@ -170,7 +167,7 @@ async function commitAndDelete(
   }
   await guarded(`${LABEL}: settling the server's copies failed:`, async () => {
     const outcome = await guarded(`${LABEL}: server delete deferred to the queue:`, () =>
-      session.deleteCopied(committed.arrivals, newestBefore),
+      session.deleteCopied(uidsOf(mails)),
     )
     if (outcome) committed.deletion.end()
     else committed.deletion.leaveToQueue()

@@ -137,9 +137,10 @@ export async function runMove<Result extends { ok: boolean } & StayedMails & { n
   const announcement = createMoveAnnouncement(options.announce)
   let leftBehind: number[] | 'all' = 'all'
   try {
-    // Before they count as moving, when the change would wait in the queue.
-    if (target.path === findInboxMailboxRow(target.accountId)?.path) await unmarkReturningMails(pids)
-    return await whileMoving(pids, target, async () => {
+    const prepare = async () => {
+      if (target.path === findInboxMailboxRow(target.accountId)?.path) await unmarkReturningMails(pids)
+    }
+    const run = async () => {
       const history = startMoveHistory(options.history, pids)
       try {
         const order = { target, history, skipMoveBroadcast: options.skipMoveBroadcast }
@@ -151,7 +152,8 @@ export async function runMove<Result extends { ok: boolean } & StayedMails & { n
       } finally {
         await history.write(label)
       }
-    })
+    }
+    return await whileMoving(pids, target, run, { prepare })
   } finally {
     await announcement.settle(leftBehind)
   }

@@ -66,23 +66,6 @@ test('a mail whose source copy Gmail would not delete leaves when the user tries
   await assertFolder(other, 'Archive', 'Refused')
 })
 
-test('a mail that the web site moves to the trash on its way to another account is only there', async () => {
-  const other = await world.addAccount()
-  await other.sync()
-  gmail.deliver(testMail({ subject: 'Trashed' }))
-  await account.sync()
-  other.proxy.onCommand(/ APPEND /, { delay: 1000 }, 1)
-  const moving = moveTo(selection(account, 'INBOX', 'Trashed'), other.id, 'Archive')
-  await until(() => other.proxy.commands.some(line => / APPEND /.test(line)))
-  await (await account.other('INBOX')).messageMove('1:*', '[Gmail]/Trash')
-  await moving
-  await until(async () => {
-    await processQueue()
-    return (await account.onServer('[Gmail]/Trash')).length === 0
-  }, 10_000)
-  await assertFolder(other, 'Archive', 'Trashed')
-})
-
 function inBothFolders(subject: string): ReturnType<typeof selection> {
   const places = ['INBOX', '[Gmail]/Sent Mail'].map(path => selection(account, path, subject))
   const columns = places[0]!.map((_, at) => places.flatMap(place => place[at] as never))

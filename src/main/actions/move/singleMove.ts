@@ -74,7 +74,7 @@ export async function moveEachToMailbox(
   }
   const fields = { mailPid: pids[0], messageCount: pids.length, mail_account_id: target.accountId }
   await guarded(`${LABEL}: move failed: `, () =>
-    whileMoving(pids, target, () => timed(LABEL, fields, move), false),
+    whileMoving(pids, target, () => timed(LABEL, fields, move), { isWholeChange: false }),
   )
   return new Map(pids.map(pid => [pid, outcomes.get(pid) ?? failure('permanent')]))
 }

@@ -29,9 +29,9 @@ for (const encrypted of [true, false]) {
     const key = keyOfDatabaseFile()
     closeDB()
     const damaged = join(database.folder, 'damaged')
-    for (const [page, lostMails, lostTexts] of [
-      [leaf, MAX_ROWS_OF_PAGE, MAX_ROWS_OF_PAGE],
-      [overflow, 0, 1],
+    for (const [page, lostMails] of [
+      [leaf, MAX_ROWS_OF_PAGE],
+      [overflow, 1],
     ] as const) {
       copyFileSync(join(database.folder, 'mails'), damaged)
       const file = openSync(damaged, 'r+')
@@ -41,13 +41,12 @@ for (const encrypted of [true, false]) {
       assert.equal(await rescueDatabaseFile(damaged, key), true)
       assert.equal(await isDatabaseFileSound(damaged, key), true)
       const conn = openConnection(damaged, key)
-      const [mails, texts, contact] = conn
-        .prepare('SELECT count(*), count(mail_body), (SELECT name FROM contacts) FROM mails')
+      const [mails, contact] = conn
+        .prepare('SELECT count(*), (SELECT name FROM contacts) FROM mails')
         .raw()
-        .get() as [number, number, string]
+        .get() as [number, string]
       conn.close()
-      assert.ok(mails < MAILS + 1 && mails >= MAILS - lostMails, `${mails} mails`)
-      assert.ok(texts < MAILS && texts >= MAILS - lostTexts, `${texts} texts`)
+      assert.ok(mails < MAILS && mails >= MAILS - lostMails, `${mails} mails`)
       assert.equal(contact, 'Ann')
     }
   })

@@ -4,12 +4,7 @@ import { rmSync } from 'node:fs'
 import { renameDurably } from '#main/foundation/moveFile.ts'
 import { workerEntry } from '#platform/workerEntry.ts'
 import { type Connection, openConnection } from '../connection.ts'
-import {
-  readablePartOf,
-  removeCompanionFiles,
-  removeRewrittenCopies,
-  rewrittenCopyOf,
-} from '../databaseFile.ts'
+import { removeCompanionFiles, removeRewrittenCopies, rewrittenCopyOf } from '../databaseFile.ts'
 import type { RescueAnswer, RescueOrder } from './rescueProcess.ts'
 
 /** A disk that is full or away says nothing about the file. */
@@ -27,14 +22,13 @@ export async function rescueDatabaseFile(
   makeReady: (conn: Connection, isWhole: boolean) => void = () => {},
 ): Promise<boolean> {
   const copy = rewrittenCopyOf(path)
-  const readablePart = readablePartOf(path)
-  for (const leftover of [copy, readablePart]) rmSync(leftover, { force: true })
+  rmSync(copy, { force: true })
   const child = fork(workerEntry('./rescueProcess.ts', import.meta.url), { execArgv: [] })
   let answer: RescueAnswer = { isWhole: false, failure: { code: '', message: 'its process ended early' } }
   child.on('message', (message: RescueAnswer) => {
     answer = message
   })
-  child.send({ path, copy, readablePart, key } satisfies RescueOrder)
+  child.send({ path, copy, key } satisfies RescueOrder)
   try {
     await once(child, 'close')
     const { failure, isWhole } = answer

@@ -2,7 +2,7 @@ import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import type { AccountSkipReason } from '#main/actions/channels.ts'
 import { ensureUidsInView } from '#main/connections/FreshMailboxView.ts'
 import { isMailboxSelected, selectedValidityIfPath } from '#main/connections/imapMailbox.ts'
-import type { DeleteOutcome } from '#main/connections/imapStoreOps.ts'
+import { type DeleteOutcome, deleteUidsChunkedOrThrow } from '#main/connections/imapStoreOps.ts'
 import { codeOf, errorMessage, guarded } from '#main/foundation/failures.ts'
 import { buildSequenceString } from '#main/foundation/mails/sequenceSets.ts'
 import { bulkSkipReasonFromLeaseCause } from '#main/foundation/skipReasons.ts'
@@ -12,7 +12,7 @@ import { FOLDER_LOCK_LIMIT, isSelectedReadOnly } from '#main/localCopy/folders/s
 import type { RawMessage, StoredMessage } from '#main/localCopy/mails/LocalMailFiles.ts'
 import { storeRawMessage } from '#main/localCopy/mails/LocalMailStore.ts'
 import { partition, uidsOf } from '#main/localCopy/mails/mailPlaces.ts'
-import { deleteCopiedSources } from '#main/queue/copiedSources.ts'
+import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { withCaptureClient } from './captureConnection.ts'
 
 // Nothing is ever fetched again for a mail in Local Folders, so it takes its whole message along. Each download is
@@ -32,15 +32,13 @@ interface CaptureResult {
   failed: Map<number, 'download' | 'disk'>
 }
 
-type CopiedMails = [mails: Parameters<typeof deleteCopiedSources>[2], newestBefore: number]
-
 export interface CaptureSession {
   /** Nothing can be deleted in the folder. */
   isReadOnly: boolean
   /** Each mail fails alone. */
   capture(rows: readonly CaptureRow[]): Promise<CaptureResult>
   /** Throws when the server refuses, and when the uids may name other mails by now. */
-  deleteCopied(...copied: CopiedMails): Promise<DeleteOutcome>
+  deleteCopied(uids: readonly number[]): Promise<DeleteOutcome>
 }
 
 /** Larger messages are streamed to the disk, one by one. */
@@ -105,12 +103,12 @@ async function openSession(client: ImapFlow, accountId: number, path: string): P
       return result
     },
 
-    async deleteCopied(...copied) {
+    async deleteCopied(uids) {
       if (!isMailboxSelected(client, path))
         throw new Error('The selected folder changed before the server delete')
       if (selectedValidityIfPath(client, path) !== uidValidity)
         throw new Error('The folder was reset on the server before the delete')
-      return deleteCopiedSources(client, { accountId, path }, ...copied)
+      return deleteUidsChunkedOrThrow(client, uids, deleteSource(accountId, path))
     },
   }
 }

@@ -14,7 +14,6 @@ import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
 import { chunkArray } from '#main/foundation/mails/sequenceSets.ts'
 import { createTimeBasedYielder, type Yielder } from '#main/foundation/timeBasedYielder.ts'
-import { storedIdsFor } from '#main/identity/namesakes.ts'
 import { inheritBodiesOfCopies } from '#main/localCopy/mails/bodiesOfCopies.ts'
 import {
   addMailsBatchInDB,
@@ -27,19 +26,14 @@ import {
   updateMailsBatchByPidInDB,
 } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
-import { type ExistingRow, fetchedMailKey, findRowsOfFetchedMails } from '#main/localCopy/mails/rowLookups.ts'
-import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
+import type { ExistingRow } from '#main/localCopy/mails/rowLookups.ts'
 import type { ProfilerScope } from '../SyncProfiler.ts'
 import { awaitsSentCopy } from './marksOfSentMail.ts'
 import { type FetchedFrom, newerHere } from './newerHere.ts'
 import type { FolderContext, PreparedMailItem } from './prepareMailWrite.ts'
+import { decideRows } from './rowOfMail.ts'
 import { tellWhyUnstored } from './unstoredMail.ts'
-import {
-  buildUpdatePayloadForExisting,
-  namesAnotherCopy,
-  type WriteResult,
-  writePreparedMail,
-} from './writePreparedMail.ts'
+import { buildUpdatePayloadForExisting, type WriteResult, writePreparedMail } from './writePreparedMail.ts'
 
 // The rows of one batch of prepared mails: one lookup and one transaction for all that are plainly new or
 // plainly known, then the write step for each of the rest, so that one bad row costs only itself.
@@ -163,24 +157,12 @@ async function planBatch(
 }
 
 function planMails(plan: Plan, items: QueuedMail[], { mailAccount, mailboxId }: BatchTarget): void {
-  const rows = findRowsOfFetchedMails(mailAccount.id, mailboxId, items.map(fetchedMailKey))
-  const inserts: QueuedMail[] = []
-  for (const item of items) {
-    const existing = rows.get(item.messageId)
-    if (isAwaitedByQueuedMove(db, mailboxId, item.messageId)) plan.singles.push({ item })
-    else if (!existing) inserts.push(item)
-    else if (namesAnotherCopy(existing, item) || awaitsSentCopy(existing)) plan.singles.push({ item })
-    else if (queuedMovePidsForSync(db).has(existing.pid)) plan.singles.push({ item })
-    else plan.updates.push({ item, existing, revision: draftRevision(existing.pid) })
-  }
-  // Those that only share their Message-ID with another mail get a name of their own.
-  const storedIds = storedIdsFor(
-    mailAccount.id,
-    mailboxId,
-    inserts.map(item => item.tempMessage),
-  )
-  for (const [index, item] of inserts.entries()) {
-    if (storedIds[index] === item.messageId) plan.inserts.push(item)
+  const decisions = decideRows(items, mailAccount.id, mailboxId)
+  for (const [index, item] of items.entries()) {
+    const decision = decisions[index]!
+    if (decision.kind === 'insert' && decision.storedId === item.messageId) plan.inserts.push(item)
+    else if (decision.kind === 'update' && !awaitsSentCopy(decision.row))
+      plan.updates.push({ item, existing: decision.row, revision: draftRevision(decision.row.pid) })
     else plan.singles.push({ item })
   }
 }

@@ -3,18 +3,13 @@ import { newRowNotes } from '#main/arrivals/waitingArrivals.ts'
 import { saveAttachments } from '#main/attachments/rows/attachmentRows.ts'
 import { AUTH_RESULT_COLUMN_NAMES } from '#main/authenticity/AuthenticationResultsParser.ts'
 import { draftOwesServer, draftRevision } from '#main/compose/upload/DraftUploadDebt.ts'
-import { isDraftOnlyHere } from '#main/compose/upload/draftsOnlyHere.ts'
 import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { shouldPreserveLocalBcc } from '#main/foundation/addresses/addressHeaders.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { flagColorForServerFlags } from '#main/foundation/flags/flagColors.ts'
-import { isDraftsSpecialUse } from '#main/foundation/flags/flagLists.ts'
 import { parseRowJsonArray } from '#main/foundation/rowShaping.ts'
-import { compareMails, isSurelyAnother, storedTraitsOf, traitsOf } from '#main/identity/compareMails.ts'
-import { storedIdsFor } from '#main/identity/namesakes.ts'
-import { withDupUidSuffix } from '#main/identity/storedId.ts'
-import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
+import { compareMails, traitsOf } from '#main/identity/compareMails.ts'
 import { inheritBodiesOfCopies } from '#main/localCopy/mails/bodiesOfCopies.ts'
 import { withoutLongBody } from '#main/localCopy/mails/longBodies.ts'
 import {
@@ -23,22 +18,15 @@ import {
   updateMailByPidInDB,
 } from '#main/localCopy/mails/MailWriteDAO.ts'
 import type { MailRow } from '#main/localCopy/mails/MailWriteSql.ts'
-import {
-  type ExistingRow,
-  fetchedMailKey,
-  findExistingMailsBatch,
-  findRowsOfFetchedMails,
-  rowsOnUids,
-} from '#main/localCopy/mails/rowLookups.ts'
+import type { ExistingRow } from '#main/localCopy/mails/rowLookups.ts'
 import { dropQueueOwnedFlagColumns } from '#main/localCopy/queue/PendingFlagActions.ts'
-import { isAwaitedByQueuedMove, queuedMovePidsForSync } from '#main/localCopy/queue/PendingMoveActions.ts'
-import { hasOpenDraftAppend } from '#main/queue/PendingAppends.ts'
 import { REPORT_COLUMNS } from '../mailKind.ts'
 import { marksOfSentMail } from './marksOfSentMail.ts'
 import { type FetchedFrom, type NewerHere, newerHere } from './newerHere.ts'
 import type { PreparedMailItem } from './prepareMailWrite.ts'
+import { decideRows, type RowDecision } from './rowOfMail.ts'
 
-// The second step: which row a prepared mail becomes. It writes `mails`, and a new mail's attachment rows.
+// The second step, for one mail: its row in `mails`, and those of a new mail's files.
 
 const ENVELOPE_COLUMNS = [
   ...['uid', 'mailbox_id', 'uid_validity', 'size', 'flags', 'date', 'subject', 'mail_to', 'mail_from'],
@@ -80,49 +68,17 @@ export interface WriteResult {
 /** Throws on a database error. */
 export function writePreparedMail(item: PreparedMailItem, fetchedFrom: FetchedFrom): WriteResult {
   const { mailAccount, mailboxId } = fetchedFrom
-  const row = item.tempMessage
-  const { existing, target } = findRowOfMail(item, mailAccount.id, mailboxId)
-  // It may be the copy that a move which was cut off has left. The queue ties it to its row; stored, it would show twice.
-  if (existing && queuedMovePidsForSync(db).has(existing.pid)) {
-    return { pid: existing.pid, action: 'ignored', awaitsMove: true }
-  }
-  if (target) return updateRow(item, target, fetchedFrom)
-  // Or it is what an upload without an answer has left of a draft: shown beside the draft, it could be written on.
-  const mayBeOwn =
-    existing && isDraftOnlyHere(existing.pid) && hasOpenDraftAppend(db, mailAccount.id, item.messageId)
-  if (mayBeOwn || isAwaitedByQueuedMove(db, mailboxId, item.messageId))
-    return { pid: 0, action: 'ignored', awaitsMove: true }
+  const [decision] = decideRows([item], mailAccount.id, mailboxId) as [RowDecision]
+  if (decision.kind === 'wait') return { pid: decision.pid, action: 'ignored', awaitsMove: true }
+  if (decision.kind === 'update') return updateRow(item, decision.row, fetchedFrom)
 
-  const [storedId] = storedIdsFor(mailAccount.id, mailboxId, [row]) as [string]
-  const isTaken = findExistingMailsBatch(mailAccount.id, mailboxId, [storedId]).has(storedId)
-  row.message_id = isTaken ? withDupUidSuffix(storedId, item.uid) : storedId
-  if (!existing) inheritBodiesOfCopies(mailAccount.id, mailboxId, [item])
+  item.tempMessage.message_id = decision.storedId
+  if (!decision.isSecondCopy) inheritBodiesOfCopies(mailAccount.id, mailboxId, [item])
   const wasThere = readFirstReading(mailboxId)(item)
   const { lastInsertRowid: pid, wasIgnored, longBody } = insertWithAttachments(item, wasThere)
   if (wasIgnored) return { pid, action: 'ignored' }
-  return { pid, action: existing ? 'dup-inserted' : 'inserted', wasThere, ...(longBody && { longBody }) }
-}
-
-/** The row under the mail's Message-ID, which may be that of another copy, and the mail's own. */
-export function findRowOfMail(
-  item: PreparedMailItem,
-  accountId: number,
-  mailboxId: string,
-): { existing: ExistingRow | undefined; target: ExistingRow | undefined } {
-  const existing = findRowsOfFetchedMails(accountId, mailboxId, [fetchedMailKey(item)]).get(item.messageId)
-  const isOther = existing && namesAnotherCopy(existing, item)
-  return { existing, target: isOther ? rowOnOwnUid(item, accountId, mailboxId) : existing }
-}
-
-/**
- * A draft that has never been uploaded, or lost its copy, is no copy of what the server has under its id: that text is another
- * device's. Nor is a mail that lost its UID when another one with its Message-ID comes: it may be the last copy.
- */
-export function namesAnotherCopy(existing: ExistingRow, { uid, message }: PreparedMailItem): boolean {
-  if (Number(existing.uid) > 0) return existing.uid !== uid
-  if (isDraftOnlyHere(existing.pid)) return true
-  const isDraft = () => isDraftsSpecialUse(findById(existing.mailbox_id)?.special_use)
-  return isSurelyAnother(traitsOf(existing), storedTraitsOf(message)) && !isDraft()
+  const action = decision.isSecondCopy ? 'dup-inserted' : 'inserted'
+  return { pid, action, wasThere, ...(longBody && { longBody }) }
 }
 
 /** In one transaction: after a crash in between, no later pass would store the attachment rows. */
@@ -137,11 +93,6 @@ function insertWithAttachments(item: PreparedMailItem, wasThere: boolean) {
     }
     return { ...added, longBody }
   })()
-}
-
-/** A row that a queued move put into the folder has its uid from another folder, and is another mail. */
-function rowOnOwnUid(item: PreparedMailItem, accountId: number, mailboxId: string) {
-  return rowsOnUids(accountId, mailboxId, [item.uid]).find(({ pid }) => !queuedMovePidsForSync(db).has(pid))
 }
 
 function updateRow(item: PreparedMailItem, row: ExistingRow, fetchedFrom: FetchedFrom): WriteResult {

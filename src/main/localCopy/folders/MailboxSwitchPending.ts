@@ -43,12 +43,6 @@ export function readMailboxSwitchState(): MailboxSwitchState {
   } as MailboxSwitchState
 }
 
-/** As after the user has set it up once for each of its addresses. */
-export function showOneMailbox(accountId: number, otherAccountId: number): boolean {
-  const { identities } = readMailboxSwitchState()
-  return identities[accountId] !== undefined && identities[accountId] === identities[otherAccountId]
-}
-
 /** The guards of this run follow the new state even when it could not be stored. */
 export function writeMailboxSwitchState(state: MailboxSwitchState): void {
   try {

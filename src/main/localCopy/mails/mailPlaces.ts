@@ -1,3 +1,4 @@
+import { prepared } from '#main/database/prepared.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { inPortions } from '#main/foundation/inPortions.ts'
@@ -52,6 +53,11 @@ export function readPlaces(pids: Iterable<number>): MailPlace[] {
 }
 
 /** For any number of mails. By the end the first ones may lie elsewhere. */
+/** Rows with a higher pid are newer than now. */
+export function newestPid(): number {
+  return prepared<{ pid: number | null }>(db, 'SELECT max(pid) AS pid FROM mails').get()?.pid ?? 0
+}
+
 export async function readPlacesInPortions(pids: Iterable<number>): Promise<MailPlace[]> {
   return (await inPortions([...new Set(pids)], readPlaces)).flat()
 }

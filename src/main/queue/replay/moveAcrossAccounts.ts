@@ -5,7 +5,7 @@ import {
   isMissingMailboxError,
 } from '#main/connections/imapErrors.ts'
 import { ImapCommandRejectedError } from '#main/connections/imapStoreErrors.ts'
-import { runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
+import { deleteUidsChunkedOrThrow, runImapCommandChecked } from '#main/connections/imapStoreOps.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { guarded } from '#main/foundation/failures.ts'
 import { maskName } from '#main/foundation/log/logRedaction.ts'
@@ -14,6 +14,7 @@ import { type EnvelopeFingerprint, fingerprintOfEnvelope } from '#main/identity/
 import { noteAppendedMail } from '#main/identity/knownMails.ts'
 import { replaceMissingTarget } from '#main/localCopy/folders/serverFolders.ts'
 import { uidValidityOf } from '#main/localCopy/folders/UidGenerationGuard.ts'
+import { deleteSource } from '#main/localCopy/queue/FlaggedDeletionLedger.ts'
 import { dropDeletedMarkFromRows, withoutDeletedFlag } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
 import { listIn } from '#main/localCopy/queue/payloads.ts'
 import type { ReplayTarget } from '#main/localCopy/queue/uidHandover.ts'
@@ -24,7 +25,6 @@ import {
   appendMayHaveLanded,
   probeAppendLanding,
 } from '../AppendLanding.ts'
-import { deleteCopiedSources, newestPid } from '../copiedSources.ts'
 import {
   appendFlagsForCarriedTags,
   type CarriedTag,
@@ -35,6 +35,7 @@ import {
   releaseCarriedIdentityMetadata,
   tagsOfIdentity,
 } from '../IdentityMetadataCarry.ts'
+import { markAsRead } from '../moveSelected.ts'
 import { keepApartInAccount } from '../namesApart.ts'
 import {
   clearPendingAppend,
@@ -45,7 +46,6 @@ import {
   pendingAppendsOf,
 } from '../PendingAppends.ts'
 import { describeMails, locateMovedInTarget, type MoveTarget, uidsOfOtherMails } from './findCopies.ts'
-import { markAsRead } from './moveWithinAccount.ts'
 import { assertSelectedIsWritable, withReplayLock, withReplayUids } from './replayConnection.ts'
 import type { Landed, MoveStep } from './replayResult.ts'
 
@@ -56,8 +56,6 @@ interface Transfer {
   sourceClient: ImapFlow
   targetClient: ImapFlow
   target: MoveTarget
-  /** The newest row when it began. */
-  newestBefore: number
   /** The mails that were in the source then. The others were moved or deleted before, perhaps by an earlier try. */
   inSource: ReadonlyMap<number, unknown>
   /** The notes of the APPENDs that stand for these mails. */
@@ -84,14 +82,13 @@ export async function replayCrossAccountMove(
   step: MoveStep,
 ): Promise<void> {
   const path = mails[0]!.mailboxPath
-  const newestBefore = newestPid()
   const inSource = await withReplayUids(sourceClient, path, 'cross-move:look', mails, async uids => {
     // Where nothing can be deleted, the mails would end up in both accounts.
     await assertSelectedIsWritable(sourceClient)
     if (target.action.payload.markAsReadFirst) await markAsRead(sourceClient, uids)
     return describeMails(sourceClient, uids)
   })
-  const transfer: Transfer = { sourceClient, targetClient, target, newestBefore, inSource, noteIds: [] }
+  const transfer: Transfer = { sourceClient, targetClient, target, inSource, noteIds: [] }
   const arrived = new Map<ReplayTarget, Landed | undefined>(
     await locateMovedInTarget(targetClient, target, mails, inSource, sourceClient),
   )
@@ -209,7 +206,7 @@ async function append(
 
 /** Deletes the sources of the mails that are in the target, and brings their tags and notes after them. */
 async function finishArrived(
-  { sourceClient, targetClient, target, newestBefore, inSource, noteIds }: Transfer,
+  { sourceClient, targetClient, target, inSource, noteIds }: Transfer,
   arrived: ReadonlyMap<ReplayTarget, Landed | undefined>,
   step: MoveStep,
 ): Promise<void> {
@@ -227,9 +224,9 @@ async function finishArrived(
     mails.map(mail => mail.mailPid),
   )
 
-  const copied = mails.flatMap(({ uid, mailPid }) => (inSource.has(uid) ? { uid, pid: mailPid } : []))
+  const copied = mails.flatMap(({ uid }) => (inSource.has(uid) ? uid : []))
   const outcome = await withReplayUids(sourceClient, mailboxPath, 'cross-move:delete', mails, (_, path) =>
-    deleteCopiedSources(sourceClient, { accountId, path }, copied, newestBefore),
+    deleteUidsChunkedOrThrow(sourceClient, copied, deleteSource(accountId, path)),
   ).catch(error => {
     if (!(error instanceof ImapCommandRejectedError)) throw error
     step.leftInSource.push(...mails)

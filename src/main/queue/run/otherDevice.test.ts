@@ -2,11 +2,9 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import type { ImapFlow } from 'imapflow'
 import { writeReadState } from '#main/actions/flags/readState.ts'
-import { moveMailsToLocalFolder } from '#main/actions/move/localMove.ts'
 import { useImapflow } from '#main/connections/useImapflow.ts'
 import { withImapClient } from '#main/connections/withImapClient.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
-import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { findUnderNewName } from '#main/localCopy/folders/renamedElsewhere.ts'
 import { readActions } from '#main/localCopy/queue/queueRows.ts'
 import { applyTagsToMails } from '#main/tags/changes/userTagChanges.ts'
@@ -46,7 +44,7 @@ async function elsewhere(
   await client.mailboxClose()
 }
 
-const localMails = () =>
+const _localMails = () =>
   db.prepare<[], { subject: string }>(`SELECT subject FROM mails WHERE mailbox_id LIKE '%-Kept'`).all()
 
 const flagsIn = async (account: TestAccount, path: string) =>
@@ -103,35 +101,6 @@ for (const withoutExtensions of [false, true])
       db.prepare('SELECT 1 FROM snoozed_mails WHERE mail_account_id = ?').get(account.id),
       undefined,
     )
-  })
-
-for (const road of ['online', 'offline', 'Local Folders'])
-  test(`a mail that another device moves while it goes into another account is not doubled (${road})`, async () => {
-    const account = await accountWithMails(world, 'one two')
-    const other = await accountWithMails(world, '')
-    const local = road === 'Local Folders' && createLocalMailbox('Kept')
-    const move = async () => {
-      const mails = selection(account, 'INBOX')
-      if (local) await moveMailsToLocalFolder(mails[0], local.ok ? local.mailbox.id : '')
-      else await moveTo(mails, other.id, 'Archive')
-    }
-    if (road === 'offline') await whileOffline(move)
-    // The copies are in the target by then.
-    account.proxy.commands.length = 0
-    account.proxy.onCommand(/ NOOP/, { delay: 1_000 }, 1)
-    const moving = road === 'offline' ? drainQueue() : move()
-    await until(() => account.proxy.commands.some(line => line.includes(' NOOP')))
-    await elsewhere(account, 'one', 'Archive')
-    await moving
-
-    const left = async () => [...(await account.onServer('INBOX')), ...(await account.onServer('Archive'))]
-    await until(async () => {
-      await drainQueue()
-      return (await left()).length === 0
-    }, 20_000)
-    await account.sync()
-    assert.deepEqual([account.rows('INBOX'), account.rows('Archive')], [[], []])
-    assert.equal(subjectsOf(local ? localMails() : await other.onServer('Archive')), 'one two')
   })
 
 test('marks reach a mail that the user has moved offline to where another device has it', async () => {
@@ -224,22 +193,6 @@ test('a mark does not go to another copy of its mail', async () => {
     ['twice', true],
     ['twice', true],
   ])
-})
-
-test('a move into another account does not delete a copy that moves on in that moment', async () => {
-  const account = await accountWithMails(world, 'one')
-  const target = await accountWithMails(world, '')
-  await copyElsewhere(account, 1, 'Archive')
-  await account.sync()
-  await whileOffline(() => moveTo(selection(account, 'INBOX'), target.id, 'Archive'))
-  account.proxy.commands.length = 0
-  account.proxy.onCommand(/ NOOP/, { delay: 1_000 }, 1)
-  const moving = drainQueue()
-  await until(() => account.proxy.commands.some(line => line.includes(' NOOP')))
-  await elsewhere(account, 'one', null)
-  await elsewhere(account, 'one', 'Junk', 'Archive')
-  await moving
-  await assertOnlyCopies(account, target)
 })
 
 test('a move into another account whose line broke behind the delete does not delete a copy made before', async () => {
@@ -486,18 +439,6 @@ for (const road of ['online', 'offline'])
     assert.equal(subjectsOf(await account.onServer('Work')), 'across in')
     assert.deepEqual([account.rows('Archive'), readActions(db, 'mail_account_id = ?', account.id)], [[], []])
   })
-
-test('a mail that two accounts on one mailbox have both moved offline gets one copy', async () => {
-  const account = await accountWithMails(world, 'a b c', { withoutExtensions: true })
-  const { port } = await world.server({ withoutExtensions: true })
-  const same = await world.addAccount({ own: { port, user: account.user, password: 'secret' } })
-  await same.sync()
-  await whileOffline(async () => {
-    for (const one of [account, same]) await moveTo(selection(one, 'INBOX'), one.id, 'Archive')
-  })
-  await drainQueue()
-  assert.equal(subjectsOf(await account.onServer('Archive')), 'a b c')
-})
 
 test('what was done offline to a mail that another device has deleted leaves nothing in the outbox', async () => {
   const account = await accountWithMails(world, 'gone')
