@@ -7,6 +7,7 @@ import { i18n } from './i18n.ts'
 import { followLookAndLanguage } from './theme/followSettings.ts'
 import { loadWindow } from './windows.ts'
 
+document.documentElement.dataset.platform = window.channelAPI.platform
 followAppSettings()
 const [view] = await Promise.all([loadWindow(), useAppSettings().preloadSettings()])
 await followLookAndLanguage()

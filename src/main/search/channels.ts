@@ -23,6 +23,7 @@ export type ListMail = Pick<
   | 'mail_account_id'
   | 'thread_id'
   | 'date'
+  | 'size'
   | 'subject'
   | 'mail_from'
   | 'mail_to'

@@ -13,7 +13,8 @@ import { t } from '#pages/i18n.ts'
 
 const ContactCard = defineAsyncComponent(() => import('./card/ContactCard.vue'))
 
-export const nameOf = ({ name, email }: Contact): string => cleanDisplayText(name).trim() || email
+export const nameOf = ({ name, email }: Pick<Contact, 'name' | 'email'>): string =>
+  cleanDisplayText(name).trim() || email
 
 export const linkKindName = (kind: ContactLinkKind): string =>
   LINK_SPECS[kind].name ?? t(kind === 'website' ? 'contactLinks.kinds.website' : 'contactLinks.kinds.other')
@@ -24,12 +25,14 @@ export async function editContact(contact?: Contact, mailAccountId?: number): Pr
   await showDialog(ContactCard, { contact: current, mailAccountId })
 }
 
-/** For an address in a mail of that account: its contact, or a new one with what the mail says. */
+/** For an address in a mail of that account: what is known of it, which the user can edit. */
 export async function showContactCard(email: string, mailAccountId: number, name = ''): Promise<void> {
   const [contact] = Object.values(await window.contactAPI.getByEmails([email]))
   await showDialog(
     ContactCard,
-    contact ? { contact, mailAccountId } : { proposal: { email, name: name === email ? '' : name } },
+    contact
+      ? { contact, mailAccountId, toRead: true }
+      : { proposal: { email, name: name === email ? '' : name }, mailAccountId, toRead: true },
   )
 }
 

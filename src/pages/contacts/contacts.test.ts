@@ -34,6 +34,8 @@ test('a sender has become a contact, whose card opens from the mail and shows in
   await eventually(() => main.evaluate(`contactAPI.count({ q: 'bob' })`), 'the contact')
   await main.click('button', 'Show contact Bob')
   await main.sees('dialog', 'Bob')
+  assert.deepEqual(await main.accessibilityFaults(), [])
+  await main.click('button', 'Edit')
   await main.fill('Company', 'Mill', 'combobox')
   await main.click('button', 'Add link')
   await main.fill('Website', 'mill.example')

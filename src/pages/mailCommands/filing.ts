@@ -1,5 +1,6 @@
 import type { FolderRecord } from '#main/accounts/channels.ts'
 import { showDialog } from '#pages/composables/useDialog.ts'
+import FolderNameDialog from '#pages/folders/FolderNameDialog.vue'
 import FolderPicker from '#pages/folders/FolderPicker.vue'
 import { folderRole } from '#pages/folders/folderTree.ts'
 import { t } from '#pages/i18n.ts'
@@ -42,11 +43,15 @@ export async function askAndCopy(target: CommandTarget): Promise<void> {
   if (folder) await copyToFolder(target, folder)
 }
 
-function chooseFolder(target: CommandTarget, use: 'move' | 'copy'): Promise<FolderRecord | undefined> {
-  return showDialog<FolderRecord>(FolderPicker, {
+async function chooseFolder(target: CommandTarget, use: 'move' | 'copy'): Promise<FolderRecord | undefined> {
+  const accountId = target.leads[0]?.mail_account_id
+  const choice = await showDialog<FolderRecord | string>(FolderPicker, {
     title: t(`mailCommands.${use}Title`),
     verb: t(`mailCommands.${use}Verb`),
-    firstAccountId: target.leads[0]?.mail_account_id,
+    firstAccountId: accountId,
     isOffered: (folder: FolderRecord) => canMoveTo(target, folder),
   })
+  return typeof choice === 'string'
+    ? showDialog<FolderRecord>(FolderNameDialog, { accountId, proposal: choice })
+    : choice
 }

@@ -939,6 +939,24 @@ test('who undoes the removal of a tag that is gone by now hears that it did not 
   await page.until(`document.body.innerText.includes('Could not be undone: Tags')`)
 })
 
+test('a name that no folder has makes one, and the mail goes there', async t => {
+  const folders = { INBOX: 0 }
+  const page = await openWith(t, mailsUpTo(2), {
+    'load-mailaccounts-from-db': () => [accountRecord(1, 'Studio', folders)],
+    'create-new-mailbox': ({ name }) => {
+      Object.assign(folders, { [name]: 0 })
+      return { ok: true, path: name }
+    },
+    'move-messages-to-mailbox': () => true,
+  })
+  for (const key of ['ArrowDown', 'Control+Shift+m']) await page.press(key)
+  await page.sees('combobox', 'Find a folder')
+  for (const key of [...'trips', 'Enter']) await page.press(key)
+  await page.sees('dialog', 'New folder')
+  await page.press('Enter')
+  assert.deepEqual((await page.call('move-messages-to-mailbox')).slice(5, 7), [1, 'trips'])
+})
+
 test("a folder's whole name leads to it, past those that only contain the name", async t => {
   const page = await openWith(t, mailsUpTo(9), {
     'load-mailaccounts-from-db': () => [

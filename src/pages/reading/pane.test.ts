@@ -823,7 +823,7 @@ test('the card of each reader of a mail opens from the keyboard, too', async () 
   await openRow(page)
   await page.click('button', 'To ann@example.org, cem@example.org')
   for (const key of ['Tab', 'ArrowDown']) await page.press(key)
-  const isOpen = `[...document.querySelectorAll('dialog[open] input')].some(({ value }) => value === 'cem@example.org')`
+  const isOpen = `document.querySelector('dialog[open]')?.innerText.includes('cem@example.org')`
   for (const key of ['Enter', 'Space']) {
     await page.press(key)
     await page.until(isOpen)

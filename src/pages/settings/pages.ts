@@ -50,11 +50,19 @@ interface SettingsPage {
   question?: MessageKey | null
   /** Has a heading of its own. */
   hasHeading?: boolean
+  /** The first of those that belong together. */
+  startsGroup?: boolean
 }
 
 export const PAGES: readonly SettingsPage[] = [
   { id: 'accounts', label: 'settings.items.emailAccounts', icon: Mail, view: AccountsPage, hasHeading: true },
-  { id: 'appearance', label: 'settings.items.appearance', icon: Palette, view: AppearancePage },
+  {
+    id: 'appearance',
+    startsGroup: true,
+    label: 'settings.items.appearance',
+    icon: Palette,
+    view: AppearancePage,
+  },
   {
     id: 'mail-list',
     label: 'settings.items.mailList',
@@ -82,7 +90,7 @@ export const PAGES: readonly SettingsPage[] = [
     icon: LIBRARY_ICONS[name],
     view: () => h(LibraryPage, { name }),
   })),
-  { id: 'tags', label: 'messageContextMenu.tags', icon: Tag, view: TagsPage },
+  { id: 'tags', startsGroup: true, label: 'messageContextMenu.tags', icon: Tag, view: TagsPage },
   {
     id: 'rules',
     label: 'settings.items.rules',
@@ -102,10 +110,16 @@ export const PAGES: readonly SettingsPage[] = [
     view: ContactsPage,
     question: 'wizard.contacts.title',
   },
-  { id: 'notifications', label: 'settings.items.notifications', icon: Bell, view: NotificationsPage },
+  {
+    id: 'notifications',
+    startsGroup: true,
+    label: 'settings.items.notifications',
+    icon: Bell,
+    view: NotificationsPage,
+  },
   { id: 'sounds', label: 'settings.items.sounds', icon: Volume2, view: SoundsPage },
   { id: 'shortcuts', label: 'settings.items.shortcuts', icon: Keyboard, view: ShortcutsPage },
-  { id: 'privacy', label: 'settings.items.privacy', icon: EyeOff, view: PrivacyPage },
+  { id: 'privacy', startsGroup: true, label: 'settings.items.privacy', icon: EyeOff, view: PrivacyPage },
   { id: 'security', label: 'settings.items.security', icon: ShieldCheck, view: SecurityPage },
   {
     id: 'openpgp',
@@ -119,7 +133,13 @@ export const PAGES: readonly SettingsPage[] = [
     icon: FileBadge,
     view: defineAsyncComponent(() => import('./smime/SmimePage.vue')),
   },
-  { id: 'integrations', label: 'settings.sections.integrations', icon: Plug, view: IntegrationsPage },
+  {
+    id: 'integrations',
+    startsGroup: true,
+    label: 'settings.sections.integrations',
+    icon: Plug,
+    view: IntegrationsPage,
+  },
   { id: 'data', label: 'backup.title', icon: DatabaseBackup, view: DataPage },
   { id: 'general', label: 'settings.items.general', icon: SlidersHorizontal, view: GeneralPage },
 ]

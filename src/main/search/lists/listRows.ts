@@ -9,7 +9,7 @@ import { NOTE_JOIN_SQL, NOTE_SELECT_SQL } from '#main/localCopy/columns/NoteSql.
 import type { ListMail } from '../channels.ts'
 
 const LIST_COLUMNS = `
-  pid uid message_id mailbox_id mail_account_id subject date flags flag_color amount_attachments mail_preview
+  pid uid message_id mailbox_id mail_account_id subject date size flags flag_color amount_attachments mail_preview
   pgp_status smime_status is_bounce bounce_type original_recipient is_reaction has_read_receipt`
 
 /** More names than a row has room for. */
@@ -114,6 +114,7 @@ export function toListMail(stored: Row): ListMail {
     thread_id: mail.thread_id,
     thread: { number_of_mails: mail.thread.number_of_mails },
     date: mail.date,
+    size: mail.size,
     subject: mail.subject,
     mail_from: mail.mail_from,
     mail_to: mail.mail_to,

@@ -12,6 +12,7 @@ export class ListRow implements MailSummary {
   readonly pid: number
   readonly uid: number
   readonly message_id: string
+  readonly size: number
   readonly mailbox_id: string
   readonly mail_account_id: number
   readonly thread_id: string | null
@@ -51,6 +52,7 @@ export class ListRow implements MailSummary {
     this.pid = mail.pid
     this.uid = mail.uid
     this.message_id = mail.message_id
+    this.size = mail.size
     this.mailbox_id = mail.mailbox_id
     this.mail_account_id = mail.mail_account_id
     this.thread_id = mail.thread_id

@@ -22,9 +22,10 @@ import { tagSettings } from '#main/tags/settings.ts'
 import { triageSettings } from '#main/triage/settings.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { accountAmongOthers, findFolder, folderLabel } from '#pages/folders/folderTree.ts'
-import { counted, formatLocale } from '#pages/formats.ts'
+import { counted, formatLocale, formatSize } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
 import type { MailSummary } from '#pages/mailCommands/MailSummary.ts'
+import { searchOrder } from '#pages/search/searchState.ts'
 import { shortTime } from '#pages/times.ts'
 import { displayedMails } from './conversations.ts'
 import { dueTimes } from './dueTimes.ts'
@@ -70,6 +71,7 @@ export function rowContent(group: MailGroup<ListRow>, now: Date) {
       ? undefined
       : accountAmongOthers(mail.mail_account_id),
     place: shownQuery.value?.view.folders ? '' : placeOf(mail),
+    size: isSortedBySize() ? formatSize(mail.size) : '',
   }
   const spoken = [
     content.isUnread && t('mailList.tabs.unread'),
@@ -78,10 +80,16 @@ export function rowContent(group: MailGroup<ListRow>, now: Date) {
     content.time,
     content.account && accountDisplayName(content.account),
     content.place,
+    content.size,
     content.count > 1 && counted('mailList.mails', content.count),
     [...content.marks.map(mark => mark.label), ...content.tags.map(tag => tag.name)].join(', '),
   ]
   return { ...content, spoken: spoken.filter(Boolean).join('. ') }
+}
+
+function isSortedBySize(): boolean {
+  const query = shownQuery.value
+  return ['largest', 'smallest'].includes(query?.view.criteria ? searchOrder.value : (query?.order ?? ''))
 }
 
 function placeOf(mail: MailSummary): string {
