@@ -700,7 +700,7 @@ for (const [key, reason] of [
       'move-messages-to-archive-mailbox': answer,
       'move-messages-to-inbox-mailbox': answer,
     })
-    await page.click('treeitem', 'All Sent')
+    await page.click('treeitem', 'Sent')
     await page.lists('1 2')
     await page.evaluate('document.querySelector(".mail-list").focus()')
     for (const each of ['ArrowDown', key]) await page.press(each)
@@ -1250,7 +1250,7 @@ test('deleting in the trash asks first, and a refused row comes back, but none t
       return false
     },
   })
-  await page.click('treeitem', 'All Trash')
+  await page.click('treeitem', 'Trash')
   await page.lists('2 3 4')
   await page.evaluate('document.querySelector(".mail-list").focus()')
   for (const key of ['Control+a', 'Delete']) await page.press(key)

@@ -196,8 +196,11 @@ export function useSidebarSections() {
       ...withChildren(tagView(), () => counts.value?.tagsTotal ?? 0, tagEntries.value),
     ]
   })
+  /** Those of one account would only repeat its folders, but for the list that the app starts with. */
   const combined = computed(() =>
-    COMBINED_NAMES.filter(name => switches[name]?.value ?? true).map(combinedEntry),
+    COMBINED_NAMES.filter(
+      name => switches[name]?.value ?? (name === 'inbox' || accounts.value.length > 1),
+    ).map(combinedEntry),
   )
   const saved = computed(savedEntries)
   const sheets = computed(sheetEntries)
