@@ -75,7 +75,7 @@ export interface FailedSend {
  * - `unasked`: the server was not even asked to take the mail
  * - `put-off`: the server wants it later, as when too many left within the hour
  */
-type Obstacle = 'line' | 'cut-off' | 'answer-lost' | 'quit' | 'unasked' | 'put-off'
+export type Obstacle = 'line' | 'cut-off' | 'answer-lost' | 'quit' | 'unasked' | 'put-off'
 
 /** What a server puts before each line of its words: a reply code, and a status such as 5.7.1. */
 const REPLY_CODES = /^\d{3}(?:[ -]\d\.\d+\.\d+)?[ -]/gm

@@ -22,7 +22,6 @@ const OUTBOX_COLUMNS: readonly ColumnSpec[] = [
   { name: 'created_at', def: 'INTEGER NOT NULL' },
   { name: 'sent_at', def: 'INTEGER' },
   { name: 'attempts', def: 'INTEGER NOT NULL DEFAULT 0' },
-  // Negative beside a `text_id`: an earlier version, which would send the mail without its text, then never tries it.
   { name: 'max_attempts', def: 'INTEGER NOT NULL DEFAULT 3' },
   { name: 'last_error', def: 'TEXT' },
   { name: 'delay_until', def: 'INTEGER' }, // the time to undo sending

@@ -24,6 +24,9 @@ import { removeUnusedTexts, textsAhead, withTextStored } from './outboxTexts.ts'
  * so the loop, an undo and the user can never both have one mail.
  */
 
+/** Then it is the user's turn. */
+export const MAX_ATTEMPTS = 3
+
 export interface OutboxRow extends OutboxItem {
   compose_body: string | null
   text_id: number | null
@@ -49,12 +52,12 @@ const INSERT = `
     mail_account_id, subject, mail_body, from_address, to_addresses, cc_addresses, bcc_addresses, reply_to,
     in_reply_to, forwarded_of, attachments_json, pgp_options_json, recipient_names_json, request_read_receipt,
     status, attempts, created_at, delay_until, post_send_action, rsvp_event_id, original_account_id, compose_body,
-    ics_payload_json, draft_pid, message_id, text_id, max_attempts, is_confirmed
+    ics_payload_json, draft_pid, message_id, text_id, is_confirmed
   ) VALUES (
     @accountId, @subject, @body, @from, @to, @cc, @bcc, @replyTo,
     @inReplyTo, @forwardedOf, '[]', @cryptoOptions, @names, @readReceipt,
     @status, @status = 'sending', @now, @delayUntil, @postSendAction, @rsvpEventId, @originalAccountId, @composeBody,
-    @icsPayload, @draftPid, @messageId, @textId, iif(@textId IS NULL, 3, -3), EXISTS (
+    @icsPayload, @draftPid, @messageId, @textId, EXISTS (
       SELECT 1 FROM mails m JOIN mailboxes mb ON mb.id = m.mailbox_id
       WHERE m.pid = @draftPid AND mb.special_use = 'trash')
   )`

@@ -5,7 +5,7 @@ import { t } from '#main/i18n/mainI18n.ts'
 import { updateEventData } from '#main/threads/ThreadEventDAO.ts'
 import { hasBccApart } from './acceptedBefore.ts'
 import { clearAwayDelivered } from './deliveredMail.ts'
-import { isSendSettledElsewhere, type OutboxRow } from './OutboxDAO.ts'
+import { isSendSettledElsewhere, MAX_ATTEMPTS, type OutboxRow } from './OutboxDAO.ts'
 
 /** A post-send job, or the mail in the Sent folder: either exists only after the server took it. Some providers file it themselves. */
 const WAS_ACCEPTED = `
@@ -38,8 +38,7 @@ export function resetInterruptedSends({ includeEditing = false } = {}): void {
       )
       clearAwayDelivered(row.id, row.draft_pid, row.refused_json ?? [])
     } else if (row.status === 'editing') settle(row, 'failed', row.last_error)
-    else if (row.attempts >= Math.abs(row.max_attempts))
-      settle(row, 'failed', t('outboxPanel.error.interrupted'))
+    else if (row.attempts >= MAX_ATTEMPTS) settle(row, 'failed', t('outboxPanel.error.interrupted'))
     else settle(row, 'pending', row.last_error)
   }
   if (rows.length > 0) console.log(`[Outbox] Settled ${rows.length} interrupted send(s)`)

@@ -45,7 +45,8 @@ import {
 } from './OutboxDAO.ts'
 import { outboxRequests } from './outboxRequests.ts'
 import { writtenTextOf } from './outboxTexts.ts'
-import { endWaitsOfCutOffs, processOutbox, processOutboxWhenFree } from './processOutbox.ts'
+import { processOutbox, processOutboxWhenFree } from './processOutbox.ts'
+import { endWaitsOfCutOffs } from './putOff.ts'
 import { narrowToRest } from './restOfMail.ts'
 
 const world = await startMailWorld({ encrypted: true })
@@ -138,7 +139,6 @@ test('a mail with photos in its text leaves whole, comes back as it was written,
   await scheduleDelayedSend(mail, 60)
   const [row] = getOutboxItems()
   assert.equal(row!.mail_body, '')
-  assert.ok(row!.max_attempts < 0, 'an earlier version would send the mail without its text')
   assert.equal(writtenTextOf(row!), mail.composeBody)
   t.mock.timers.enable({ apis: ['Date'], now: Date.now() + 61_000 })
   cancelDelayedSendTimer(row!.id)

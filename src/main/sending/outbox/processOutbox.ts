@@ -14,7 +14,13 @@ import type { CalendarReplyPayload } from '../calendarReplies.ts'
 import { normalizeSendCryptoOptions } from '../crypto/sendCryptoOptions.ts'
 import type { OutgoingMail } from '../messageAssembly.ts'
 import { isPostSendActionKind, missingAttachmentRefusal } from '../sendChecks.ts'
-import { type FailedSend, recordPostSendJob, type SendResult, sendSMTPMail } from '../sendSMTPMail.ts'
+import {
+  type FailedSend,
+  type Obstacle,
+  recordPostSendJob,
+  type SendResult,
+  sendSMTPMail,
+} from '../sendSMTPMail.ts'
 import { processSentCopies } from '../sentCopies/processSentCopies.ts'
 import { describeCryptoSendError, isPermanentCryptoError } from '../shared/cryptoSendErrors.ts'
 import { refusedInMarker } from '../shared/rejectedRecipients.ts'
@@ -26,6 +32,7 @@ import {
   broadcastOutboxStatus,
   heldSendsEnded,
   holdWhileSending,
+  MAX_ATTEMPTS,
   noteUnheard,
   noteUserIsTold,
   type OutboxRow,
@@ -40,7 +47,7 @@ import {
   announceWait,
 } from './outboxNotices.ts'
 import { textOf } from './outboxTexts.ts'
-import { endWait, isPutOff, putOff } from './putOff.ts'
+import { countTrouble, cutOffsOf, endWait, forgetTrouble, isPutOff, putOff } from './putOff.ts'
 import { narrowToRest } from './restOfMail.ts'
 import { signInMarker, syncSignInMarkers } from './signInMarkers.ts'
 import { reasonToAsk } from './takenUpElsewhere.ts'
@@ -48,10 +55,21 @@ import { undoTimers } from './undoTimers.ts'
 
 const BATCH_SIZE = 10
 
+/** What follows an attempt that met an obstacle. Without one, the mail itself was refused, which costs an attempt. */
+const AFTER: Record<Obstacle, { costsAttempt?: true; holdsUp: 'account' | 'mail' | 'nobody' }> = {
+  line: { holdsUp: 'account' },
+  'cut-off': { holdsUp: 'account' },
+  // A server that takes the mail and never says so must not get it without end.
+  'answer-lost': { costsAttempt: true, holdsUp: 'account' },
+  unasked: { holdsUp: 'account' },
+  'put-off': { holdsUp: 'mail' },
+  quit: { holdsUp: 'nobody' },
+}
+
 // An answer to an invitation waits for the one that is on its way: the later one counts.
 const DUE = `
   SELECT id, mail_account_id FROM outbox
-  WHERE status = 'pending' AND COALESCE(delay_until, 0) <= ? AND attempts < abs(max_attempts)
+  WHERE status = 'pending' AND COALESCE(delay_until, 0) <= ? AND attempts < ${MAX_ATTEMPTS}
     AND NOT (ics_payload_json IS NOT NULL AND EXISTS (
       SELECT 1 FROM outbox ahead WHERE ahead.status = 'sending' AND ahead.ics_payload_json IS NOT NULL
         AND ahead.mail_account_id = outbox.mail_account_id))
@@ -68,9 +86,7 @@ const WAITS = `id IN (SELECT value FROM json_each(@ids)) AND status = 'pending' 
 const IS_TO_BE_NOTED = `SELECT 1 FROM outbox WHERE ${WAITS}`
 const NOTE_WAIT = `UPDATE outbox SET last_error = @marker WHERE ${WAITS}`
 
-/** By their ids, how often the line broke while a mail was leaving. */
-const cutOffs = new Map<number, number>()
-/** More often, the mail is the reason: too long for the line or the server, or for too many. */
+/** When the line breaks more often, the mail is the reason: too long for the line or the server, or for too many. */
 const CUT_OFFS_BY_CHANCE = 3
 
 /** A server whose name is not found for longer, while others answer, may be misspelt. */
@@ -79,9 +95,7 @@ const FAILURES_BY_CHANCE = 3
 /** Accounts whose outgoing server was out of reach at the last look: once it answers, their mails need not wait. */
 const silentServers = new Set<number>()
 
-/** By the ids of mails that may have left unheard: how often their account did not tell. */
-const unanswered = new Map<number, number>()
-/** Then the mail leaves, perhaps a second time: better than never. */
+/** Whether a mail has left already. Then it leaves, perhaps a second time: better than never. */
 const QUESTIONS = 3
 
 /** By account: a server that is slow or does not answer holds up its own mails alone. */
@@ -124,7 +138,7 @@ async function endWaitForServer(accountId: number): Promise<void> {
 function startRun(accountId: number, rows: Pick<OutboxRow, 'id'>[]): Promise<number> | number {
   if (running.has(accountId) || isBlocked(accountId)) return 0
   // The first that breaks the line ends the run.
-  const next = rows.toSorted((a, b) => (cutOffs.get(a.id) ?? 0) - (cutOffs.get(b.id) ?? 0))
+  const next = rows.toSorted((a, b) => cutOffsOf(a.id) - cutOffsOf(b.id))
   const run = sendRows(accountId, next.slice(0, BATCH_SIZE)).finally(() => running.delete(accountId))
   running.set(accountId, run)
   return run
@@ -142,11 +156,6 @@ export function allowRetryOf({
   endWait(id)
   smtpSignInGate.allowRetry([accountId])
   BackoffManager.clearSendBackoff(accountId)
-}
-
-/** Over another network they may pass. */
-export function endWaitsOfCutOffs(): void {
-  for (const id of cutOffs.keys()) endWait(id)
 }
 
 /** Waits until no mail is between this device and its server. */
@@ -224,9 +233,7 @@ export async function leaveToUser(row: OutboxRow): Promise<boolean> {
 /** A user who presses "Try again" knows that it may arrive twice. */
 function staysInDoubt({ id, refused_json, is_confirmed }: OutboxRow): boolean {
   if (!refused_json || is_confirmed) return false
-  const count = (unanswered.get(id) ?? 0) + 1
-  unanswered.set(id, count)
-  return count <= QUESTIONS
+  return countTrouble(id, 'questions') <= QUESTIONS
 }
 
 /** The provider has filed the mail; left are the marks on the one that it answers. */
@@ -256,14 +263,13 @@ export function settleAttempt(row: OutboxRow, result: SendResult): 'delivered' |
 
   // That some were refused, and what for, tells more than the next refusal.
   const reason = refusedInMarker(row.last_error) ? null : wait ? waitMarker(wait) : error
-  // A server that takes the mail and never says so must not get it without end.
-  if (obstacle === 'answer-lost') {
-    noteUnheard(row.id, rejectedRecipients)
-    fail(row, error, false, reason)
-  } else putBack(row, obstacle === 'quit' ? null : reason)
-  if (obstacle === 'put-off') putOff(row.id)
-  else if (obstacle !== 'quit') BackoffManager.recordSendFailure(row.mail_account_id, error)
-  if (obstacle !== 'quit' && reason && !row.last_error) announceWait(row, error)
+  const { costsAttempt, holdsUp } = AFTER[obstacle]
+  if (obstacle === 'answer-lost') noteUnheard(row.id, rejectedRecipients)
+  if (costsAttempt) fail(row, error, false, reason)
+  else putBack(row, holdsUp === 'nobody' ? null : reason)
+  if (holdsUp === 'mail') putOff(row.id)
+  if (holdsUp === 'account') BackoffManager.recordSendFailure(row.mail_account_id, error)
+  if (holdsUp !== 'nobody' && reason && !row.last_error) announceWait(row, error)
   return 'kept'
 }
 
@@ -283,10 +289,7 @@ function withCause(row: OutboxRow, result: FailedSend): FailedSend {
 
 /** Answers to invitations are short, and keep their order. */
 function breaksTheLine({ id, ics_payload_json }: OutboxRow, { obstacle }: FailedSend): boolean {
-  if (obstacle !== 'cut-off' || ics_payload_json) return false
-  const count = (cutOffs.get(id) ?? 0) + 1
-  cutOffs.set(id, count)
-  return count > CUT_OFFS_BY_CHANCE
+  return obstacle === 'cut-off' && !ics_payload_json && countTrouble(id, 'cutOffs') > CUT_OFFS_BY_CHANCE
 }
 
 /** The mail leaves by itself once what kept it has passed. */
@@ -330,10 +333,8 @@ function fixMessageId({ id, from_address, draft_pid }: OutboxRow): string {
 }
 
 function finishDelivery(row: OutboxRow, result: SendResult & { ok: true }): 'delivered' {
-  endWait(row.id)
+  forgetTrouble(row.id)
   clearAwayDelivered(row.id, row.draft_pid, result.rejectedRecipients)
-  cutOffs.delete(row.id)
-  unanswered.delete(row.id)
   guarded(`[Outbox] Item ${row.id} was sent, but a later step failed:`, () => {
     BackoffManager.clearSendBackoff(row.mail_account_id)
     announceDelivery(row, result.messageId, result.rejectedRecipients)
@@ -348,7 +349,7 @@ function fail(
   isPermanent: boolean,
   whileWaiting: string | null = null,
 ): 'kept' {
-  const status = isPermanent || row.attempts >= Math.abs(row.max_attempts) ? 'failed' : 'pending'
+  const status = isPermanent || row.attempts >= MAX_ATTEMPTS ? 'failed' : 'pending'
   const error = (status === 'pending' && whileWaiting) || (describeCryptoSendError(message, t) ?? message)
   db.prepare('UPDATE outbox SET status = @status, last_error = @error WHERE id = @id').run({
     id: row.id,
