@@ -71,10 +71,17 @@ function textsOf(reason: ReturnType<typeof whatKeepsDatabaseClosed>) {
       detail: t('dialog.orphanedDb.recovery.damaged'),
     }
   }
+  if (reason === 'no keyring') {
+    return {
+      title: t('dialog.startupError.title'),
+      message: t('dialog.orphanedDb.recovery.keyringMessage'),
+      detail: t('dialog.orphanedDb.recovery.keyringAway'),
+    }
+  }
   return {
     title: t('dialog.orphanedDb.recovery.title'),
     message: t('dialog.orphanedDb.recovery.message'),
-    detail: t(`dialog.orphanedDb.recovery.${reason === 'no keyring' ? 'keyringAway' : 'detail'}`),
+    detail: t('dialog.orphanedDb.recovery.detail'),
   }
 }
 

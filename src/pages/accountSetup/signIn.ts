@@ -2,6 +2,7 @@ import type { SubmittedCredentials } from '#main/accounts/channels.ts'
 import type { SignInProvider } from '#main/accounts/shared/mailProviders.ts'
 import { microsoftTenantForProvider } from '#main/accounts/shared/microsoftMailProviders.ts'
 import { t } from '#pages/i18n.ts'
+import { reasonFor } from '#pages/reasons.ts'
 
 /** A token counts as expired a little before it is. */
 const EXPIRY_MARGIN_MS = 30_000
@@ -65,9 +66,9 @@ async function signInAtMicrosoft(
 
 /** What the user reads of a sign-in that a provider refused, or that never ended. */
 export function signInProblem(error: string): string {
-  // A build without the app's registration at the provider has no sign-in there.
-  if (/missing .*client/i.test(error)) return t('accountWizard.noSignIn')
-  return t('accountWizard.signInFailed', { error: error.replace(/^Error: /, '') })
+  const reason =
+    reasonFor(error) ?? (/timed out/i.test(error) ? t('settings.accounts.signInFailed') : undefined)
+  return reason ?? t('accountWizard.signInFailed', { error: error.replace(/^Error: /, '') })
 }
 
 function textOf(value: unknown): string {

@@ -2,6 +2,7 @@ import type { MailFile, MailImportRequest, MailImportResult } from '#main/backup
 import type { NewToast } from '#pages/composables/useToast.ts'
 import { formatCount } from '#pages/formats.ts'
 import { t } from '#pages/i18n.ts'
+import { reasonFor } from '#pages/reasons.ts'
 
 export type ImportSource = { name: string } & MailFile
 
@@ -55,7 +56,7 @@ export function mailCountsText(results: MailCounts[]): string {
 }
 
 export function importToast(results: MailImportResult[], wasStopped: boolean): NewToast {
-  const refusals = new Set(results.flatMap(({ error }) => error ?? []))
+  const refusals = new Set(results.flatMap(({ error }) => (error ? (reasonFor(error) ?? error) : [])))
   const message = [mailCountsText(results), ...refusals].join(' ').trim() || t('backup.mailImport.nothing')
   const toast = (type: NewToast['type'], title: string) => ({ type, title, message, timeoutMs: 0 })
   if (wasStopped) return toast('info', t('backup.mailImport.stopped'))

@@ -132,7 +132,7 @@ test('the server migration copies an account, and shows its result again when re
   const open = async () => {
     await main.click('button', 'Menu')
     await main.click('menuitem', 'Pendravell')
-    await main.click('menuitem', 'Move emails to another server…')
+    await main.click('menuitem', 'Copy emails to another server…')
   }
   await open()
   await shows(main, 'Copy from')

@@ -2,6 +2,7 @@ import { isFirstRunPending } from '#main/database/encryption/databaseKey.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { APP_MAILBOX_ID } from '#main/foundation/mailboxIds.ts'
 import { settings } from '#main/foundation/settings.ts'
+import { t } from '#main/i18n/mainI18n.ts'
 import { escapeHtml } from '#main/mime/shared/PlainTextToHtml.ts'
 import { mailBodySearchText } from '#main/mime/text/mailSearchText.ts'
 import { app } from '#platform/app.ts'
@@ -81,7 +82,7 @@ function mailBody(version: string, changes: ChangelogEntry[]): string {
       : `<h1>Pendravell v${version} is here!</h1><p>Here's what's new in this update:</p>
          <div style="padding: 4px 20px; border-radius: 8px; background: #8881">${changes.map(entryHtml).join('<hr>')}</div>`
   return `<div style="max-width: 600px; margin: 0 auto">${news}
-    <p>You can view the full changelog anytime via <strong>Help → Changelog</strong> in the menu.</p>
+    <p>You can view the full changelog anytime via <strong>${escapeHtml(`${t('menu.help.title')} → ${t('menu.help.changelog')}`)}</strong> in the menu.</p>
     <hr><p>Best regards,<br>The Pendravell Team</p></div>`
 }
 
