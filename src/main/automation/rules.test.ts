@@ -291,24 +291,6 @@ test('what a rule still has to do when the app ends is done after the next start
   assert.equal(db.prepare('SELECT count(*) FROM automation_deferred_actions').pluck().get(), 0)
 })
 
-test('a copy that an earlier version of the app has left waiting behind a move is made', async () => {
-  const account = await syncedAccount('March')
-  const [{ pid }] = account.rows('INBOX') as [StoredMail]
-  const [inbox, archive, bills] = ['INBOX', 'Archive', 'Bills'].map(path => account.mailboxId(path))
-  const actions = [
-    ['move_to_mailbox', archive],
-    ['copy_to_mailbox', bills],
-  ] as [string, string][]
-  replaceAutomationRules([testRule([['mailbox', 'equals', inbox]], actions, { id: 'both' })])
-  assert.ok((await moveOneToMailbox(pid, 'Archive')).success)
-  const action = { id: 'action1', type: 'copy_to_mailbox', value: bills, rule: { id: 'both', name: 'Both' } }
-  const item = { action, run: { mailPid: pid, mailboxId: archive }, accountId: account.id, attempts: 0 }
-  keepDeferredActions({ pid, accountId: account.id, items: [item] })
-  loadDeferredActions()
-  await processDeferredAutomationQueue()
-  assert.deepEqual(await subjectsIn(account, 'Bills'), ['March'])
-})
-
 test('a copy that comes after a move is noted before that begins', async () => {
   const account = await syncedAccount('March')
   const [mail] = account.rows('INBOX') as [StoredMail]

@@ -65,10 +65,6 @@ export function cleanupOrphanedProfileImages(): void {
 }
 
 export async function settleProfileImagesAtStart(): Promise<void> {
-  // Earlier versions left deleted contacts their photo.
-  guarded('[ProfileImages] Releasing the photos of deleted contacts failed:', () =>
-    db.exec(`UPDATE contacts SET profile_image = NULL WHERE is_deleted = 1 AND profile_image != ''`),
-  )
   await guarded('[ProfileImages] Sealing the contact photos failed:', sealProfileImages)
   cleanupOrphanedProfileImages()
 }

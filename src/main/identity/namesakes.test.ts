@@ -3,7 +3,6 @@ import { after, test } from 'node:test'
 import { copyMessageToMailbox } from '#main/actions/copy/copyMail.ts'
 import { db } from '#main/database/sqliteDatabase.ts'
 import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
-import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { ensureLocalMailboxPath } from '#main/localCopy/accounts/LocalFolders.ts'
 import { setTagOnMail } from '#main/tags/changes/userTagChanges.ts'
 import { getNoteForPid, setNoteForMail } from '#main/triage/NoteDAO.ts'
@@ -201,22 +200,4 @@ test('a mail without a Message-ID is refused a tag, and the user is told', async
   assert.equal(await setTagOnMail(mail!.pid, newTag('Nowhere'), true), false)
   assert.deepEqual((await account.onServer('INBOX'))[0]!.flags.size, 0)
   assert.match(world.sent('show-toast').at(-1)!.message!, /without a message ID/)
-})
-
-test('different mails that an earlier version stored under one id get their own tags, and keep what they had', async () => {
-  const account = await world.addAccount()
-  for (const subject of ['first', 'second', 'third'])
-    await account.append('INBOX', testMail({ subject, headers: BOTH }))
-  await (await account.other('INBOX')).messageCopy('2', 'Archive')
-  await account.sync()
-  db.prepare(
-    `UPDATE mails SET message_id = 'both@x' || iif(uid > 1, '__dup_uid' || uid, '') WHERE mail_account_id = ?`,
-  ).run(account.id)
-  await setTagOnMail(account.rows('INBOX')[0]!.pid, newTag('Old'), true)
-
-  await runOneTimeRepairs()
-  await setTagOnMail(account.rows('INBOX')[1]!.pid, newTag('New'), true)
-  await account.sync()
-  assert.deepEqual(tagged(account, 'INBOX'), ['first:Old', 'second:New:Old', 'third:Old'])
-  assert.deepEqual(tagged(account, 'Archive'), ['second:New:Old'])
 })

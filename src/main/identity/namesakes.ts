@@ -80,17 +80,6 @@ function isAnother(mail: NewMail, role: string | null | undefined, other: Namesa
   )
 }
 
-/** The names for those mails that earlier versions have stored under the id of another one. */
-export function namesOwedUnder(accountId: number, identity: string): string[] {
-  const rows = prepared<Namesake>(db, NAMESAKES).all({ accountId, ids: JSON.stringify([identity]) })
-  const [keeper, ...others] = rows.filter(({ role }) => !isDraftsSpecialUse(role))
-  return [
-    ...new Set(
-      others.filter(mail => isAnother(mail, mail.role, keeper!)).map(mail => namesakeIdOf(traitsOf(mail))),
-    ),
-  ]
-}
-
 /**
  * No mail with this Message-ID is left, but what the user attached to one may be: it waits for that very mail, and this
  * one may have had a name of its own before.

@@ -4,7 +4,7 @@ import { formatMailboxId } from '#main/foundation/mailboxIds.ts'
 import { type TraitRow, traitsOf } from '#main/identity/compareMails.ts'
 import { noteLeavingMailsSql } from '#main/identity/knownMails.ts'
 import { NAMED_MAIL_COLUMNS, namesakeIdOf, storedIdsFor } from '#main/identity/namesakes.ts'
-import { isFallbackMessageId, stripDupUidSuffix } from '#main/identity/storedId.ts'
+import { isFallbackMessageId } from '#main/identity/storedId.ts'
 import type { Folder } from '#main/localCopy/mails/mailPlaces.ts'
 import { RENAME_SNOOZED_MAILS_SQL } from '#main/localCopy/mails/snoozeRows.ts'
 import { copyMetadataToIdentity, releaseIdentityMetadata } from './IdentityMetadataCarry.ts'
@@ -50,28 +50,14 @@ export function keepApartInAccount(
 }
 
 /** Gives the copies of a mail the name that only it has. A different mail that shares its identity keeps that. */
-export function renameMail(db: Connection, accountId: number, identity: string, name: string): void {
-  const pids = prepared<NamedRow>(db, `${NAMED_ROWS} WHERE m.mail_account_id = ? AND m.mail_identity = ?`)
+function renameMail(db: Connection, accountId: number, identity: string, name: string): void {
+  const copies = prepared<NamedRow>(db, `${NAMED_ROWS} WHERE m.mail_account_id = ? AND m.mail_identity = ?`)
     .all(accountId, identity)
     .filter(copy => namesakeIdOf(traitsOf(copy)) === name)
-    .map(copy => copy.pid)
-  renameRows(db, accountId, identity, name, pids)
-}
-
-/** `pids` are rows of that identity. With the mark of a second copy, the name is for one row alone. */
-export function renameRows(
-  db: Connection,
-  accountId: number,
-  identity: string,
-  name: string,
-  pids: readonly number[],
-): void {
-  const rows = { pids: JSON.stringify(pids) }
-  const newIdentity = stripDupUidSuffix(name)
-  copyMetadataToIdentity(db, accountId, identity, newIdentity)
-  prepared(db, RENAME_MAILS).run({ ...rows, name })
-  for (const sql of [RENAME_FOLLOWED_UP_MAILS, RENAME_SNOOZED_MAILS_SQL])
-    prepared(db, sql).run({ ...rows, name: newIdentity })
+  const rows = { pids: JSON.stringify(copies.map(copy => copy.pid)), name }
+  copyMetadataToIdentity(db, accountId, identity, name)
+  for (const sql of [RENAME_MAILS, RENAME_FOLLOWED_UP_MAILS, RENAME_SNOOZED_MAILS_SQL])
+    prepared(db, sql).run(rows)
   releaseIdentityMetadata(db, accountId, [identity])
 }
 

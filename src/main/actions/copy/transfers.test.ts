@@ -7,16 +7,9 @@ import { importRawMessageToLocalFolder } from '#main/backup/mailImport/LocalMail
 import { db } from '#main/database/sqliteDatabase.ts'
 import { deleteLocalMailbox } from '#main/folders/local/deleteLocalMailbox.ts'
 import { foldersSubsystem } from '#main/folders/subsystem.ts'
-import { settings } from '#main/foundation/settings.ts'
-import { runOneTimeRepairs } from '#main/intake/repairs/oneTimeRepairs.ts'
 import { createLocalMailbox } from '#main/localCopy/accounts/LocalFolders.ts'
 import { findById } from '#main/localCopy/folders/MailboxDAO.ts'
-import {
-  linkRawToPid,
-  localMailStoreDir,
-  rawSourceForPid,
-  readRawForPid,
-} from '#main/localCopy/mails/LocalMailStore.ts'
+import { localMailStoreDir, rawSourceForPid, readRawForPid } from '#main/localCopy/mails/LocalMailStore.ts'
 import { deleteMailsByPids } from '#main/localCopy/mails/MailWriteDAO.ts'
 import { moveItemsOf, pidsOf } from '#main/localCopy/mails/mailPlaces.ts'
 import { pidsWithDeletedMark } from '#main/localCopy/queue/ForeignDeletedMarks.ts'
@@ -449,10 +442,6 @@ test('a mail that was copied into Local Folders stays one mail when it is import
   // Answers name the mail by it.
   const idsOf = (rows: StoredMail[]) => rows.map(row => row.message_id)
   assert.deepEqual(idsOf(local.rows()), idsOf(account.rows('INBOX')))
-  const oldName = "UPDATE mails SET message_id = 'local-copy-' || pid || '@local' WHERE mailbox_id = ?"
-  db.prepare(oldName).run(local.id)
-  await runOneTimeRepairs()
-  assert.deepEqual(idsOf(local.rows()), idsOf(account.rows('INBOX')))
   assert.equal(await importRawMessageToLocalFolder(source!, local.accountId, 'Copied'), 'duplicate')
   await ask('set-mails-as-seen-or-unseen', 'seen', uids, account.id, 'INBOX', pids)
   assert.equal(await moveTo(selection(account, 'INBOX'), local.accountId, 'Copied'), true)
@@ -460,24 +449,6 @@ test('a mail that was copied into Local Folders stays one mail when it is import
   assert.equal(subjectsOf(local.rows()), 'a b')
   assert.equal(findById(local.id)!.amount_unseen, 0)
   assert.equal(pidsWithDeletedMark(db, pidsOf(local.rows())).size, 0)
-})
-
-test('old copies in Local Folders get their Message-IDs back where no note is lost by it and no server knows the other one', async () => {
-  const account = await accountWithMails(world, 'a')
-  const [pids, , ids] = selection(account, 'INBOX')
-  const [first, second] = [localFolder('First'), localFolder('Second')]
-  for (const { id } of [first, second]) await ask('copy-mails-to-local-folder', pids, id)
-  const copies = [...first.rows(), ...second.rows()]
-  // A draft that was written on after it had been copied.
-  linkRawToPid(pids[0]!, rawSourceForPid(copies[0]!.pid)!)
-  const oldName = db.prepare("UPDATE mails SET message_id = 'local-copy-' || pid || '@local' WHERE pid = ?")
-  for (const pid of [...pids, ...pidsOf(copies)]) oldName.run(pid)
-  for (const { pid } of copies) setNoteForMail(pid, `<p>Note ${pid}</p>`)
-  settings().delete('localCopyNamesVersion')
-  await runOneTimeRepairs()
-  assert.equal(first.rows()[0]!.message_id, ids[0])
-  assert.match(account.rows('INBOX')[0]!.message_id, /^local-copy-/)
-  for (const { pid } of copies) assert.equal(getNoteForPid(pid)?.note, `<p>Note ${pid}</p>`)
 })
 
 test('the copies of a conversation are one in Local Folders, too', async () => {

@@ -19,12 +19,11 @@ interface WaitingAction {
  */
 export function currentAction({ action, run }: WaitingAction): ExecutableAction | 'switched off' | undefined {
   const { rule: noted } = action
-  // Earlier versions did not always note the rule.
   if (run.isAskedFor || !noted) return action
   const rule = getAutomationRulesSnapshot().find(({ id }) => id === noted.id)
   if (!rule?.enabled) return rule && 'switched off'
-  // What the rule has done already may have changed what unchanged ones ask for. Earlier versions did not note them.
-  if (noted.conditions && conditionsOf(rule) !== conditionsOf(noted)) {
+  // What the rule has done already may have changed what unchanged ones ask for.
+  if (conditionsOf(rule) !== conditionsOf(noted)) {
     followMail(run)
     const context = buildRuleContext(run.mailPid, run)
     if (!context || !evaluateRule(rule, context).matched) return undefined

@@ -4,8 +4,6 @@ import { guarded } from '#main/foundation/failures.ts'
 import { settings } from '#main/foundation/settings.ts'
 import { decideRowsSql, recountFilesSql } from '#main/mime/InlineAttachmentRule.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
-import { nameLocalCopies } from './localCopyNames.ts'
-import { separateMailsOfOneId } from './sharedIdRepair.ts'
 import { BODY_REPAIRS, LOST_PARTS_KEY, repairBodies } from './wrongBodies.ts'
 
 // What earlier versions stored wrongly is set right once for each database. A repair that completed leaves its
@@ -20,20 +18,10 @@ const INLINE_BACKFILL = {
   version: 3,
 }
 
-const SHARED_ID_REPAIR = { tag: 'SharedIdRepair', key: 'sharedIdRepairVersion', version: 1 }
-const LOCAL_COPY_NAMES = { tag: 'LocalCopyNames', key: 'localCopyNamesVersion', version: 1 }
-
 /** The top-level keys of the settings store that say which repairs a database has had. */
-export const ONE_TIME_REPAIR_KEYS = [
-  ...BODY_REPAIRS,
-  INLINE_BACKFILL,
-  SHARED_ID_REPAIR,
-  LOCAL_COPY_NAMES,
-].map(repair => repair.key)
+export const ONE_TIME_REPAIR_KEYS = [...BODY_REPAIRS, INLINE_BACKFILL].map(repair => repair.key)
 
 export async function runOneTimeRepairs(): Promise<void> {
-  await once(SHARED_ID_REPAIR, separateMailsOfOneId)
-  await once(LOCAL_COPY_NAMES, nameLocalCopies)
   for (const repair of BODY_REPAIRS)
     if (repair.key !== LOST_PARTS_KEY || settings().get(LOST_PARTS_KEY) === 0)
       await once(repair, () => repairBodies(repair))

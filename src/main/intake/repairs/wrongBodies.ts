@@ -13,7 +13,6 @@ import { WAS_DECRYPTED } from '#main/localCopy/columns/decryptedSql.ts'
 import { EMBEDDED_CIDS_MARKER } from '#main/mime/EmbeddedCidImages.ts'
 import { fileCountSql } from '#main/mime/InlineAttachmentRule.ts'
 import { ENCRYPTED_PART_PREFIX } from '#main/mime/parts/cryptoStructure.ts'
-import { TEXTLESS_MAIL_BODY } from '#main/mime/TextlessMailBody.ts'
 import { TNEF_CHILD_PART_PREFIX } from '#main/mime/tnef/tnefParts.ts'
 import { isLeaving } from '#main/runtime/exitState.ts'
 import {
@@ -85,17 +84,6 @@ export const BODY_REPAIRS: readonly BodyRepair[] = [
       AND ifnull(m.pgp_status, '') NOT IN ('decrypted', 'encrypted-locked', 'encrypted-key-missing', 'error')
       AND ifnull(m.smime_status, '') NOT LIKE '%encrypted%'
       AND (${IS_LOCAL} OR ${CAN_BE_FETCHED_AGAIN})`,
-  },
-  {
-    tag: 'MisreadBodyRepair',
-    key: 'misreadBodyRepairVersion',
-    version: 1,
-    mails: 'of careless programs',
-    // UTF-8 that was read as Latin-1, parts that were not taken apart, and a text that was taken for a file.
-    wrongBody: `m.mail_body GLOB '*Ã[¡-¿Ÿ]*' OR instr(m.mail_body, 'â€') > 0
-      OR m.mail_body GLOB '--*<br>Content-*' OR m.mail_body = '${TEXTLESS_MAIL_BODY}' AND EXISTS (
-        SELECT 1 FROM attachments AS a WHERE a.mail_pid = m.pid AND a.filename GLOB 'attachment-*')`,
-    candidates: `${IS_LOCAL} OR ${CAN_BE_FETCHED_AGAIN}`,
   },
   {
     tag: 'LostPartsRepair',

@@ -24,7 +24,7 @@ import { clearPendingMailDeletions } from '#main/localCopy/queue/PendingMailDele
 import { folderSyncedRecently, noteFolderSynced } from '../FolderSyncStamps.ts'
 import { countRowsAhead, NOT_COUNTED, type VisitOutcome, visitFolder } from '../folder/folderVisit.ts'
 import { lookElsewhere, noteLookedEverywhere } from '../lookElsewhere.ts'
-import { isBeingEmptied } from '../reconcile/emptiedAccount.ts'
+import { keepMailsOfEmptiedAccount } from '../reconcile/emptiedAccount.ts'
 import {
   type DeletionOrder,
   deleteMissingMessagesAsync,
@@ -145,10 +145,8 @@ async function syncFolders(attempt: Attempt, isSecondTry = false): Promise<boole
 
   // The next attempt carries out the deletions.
   if (isImapConnectionClosed(client)) throw new SwallowedSyncFailureError(mailAccount.id, 'connection-lost')
-  if (!ask.folders?.length && !wasSwitched) {
-    const lost = [...gone, ...attempt.deferredDeletions]
-    if (await isBeingEmptied(attempt, lost, listing.all)) return again.failed.length === 0
-  }
+  if (!ask.folders?.length && !wasSwitched)
+    await keepMailsOfEmptiedAccount(attempt, [...gone, ...attempt.deferredDeletions], listing.all)
   const unread = [...again.failed, ...late.failed].map(({ path }) => formatMailboxId(path, mailAccount.id))
   const awaitsFolder = wasCompleteLately(unread)
   await runDeferredDeletions(attempt, gone, { mayHaveMoved: !isOfAll || unread.length > 0, awaitsFolder })

@@ -27,7 +27,7 @@ import { announceThreadCounts, settleThreadsAsync } from '#main/localCopy/mails/
 import { replayPendingMailDeletionsCore } from '#main/localCopy/queue/PendingMailDeletions.ts'
 import { mailsInUse } from '#main/owed/removals.ts'
 import { broadcast } from '#main/runtime/MainProcessHelper.ts'
-import { isPartOfFlood } from './emptiedAccount.ts'
+import { FLOOD } from './emptiedAccount.ts'
 import { fileLastCopies, findLastCopies } from './restoredMails.ts'
 
 /**
@@ -93,7 +93,7 @@ export async function deleteMissingMessagesAsync(order: DeletionOrder): Promise<
     keptUntilCompared: [],
   }
   if (targets.length === 0) return result
-  if (order.awaitsWholeSync && isPartOfFlood(order, targets.length))
+  if (order.awaitsWholeSync && targets.length >= FLOOD)
     return { ...result, keptUntilCompared: targets.map(({ pid }) => pid) }
   const doomed = new Set(targets.map(({ pid }) => pid))
   const threadIds = new Set<string>()
