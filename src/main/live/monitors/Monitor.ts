@@ -14,7 +14,7 @@ const IDLE_ERROR_WAIT_MS = 5_000
 /** When the wait between two failing IDLEs would pass this, the connection is replaced. */
 const IDLE_ERROR_WAIT_LIMIT_MS = 300_000
 /** A connection that ends sooner counts as a failure for the wait before the next one. */
-const LASTING_MS = 60_000
+const LASTING_MS = 15_000
 const LIVE_PROBE_MIN_TIMEOUT_MS = 6_000
 const LIVE_PROBE_MAX_TIMEOUT_MS = 30_000
 
