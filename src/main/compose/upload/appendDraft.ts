@@ -151,6 +151,8 @@ async function uploadOver(client: ImapFlow, begun: Upload): Promise<boolean> {
     // The outbox is to find out, too, before the mail leaves.
     if (findOutboxItemForDraft(draft.pid) && !isUntouchedSinceRestore(draft.pid)) return false
   }
+  // Over a slow line its files would only hold up the mail that is leaving with them.
+  if (findOutboxItemForDraft(draft.pid)?.status === 'sending') return false
   const raw = await messageForServer(draft)
   if (isDraftDeleted(draft.pid)) return false
   if (!raw) return keepOnDevice(begun, client)

@@ -749,6 +749,22 @@ for (const [sender, elsewhere] of [
   })
 }
 
+test('the draft of a mail goes up while it waits, but does not take the line from one that is leaving', async t => {
+  const account = await addSendingAccount(world, t)
+  const offline = t.mock.getter(networkMonitor, 'isOnline', () => false)
+  const { pid } = writeNewDraft({ mail_account_id: account.id, subject: 'Hello' }, null)
+  addToOutbox(readyForOutbox(account.mail({ draftPid: pid! })))
+  offline.mock.restore()
+  for (const [status, drafts] of [
+    ['sending', 0],
+    ['pending', 1],
+  ] as const) {
+    db.prepare('UPDATE outbox SET status = ?').run(status)
+    await runDraftRetryPass()
+    assert.equal((await account.onServer('Drafts')).length, drafts, status)
+  }
+})
+
 test('a mail that waited leaves when its draft was deleted and others like it were written here', async t => {
   const account = await addSendingAccount(world, t)
   const draft = async () => {
