@@ -11,6 +11,7 @@ import type {
 import { previewKindOf } from '#main/attachments/shared/previewKind.ts'
 import { classifyAttachmentRisk, type RiskKind } from '#main/mime/shared/AttachmentRisk.ts'
 import { useConfirm } from '#pages/composables/useConfirm.ts'
+import { useOnlineState } from '#pages/composables/useOnlineState.ts'
 import { useToast } from '#pages/composables/useToast.ts'
 import { t } from '#pages/i18n.ts'
 
@@ -100,14 +101,24 @@ export async function openAttachment(id: FileId, { quickLook = false } = {}): Pr
   const { quickLookAttachment, openAttachmentWithDefaultApp } = window.attachmentAPI
   const opening = quickLook ? quickLookAttachment(id) : openAttachmentWithDefaultApp(id)
   const result = await showingProgress([id], opening)
-  if (result?.status === 'error') useToast().error(t('reading.files.openFailed'))
+  if (result?.status === 'error') tellFailed(t('reading.files.openFailed'))
+}
+
+function tellFailed(message: string): void {
+  if (useOnlineState().isOnline.value) useToast().error(message)
+  else
+    useToast().add({
+      type: 'error',
+      title: t('reading.files.notLoaded'),
+      message: t('reading.files.notLoadedHelp'),
+    })
 }
 
 export async function copyAttachment(id: FileId): Promise<void> {
   const result = await showingProgress([id], window.attachmentAPI.copyAttachmentToClipboard(id))
   if (result?.status === 'ok')
     useToast().success(t(result.copiedAs === 'path' ? 'reading.files.copiedPath' : 'reading.files.copied'))
-  else if (result?.status === 'error') useToast().error(t('reading.files.copyFailed'))
+  else if (result?.status === 'error') tellFailed(t('reading.files.copyFailed'))
 }
 
 export async function saveAttachments(ids: FileId[], mode: SaveMode = 'ask'): Promise<void> {
