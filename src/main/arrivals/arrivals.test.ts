@@ -309,7 +309,8 @@ async function whoActs({ before, play }: Road, headers: Record<string, string | 
     rule: world.sent('show-toast').filter(({ message }) => message === road).length,
     trash: (await account.onServer('Trash')).map(({ subject }) => subject),
     junk: (await account.onServer('Junk')).map(({ subject }) => subject),
-    notifications: notified.filter(text => text.endsWith(road)),
+    // But for the rule's own.
+    notifications: notified.filter(text => text.endsWith(` ${road}`)),
     road,
   }
 }

@@ -51,12 +51,15 @@ interface DeferredAutomationItem {
   offSince?: number
   /** A copy or a webhook that is under way; after a crash it must not be there twice. */
   hasBegun?: boolean
+  /** Its rule is doing it at once, or the actions before it. It is here for the case of a crash, and no pass takes it. */
+  isTaken?: boolean
 }
 
 /** By the pid that the mail had when its rules ran. An item stays until it has run, and holds up those behind it. */
 const queue = new Map<number, DeferredAutomationItem[]>()
-/** What rules are doing at once. It is noted with the queue, but in there, a pass could act meanwhile. */
-const underWay = new Set<{ pid: number; items: DeferredAutomationItem[] }>()
+
+const waitingOf = (pid: number): DeferredAutomationItem[] =>
+  (queue.get(pid) ?? []).filter(item => !item.isTaken)
 
 /** Takes up what an earlier run of the app has left. */
 export function loadDeferredActions(): void {
@@ -65,7 +68,12 @@ export function loadDeferredActions(): void {
     const runs = new Map(items.map(({ run }) => [JSON.stringify(run), run]))
     queue.set(
       pid,
-      items.map(item => ({ ...item, run: runs.get(JSON.stringify(item.run))!, notBefore: 0 })),
+      items.map(item => ({
+        ...item,
+        run: runs.get(JSON.stringify(item.run))!,
+        notBefore: 0,
+        isTaken: false,
+      })),
     )
   }
 }
@@ -97,16 +105,19 @@ function changeWaiting(change: (item: DeferredAutomationItem) => ExecutableActio
   }
 }
 
-function setWaiting(pid: number, items: DeferredAutomationItem[]): void {
-  if (items.length > 0) queue.set(pid, items)
+function add(pid: number, items: DeferredAutomationItem[]): void {
+  queue.set(pid, [...(queue.get(pid) ?? []), ...items])
+}
+
+function drop(pid: number, done: readonly DeferredAutomationItem[]): void {
+  const left = (queue.get(pid) ?? []).filter(item => !done.includes(item))
+  if (left.length > 0) queue.set(pid, left)
   else queue.delete(pid)
-  keep(pid)
 }
 
 /** While they can't be written they wait in memory alone. */
 function keep(pid: number): void {
-  const atOnce = [...underWay].filter(run => run.pid === pid).flatMap(run => run.items)
-  const all = [...(queue.get(pid) ?? []), ...atOnce]
+  const all = queue.get(pid) ?? []
   const { accountId } = all[0] ?? { accountId: 0 }
   const items = all[0]?.hasBegun ? leftAfterCrash(all[0], all.slice(1)) : all
   guarded(NOT_NOTED, () => keepDeferredActions({ pid, accountId, items }))
@@ -129,9 +140,9 @@ export async function runOrDeferActions(
 ): Promise<boolean> {
   const pid = run.mailPid
   // The user does not wait behind what a rule that is off or gone has left.
-  const earlier = (run.isAskedFor && queue.get(pid)) || []
+  const earlier = run.isAskedFor ? waitingOf(pid) : []
   for (const item of earlier) if (typeof currentAction(item) !== 'object') item.notBefore = 0
-  const mustWait = waitsForSync(actions, accountId) || queue.has(pid)
+  const mustWait = waitsForSync(actions, accountId) || waitingOf(pid).length > 0
   const slow = actions.findIndex(action => !canRepeat(action))
   const deferred = mustWait
     ? actions.filter(shouldDeferAction)
@@ -139,8 +150,7 @@ export async function runOrDeferActions(
   const immediate = actions.filter(action => !deferred.includes(action))
 
   const items = itemsOf([...immediate, ...deferred], run, accountId)
-  const doneAtOnce = { pid, items }
-  underWay.add(doneAtOnce)
+  add(pid, items)
   let isFine = true
   for (const action of immediate) {
     // Should the app end in it, the next start does the rest.
@@ -151,10 +161,10 @@ export async function runOrDeferActions(
       break
     }
     isFine &&= outcome
-    items.shift()
+    drop(pid, items.splice(0, 1))
   }
-  underWay.delete(doneAtOnce)
-  setWaiting(pid, [...(queue.get(pid) ?? []), ...items])
+  for (const item of items) item.isTaken = false
+  keep(pid)
   if (items.length === 0) return isFine
   console.log('[automation] deferred', items.length, 'action(s) for mailPid', pid)
   // The sync may have ended while the other actions ran.
@@ -166,7 +176,8 @@ const itemsOf = (
   actions: readonly ExecutableAction[],
   run: RuleRun,
   accountId: number,
-): DeferredAutomationItem[] => actions.map(action => ({ action, run, accountId, attempts: 0, notBefore: 0 }))
+): DeferredAutomationItem[] =>
+  actions.map(action => ({ action, run, accountId, attempts: 0, notBefore: 0, isTaken: true }))
 
 /** For actions that may be repeated, done to many mails at once: should the app end in them, the next start does the rest. */
 export async function notedMeanwhile<T>(
@@ -182,14 +193,14 @@ export async function notedMeanwhile<T>(
     for (const { pid } of portion) keep(pid)
   })
   const keepAll = () => guarded(NOT_NOTED, () => writeInPortions(runs, keepPortion))
-  for (const run of runs) underWay.add(run)
+  for (const { pid, items } of runs) add(pid, items)
   await keepAll()
   try {
     return await work()
   } finally {
     // The closing app cuts its connections: what ends now may have done a part only.
     if (!isShuttingDown()) {
-      for (const run of runs) underWay.delete(run)
+      for (const { pid, items } of runs) drop(pid, items)
       await keepAll()
     }
   }
@@ -240,7 +251,11 @@ function scheduleRetry(item: DeferredAutomationItem, isServerAway = false): bool
     console.warn(`${what} waits: its server is away`)
     // The other mails that go there need not ask it meanwhile.
     const waiting = [
-      ...queue.values().flatMap(([first]) => (roadOf(first!) === roadOf(item) ? [first!] : [])),
+      ...queue.keys().flatMap(pid =>
+        waitingOf(pid)
+          .slice(0, 1)
+          .filter(first => roadOf(first) === roadOf(item)),
+      ),
     ]
     for (const other of waiting) other.awayMs ??= SERVER_AWAY_DELAY_MS / 2
     runAgainIn(SERVER_AWAY_DELAY_MS, waiting)
@@ -292,7 +307,7 @@ const isMove = ({ action }: DeferredAutomationItem) => effectOf(action.type) ===
 
 /** What changes the mail in its place does not wait with a move whose server is away. */
 function nextOf(pid: number): DeferredAutomationItem | undefined {
-  const items = queue.get(pid) ?? []
+  const items = waitingOf(pid)
   const [first] = items
   const change = first?.awayMs !== undefined && isMove(first) && items.find(item => !isMove(item))
   return change && canRepeat(change.action) ? change : first
@@ -325,7 +340,7 @@ async function actOrWait(pid: number, item: DeferredAutomationItem): Promise<boo
   const before = { ...item.run }
   item.hasBegun = !canRepeat(item.action)
   if (item.hasBegun) keep(pid)
-  const [, ...later] = queue.get(pid)!.map(({ action }) => action)
+  const [, ...later] = waitingOf(pid).map(({ action }) => action)
   const isLastTry = isOffForGood(item)
   const waitsOn = item.awayMs !== undefined && !isLastTry
   const outcome = await finishBeforeExit(
@@ -347,10 +362,8 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
   let tagsChanged = false
   const isOfThisPass = ({ action }: DeferredAutomationItem) => handsOver(action) === areHandOvers
   const goOn = async (pid: number, done: DeferredAutomationItem) => {
-    setWaiting(
-      pid,
-      queue.get(pid)!.filter(item => item !== done),
-    )
+    drop(pid, [done])
+    keep(pid)
     const next = nextOf(pid)
     if (next && !isOfThisPass(next)) void processDeferredAutomationQueue()
     await yieldToEventLoop()
@@ -362,7 +375,7 @@ async function drain(accountId: number, areHandOvers: boolean): Promise<void> {
       item = nextOf(pid)
     ) {
       const action = currentAction(item)
-      if (action === 'switched off' && waitsForRule(item, queue.get(pid)!)) {
+      if (action === 'switched off' && waitsForRule(item, waitingOf(pid))) {
         setOffSince(pid, item.offSince ?? Date.now())
         keep(pid)
         runAgainIn(LONGEST_DELAY_MS, [item])
