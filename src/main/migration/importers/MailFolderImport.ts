@@ -24,6 +24,9 @@ const COUNTER_OF = {
   failed: 'failed',
 } as const
 
+/** The first mails take longer than the others, and would foretell hours. */
+const ESTIMATE_AFTER_MS = 10_000
+
 interface Run {
   /** By the user, or by the end of the app. */
   isStopped(): boolean
@@ -76,14 +79,17 @@ export async function importMailFolders(
         if (message) processed++
         bytesHandled += message?.raw.length ?? 0
         const bytesDone = bytesBefore + Math.min(message?.endOffset ?? 0, sourceFolder.bytes)
-        const msPerByte = (performance.now() - begunAt) / bytesHandled
+        const elapsedMs = performance.now() - begunAt
+        const canEstimate = elapsedMs > ESTIMATE_AFTER_MS && bytesHandled > 0
         progress.update({
           ...totals,
           targetLevels,
           foldersDone,
           processed,
           bytesDone,
-          ...(bytesHandled > 0 && { estimatedRemainingMs: msPerByte * (totals.bytesTotal - bytesDone) }),
+          ...(canEstimate && {
+            estimatedRemainingMs: (elapsedMs / bytesHandled) * (totals.bytesTotal - bytesDone),
+          }),
         })
       }
       const outcome = isStopped()
