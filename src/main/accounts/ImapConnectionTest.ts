@@ -1,5 +1,5 @@
 import { fieldsOf, textOf } from '#main/connections/errorFields.ts'
-import { describeImapError } from '#main/connections/imapErrors.ts'
+import { describeImapError, isLoginWithoutTlsRefused } from '#main/connections/imapErrors.ts'
 import { newImapFlow } from '#main/connections/newImapFlow.ts'
 import { ensureBridgeCertPinned } from '#main/connections/trust/BridgeCertPin.ts'
 import { imapTlsOptions } from '#main/connections/trust/MailTlsOptions.ts'
@@ -53,18 +53,19 @@ export async function testImapConnectionVerbose(
     const message = byeWords(error) || describeImapError(error)
     const method = accessToken ? 'XOAUTH2' : 'password'
     console.error(`[IMAP ${method}] connection test failed for ${incoming_server}:${incoming_port}`, message)
-    return { ok: false, error: message, ...describeFailure(error) }
+    return { ok: false, error: message, ...describeFailure(error, secure || starttls) }
   } finally {
     client.close()
   }
 }
 
-function describeFailure(error: unknown) {
+function describeFailure(error: unknown, isOverTls: boolean) {
   const { tlsFailed, message } = fieldsOf(error)
   if (tlsFailed && /does not support STARTTLS/i.test(textOf(message))) {
     return { code: 'starttls-unavailable' } as const
   }
-  const reason = imapFailureReason(error)
+  // A server that wants TLS for a password has it, so it takes none at all.
+  const reason = isOverTls && isLoginWithoutTlsRefused(error) ? 'auth-failed' : imapFailureReason(error)
   return certificateTestFailure(error) ?? (reason && { reason })
 }
 

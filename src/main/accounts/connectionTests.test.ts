@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict'
 import { rmSync, writeFileSync } from 'node:fs'
-import type { AddressInfo } from 'node:net'
-import { createServer } from 'node:net'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, mock, test } from 'node:test'
+import { createServer as createTlsServer } from 'node:tls'
 import { warmMailTrustAnchors } from '#main/connections/trust/MailTrustAnchors.ts'
 import type { MailAccountCredentials } from '#main/foundation/records/MailAccountCredentials.ts'
 import { testSmtpConnection } from '#main/sending/smtpConnectionTest.ts'
@@ -26,11 +26,14 @@ let misnamed: SmtpPeer
 
 /** Greets with a refusal and hangs up. */
 const fullServer = createServer(socket => socket.end('* BYE Too many users, come back later\r\n'))
-/** Takes no password over a plain line. */
-const strictServer = createServer(socket => {
+const takeNoPassword = (socket: Socket) => {
   socket.write('* OK [CAPABILITY IMAP4rev1 LOGINDISABLED] Hello\r\n')
   socket.on('data', line => socket.write(`${String(line).split(' ')[0]} OK Done\r\n`)).on('error', () => {})
-})
+}
+/** Takes a password over TLS alone. */
+const strictServer = createServer(takeNoPassword)
+/** Takes tokens alone. */
+const tokenServer = createTlsServer(authority.issue(), takeNoPassword)
 
 before(async () => {
   mock.method(console, 'error', () => {})
@@ -47,12 +50,13 @@ before(async () => {
     certificate: authority.issue({ names: ['mail.example.test'] }),
     secure: true,
   })
-  for (const server of [fullServer, strictServer])
+  for (const server of [fullServer, strictServer, tokenServer])
     await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
 })
 after(async () => {
   fullServer.close()
   strictServer.close()
+  tokenServer.close()
   rmSync(rootsFile)
   await Promise.all([imap, smtp, smtpWithoutTls, misnamed].map(server => server.stop()))
 })
@@ -90,6 +94,10 @@ test('the incoming server is tested as it will be used', async () => {
     [
       { incoming_port: (strictServer.address() as AddressInfo).port, incoming_starttls: false },
       { ok: false, reason: 'security-mismatch' },
+    ],
+    [
+      { incoming_port: (tokenServer.address() as AddressInfo).port, incoming_secure: true },
+      { ok: false, reason: 'auth-failed' },
     ],
   ]
   for (const [settings, expected] of cases) {

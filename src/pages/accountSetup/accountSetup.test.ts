@@ -75,6 +75,41 @@ test('address and password are enough, also where the usual names and ports do n
   await page.close()
 })
 
+test('a server that offers STARTTLS alone is found', async () => {
+  const page = await openSetup({
+    'autodiscover:reach': reaching('mail.studio.example:143', 'mail.studio.example:587'),
+  })
+  await page.fill('Password', 'secret')
+  await page.press('Enter')
+  await page.finishes()
+  const { credentials } = page.sent<AccountSetup>('mail-account:save-from-setup')[0]!
+  assert.partialDeepStrictEqual(credentials, {
+    incoming_server: 'mail.studio.example',
+    incoming_port: 143,
+    incoming_starttls: true,
+  })
+  await page.close()
+})
+
+test('a hoster that has certificates for its own names alone is reached under the one that they name', async () => {
+  const certified = 'server12.host.example'
+  const certificateNames = ['*.host.example', certified]
+  const page = await openSetup({
+    'test-imap-connection-verbose': ({ incoming_server }) =>
+      incoming_server === certified
+        ? { ok: true }
+        : refused({ code: 'certificate-hostname', certificateNames }),
+  })
+  await page.fill('Password', 'secret')
+  await page.press('Enter')
+  await page.click('button', 'Change server name')
+  await page.click('button', 'Continue')
+  await page.finishes()
+  const { credentials } = page.sent<AccountSetup>('mail-account:save-from-setup')[0]!
+  assert.partialDeepStrictEqual(credentials, { incoming_server: certified, outgoing_server: certified })
+  await page.close()
+})
+
 test('what went wrong stands beside the field, and what was typed stays', async () => {
   const page = await openSetup({})
   const cases: [failure: object, shown: string][] = [

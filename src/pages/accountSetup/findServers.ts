@@ -56,7 +56,8 @@ export async function* findServers(
   const hosters = exchangers.filter(host => !isOwn(host)).flatMap(serversOfHoster)
   const reached = window.autodiscover.reach(hosters.map(({ incoming }) => incoming))
 
-  yield [...serversIn(domain), ...exchangers.filter(isOwn).map(host => serversWith(host))]
+  const own = [...serversIn(domain), ...exchangers.filter(isOwn).map(host => serversWith(host))]
+  yield [...own, ...own.map(overStarttls)]
 
   const hoster = hosters[(await reached).findIndex(({ ok }) => ok)]
   if (hoster && (await agree({ host: hoster.incoming.host, reason: 'credentials' }))) yield [hoster]
@@ -82,6 +83,12 @@ const serversWith = (host: string, outgoing = smtpServers(host)): MailServers =>
   provider: 'imap',
   incoming: imapServer(host),
   outgoing,
+})
+
+/** As universities and servers of one's own often have it alone. */
+const overStarttls = ({ incoming, ...more }: MailServers): MailServers => ({
+  ...more,
+  incoming: { ...incoming, port: 143, secure: false, starttls: true },
 })
 
 /** Small ones take the mail with the server that keeps it. */

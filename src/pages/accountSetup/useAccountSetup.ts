@@ -389,11 +389,17 @@ export function useAccountSetup(finished: (address: string) => void) {
     step.value = 'address'
   }
 
-  /** From the certificate's page to the field with the name of the server. */
+  /**
+   * From the certificate's page to the field with the name of the server. Many hosters have certificates for their own
+   * names alone, which then stand there in place of those that were only guessed.
+   */
   function changeServerName(): void {
-    const { side, host } = certificate.value!
+    const { side, host, failure } = certificate.value!
+    const wasGuessed = step.value === 'address' && !provider.value
+    const certified = wasGuessed && failure.certificateNames?.find(name => !name.startsWith('*'))
     enterServers()
-    form[side].host = host
+    form[side].host = certified || host
+    if (certified && side === 'incoming') form.outgoing.host = certified
   }
 
   return {

@@ -148,6 +148,24 @@ const PROVIDERS: [domains: RegExp, provider: MailProvider][] = [
   [/^interia\.(pl|eu)$/, provider('Interia', 'poczta.interia.pl', 'poczta.interia.pl')],
   [/^bluewin\.ch$/, provider('Bluewin', 'imaps.bluewin.ch', 'smtpauths.bluewin.ch')],
   [/^(att|sbcglobal|bellsouth)\.net$/, provider('AT&T', 'imap.mail.att.net', 'smtp.mail.att.net')],
+  [
+    /^(yandex\..+|ya\.ru)$/,
+    provider('Yandex', 'imap.yandex.com', 'smtp.yandex.com', {
+      access: { rule: 'mailPassword', page: 'https://id.yandex.com/security/app-passwords' },
+    }),
+  ],
+  [
+    /^(mail|bk|list|inbox|internet)\.ru$/,
+    provider('Mail.ru', 'imap.mail.ru', 'smtp.mail.ru', {
+      access: { rule: 'mailPassword', page: 'https://account.mail.ru/user/2-step-auth/passwords' },
+    }),
+  ],
+  [
+    /^ukr\.net$/,
+    provider('Ukr.net', 'imap.ukr.net', 'smtp.ukr.net', {
+      access: { rule: 'imapSwitch', page: 'https://mail.ukr.net' },
+    }),
+  ],
   [/^(proton\.me|protonmail\.(com|ch)|pm\.me)$/, BRIDGE],
   [
     /^(tuta\.(com|io)|tutanota\.(com|de)|tutamail\.com|keemail\.me)$/,
