@@ -47,6 +47,7 @@ const WORKS: { [Name in MessageWork]: () => Promise<Record<Name, Work>> } = {
   storedKeyNamesAddress: pgpKeys,
   extractPublicKeyCandidates: () => import('#main/openpgp/keys/publicKeyBlocks.ts'),
   keyIdsOf: pgpKeys,
+  unlockPrivateKey: pgpKeys,
   readMessage: () => import('./readMessage.ts'),
   checkDkimSignatures: dkim,
   processMailCrypto: decryption,

@@ -29,6 +29,7 @@ export type MessageWork =
   | 'extractPublicKeyCandidates'
   | 'readPublicKey'
   | 'keyIdsOf'
+  | 'unlockPrivateKey'
   | 'readMessage'
   | 'checkDkimSignatures'
   | 'processMailCrypto'

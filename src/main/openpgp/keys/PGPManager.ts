@@ -283,6 +283,14 @@ export async function ensurePrivateKeyDecrypted(
   })
 }
 
+/** The same for who needs its packets alone. Many programs stretch a passphrase for a second, which would hold every window. */
+export const unlockPrivateKey = inThreadIf(
+  () => true,
+  'unlockPrivateKey',
+  async (armored: string, passphrase: string | null | undefined): Promise<Uint8Array> =>
+    (await ensurePrivateKeyDecrypted(await readArmoredPrivateKey(armored), passphrase)).write(),
+)
+
 /** The file says how often and over how much memory its passphrase is stretched; the library asks for no limit. */
 function unlockingWork(packet: object): number {
   const { t = 0, encodedM = 0 } = (packet as { s2k?: { t?: number; encodedM?: number } }).s2k ?? {}

@@ -14,12 +14,7 @@ import { generateKey, importKey } from './keyImport.ts'
 import { keyForPage, keysForPage } from './keyRecords.ts'
 import { refreshKeyFromKeyserver, searchKeyserver } from './keyserver.ts'
 import * as keys from './PGPKeyDAO.ts'
-import {
-  analyzeArmoredKey,
-  ensurePrivateKeyDecrypted,
-  readArmoredPrivateKey,
-  userIdFor,
-} from './PGPManager.ts'
+import { analyzeArmoredKey, unlockPrivateKey, userIdFor } from './PGPManager.ts'
 import { describeRecipientKeys } from './PgpRecipientKeyLookup.ts'
 import { openPrivateKey } from './sealedSecrets.ts'
 
@@ -80,7 +75,7 @@ export const keyRequests = {
     const secret = openPrivateKey(key)
     if (secret.unreadable) throw new Error(t('mainProcess.pgp.privateKeyUnreadable'))
     if (!secret.value) throw new Error('No private key material stored.')
-    await ensurePrivateKeyDecrypted(await readArmoredPrivateKey(secret.value), passphrase).catch(cause => {
+    await unlockPrivateKey(secret.value, passphrase).catch(cause => {
       throw new Error(t('reading.crypto.passphraseWrong'), { cause })
     })
     keys.update(id, {

@@ -17,8 +17,7 @@ export async function applyPgpToRawMessage(
   raw: Buffer,
   options: SendCryptoOptions,
 ): Promise<Buffer> {
-  const { signingKey, recipientKeys } = await resolvePgpSendKeys(parties, options)
-  const unlockedKey = signingKey?.write()
+  const { unlockedKey, recipientKeys } = await resolvePgpSendKeys(parties, options)
   if (!recipientKeys) return signWithPgp(raw, unlockedKey!)
   const innerFields = await guarded(
     'Autocrypt-Gossip header generation failed:',

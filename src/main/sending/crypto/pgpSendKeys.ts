@@ -1,5 +1,6 @@
-import type { Key, PrivateKey } from 'openpgp'
+import type { Key } from 'openpgp'
 import { errorMessage } from '#main/foundation/failures.ts'
+import { wasThreadEnded } from '#main/mime/parser/messageThreads.ts'
 import { pgpKeyServes, selectPgpSigningKey } from '#main/openpgp/CryptoIdentity.ts'
 import {
   getById,
@@ -7,11 +8,7 @@ import {
   listPrivateKeysForAccount,
   ownPgpEncryptionKey,
 } from '#main/openpgp/keys/PGPKeyDAO.ts'
-import {
-  ensurePrivateKeyDecrypted,
-  readArmoredKey,
-  readArmoredPrivateKey,
-} from '#main/openpgp/keys/PGPManager.ts'
+import { readArmoredKey, readArmoredPrivateKey, unlockPrivateKey } from '#main/openpgp/keys/PGPManager.ts'
 import { lookupPgpRecipientKeys } from '#main/openpgp/keys/PgpRecipientKeyLookup.ts'
 import { openPrivateKey, storedPassphrase } from '#main/openpgp/keys/sealedSecrets.ts'
 import type { SendCryptoOptions } from '../channels.ts'
@@ -21,8 +18,8 @@ import { type CryptoParties, refuseFor } from './cryptoParties.ts'
 // The keys of a send. Every refusal is a typed error, and their order is what the user is told first.
 
 interface PgpSendKeys {
-  /** Unlocked. */
-  signingKey?: PrivateKey
+  /** Signs. */
+  unlockedKey?: Uint8Array
   /** By address, the sender's among them. */
   recipientKeys?: Map<string, Key>
 }
@@ -32,7 +29,7 @@ export async function resolvePgpSendKeys(
   options: SendCryptoOptions,
 ): Promise<PgpSendKeys> {
   return {
-    signingKey: options.sign ? await resolvePgpSigningKey(parties, options) : undefined,
+    unlockedKey: options.sign ? await resolvePgpSigningKey(parties, options) : undefined,
     recipientKeys: options.encrypt ? await resolvePgpRecipientKeys(parties) : undefined,
   }
 }
@@ -40,7 +37,7 @@ export async function resolvePgpSendKeys(
 async function resolvePgpSigningKey(
   { accountId, from }: CryptoParties,
   options: SendCryptoOptions,
-): Promise<PrivateKey> {
+): Promise<Uint8Array> {
   const row =
     getById(options.signingKeyId) ??
     selectPgpSigningKey(listPrivateKeysForAccount(accountId, from), from).record
@@ -53,7 +50,8 @@ async function resolvePgpSigningKey(
   const key = await readArmoredPrivateKey(armored)
   if (await failsAsExpired(key.getSigningKey())) throw cryptoSendError('PGP_OWN_KEY_EXPIRED')
   const passphrase = options.passphrase || storedPassphrase(row)
-  return ensurePrivateKeyDecrypted(key, passphrase).catch(() => {
+  return unlockPrivateKey(armored, passphrase).catch(error => {
+    if (wasThreadEnded(error)) throw error
     const code = passphrase ? 'PGP_PASSPHRASE_INVALID' : 'PGP_PASSPHRASE_REQUIRED'
     throw cryptoSendError(code, [row.fingerprint])
   })
