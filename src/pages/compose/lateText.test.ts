@@ -265,6 +265,17 @@ test('of a forward whose files could not be had, those come no more that the use
   assert.deepEqual(names, ['Remove plan.pdf'])
 })
 
+test('who pressed Send before the files came still reads afterwards that the mail has not left', async () => {
+  const { page, files } = await answerTo({ type: 'editdraft', mailPid: 5 })
+  await page.until(`document.body.innerText.includes('Preparing attachments')`)
+  await page.click('button', 'Send')
+  const isTold = `document.body.innerText.includes('The attachments are not ready yet')`
+  await page.until(isTold)
+  files.resolve(allFiles)
+  await page.sees('button', 'Remove plan.pdf')
+  assert.ok(await page.evaluate(isTold))
+})
+
 test('a forward asks for the files of an encrypted mail once that was opened', async () => {
   const { page, come, files } = await answerTo({ type: 'forward', mailPid: 1 })
   come(UNAVAILABLE_MAIL_BODY)

@@ -38,7 +38,9 @@ export async function sendMail(
   const problem = identity ? problemOfMail() : senderProblem()
   if (!identity || problem) {
     showFailure(problem)
-    watch(problemOfMail, () => useToast().remove(failureToast), { once: true })
+    // Files come by themselves, and who has turned away meanwhile would take the mail for sent.
+    if (pendingFileWork.value === 0)
+      watch(problemOfMail, () => useToast().remove(failureToast), { once: true })
     return
   }
 
