@@ -1,6 +1,7 @@
 import { createApp } from 'vue'
 import App from './App.vue'
 import { reportActivity } from './activity.ts'
+import { keepFocusInPage } from './composables/lostFocus.ts'
 import { followAppSettings, useAppSettings } from './composables/useAppSettings.ts'
 import { showPushedToasts } from './composables/useToast.ts'
 import { i18n } from './i18n.ts'
@@ -13,6 +14,7 @@ const [view] = await Promise.all([loadWindow(), useAppSettings().preloadSettings
 await followLookAndLanguage()
 showPushedToasts()
 reportActivity()
+keepFocusInPage()
 // While an input method composes a word, Tab, Escape and the arrows choose among its proposals.
 window.addEventListener('keydown', event => event.isComposing && event.stopPropagation(), true)
 // Vue waits for the end of the word, but what is suggested follows each letter: the last syllable in Korean has no end.

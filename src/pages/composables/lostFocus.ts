@@ -1,15 +1,40 @@
-let around: HTMLElement | null = null
+/** The element that had the focus last, and what it stands in, from the inside out. Behind a dialog, also what was there. */
+let path: HTMLElement[] = []
+let behindDialog: HTMLElement[] = []
 
-/**
- * The focus falls out of the page when the element that has it is removed, such as a button that goes with
- * its use. Gives it to what the user moves in around that element; false when that is gone too.
- */
-export function returnLostFocus(): boolean {
-  // The frame that had it may have it again.
-  if (document.activeElement === document.body) around?.focus()
-  return document.activeElement !== document.body
+/** What the user moves in with keys. */
+const AREA = '[tabindex="0"]:not(button, [role=separator])'
+const CONTROL = 'button:enabled:not([tabindex="-1"], [role=tab]), input:enabled, select, textarea, summary'
+
+/** The focus falls out of the page when the element that has it is removed, such as a button that goes with its use. */
+export function keepFocusInPage(): void {
+  document.addEventListener('focusin', ({ target }) => {
+    const dialog = (target as Element).closest('dialog')
+    if (!dialog) behindDialog = []
+    else if (!path.includes(dialog)) behindDialog = path
+    path = []
+    for (let at = target as HTMLElement | null; at && at !== document.body; at = at.parentElement)
+      path.push(at)
+    path.push(...behindDialog)
+  })
+  new MutationObserver(() => {
+    if (path[0]?.isConnected === false && !returnLostFocus()) path = []
+  }).observe(document, { childList: true, subtree: true })
 }
 
-document.addEventListener('focusin', ({ target }) => {
-  around = (target as Element).closest('[tabindex="0"]')
-})
+/** Gives it to what the user moves in around that element, or to what is next to its place; false when nothing is left there. */
+export function returnLostFocus(): boolean {
+  // The frame that had it may have it again.
+  if (document.activeElement !== document.body) return true
+  const around = path.filter(element => element.isConnected)
+  const inside = (selector: string) => (element: HTMLElement) =>
+    [...element.querySelectorAll<HTMLElement>(selector)].find(one => one.checkVisibility())
+  for (const place of [
+    around.find(element => element.matches(AREA) && element.checkVisibility()),
+    ...around.map(element => inside(AREA)(element) ?? inside(CONTROL)(element)),
+  ]) {
+    place?.focus({ preventScroll: true })
+    if (document.activeElement !== document.body) return true
+  }
+  return false
+}

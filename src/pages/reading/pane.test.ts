@@ -1207,13 +1207,15 @@ test('a key means the closed message that the keyboard has gone on to', async ()
   await openRow(page)
   await frameShows(page, 'Latest')
   await page.press('F6')
+  assert.equal(await page.evaluate(`document.activeElement.matches('.scroller')`), true)
+  await page.press('Tab')
   assert.equal(await page.evaluate(`document.activeElement.closest('[data-pid]').dataset.pid`), '1')
   await page.press('Tab')
   await page.until(`document.querySelector('[data-pid="2"][aria-current]')`)
   // Opened, read and closed again.
-  for (const isOpen of [true, false]) {
+  for (const state of ['head', 'closed']) {
     await page.press('Enter')
-    await page.until(`document.activeElement.matches('[data-pid="2"] [aria-expanded=${isOpen}]')`)
+    await page.until(`document.activeElement.matches('[data-pid="2"] .${state}')`)
   }
   await page.press('Delete')
   await eventually(() => deleted.length > 0, 'something is deleted')

@@ -17,7 +17,7 @@ import {
 
 const findByName = createTypeAhead(foldCase)
 
-/** Moves the cursor and the selection by a key. False for a key that is not the list's. */
+/** Moves the cursor and the selection by a key. False for a key that is not the list's, as the space bar on the opened row. */
 export function moveByKey(event: KeyboardEvent, rowsInSight: number): boolean {
   const { key, shiftKey, altKey } = event
   const withMod = event.ctrlKey || event.metaKey
@@ -34,6 +34,13 @@ export function moveByKey(event: KeyboardEvent, rowsInSight: number): boolean {
   if (to !== undefined)
     selectRow(Math.min(Math.max(to, 0), last), shiftKey ? 'extend' : withMod ? 'cursor' : 'only')
   else if (pressedKey(event) === 'Mod+A') selectAll()
+  else if (
+    key === ' ' &&
+    !withMod &&
+    selectedKeys.value.size === 1 &&
+    selectedKeys.value.has(cursorKey.value ?? '')
+  )
+    return false
   else if (key === ' ') selectRow(Math.max(at, 0), shiftKey ? 'extend' : withMod ? 'toggle' : 'only')
   else if (key.length === 1 && !withMod)
     selectRow(findByName(event, at, groups.length, place => correspondentOf(groups[place]!.mails[0]!).name))
