@@ -18,6 +18,7 @@ import {
   openedView,
   shownQuery,
 } from '#pages/mainWindow/list/listState.ts'
+import { rememberPlace } from '#pages/mainWindow/list/selection.ts'
 import { openView } from '#pages/mainWindow/navigation.ts'
 import { combinedView, findView, type MailView } from '#pages/mainWindow/views.ts'
 import { formatSearchInput, parseSearchInput } from './searchInput.ts'
@@ -54,6 +55,7 @@ let ownSwitches: typeof searchSwitches | undefined
 const latest = shallowRef<StartedSearch | null>(null)
 /** Where the list goes back to. */
 let viewBefore: MailView | undefined
+let returnToPlace = async () => {}
 
 /** The search that the list shows; null once another view is opened. */
 export const openedSearch = computed(() => (latest.value?.view === openedView.value ? latest.value : null))
@@ -129,6 +131,7 @@ export function endSearch(): void {
   // A folder may have been renamed or removed meanwhile.
   const back = viewBefore?.scope?.kind === 'mailbox' ? findView(viewBefore.id) : viewBefore
   openView(back ?? combinedView('inbox'))
+  if (back) void returnToPlace()
 }
 
 export function rememberSearch(): void {
@@ -166,7 +169,10 @@ function start(given: SearchCriteria, saved?: SavedSearch): void {
     },
   }
   const { tab = 'mail', movedTo } = openedSearch.value ?? {}
-  if (!openedSearch.value) viewBefore = openedView.value
+  if (!openedSearch.value) {
+    viewBefore = openedView.value
+    returnToPlace = rememberPlace()
+  }
   const started: StartedSearch = shallowReactive({
     view,
     input: typedSearch.value.trim(),

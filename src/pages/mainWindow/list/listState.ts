@@ -158,7 +158,9 @@ export function showRows(visible: readonly ListRow[], wantsMore: boolean): void 
 export async function loadRowsUpTo(count: number): Promise<void> {
   const own = pager
   own?.loadUpTo(count)
-  while (pager === own && hasMoreRows.value && loadedRows.value.length < count)
+  const isLoading = () =>
+    shownQuery.value !== listQuery.value || (hasMoreRows.value && loadedRows.value.length < count)
+  while (pager === own && isLoading())
     await new Promise(resolve => watch([loadedRows, hasMoreRows, listQuery], resolve, { once: true }))
 }
 

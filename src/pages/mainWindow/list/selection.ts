@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef, watch } from 'vue'
+import { computed, nextTick, ref, shallowRef, watch } from 'vue'
 import { SENDER_GROUP_KEY_PREFIX, SINGLE_GROUP_KEY_PREFIX } from '#main/foundation/mails/groupKeys.ts'
 import { Mail } from '#main/foundation/records/Mail.ts'
 import { paced } from '#pages/composables/paced.ts'
@@ -26,6 +26,7 @@ import {
   hidesReactions,
   keepInTab,
   listQuery,
+  loadedRows,
   loadRowsUpTo,
   shownQuery,
   takenOutPids,
@@ -115,6 +116,26 @@ function select(keys: Iterable<string>): void {
   chooseMessage(null)
   openedPid.value = selectedGroups.value[0]?.mails[0]?.pid ?? null
   if (openedMail.value) keepInTab([openedMail.value.pid])
+}
+
+/** Returns the way back to the selected rows, and to the mail that is open, once their view is opened again. */
+export function rememberPlace(): () => Promise<void> {
+  const [keys, cursor, pid, count] = [
+    selectedKeys.value,
+    cursorKey.value,
+    openedPid.value,
+    loadedRows.value.length,
+  ]
+  return async () => {
+    await loadRowsUpTo(count)
+    // The next key or click may have been faster.
+    if (selectedKeys.value.size > 0 || indexOfKey(cursor) < 0) return
+    cursorKey.value = anchorKey = cursor
+    select([...keys].filter(key => indexOfKey(key) >= 0))
+    openedPid.value = pid
+    await nextTick()
+    document.querySelector('.mail-list .cursor')?.scrollIntoView({ block: 'center' })
+  }
 }
 
 /** The view goes on behind the loaded rows. */
