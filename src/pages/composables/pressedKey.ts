@@ -1,4 +1,18 @@
+import { withKeyNames } from '#main/desktop/shared/keyNames.ts'
+import { t } from '#pages/i18n.ts'
 import { keyMeant } from '#platform/shared/keyMeant.ts'
+
+const MAC_SIGNS: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Delete: '⌫' }
+
+/** Those of the window for writing, which can't be changed. */
+export const WRITING_KEYS = { send: 'Mod+Enter', save: 'Mod+S', attach: 'Mod+Shift+A', link: 'Mod+K' }
+
+/** As the user reads it, such as "Ctrl+R". */
+export function keyText(key: string): string {
+  if (window.channelAPI.platform === 'darwin')
+    return key.replace(/(\w+)\+?/g, (_, part) => MAC_SIGNS[part] ?? part)
+  return withKeyNames(key.replace('Mod', 'Ctrl'), t)
+}
 
 /** Such as "Mod+Shift+R", where Mod is Ctrl or Cmd. */
 export function pressedKey(event: KeyboardEvent): string {

@@ -21,6 +21,8 @@ export interface NewToast {
   action?: ToastAction
   /** It goes by itself; a cross would read as if it stopped what the toast tells of. */
   hasNoClose?: boolean
+  /** For what the window shows at another place, which a screen reader does not tell of. */
+  isOnlySpoken?: boolean
 }
 
 interface Toast extends NewToast {

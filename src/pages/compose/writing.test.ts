@@ -587,7 +587,7 @@ test('an Enter before anything is suggested makes a name its person, and leaves 
   }
   await window.until(`document.querySelectorAll('.chip')[1]?.title.includes('nina@example.org')`)
   await window.fill('To', 'choir', 'combobox')
-  await window.until(`document.querySelector('[role=option]')?.innerText.startsWith('Choir')`)
+  await window.until(`document.querySelector('.below [role=option]')?.innerText.startsWith('Choir')`)
   await window.press('Tab')
   await send(window)
   assert.deepEqual(smtp.received.at(-1)!.to, ['nina@example.or', 'nina@example.org', 'ole@example.org'])

@@ -270,10 +270,10 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
     place: 'mark',
     isOffered: () => useSetting(triageSettings.snoozeEnabled).value,
     isEnabled: target => someRows(target) && haveAccount(target) && !allLieIn('drafts', target),
-    run: askAndSnooze,
+    run: target => askAndSnooze(target, snoozePresets(Date.now())),
     choices: (target, now) => [
-      ...offeredSnoozePresets(now).map(({ preset, at }) => ({
-        label: t(PRESET_LABELS[preset]),
+      ...snoozePresets(now).map(({ label, at }) => ({
+        label,
         shortcut: shortTime(at),
         run: () => attempt(() => snooze(target, { at })),
       })),
@@ -331,6 +331,7 @@ export const MAIL_COMMANDS: readonly MailCommand[] = [
             t('mainProcess.toast.pinNoMessageId', { count }),
             t('mainProcess.toast.pinTitle'),
           )
+        return count === 0
       }),
   },
   {
@@ -480,6 +481,9 @@ export function runCommand(command: MailCommand, target: CommandTarget): boolean
   return applies
 }
 
+const snoozePresets = (now: number) =>
+  offeredSnoozePresets(now).map(({ preset, at }) => ({ label: t(PRESET_LABELS[preset]), at }))
+
 const flag = (target: CommandTarget, color: FlagColor | null) =>
   mark('flag', color, color ? 'messageContextMenu.flag' : 'messageContextMenu.removeFlag', target, mails =>
     setFlag(mails, color),
@@ -494,7 +498,13 @@ async function mark(
 ): Promise<void> {
   const mails = await awaitStep(allMailsOf(target))
   rememberMarks(kind, to, t(label), mails)
-  await change(mails)
+  if ((await change(mails)) === false) return
+  useToast().add({
+    type: 'success',
+    message: t(`mailCommands.told.${kind}.${to ? 'on' : 'off'}`),
+    isOnlySpoken: true,
+    timeoutMs: 1_000,
+  })
 }
 
 /** As it is stored now: with its recipients, which no list brings, and the note that a row out of sight may lack. */

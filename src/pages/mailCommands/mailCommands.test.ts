@@ -60,10 +60,10 @@ beforeEach(async () => {
 
 test('commands act on the message of a conversation that was opened or clicked last, and on no other', async () => {
   // The newest has come last, and opens by itself.
-  await main.until(`${message('dmitri')}.querySelector('h3 button').ariaExpanded === 'true'`)
+  await main.until(`${message('dmitri')}.querySelector('.head')`)
   for (const isOpen of [false, true]) {
     await click(`${message('dmitri')}.querySelector('h3 button')`)
-    await main.until(`${message('dmitri')}.querySelector('h3 button').ariaExpanded === '${isOpen}'`)
+    await main.until(`${message('dmitri')}.querySelector('${isOpen ? '.head' : '.closed'}')`)
     await main.until(`${message('dmitri')}.matches('[aria-current]') === ${isOpen}`)
   }
   await click(`${message('bob')}.querySelector('h3 + *')`)

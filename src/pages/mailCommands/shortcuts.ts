@@ -1,19 +1,18 @@
 import { desktopSettings } from '#main/desktop/settings.ts'
-import { withKeyNames } from '#main/desktop/shared/keyNames.ts'
 import { openDialogs } from '#pages/composables/openDialogs.ts'
-import { pressedKey } from '#pages/composables/pressedKey.ts'
+import { keyText, pressedKey } from '#pages/composables/pressedKey.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
 import { t } from '#pages/i18n.ts'
 import { commandById, MAIL_COMMANDS, type MailCommand, runCommand } from './commands.ts'
 import type { CommandTarget } from './target.ts'
 
-const MAC_SIGNS: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Delete: '⌫' }
-
 /** The keys that cannot be changed. */
 export const FIXED_KEYS = [
   { key: 'F10', label: 'shortcuts.menu' },
   { key: 'F6', label: 'shortcuts.nextPane' },
+  { key: 'Mod+G', label: 'mailCommands.goToFolder' },
   { key: 'Enter', label: 'shortcuts.open' },
+  { key: 'Space', label: 'shortcuts.readOn' },
   { key: 'Mod+A', label: 'shortcuts.selectAll' },
   { key: 'Escape', label: 'shortcuts.clear' },
   { key: 'F2', label: 'shortcuts.renameFolder' },
@@ -40,13 +39,6 @@ function keyOf(command: MailCommand): string | undefined {
 export function shortcutText(command: MailCommand): string | undefined {
   const key = keyOf(command)
   return key && keyText(key)
-}
-
-/** As the user reads it, such as "Ctrl+R". */
-export function keyText(key: string): string {
-  if (window.channelAPI.platform === 'darwin')
-    return key.replace(/(\w+)\+?/g, (_, part) => MAC_SIGNS[part] ?? part)
-  return withKeyNames(key.replace('Mod', 'Ctrl'), t)
 }
 
 /** Why a command cannot have a key; nothing when it can. Opposites that come with one key may go on sharing one. */

@@ -1,13 +1,17 @@
 import { watch } from 'vue'
+import type { FolderRecord } from '#main/accounts/channels.ts'
 import { folderSettings } from '#main/folders/settings.ts'
 import { guarded } from '#main/foundation/failures.ts'
+import { showDialog } from '#pages/composables/useDialog.ts'
 import { useEvent } from '#pages/composables/useEvent.ts'
 import { useMailAccounts } from '#pages/composables/useMailAccounts.ts'
 import { useSetting } from '#pages/composables/useSetting.ts'
+import FolderPicker from '#pages/folders/FolderPicker.vue'
 import { findFolder } from '#pages/folders/folderTree.ts'
+import { t } from '#pages/i18n.ts'
 import { loadView, openedView } from './list/listState.ts'
 import { openedSheet } from './sheetViews.ts'
-import { combinedView, findView, type MailView, tagView } from './views.ts'
+import { combinedView, findView, folderView, type MailView, tagView } from './views.ts'
 
 /** How often the open folder asks for its sync, which comes about once a minute: only the inbox hears of new mail. */
 const ASKS_AGAIN_MS = 20_000
@@ -23,6 +27,14 @@ export function openView(view: MailView): void {
 function askForSync({ id, role, scope }: MailView): void {
   if (scope?.kind === 'mailbox') void window.emailAPI.folderOpened({ mailboxId: id })
   else if (role) void window.emailAPI.folderOpened({ role })
+}
+
+export async function askForFolder(): Promise<void> {
+  const folder = await showDialog<FolderRecord>(FolderPicker, {
+    title: t('mailCommands.goToFolder').replace('…', ''),
+    verb: t('reading.files.open'),
+  })
+  if (folder) openView(folderView(folder))
 }
 
 /** Opens the starting folder, and from then on follows the open folder or tag when that is renamed or removed. */

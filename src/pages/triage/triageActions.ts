@@ -58,7 +58,10 @@ export async function pickTags(selected: CommandTarget): Promise<void> {
   if (changedIds.size > 0) rememberTags([...changedIds], before)
 }
 
-export async function askAndSnooze(target: CommandTarget): Promise<void> {
+export async function askAndSnooze(
+  target: CommandTarget,
+  presets?: { label: string; at: number }[],
+): Promise<void> {
   const snoozed = new Set<number | null>(
     target.leads.filter(mail => roleOf(mail) === 'snoozed').map(({ pid }) => pid),
   )
@@ -69,6 +72,7 @@ export async function askAndSnooze(target: CommandTarget): Promise<void> {
     verb: t('messageContextMenu.snooze'),
     help: t('dataLocation.snooze'),
     earlier,
+    presets,
   })
   if (!reminder) return
   const { at, note, notify } = reminder

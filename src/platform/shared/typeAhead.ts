@@ -1,7 +1,7 @@
 const TYPING_PAUSE_MS = 700
 
 /**
- * Finds a row by typing the beginning of its name. The same letter again goes on to the next
+ * Finds a row by typing the beginning of its name, or else of any word in it. The same letter again goes on to the next
  * name that begins with it. `fold` makes names and keys comparable.
  */
 export function createTypeAhead(fold: (text: string) => string) {
@@ -22,10 +22,9 @@ export function createTypeAhead(fold: (text: string) => string) {
     typedAt = timeStamp
     typedIn = currentTarget
     const from = typed === letter ? at + 1 : Math.max(at, 0)
-    for (let step = 0; step < count; step++) {
-      const place = (from + step) % count
-      if (fold(nameOf(place)).startsWith(typed)) return place
-    }
-    return -1
+    const places = Array.from({ length: count }, (_, step) => (from + step) % count)
+    const names = places.map(place => fold(nameOf(place)))
+    const found = names.findIndex(name => name.startsWith(typed))
+    return places[found < 0 ? names.findIndex(name => name.includes(` ${typed}`)) : found] ?? -1
   }
 }

@@ -6,6 +6,7 @@ const NAMES: Record<string, MessageKey> = {
   Delete: 'shortcuts.keys.delete',
   Enter: 'shortcuts.keys.enter',
   Escape: 'shortcuts.keys.escape',
+  Space: 'shortcuts.keys.space',
 }
 
 /** Names the keys of a shortcut such as "Ctrl+Delete" as they are called on keyboards of the user's language. */
