@@ -54,11 +54,12 @@ export function newFolder(near?: FolderRecord): void {
 
 export async function renameFolder(folder: FolderRecord): Promise<void> {
   if (folderRole(folder)) return
-  const tree = document.activeElement?.closest('[role=tree]')
+  const row = document.activeElement
+  const tree = row?.closest('[role=tree]')
   await showDialog(FolderNameDialog, { renamed: folder })
-  // Under its new name the folder has another row, and the dialog gives the focus back to nobody.
+  // Under its new name the folder has another row.
   requestAnimationFrame(() => {
-    if (document.activeElement === document.body) tree?.querySelector<HTMLElement>('[tabindex="0"]')?.focus()
+    if (!row?.isConnected) tree?.querySelector<HTMLElement>('[tabindex="0"]')?.focus()
   })
 }
 
