@@ -93,15 +93,20 @@ test('commands act on the message of a conversation that was opened or clicked l
 })
 
 test('a conversation is flagged and marked as unread whole', async () => {
+  const markAllAsRead = async () => {
+    await main.click('button', 'Folder options')
+    await main.click('menuitem', 'Mark all as read')
+    await holds('INBOX', '', 'unseen')
+  }
+  // Its closed messages are still unread.
+  await markAllAsRead()
   await main.click('button', 'Flag')
   await main.click('menuitem', 'Blue')
   await holds('INBOX', 'anna,bob,dmitri', 'flagged')
   await main.press('Control+Shift+u')
   await holds('INBOX', 'anna,bob,dmitri', 'unseen', 'subject', 'Stairs')
 
-  await main.click('button', 'Folder options')
-  await main.click('menuitem', 'Mark all as read')
-  await holds('INBOX', '', 'unseen')
+  await markAllAsRead()
   await main.press('Control+z')
   await holds('INBOX', 'anna,bob,dmitri', 'unseen', 'subject', 'Stairs')
 
