@@ -95,6 +95,8 @@ test('a hoster that has certificates for its own names alone is reached under th
   const certified = 'server12.host.example'
   const certificateNames = ['*.host.example', certified]
   const page = await openSetup({
+    // The port that is proposed for sending is closed.
+    'autodiscover:reach': reaching('imap.studio.example:993', `${certified}:993`, `${certified}:465`),
     'test-imap-connection-verbose': ({ incoming_server }) =>
       incoming_server === certified
         ? { ok: true }
@@ -106,7 +108,11 @@ test('a hoster that has certificates for its own names alone is reached under th
   await page.click('button', 'Continue')
   await page.finishes()
   const { credentials } = page.sent<AccountSetup>('mail-account:save-from-setup')[0]!
-  assert.partialDeepStrictEqual(credentials, { incoming_server: certified, outgoing_server: certified })
+  assert.partialDeepStrictEqual(credentials, {
+    incoming_server: certified,
+    outgoing_server: certified,
+    outgoing_port: 465,
+  })
   await page.close()
 })
 
@@ -139,7 +145,7 @@ test('a mailbox that may not send can be added all the same, and only one server
   await page.fill('Password', 'secret')
   await page.press('Enter')
   await page.sees('dialog', 'Continue without sending?')
-  await page.shows('smtp.studio.example answered: Invalid login: 535 5.7.139')
+  await page.shows('sending through smtp.studio.example does not: Invalid login: 535 5.7.139')
   await page.click('button', 'Continue without sending')
   await page.finishes()
   assert.equal(page.sent('test-smtp-connection').length, 1)

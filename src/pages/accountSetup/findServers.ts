@@ -105,7 +105,9 @@ export function enteredServers(
 ): MailServers[] {
   const [here, there] = [incoming, outgoing].map(withLocalAddress) as [ServerEndpoint, ServerEndpoint]
   const provider = providerBehind(address, [incoming.host])?.id ?? 'custom'
-  const asEntered = { provider, incoming, outgoing: [outgoing] }
+  // Its port is mostly the one that was proposed, and many servers answer only on the other usual one.
+  const otherPorts = smtpServers(outgoing.host).filter(({ port }) => port !== outgoing.port)
+  const asEntered = { provider, incoming, outgoing: [outgoing, ...otherPorts] }
   if (!isLoopbackHost(here.host) || !isLoopbackHost(there.host)) return [asEntered]
   // A bridge also serves addresses of the user's own domain, but it never has a trusted certificate.
   const asBridge = { provider: BRIDGE.id, incoming: here, outgoing: [there] }
