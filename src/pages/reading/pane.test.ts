@@ -711,6 +711,10 @@ test('the earlier mails below a reply are folded, whichever program put them the
       'The new address: Mill Lane 12',
     ],
     [
+      '<p>Hi</p><p>We meet at 14:30 here:</p><blockquote>The café</blockquote>',
+      'Hi We meet at 14:30 here: The café',
+    ],
+    [
       '<p>For the board:</p><p>Date: 5 June 2026<br>To: all<br>Subject: Party<p>Bring a salad',
       'For the board: Date: 5 June 2026 To: all Subject: Party Bring a salad',
     ],
@@ -1043,7 +1047,7 @@ test('in a dark window a letter takes the theme with its colors, a newsletter ke
   const text = 'What happened this week, told in as many words as a teaser has. '.repeat(20)
   const mails = [
     `<style>a { color: #0563c1 }</style><p style="color: black; background: white">Hello</p><font color="#ff0000">Red</font> <a href="https://a.example/">Go</a><img alt="Logo">`,
-    `<table width="100%" bgcolor="#eeeeee"><tr><td><table width="600" bgcolor="#ffffff"><tr><td style="color: black">${text}</table></table>`,
+    `<body link="#ffffff"><table width="100%" bgcolor="#eeeeee"><tr><td><table width="600" bgcolor="#ffffff"><tr><td style="color: black">${text}<a href="https://a.example/">Go</a></table></table>`,
   ]
   const page = await openFolder(
     mails,
@@ -1068,7 +1072,7 @@ test('in a dark window a letter takes the theme with its colors, a newsletter ke
     })`,
   )
   assert.ok(letter!.length === 3 && letter!.every(light => light > 200), letter!.join())
-  assert.deepEqual(newsletter, [0])
+  assert.deepEqual(newsletter, [0, 255])
   assert.equal(await page.evaluate(`document.querySelectorAll('.paper').length`), 1)
   await inMail(page, `document.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))`)
   await eventually(() => copied.length > 0, 'the copy')
@@ -1079,6 +1083,7 @@ test('a mail is laid out as its sender saw it', async () => {
   const page = await openFolder([
     `<img id="wide" src="data:," width="2000" height="1000" style="width: 20in; height: 10in">
     <img id="held" src="https://a.example/" width="600" height="auto" style="width: 100%">
+    <img id="flat" src="https://a.example/flat" width="2000" height="200" style="width: 100%; height: auto">
     <table width="300"><tr><td><i style="white-space: nowrap">Not to be broken</i><td>${'word '.repeat(99)}</table>
     <a href="https://a.example/"><button style="padding: 20px">Go</button></a>
     <select><option>January</select><hr width="100%" size="5">The end`,
@@ -1088,13 +1093,13 @@ test('a mail is laid out as its sender saw it', async () => {
   const { heights, text, isTooWide } = await inMail<{ heights: number[]; text: string; isTooWide: boolean }>(
     page,
     `({
-      heights: ['#wide', '#held', 'i', '[data-button]'].map(one => document.querySelector(one).getBoundingClientRect().height),
+      heights: ['#wide', '#held', '#flat', 'i', '[data-button]'].map(one => document.querySelector(one).getBoundingClientRect().height),
       text: document.body.innerText,
       isTooWide: document.documentElement.scrollWidth > document.documentElement.clientWidth,
     })`,
   )
-  const [wide, held, line, button] = heights as [number, number, number, number]
-  assert.ok(wide > 200 && wide < 500 && held < 99 && line < 30 && button > 50, heights.join())
+  const [wide, held, flat, line, button] = heights as [number, number, number, number, number]
+  assert.ok(wide > 200 && wide < 500 && held < 99 && flat < 99 && line < 30 && button > 50, heights.join())
   assert.ok(!text.includes('January') && !isTooWide)
 })
 

@@ -41,7 +41,7 @@ purify.setConfig({
   WHOLE_DOCUMENT: true,
   RETURN_DOM: true,
   // Without its `text`, a body may have black letters on the black of `bgcolor`; the others are distances.
-  ADD_ATTR: ['text', 'leftmargin', 'topmargin', 'marginwidth', 'marginheight', 'hspace', 'vspace'],
+  ADD_ATTR: ['text', 'link', 'leftmargin', 'topmargin', 'marginwidth', 'marginheight', 'hspace', 'vspace'],
   FORBID_TAGS: [
     'form',
     'input',

@@ -1,3 +1,4 @@
+import { colorOf } from './mailParts.ts'
 import { QUOTED } from './quotedHistory.ts'
 
 const PAPER = { text: '#16181d', link: '#1a4fc4', line: '#c8ccd4', colorScheme: 'only light' }
@@ -44,7 +45,8 @@ const HELD_BACK_PICTURES = `
 :where(img:is([src^="http" i], [src^="//"]):not([height]:not([height="auto" i]), [style*="aspect-ratio"])) { max-height: 3lh }
 :where(img:is([src^="http" i], [src^="//"]):is([alt=""], :not([alt]))) {
   content: url("data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7");
-  background: rgb(127 127 127 / 0.12)
+  background: rgb(127 127 127 / 0.12);
+  aspect-ratio: attr(width type(<number>)) / attr(height type(<number>))
 }
 :where(body[background^="http" i]:not([bgcolor])) { color: var(--mail-text) }
 :where([background^="http" i]:not(body, [bgcolor], [style*="background:"], [style*="background-color"])) { background-color: #767676 }`
@@ -104,6 +106,8 @@ export function styleFrame(root: HTMLElement, isLetter: boolean, look: Look): vo
   root.style.fontSize = isLetter ? `calc(${look.fontSize} * 0.9375)` : look.fontSize
   if (isLetter) setColors(root, look)
   else colorForPaper(root)
+  const link = !isLetter && colorOf(root.querySelector('body'), 'link')
+  if (link) root.style.setProperty('--mail-link', link)
 }
 
 /** Also while text is copied: it takes its colors along, and other programs show it on white. */

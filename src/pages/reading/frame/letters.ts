@@ -31,8 +31,7 @@ export function isLetter(mail: HTMLElement): boolean {
     // Its letters have the colors that this needs.
     if (style.backgroundImage !== 'none') laidOut = Infinity
     const isPage = isInPage || element.matches(LAYOUT) || (!isInTable && isColored(style))
-    if (element.localName === 'a' && [style, view.getComputedStyle(element.parentElement!)].some(isStrong))
-      laidOut += BUTTON
+    if (isColored(style, STRONG) && element.matches('a, a *, :has(> a)')) laidOut += BUTTON
     const isTable = isInTable || element.localName === 'table'
     const isColumn = isInColumn || element.matches(COLUMN)
     for (const node of element.childNodes) {
@@ -49,8 +48,6 @@ export function isLetter(mail: HTMLElement): boolean {
   count(mail, false, false, false)
   return laidOut === 0 || plain > Math.max(0, laidOut - MAX_LAID_OUT) / 4
 }
-
-const isStrong = (style: CSSStyleDeclaration) => isColored(style, STRONG)
 
 function isColored({ display, backgroundColor }: CSSStyleDeclaration, lightest = NEARLY_WHITE): boolean {
   const [red = 0, green = 0, blue = 0, alpha = 1] = backgroundColor.match(/[\d.]+/g)!.map(Number)

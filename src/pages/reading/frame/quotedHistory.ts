@@ -28,9 +28,10 @@ export function quotedIn(mail: HTMLElement): (element: Element) => boolean {
 }
 
 /** Any other blockquote may be an address or a poem that the sender has indented. */
-const SURE_QUOTE = 'blockquote:is([type=cite i], [cite], [class]), .yahoo_quoted'
-/** As in "Tuesday, 9:12, Eva:", in whatever language. */
-const SAYS_WHO = /(?:@|\d[:.h]\d\d).{0,200}[:：]$/
+const SURE_QUOTE = 'blockquote:is([type=cite i], [cite], [class], [id]), .yahoo_quoted'
+/** As in "3 March 2026, 9:12, Eva:", in whatever language. A time alone may be that of a meeting. */
+const SAYS_WHO =
+  /^(?=.*\d[:.h]\d\d)(?=.*(?:\b\d{4}\b|\d[./-]\d\d?[./-]\d)).{0,300}[:：]$|@[^\s@<>]{1,200}>.{0,200}[:：]$/
 /** An earlier mail may begin with the names of its sender, date, recipients and subject. */
 const HEADER_LINES = 5
 const MIN_HEADERS = 3
@@ -113,7 +114,9 @@ function piecesOf(parent: Element, quotes: string): Piece[] {
     else if (element.matches(REST_IS_HISTORY)) add(element, 'rest')
     else if (element.localName === 'blockquote') {
       const inner = piecesOf(element, quotes)
-      if (introLength(pieces) || introLength(inner.slice(0, 1))) add(element, 'quote')
+      // Editors that indent a paragraph say that it has no line at its side.
+      const isIndent = (element as HTMLElement).style.borderStyle === 'none'
+      if (!isIndent && (introLength(pieces) || introLength(inner.slice(0, 1)))) add(element, 'quote')
       else for (const piece of inner) pieces.push(piece)
     } else {
       if (element.localName === 'img' && !isInLine) add(element, 'line')
