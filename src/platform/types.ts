@@ -42,8 +42,10 @@ export type AppEvents = {
 
 /** How the first window looks until a page takes it over. */
 export interface FirstWindow {
-  /** Any CSS color; without one, light or dark as the system is. */
-  background?: string
+  /** Without one, light or dark as the system is. */
+  theme?: 'light' | 'dark'
+  /** The system was light when it was last seen: the browser must be told to be dark. */
+  isSystemLight?: boolean
   /** At the very first start; later the browser knows where the window was left. */
   beginsMaximized?: boolean
 }

@@ -4,7 +4,7 @@ import { errorMessage, guarded } from '#main/foundation/failures.ts'
 import { overrideConsole, startLog } from '#main/foundation/log/Logger.ts'
 import { provideSettings } from '#main/foundation/settings.ts'
 import { setupLinuxDevModeIcon } from '#main/runtime/MainProcessHelper.ts'
-import { chosenBackgroundColor } from '#main/runtime/mainWindowState.ts'
+import { firstWindowLook } from '#main/runtime/mainWindowState.ts'
 import { store } from '#main/runtime/Store.ts'
 import { closeDebugSurface } from '#main/security/guards/DebugSurfaceGuard.ts'
 import { installIpcSenderGuard } from '#main/security/guards/IpcSenderGuard.ts'
@@ -30,7 +30,7 @@ if (await isOnlyInstance()) {
   overrideConsole()
   startLog({ logsPath: path.join(app.getPath('userData'), 'logs'), isPackaged: app.isPackaged })
   setupLinuxDevModeIcon()
-  app.startBrowser({ background: chosenBackgroundColor(), beginsMaximized: true })
+  app.startBrowser(firstWindowLook())
   // The less work the loading is, the less it slows the browser down.
   if (app.isPackaged) enableCompileCache(path.join(app.appPath, 'dist', 'compiled'))
   const { startUp } = await import('./startup.ts')

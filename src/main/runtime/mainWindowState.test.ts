@@ -76,7 +76,7 @@ test('a maximized window keeps the bounds that it had before, saved once it rest
   mock.timers.tick(499)
   assert.equal(store.get(STATE), undefined)
   mock.timers.tick(1)
-  const atRest = { x: 10, y: 40, width: 900, height: 600, isMaximized: true }
+  const atRest = { x: 10, y: 40, width: 900, height: 600, isMaximized: true, isSystemDark: false }
   assert.deepEqual(store.get(STATE), atRest)
   isMinimized = true
   saveWindowStateNow()

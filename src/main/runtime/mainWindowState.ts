@@ -1,7 +1,7 @@
 import { guarded } from '#main/foundation/failures.ts'
 import { appearance } from '#platform/appearance.ts'
 import { displays } from '#platform/displays.ts'
-import type { Rectangle } from '#platform/types.ts'
+import type { FirstWindow, Rectangle } from '#platform/types.ts'
 import { isLeaving } from './exitState.ts'
 import { getMainWindow } from './MainProcessHelper.ts'
 import { store } from './Store.ts'
@@ -10,6 +10,7 @@ interface WindowState {
   width: number
   height: number
   isMaximized: boolean
+  isSystemDark?: boolean
   x?: number
   y?: number
 }
@@ -19,8 +20,6 @@ const DEFAULT_WINDOW_STATE: WindowState = { width: 1500, height: 700, isMaximize
 const SAVE_DELAY_MS = 500
 const MIN_VISIBLE_WIDTH = 100
 const MIN_VISIBLE_HEIGHT = 50
-const DARK_BACKGROUND = '#171717'
-const LIGHT_BACKGROUND = '#ffffff'
 
 /** What creating, showing and bringing forward the main window have to tell each other. */
 export const mainWindowReveal = {
@@ -61,14 +60,22 @@ export function resolveExpectedWindowWidth(state: WindowState): number {
 }
 
 /** Nothing where the user follows the system, whose look is known only once the browser runs. */
-export function chosenBackgroundColor(): string | undefined {
+function chosenTheme(): 'light' | 'dark' | undefined {
   const theme = guarded('The theme could not be read:', () => store.get('appSettings.theme'))
-  if (theme === 'dark') return DARK_BACKGROUND
-  return theme === 'light' ? LIGHT_BACKGROUND : undefined
+  return theme === 'light' || theme === 'dark' ? theme : undefined
+}
+
+export function firstWindowLook(): FirstWindow {
+  const saved = guarded('The place of the window could not be read:', () => store.get(STATE_KEY)) as
+    | Partial<WindowState>
+    | undefined
+  return { theme: chosenTheme(), isSystemLight: saved?.isSystemDark === false, beginsMaximized: true }
 }
 
 export function resolveStartupBackgroundColor(): string {
-  return chosenBackgroundColor() ?? (appearance.isDark() ? DARK_BACKGROUND : LIGHT_BACKGROUND)
+  const theme = chosenTheme()
+  const isDark = theme ? theme === 'dark' : appearance.isDark()
+  return isDark ? '#171717' : '#ffffff'
 }
 
 /** Saves once the window has come to rest. */
@@ -85,7 +92,7 @@ export function saveWindowStateNow(): void {
   if (!window || window.isMinimized()) return
   const isMaximized = window.isMaximized()
   const { x, y, width, height } = isMaximized ? window.getNormalBounds() : window.getBounds()
-  store.set(STATE_KEY, { x, y, width, height, isMaximized })
+  store.set(STATE_KEY, { x, y, width, height, isMaximized, isSystemDark: appearance.isDark() })
 }
 
 export function cancelWindowStateSave(): void {

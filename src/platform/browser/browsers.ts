@@ -17,7 +17,7 @@ export function describeFirstWindow(look: FirstWindow): void {
 
 /** The browser keeps the window's last place under what stands before the question mark, whatever the theme. */
 const START_PATH = 'text/html;Pendravell'
-const SYSTEM_BACKGROUND = 'light-dark(#ffffff, #171717)'
+const BACKGROUND = encodeURIComponent('light-dark(#ffffff, #171717)')
 const MAXIMIZED = { left: 0, top: 0, right: 1200, bottom: 700, maximized: true }
 
 /** What a Wayland desktop knows the windows by. The browser makes it from its own name, that address and its profile. */
@@ -31,7 +31,8 @@ export const windowBrowser = createHost(() => ({
   ...describeLaunch('browser'),
   startPage:
     `data:${START_PATH}?,<title>Pendravell</title>` +
-    `<style>html{color-scheme:light dark;background:${encodeURIComponent(first.background ?? SYSTEM_BACKGROUND)}}</style>`,
+    `<style>html{color-scheme:${first.theme ?? 'light dark'};background:${BACKGROUND}}</style>`,
+  isDarkened: first.theme === 'dark' && first.isSystemLight === true,
   defaults: first.beginsMaximized
     ? { browser: { app_window_placement: { [`_${START_PATH}`]: MAXIMIZED } } }
     : {},

@@ -34,6 +34,7 @@ interface NextPage {
   isFirst?: boolean
 }
 
+const LIGHT_SYSTEM = { features: [{ name: 'prefers-color-scheme', value: 'light' }] }
 const OPEN_TIMEOUT_MS = 10_000
 /** A page that is only busy answers within it, and another window opens the next all the same. */
 const ANSWER_TIMEOUT_MS = 1_000
@@ -328,6 +329,8 @@ export class BrowserHost extends Emitter<HostEvents> {
         const target = new PageTarget(connection, sessionId, targetInfo, scripts, next.opener)
         this.#sessions.set(sessionId, target)
         if (parent) this.#tabs.set(parent, target)
+        // The user may choose to follow the system again.
+        if (this.#current?.isDarkened) target.tell('Emulation.setEmulatedMedia', LIGHT_SYSTEM)
         next.prepare(target)
         next.opened.resolve(target)
       } else if (this.#preparing && targetInfo.subtype === 'prerender') {

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { BrowserConnection } from './connection.ts'
-import { makeForgetful } from './forgetfulProfile.ts'
+import { writePreferences } from './preferences.ts'
 
 /** The app can't have windows, for a reason that the user can do something about. */
 export class NoWindowsError extends Error {}
@@ -14,6 +14,8 @@ export interface LaunchOptions {
   switches: string[]
   /** The address of the first window; without one the browser opens none. */
   startPage?: string
+  /** On a light system, windows are dark before their pages have painted. */
+  isDarkened?: boolean
   /** Preferences of the browser that hold until it has stored its own. */
   defaults?: Record<string, unknown>
 }
@@ -21,6 +23,7 @@ export interface LaunchOptions {
 export interface RunningBrowser {
   connection: BrowserConnection
   process: ChildProcess
+  isDarkened: boolean
   /** Settles when the process has ended, with the last lines that it wrote about itself. */
   ended: Promise<string>
 }
@@ -71,7 +74,7 @@ const LAST_WORDS = 2_000
 const LAST_WORDS_WITHIN_MS = 300
 
 export function launch(options: LaunchOptions): RunningBrowser {
-  makeForgetful(options.profile, options.defaults)
+  writePreferences(options.profile, options.isDarkened === true, options.defaults)
   const child = spawn(
     options.program,
     [
@@ -85,7 +88,11 @@ export function launch(options: LaunchOptions): RunningBrowser {
       ...options.switches,
       options.startPage ? `--app=${options.startPage}` : '--no-startup-window',
     ],
-    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
+    {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // On Linux a new window has the color of the toolkit until the browser draws.
+      env: options.isDarkened ? { ...process.env, GTK_THEME: 'Adwaita:dark' } : process.env,
+    },
   )
   let lastWords = ''
   child.stderr?.on('data', chunk => {
@@ -100,6 +107,7 @@ export function launch(options: LaunchOptions): RunningBrowser {
   return {
     connection: new BrowserConnection(child.stdio[3] as Writable, child.stdio[4] as Readable),
     process: child,
+    isDarkened: options.isDarkened === true,
     ended,
   }
 }
