@@ -81,5 +81,12 @@ function messageBodies({
     apart ? withPictures(text, apart) : text,
   )
   const html = stripDanglingCidImages(withCids, new Set([...pictures.map(({ cid }) => cid), ...otherCids]))
-  return { html: html && `${PAGE_START}${html}`, text: htmlToSendPlainText(html) || undefined, pictures }
+  return {
+    html: html && `${PAGE_START}${nested(html)}`,
+    text: htmlToSendPlainText(html) || undefined,
+    pictures,
+  }
 }
+
+/** The editor puts a list behind the point that it belongs to. Some text readers number no further points then. */
+const nested = (html: string): string => html.replace(/<\/li>(?=<[ou]l\b)/gi, '')

@@ -15,6 +15,9 @@ const LIST_END = '\0E'
 const BLOCK_START = '\0B'
 const BLOCK_STARTS = /<(?:div|p|h[1-6]|pre|table|hr)\b[^<>]*>/gi
 const MOST_INDENTS = 20
+/** Word processors put one into each cell of a table, and into each point of a list. */
+const ONLY_PARAGRAPH =
+  /(?<=<(?:t[dh]|li)\b[^<>]*>\s*)<(p|div|h[1-6])\b[^<>]*>((?:(?!<\/?(?:p|div|h[1-6]|t[dh]|li)\b).)*)<\/\1>(?=\s*<\/(?:t[dh]>|li>\s*<li\b))/gis
 
 /** The text/plain alternative of an HTML body; '' when it has no text, and the caller then sends none. */
 export function htmlToSendPlainText(html: string | null | undefined): string {
@@ -75,7 +78,8 @@ function quoteLine(line: string): string {
 }
 
 function htmlFragmentToText(html: string): string {
-  const text = withListMarks(withLinkTargets(html.replace(/<img\b[^<>]*>/gi, pictureText)))
+  const inLines = html.replace(ONLY_PARAGRAPH, '$2').replace(/<img\b[^<>]*>/gi, pictureText)
+  const text = withListMarks(withLinkTargets(inLines))
     .replace(/<br\b[^<>]*>|<\/(?:div|pre|tr|table)>/gi, '\n')
     .replace(/<\/(?:p|h[1-6])>/gi, '\n\n')
     .replace(BLOCK_STARTS, BLOCK_START)

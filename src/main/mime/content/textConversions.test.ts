@@ -37,6 +37,9 @@ test('the text alternative keeps links, lists and quoted history', () => {
     '<img alt=" A  logo"><ul><li>a</li><li>b</li></ul>': '[A logo]\n- a\n- b',
     '<ul><li>a<ol><li>b<ul><li>c</li></ul></li></ol>more</li><ul><li>d</li></ul><li>e</li></ul>f':
       '- a\n  1. b\n    - c\nmore\n  - d\n- e\nf',
+    '<table><tr><td> <p><b>a</b></p> </td><td><p>b</p></td></tr><tr><td><p>c</p><p>d</p></td></tr></table>':
+      'a b\nc\n\nd',
+    '<ul><li dir="ltr"><p>a</p></li><li><p>b</p></li></ul>': '- a\n- b',
     '<ol start="9"><li>a</li><li><div>b</div></li></ol>': '9. a\n10. b',
     '<a href="https://x.test">Docs</a> <a href="mailto:a@x.test">a@x.test</a>':
       'Docs (https://x.test) a@x.test',
