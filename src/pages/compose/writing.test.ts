@@ -406,7 +406,7 @@ test('more photos than a mail can carry in its text are attached, where they can
   await closed()
 })
 
-test('what is pasted is what was seen, and can be written on: a picture, indented lines, a table, light text, emojis, arrows', async () => {
+test('what is pasted is what was seen, and can be written on: a picture, indented lines, a table, a list, light text, emojis, arrows', async () => {
   const window = await open({ type: 'new', to: ['zoe@example.org'], subject: 'Pasted' })
   for (const [html, text, shown] of [
     ['<img src="https://a.example/x.png">', 'https://a.example/x.png', `querySelector('[src^="data:"]')`],
@@ -422,6 +422,12 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
       'à\nü',
       `querySelector('table + div')`,
     ],
+    [
+      `<p>Trees</p><p style="mso-list:l0 level1 lfo1"><span style="font-family:Symbol"><span style="mso-list:Ignore">·<span>&nbsp; </span></span></span>Oak</p>
+       <p style="mso-list:l0 level2 lfo1"><span style="mso-list:Ignore">a)<span>&nbsp; </span></span>Ash</p>`,
+      'Trees',
+      `querySelector('li + ol[type="a"]')`,
+    ],
   ]) {
     await window.evaluate(`{
       const { DataTransfer, File, ClipboardEvent } = frames[0]
@@ -434,11 +440,16 @@ test('what is pasted is what was seen, and can be written on: a picture, indente
     await window.until(`${TEXT}.${shown}`)
   }
   await window.until(`document.body.innerText.includes('Copy each of them by itself')`)
+  await window.press('Enter')
   await window.type('Below')
   const { part } = await send(window)
+  assert.match(part('text/plain'), /- Oak\r\n {2}1\. Ash\r\n {2}2\. Below/)
   assert.match(part('text/plain'), /if {2}\r\n\tthen/)
   const html = part('text/html')
-  assert.match(html, /<img src="cid:.*\tthen.*White.*Chart👍.*red.*Red.*line.*→<br>✓.*<\/table><div>.*Below/s)
+  assert.match(
+    html,
+    /<img src="cid:.*\tthen.*White.*Chart👍.*red.*Red.*line.*→<br>✓.*<\/table>.*<li>Oak<ol.*Below/s,
+  )
   assert.equal(html.match(/<img/g)?.length, 1)
   assert.doesNotMatch(html, /a\.example|rgb\(240|Margin|Wingdings/)
 })

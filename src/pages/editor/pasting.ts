@@ -42,6 +42,7 @@ export function setPasting(squire: Squire): void {
     const { fragment } = (event as CustomEvent<{ fragment?: DocumentFragment }>).detail
     if (!fragment) return
     dropHidden(fragment)
+    makeLists(fragment)
     dropThemeColors(fragment)
     writeSignsOut(fragment)
     dropIdleStyles(fragment, getComputedStyle(squire.getRoot()))
@@ -106,6 +107,43 @@ function caretAt(container: Node, offset: number): Range {
 function dropHidden(pasted: DocumentFragment): void {
   for (const element of pasted.querySelectorAll<HTMLElement>('[style*="display" i]'))
     if (element.style.display === 'none') element.remove()
+}
+
+/** A bullet, or a plain number or letter. HTML can't count others, such as "2.1" or "Part 3:". */
+const MARK = /^(?:\D|\(?(\d+|[a-z]|[ivx]+)[.)])$/i
+
+/** Word processors copy the points of a list as paragraphs that begin with their bullets: an Enter would add no point. */
+function makeLists(pasted: DocumentFragment): void {
+  const points = [...pasted.querySelectorAll<HTMLElement>('p[style*="mso-list:"]')].map(point => {
+    const mark = point.firstElementChild
+    const [, level] = /mso-list:[^;]*\blevel(\d)/.exec(point.getAttribute('style')!) ?? []
+    return { point, mark, level: Number(level), found: MARK.exec(mark?.textContent.trim() ?? '') }
+  })
+  if (!points.every(({ level, found }) => level && found)) return
+  /** The list that the last point is in, behind those around it. */
+  let open: HTMLElement[] = []
+  for (const { point, mark, level, found } of points) {
+    const number = found![1]
+    const kind = number ? 'ol' : 'ul'
+    if (point.previousElementSibling !== open[0]) open = []
+    open.length = Math.min(open.length, level)
+    if (open.length === level && (number === '1' || open.at(-1)!.localName !== kind)) open.pop()
+    while (open.length < level) {
+      const list = document.createElement(kind)
+      if (open.length > 0) open.at(-1)!.append(list)
+      else point.before(list)
+      open.push(list)
+      if (Number(number) > 1) list.setAttribute('start', number!)
+      if (/^[ai]$/i.test(number ?? '')) list.setAttribute('type', number!)
+    }
+    mark!.remove()
+    const item = document.createElement('li')
+    const { fontFamily, fontSize, color } = point.style
+    Object.assign(item.style, { fontFamily, fontSize, color })
+    item.append(...point.childNodes)
+    open.at(-1)!.append(item)
+    point.remove()
+  }
 }
 
 const UNSEEN = 'img:not([src^="data:"], [data-long-quote])'
