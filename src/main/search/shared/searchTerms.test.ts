@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isSearchableText, spellingVariants, stripFtsSyntax } from './searchTerms.ts'
+import { isSearchableText, spellingVariants, stripFtsSyntax, termPattern } from './searchTerms.ts'
 
 test('a term is also searched as others spell it', () => {
   const cases: [term: string, variants: string[]][] = [
@@ -25,6 +25,15 @@ test('a term is also searched as others spell it', () => {
   assert.ok(spellingVariants('bitirilmiş').length <= 6)
   const joined = spellingVariants('كِتاب')
   for (const form of ['كتاب', 'الكتاب', 'وكتاب', 'كت اب']) assert.ok(joined.includes(form), form)
+  for (const [typed, written] of [
+    ['ايجار', 'الإيجار'],
+    ['الإيجار', 'ايجار'],
+    ['شقه', 'الشقة'],
+    ['مستشفي', 'مستشفى'],
+  ] as const) {
+    assert.ok(spellingVariants(typed).includes(written), typed)
+    assert.match(written, new RegExp(termPattern(typed), 'iu'))
+  }
   assert.ok(spellingVariants('פגישה').includes('הפגישה'))
 })
 

@@ -103,7 +103,13 @@ function joinedForms(term: string): string[] {
   const stem = stemOf(term)
   if (stem.length < SHORTEST_STEM) return [stem]
   const broken = [...stem].slice(1).map((_, at) => `${stem.slice(0, at + 1)} ${stem.slice(at + 1)}`)
-  const forms = /^\p{L}+$/u.test(stem) ? [stem, ...broken, stem.replace(/[^اوي](?=.)/gu, '$& ')] : [stem]
+  // Many leave the hamza out, and the dots at the end.
+  const spelled = lookalikes(stem[0]!).flatMap(first =>
+    lookalikes(stem.at(-1)!).map(last => first + stem.slice(1, -1) + last),
+  )
+  const forms = /^\p{L}+$/u.test(stem)
+    ? [...spelled, ...broken, stem.replace(/[^اوي](?=.)/gu, '$& ')]
+    : [stem]
   return ['', ...script.joined.split(' ')].flatMap(beginning => forms.map(form => beginning + form))
 }
 
@@ -119,7 +125,7 @@ function stemOf(term: string): string {
 /** Letters by the plain one that the index or a hurried writer has for them. */
 const LOOKALIKES = Map.groupBy(
   [
-    ...'ıłø',
+    ...'ıłøأإآةى',
     ...charactersBetween(0xc0, 0x250),
     ...charactersBetween(0x370, 0x460),
     ...charactersBetween(0x1e00, 0x2000),
@@ -135,7 +141,12 @@ function charactersBetween(from: number, to: number): string[] {
 
 function bareLetter(letter: string): string {
   const bare = letter.normalize('NFD')[0]!.toLowerCase()
-  return { ı: 'i', ł: 'l', ø: 'o' }[bare] ?? bare
+  return { ı: 'i', ł: 'l', ø: 'o', ة: 'ه', ى: 'ي' }[bare] ?? bare
+}
+
+function lookalikes(letter: string): string[] {
+  const bare = bareLetter(letter)
+  return [bare, ...(LOOKALIKES.get(bare) ?? [])]
 }
 
 /**
@@ -150,10 +161,8 @@ export function termPattern(term: string, isInside = false): string {
   )
   const patternOf = (letter: string) => {
     if (!/[\p{L}\p{N}]/u.test(letter)) return letter.replace(/[.*+?^${}()|[\]\\/]/g, '\\$&')
-    const marked = LOOKALIKES.get(bareLetter(letter))
-    const written = marked
-      ? `[${bareLetter(letter)}${marked.join('')}]`
-      : `(?:${unicodeForms(letter).join('|')})`
+    const alike = lookalikes(letter)
+    const written = alike.length > 1 ? `[${alike.join('')}]` : `(?:${unicodeForms(letter).join('|')})`
     // Scripts without blanks break lines inside of words.
     return `${written}\\p{M}*${UNSEGMENTED.test(letter) ? '\\s?' : ''}`
   }
