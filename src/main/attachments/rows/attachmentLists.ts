@@ -10,8 +10,9 @@ import { sortByText } from '#main/foundation/collation.ts'
 import { parseRows } from '#main/foundation/rowShaping.ts'
 import { getLocale } from '#main/i18n/mainI18n.ts'
 import { fileRowSql } from '#main/mime/InlineAttachmentRule.ts'
-import { parseSearchTerms } from '#main/search/ftsQuery.ts'
+import { matchAll, parseSearchTerms, splitSearchTerms } from '#main/search/ftsQuery.ts'
 import { type Bind, inAnyForm, newParams } from '#main/search/query/criteriaSql.ts'
+import { withoutQuotes } from '#main/search/shared/searchTerms.ts'
 import type {
   AttachmentConditions,
   AttachmentFilter,
@@ -114,7 +115,12 @@ function conditionsOf({ q, createdAfter, filters }: AttachmentConditions) {
       return [...inTexts, addressListContainsSql('m.mail_from', text)].join(' OR ')
     }
     const { phrases, words } = parseSearchTerms(q)
-    conditions.push(...[...phrases, ...words].map(word => inAnyForm(word, bind, isFound)))
+    const terms = [...words, ...phrases.map(phrase => `"${phrase}"`)]
+    conditions.push(
+      ...terms.map(
+        term => `${inAnyForm(withoutQuotes(term), bind, isFound)} OR ${otherwiseSpelledSql(term, bind)}`,
+      ),
+    )
   }
   if (Number.isFinite(createdAfter)) conditions.push(`m.date >= ${bind(createdAfter!)}`)
   if (Array.isArray(filters)) conditions.push(...filters.map(filter => filterSql(filter, bind)))
@@ -122,6 +128,14 @@ function conditionsOf({ q, createdAfter, filters }: AttachmentConditions) {
     where: conditions.flatMap(condition => (condition ? [`(${condition})`] : [])).join(' AND '),
     params,
   }
+}
+
+/** The indexes know "Übergabe" by "uebergabe" and "Fauré" by "faure". */
+function otherwiseSpelledSql(term: string, bind: Bind): string {
+  const query = matchAll(splitSearchTerms(term).indexed)
+  if (!query) return 'FALSE'
+  return `a.id IN (SELECT rowid FROM attachments_fts WHERE attachments_fts MATCH ${bind(query)})
+    OR a.mail_pid IN (SELECT rowid FROM mails_fts WHERE mails_fts MATCH ${bind(`{subject from_text} : (${query})`)})`
 }
 
 /** Null for a filter that is incomplete or does not suit its field. */
