@@ -38,3 +38,29 @@ export function returnLostFocus(): boolean {
   }
   return false
 }
+
+/** The browser tells a screen reader only where the focus is after this time. */
+const TOLD_AFTER_MS = 100
+
+/**
+ * Gives the focus to the area first, and then to the element in it: a screen reader passes over the first focus outside of a
+ * mail's text, and is silent about a question whose button has the focus at once. A key that comes before is the element's.
+ */
+export function focusThrough(area: HTMLElement, element: HTMLElement): void {
+  area.focus()
+  if (document.activeElement !== area) return element.focus()
+  const goOn = (event?: KeyboardEvent) => {
+    area.removeEventListener('keydown', goOn, true)
+    if (document.activeElement !== area) return
+    element.focus()
+    event?.stopPropagation()
+    if (event) passOn(event)
+  }
+  area.addEventListener('keydown', goOn, true)
+  setTimeout(goOn, TOLD_AFTER_MS)
+}
+
+/** To the element that has the focus by now. What it scrolls, the browser finds by itself. */
+export function passOn(event: KeyboardEvent): void {
+  if (!document.activeElement!.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault()
+}

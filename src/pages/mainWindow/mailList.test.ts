@@ -808,7 +808,7 @@ test('back in the list by key, a command takes the whole conversation and not th
     await page.evaluate('document.querySelector(".pane article:last-child h3").click()')
     await page.until('document.querySelector(".pane article[aria-current]")')
     await page.evaluate('document.querySelector(".pane [tabindex]").focus()')
-    const isBack = 'document.activeElement.role === "listbox"'
+    const isBack = 'document.activeElement.matches(".list, [role=listbox]")'
     for (let times = 0; times < 5 && !(await page.evaluate(isBack)); times++) await page.press(key)
     await page.until(isBack)
     await page.press('Control+e')
