@@ -5,12 +5,12 @@ import { mainAddressOf, valuesOfCell } from '../shared/importedAddress.ts'
 import { isContactLinkKind } from '../shared/linkKinds.ts'
 import { contactLinksFromCell, importedContactLink, mergeContactLinks } from '../shared/links.ts'
 import type { Mapping, SourceRow } from './channels.ts'
-import { FORMAT_MAPS, FUZZY_RULES } from './knownColumns.ts'
+import { FORMAT_MAPS, FUZZY_RULES, GIVEN_NAME } from './knownColumns.ts'
 import { pickContactGroup } from './readers/contactFile.ts'
 
 const MIN_SCORE = 2
 const CATEGORY_LIST_COLUMNS = ['categories', 'kategorien', 'group membership', 'labels']
-const FULL_NAME_COLUMN = /^(name|cn|full.*name|display.*name)$/
+const FULL_NAME_COLUMN = /^(name|cn|full.*name|display.*name|navn|namn|naam|nimi|név|nom|nume)$/
 
 /** A field that no cell filled is absent, so that an existing contact keeps its value. */
 export interface CanonicalRow
@@ -86,15 +86,20 @@ function groupOf(column: string, value: string): string | undefined {
   return pickContactGroup(value.split(/;|:::/)) || undefined
 }
 
-/** Many layouts hold the full name beside its parts: what the full name says already is not added again. */
+/**
+ * Many layouts hold the full name beside its parts: what the full name says already is not added again. Lists of members
+ * often begin with the surname, but greetings and the sender's line take the first word for the first name.
+ */
 function joinNameParts(cells: NameCell[]): string {
   const [full] = cells
     .filter(({ column }) => FULL_NAME_COLUMN.test(normalizeHeaderKey(column)))
     .sort((a, b) => b.value.length - a.value.length)
   const wordsOf = ({ value }: NameCell) => value.split(/[\s,]+/)
   const known = full ? wordsOf(full) : []
+  const isGiven = ({ column }: NameCell) => GIVEN_NAME.test(normalizeHeaderKey(column))
   return cells
     .filter(cell => cell === full || wordsOf(cell).some(word => !known.includes(word)))
+    .sort((a, b) => Number(isGiven(b)) - Number(isGiven(a)))
     .map(({ value }) => value.replace(/\s+/g, ' '))
     .join(' ')
 }

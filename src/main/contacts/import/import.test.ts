@@ -114,6 +114,16 @@ const LAYOUTS = [
     columns =>
       ['unknown', 'csv', `\uFEFF${columns}\nAda;ada@a.org;1;2;Choir`, 'Ada||Choir|1|2||ada@a.org|'] as const,
   ),
+  ...[
+    'Nom;Prénom;Courriel',
+    'Cognome;Nome;Indirizzo e-mail',
+    'Příjmení;Jméno;E-mailová adresa',
+    'Sukunimi;Etunimi;Sähköposti',
+    'Прізвище;Ім’я;Електронна пошта',
+  ].map(
+    columns =>
+      ['unknown', 'csv', `\uFEFF${columns}\nByron;Ada;ada@a.org`, 'Ada Byron||||||ada@a.org|'] as const,
+  ),
   ['unknown', 'txt', '\uFEFFDisplay Name\tE-Mail\tHandy\r\nŻółć\tada@a.org\t2', 'Żółć||||2||ada@a.org|'],
   [
     'ldif',
@@ -192,6 +202,7 @@ test('a name is joined from its parts, and never said twice', () => {
     [{ cn: 'Ada', displayname: 'Ada Byron', sn: 'Byron' }, 'Ada Byron'],
     [{ 'First Name': 'Van', 'Last Name': 'Van Dyke' }, 'Van Van Dyke'],
     [{ Vorname: 'Ada', Name: 'Byron' }, 'Ada Byron'],
+    [{ Nachname: 'Byron', Vorname: 'Ada' }, 'Ada Byron'],
   ]
   for (const [row, name] of cases)
     assert.equal(applyMapping(row, Object.fromEntries(Object.keys(row).map(key => [key, 'name']))).name, name)

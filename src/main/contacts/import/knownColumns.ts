@@ -103,6 +103,10 @@ export const FORMAT_MAPS: Record<string, Record<string, string[]>> = {
   },
 }
 
+/** First names, in all languages of the app that put them in front. */
+export const GIVEN_NAME =
+  /^((first|given) ?name|(fore|vor|ruf)name|pr[eé]noms?|voornaam|fornavn|förnamn|etunimi|imię|jméno|nombres?|nome|prenume|adı?|име|ім.я)$/
+
 /** For the columns that the layout does not name; the first match counts. */
 export const FUZZY_RULES: [pattern: RegExp, target: string][] = [
   [/^(primary )?(email|e-?mail)\s*(address)?\s*1?$/, 'email'],
@@ -145,11 +149,21 @@ export const FUZZY_RULES: [pattern: RegExp, target: string][] = [
   [/^(group|kategorien|categories|tag)/, 'contact_group'],
   [/^(name|full.*name|display.*name)$/, 'name'],
   // The same words in the languages of the app.
+  [
+    /^((adresse?|adres|adresă de|indirizzo|endereço de|dirección de) )?(e-?mail|mail|e-?posta?|courriel|correo( electrónico)?|posta elettronica|correio eletr[óô]nico|sähköposti|електронна (пошта|поща)|имейл)(ová)?[- ]?(adress?e?|adres[ai]?|osoite|cím|адрес)?$/,
+    'email',
+  ],
+  [GIVEN_NAME, 'name'],
+  [/^(navn|namn|naam|nimi|név|nom|nume|keresztnév|utónév)$|^nom(br)?e? (completo?|de famille)$/, 'name'],
+  [
+    /(surname|(last|family) ?name|(nach|zu|familien)name|achternaam|efternavn|etternavn|efternamn|sukunimi|cognome|apellidos?|apelido|sobrenome|nazwisko|příjmení|(vezeték|család)név|soyadı?|фамилия|прізвище)$/,
+    'name',
+  ],
   [/mobil|mobiel|m[oó]v[ei]l|portable|celular|komórk|matkapuhelin|^cep\b|мобил|мобіл/, 'phone_mobile'],
   [
     /^(kotipuh|hjemmetel|ev tel|otthoni tel|домаш\S+ тел)|t[eé]l.*(dom|thuis|casa|acas|hem$|resid|personnel)/,
     'phone_private',
   ],
-  [/tel[eé]foo?n|t[eé]l[eé]phone|^t[eé]l\b|^tlf\b|puhelin|телефон/, 'phone_business'],
+  [/^phone( number)?$|tel[eé]foo?n|t[eé]l[eé]phone|^t[eé]l\b|^tlf\b|puhelin|телефон/, 'phone_business'],
   [/^(gr[ou]p+[aeo]?|groep|ryhmä|csoport|skupina|група)$/, 'contact_group'],
 ]
