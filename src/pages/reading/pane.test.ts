@@ -876,7 +876,7 @@ test('a new follow-up shows in place of the one that is due', async () => {
   await page.until(`document.querySelector('.open-message').innerText.includes('reply from new@example.org')`)
 })
 
-test('offline, a text and a file that never came say so, and come when the line is back', async () => {
+test('offline, a text and a file that never came say so, and come and count as read when the line is back', async () => {
   let isOnline = false
   const file = {
     id: 1,
@@ -885,7 +885,7 @@ test('offline, a text and a file that never came say so, and come when the line 
     size: 5,
     mime_type: 'text/plain',
   }
-  const page = await openFolder([METADATA_BODY_PLACEHOLDER], {
+  const answers: Answers = {
     'network:status': () => ({ isOnline, lastCheck: 0 }),
     'fetch-mail-body-on-demand': pid => (isOnline && arrive('The text') ? readMail(pid) : null),
     'get-attachments-for-mailpid': () => [file as never],
@@ -893,17 +893,22 @@ test('offline, a text and a file that never came say so, and come when the line 
       isOnline
         ? { kind: 'text', mime: 'text/plain', text: 'The file' }
         : { kind: 'none', reason: 'unavailable' },
-  })
+  }
+  const page = await openFolder([METADATA_BODY_PLACEHOLDER], answers, '[]')
+  const isRead = () => page.calls.some(([channel]) => channel === 'set-mails-as-seen-or-unseen')
   await openRow(page)
   await page.until(`/not on this device/.test(document.querySelector('.missing')?.textContent)`)
   assert.equal(await page.evaluate(`document.querySelector('.file .name').textContent`), 'a.txt .exe')
+  await page.evaluate(`document.querySelector('.conversation .subject').click()`)
   await page.evaluate(`document.querySelector('.file').click()`)
   await page.until(`/not be loaded/.test(document.querySelector('.stage')?.textContent)`)
+  assert.equal(isRead(), false)
 
   isOnline = true
   await page.push('network:status-changed', { isOnline })
   await frameShows(page, 'The text')
   await page.until(`document.querySelector('.stage').textContent === 'The file'`)
+  await eventually(isRead, 'the mail is read')
 })
 
 test("an invitation that never came is shown when the line is back, with the user's own weekday", async () => {
