@@ -17,6 +17,8 @@ export interface Explanation {
 const MOST_LETTERS = 65_536
 /** The beginning of the word, and a short one before it: the row is narrow, and the word must show. */
 const LEAD_IN = /(?:(?<!\S)\S{1,5}\s)?\S{0,24}$/
+/** Where several places share the row. */
+const WORD_START = /\S{0,24}$/
 const CONTEXT_AFTER = 120
 /** Behind the first hits of all words; to tell quotes from what the sender wrote takes a while. */
 const READ_ON = 1_000
@@ -97,7 +99,7 @@ function sayingMost(
 }
 
 /** The place where most of the words stand together, and behind it those of the others, so that all fit into a row. */
-export function excerptOf(text: string, patterns: readonly RegExp[]): string | null {
+export function excerptOf(text: string, patterns: readonly RegExp[], leadIn = LEAD_IN): string | null {
   const places = patterns.flatMap(pattern =>
     [...text.matchAll(pattern).take(MOST_PLACES)].map(({ index, 0: found }) => ({
       index,
@@ -112,11 +114,12 @@ export function excerptOf(text: string, patterns: readonly RegExp[]): string | n
     .map(({ index }) => ({ index, words: wordsFrom(index) }))
     .sort((a, b) => b.words.size - a.words.size || a.index - b.index)
   if (!first) return null
-  const start = text.slice(0, first.index).search(LEAD_IN)
   const others = excerptOf(
     text,
     patterns.filter(pattern => !first.words.has(pattern)),
+    WORD_START,
   )
+  const start = text.slice(0, first.index).search(others ? WORD_START : leadIn)
   const lastHit = Math.max(...placesFrom(first.index).map(({ end }) => end))
   const end = others ? lastHit + text.slice(lastHit).search(/\s|$/) : first.index + CONTEXT_AFTER
   const rest = others ? ` ${others}` : end < text.length ? '…' : ''

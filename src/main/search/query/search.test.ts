@@ -206,6 +206,7 @@ test('an excerpt begins shortly before the place where most of the words stand t
   const text = `A plan. ${'x '.repeat(100)}Thank you for the plan of the old harbour ${'y'.repeat(200)}`
   const words = [/harbour/giu, /plan/giu]
   assert.equal(excerptOf(text, words), `…the plan of the old harbour ${'y'.repeat(96)}…`)
+  assert.match(excerptOf(text, [/plan\./giu, /harbour/giu])!, /^…plan\. …harbour y/)
   assert.equal(excerptOf('A plan', words), 'A plan')
   assert.equal(excerptOf('Nothing', words), null)
 })
