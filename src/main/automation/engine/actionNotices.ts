@@ -3,6 +3,7 @@ import type { LocalTransferResult, MoveOutcome, UnavailableAccount } from '#main
 import { localTransferMessages } from '#main/actions/shared/localFolderTransfer.ts'
 import { isDoNotDisturbOn } from '#main/desktop/shared/doNotDisturb.ts'
 import { visibleDisplayText } from '#main/foundation/addresses/displayTexts.ts'
+import { truncateWithEllipsis } from '#main/foundation/cutText.ts'
 import { bulkSkipSentences } from '#main/foundation/skipReasons.ts'
 import { t } from '#main/i18n/mainI18n.ts'
 import { createThrottle, MOVE_REFUSAL_MESSAGE_KEYS, type Translator } from '#main/queue/shared/moveRefusal.ts'
@@ -19,6 +20,7 @@ import { folderRunSentences } from '../shared/folderRunSentences.ts'
 /** A rule fails in the same way on every mail that arrives; the user hears of it once in this time. */
 const REPEAT_AFTER_MS = 30 * 60_000
 const SHOWN_FOR_MS = 15_000
+const MAX_SUBJECT = 80
 
 const translate = t as Translator
 let throttle: ((key: string) => boolean) | undefined
@@ -45,7 +47,9 @@ export function reportHandOverFailed(actionType: string, subject: string, error 
     type: 'error',
     title: failureTitle(actionType),
     message: t('mainProcess.automation.automationMailFailed', {
-      subject: visibleDisplayText(subject) || t('settings.integrations.common.mailUntitled'),
+      subject:
+        truncateWithEllipsis(visibleDisplayText(subject), MAX_SUBJECT) ||
+        t('settings.integrations.common.mailUntitled'),
       error: error || t('mainProcess.automation.automationUnknownError'),
     }),
     timeoutMs: 0,
