@@ -98,6 +98,8 @@ export interface MessageMenuRequest {
   /** What moving, copying and snoozing take; the selection when it names none. */
   movePids?: number[]
   rowCount?: number
+  /** Everything in the view is selected, loaded or not: the menu has only what the page does with all of it. */
+  isWholeView?: boolean
   showMarkAsRead?: boolean
   showMarkAsUnread?: boolean
   canBlock?: boolean
@@ -295,7 +297,7 @@ export interface DesktopEvents {
   'message-context-open-create-rule': (request: CreateRuleRequest) => void
   /** The page runs these itself, since it offers their undo. */
   'message-context-run-mail-action': (run: {
-    action: 'move-to-inbox' | 'move-to-archive' | 'move-to-junk' | 'delete'
+    action: 'mark-read' | 'mark-unread' | 'move-to-inbox' | 'move-to-archive' | 'move-to-junk' | 'delete'
     selection: SelectionItem[]
   }) => void
   /** Comes before the menu marks its mails, so that the page can offer to take it back. */

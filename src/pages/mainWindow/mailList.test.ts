@@ -1317,6 +1317,15 @@ test('everything in a view goes as one job', async t => {
   await page.until('document.body.innerText.includes("300 emails archived")')
 })
 
+test('the menu of a row among everything in a view is for all of it', async t => {
+  const page = await openWithAllSelected(t, { 'show-message-context-menu': () => {} })
+  await page.click('option', 'Sender 3. Subject 3. May 14, 2025', { button: 'right' })
+  const [request] = await page.call('show-message-context-menu')
+  assert.equal(JSON.parse(request as string).isWholeView, true)
+  await page.push('message-context-run-mail-action', { action: 'mark-read', selection: [] })
+  await page.sees('dialog', 'Mark all 300 as read?')
+})
+
 test('who groups a selected view in another way has nothing selected that the list does not show', async t => {
   const page = await openWithAllSelected(t)
   await page.click('button', 'Order and grouping')

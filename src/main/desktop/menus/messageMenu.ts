@@ -4,7 +4,7 @@ import { getMailForMailPid } from '#main/localCopy/mails/mailsByPid.ts'
 import { sendTo } from '#main/runtime/MainProcessHelper.ts'
 import type { Handlers } from '#main/runtime/requests.ts'
 import type { Page } from '#platform/types.ts'
-import type { MessageMenuRequest, SelectionItem } from '../channels.ts'
+import type { DesktopEvents, MessageMenuRequest, SelectionItem } from '../channels.ts'
 import { isMovable, pidsOf, sendToast } from '../selection/selectionItems.ts'
 import { type MenuItems, popUp, SEPARATOR } from './contextMenu.ts'
 import { markEntries } from './markEntries.ts'
@@ -14,11 +14,9 @@ import { senderEntries } from './senderEntries.ts'
 export const messageMenuRequests = {
   'show-message-context-menu': async ({ page }, request) => {
     const context = await readMessageMenuRequest(page, JSON.parse(request) as MessageMenuRequest)
-    const groups =
-      context.selection.length > 0
-        ? [answerEntries, markEntries, senderEntries, moveEntries, fileEntries]
-        : []
-    const items = groups.flatMap(group => [...group(context), SEPARATOR])
+    const ofRows = [answerEntries, markEntries, senderEntries, moveEntries, fileEntries]
+    const groups = context.request.isWholeView ? [readEntries, moveEntries] : ofRows
+    const items = context.selection.length > 0 ? groups.flatMap(group => [...group(context), SEPARATOR]) : []
     void popUp(page, items).then(() => sendTo(page, 'message-context-menu-closed', rowPidsOf(context)))
   },
 } satisfies Handlers
@@ -45,11 +43,25 @@ function answerEntries({ page, target }: MessageMenuContext): MenuItems {
   ]
 }
 
-function moveEntries(context: MessageMenuContext): MenuItems {
-  const { page, request, moveSet, representatives, asking } = context
-  const canMove = moveSet.some(isMovable)
-  const inPage = (action: 'move-to-inbox' | 'move-to-archive' | 'move-to-junk' | 'delete') => () =>
+const pageAction =
+  ({ page, representatives }: MessageMenuContext) =>
+  (action: Parameters<DesktopEvents['message-context-run-mail-action']>[0]['action']) =>
+  () =>
     sendTo(page, 'message-context-run-mail-action', { action, selection: representatives })
+
+/** Of everything in a view, some mails may be read and others not. */
+function readEntries(context: MessageMenuContext): MenuItems {
+  const inPage = pageAction(context)
+  return [
+    entry('markAsRead', 'mark-read', inPage('mark-read')),
+    entry('markAsUnread', 'mark-unread', inPage('mark-unread')),
+  ]
+}
+
+function moveEntries(context: MessageMenuContext): MenuItems {
+  const { page, request, moveSet, asking } = context
+  const canMove = moveSet.some(isMovable)
+  const inPage = pageAction(context)
   return [
     request.canMoveToInbox && entry('moveToInbox', 'inbox', inPage('move-to-inbox')),
     canMove &&
@@ -64,6 +76,7 @@ function moveEntries(context: MessageMenuContext): MenuItems {
         ),
       ),
     canMove &&
+      !request.isWholeView &&
       entry(
         'copyToMailbox',
         'copy-to-mailbox',

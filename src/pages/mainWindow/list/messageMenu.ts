@@ -24,14 +24,15 @@ import {
   mayTakeUnloaded,
   selectedGroups,
   selectedKeys,
-  selectLoadedRows,
   targetOf,
   wholeView,
 } from './selection.ts'
 
 const COMPOSE_COMMANDS = { reply: 'reply', replyall: 'replyAll', forward: 'forward' }
 const MAX_NAMED = 3
-const FILING_COMMANDS = {
+const MAIL_ACTIONS = {
+  'mark-read': 'markRead',
+  'mark-unread': 'markUnread',
   'move-to-inbox': 'moveToInbox',
   'move-to-archive': 'archive',
   'move-to-junk': 'junk',
@@ -51,12 +52,11 @@ let clicked: MailGroup | null = null
 export async function showMessageMenu(group: MailGroup): Promise<void> {
   clicked = group
   const isSelected = selectedKeys.value.has(group.key)
-  // The menu cannot reach a whole view, so the selection shrinks to what it will act on.
-  if (isSelected && wholeView.value) selectLoadedRows()
   const groups = isSelected ? selectedGroups.value : [group]
-  const target = targetOf(groups)
+  const whole = (isSelected && wholeView.value) || undefined
+  const target = { ...targetOf(groups), wholeView: whole }
   const { leads } = target
-  const { rest, unloadedOfSenders } = await loadGroupRest(groups, shownQuery.value?.view.scope)
+  const { rest, unloadedOfSenders } = await loadGroupRest(whole ? [] : groups, shownQuery.value?.view.scope)
   const mails = [...target.mails, ...rest]
   const itemOf = await selectionItems(mails)
   const applies = (id: string) => isOffered(commandById(id), target) && commandById(id).isEnabled(target)
@@ -73,6 +73,7 @@ export async function showMessageMenu(group: MailGroup): Promise<void> {
     selectionDetails,
     movePids: mails.filter(mail => !staysBehind(mail)).map(mail => mail.pid),
     rowCount: groups.length,
+    isWholeView: whole !== undefined,
     showMarkAsRead: hasUnread,
     showMarkAsUnread: !hasUnread,
     canBlock: leads.every(mail => !['sent', 'drafts'].includes(roleOf(mail))),
@@ -112,7 +113,7 @@ export function followMessageMenu(): void {
   useEvent('message-context-open-move-to-mailbox', () => run('move', 'confirmed'))
   useEvent('message-context-open-copy-to-mailbox', () => run('copy', 'confirmed'))
   useEvent('message-context-open-note-modal', () => run('note'))
-  useEvent('message-context-run-mail-action', ({ action }) => run(FILING_COMMANDS[action]))
+  useEvent('message-context-run-mail-action', ({ action }) => run(MAIL_ACTIONS[action]))
   useEvent(
     'message-context-marks',
     ({ mark, to, label }) => shown && rememberMarks(mark, to, label, shown.confirmed.mails),
