@@ -158,7 +158,7 @@ function showUndoNotice(
 }
 
 /** "Undone: Email moved to the trash" would read as if it had gone there once more. */
-function whereNow(mailboxIds: readonly string[]): string {
+export function whereNow(mailboxIds: readonly string[]): string {
   const [id = '', ...others] = new Set(mailboxIds)
   const folder = findFolder(id)
   return folder && others.length === 0

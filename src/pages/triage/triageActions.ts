@@ -22,7 +22,7 @@ import {
   withoutOwnAnswer,
 } from '#pages/mailCommands/target.ts'
 import { rememberNote, rememberTags } from '#pages/mailCommands/undoMarks.ts'
-import { noteReturn, whenBack } from '#pages/mailCommands/undoMove.ts'
+import { noteReturn, whenBack, whereNow } from '#pages/mailCommands/undoMove.ts'
 import {
   addHandedOverStep,
   addQuietUndoStep,
@@ -158,6 +158,7 @@ export async function snooze(
     awaitReturn(scheduled.then(() => snoozed))
     await shownUntil(leaving, scheduled)
     await undoSnooze(snoozed, await earlier, inSnoozed)
+    return whereNow(mails.map(mail => mail.mailbox_id))
   }
   // At once, or an undo that comes early would take back what was done before.
   const step = closesWindow ? null : addUndoStep(message, () => noteReturn(mails, takeBack()))
