@@ -23,13 +23,13 @@ export interface NewToast {
   hasNoClose?: boolean
   /** For what the window shows at another place, which a screen reader does not tell of. */
   isOnlySpoken?: boolean
+  /** Not read out. After an update, this is so when only numbers have changed, which would tell of seconds that are long over. */
+  isCounting?: boolean
 }
 
 interface Toast extends NewToast {
   id: number
   timeoutMs: number
-  /** Only the numbers in its text have changed. Read out, they would tell of seconds that are long over. */
-  isCounting?: boolean
 }
 
 const DEFAULT_TIMEOUT_MS = 5_000

@@ -50,11 +50,14 @@ function show(id: string, delayMs: number, takeBack?: () => Promise<unknown>, ti
   const endStep = takeBack && addQuietUndoStep(takeBack)
   // Not by the wall clock: the mail leaves after this time, however that is set.
   const end = performance.now() + delayMs
+  let ticks = 0
   const tick = () => {
+    // Read out at the second one: a screen reader drops what comes before it knows that the writing window has gone.
+    const isCounting = ++ticks !== 2
     const leftMs = end - performance.now()
     notices.set(id, { toastId, timer: setTimeout(tick, leftMs % 1_000 || 1_000), endStep })
     const message = t('compose.undo.countdown', { seconds: Math.ceil(leftMs / 1_000) })
-    if (leftMs <= 0 || !update(toastId, { message })) withdraw(id)
+    if (leftMs <= 0 || !update(toastId, { message, isCounting })) withdraw(id)
   }
   tick()
 }
