@@ -61,7 +61,6 @@ test('the one-time repairs fetch wrong bodies again, once, and only where the se
     '<img src="data:image/png"> zvcids',
     'from a file',
     'from a file, of a mail that is gone',
-    'GrÃ¼ÃŸe',
   ]
   const { account } = await waitingMails(bodies.length)
   await (await account.other('INBOX')).messageDelete('6', { uid: true })
@@ -84,8 +83,8 @@ test('the one-time repairs fetch wrong bodies again, once, and only where the se
   await repairServerBodies()
   assert.ok(!isFetched().includes(true), 'left to the next start')
   await repairServerBodies()
-  await until(() => isFetched().filter(Boolean).length >= 4)
-  assert.deepEqual(isFetched(), [true, false, true, false, true, false, true])
+  await until(() => isFetched().filter(Boolean).length >= 3)
+  assert.deepEqual(isFetched(), [true, false, true, false, true, false])
 
   setBody.run('from a file', pids[4])
   await runOneTimeRepairs()

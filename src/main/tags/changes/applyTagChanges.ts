@@ -60,6 +60,8 @@ interface Change {
   states: Map<number, MailTagState>
   /** Accounts with folders that take no keywords. */
   withoutTags: Set<number>
+  /** Mails in folders where the user may change nothing. */
+  readOnly: number
 }
 
 /**
@@ -130,6 +132,7 @@ async function applyToMails(
     siblings: siblingWrites(named),
     states: new Map(named.map(write => [write.pid, initialState(write.item)])),
     withoutTags: new Set(),
+    readOnly: 0,
   }
   pruneTagWrites()
   const endTagWrites = beginTagWrites(
@@ -332,8 +335,9 @@ async function storeOnServers(
       setState(change, write, 'queued')
     } else if (state === 'success' || state === 'noop') {
       setState(change, write, 'synced')
-      const isOnlyHere = outcome?.state === 'noop' && (write.add || outcome.isReadOnly)
-      if (isOnlyHere && change.states.has(write.pid)) change.withoutTags.add(write.item.mailAccountId)
+      if (outcome?.state !== 'noop' || !change.states.has(write.pid)) continue
+      if (outcome.isReadOnly) change.readOnly++
+      else if (write.add) change.withoutTags.add(write.item.mailAccountId)
     } else if (state === 'not-permitted') {
       setState(change, write, state)
     }
@@ -380,7 +384,7 @@ async function finalize(
     )
   }
   if (!options.suppressToast) {
-    toastForResult(tag.name, result, change.named.length)
+    toastForResult(tag.name, result, change.named.length, change.readOnly)
     for (const accountId of change.withoutTags) tellOnceThatTagsStayHere(accountId)
   }
   if (!options.suppressBroadcast) {

@@ -47,14 +47,14 @@ export function failedResult(pids: Iterable<number>): ApplyTagResult {
 }
 
 /** One toast for the most pressing of what did not reach the server. */
-export function toastForResult(tag: string, result: ApplyTagResult, total: number): void {
+export function toastForResult(tag: string, result: ApplyTagResult, total: number, readOnly: number): void {
   const kinds = [
     ['tagSyncQueued', result.enqueuedPids.length],
     [
       'tagSyncFailed',
       result.failedPids.length || result.notPermittedPids.length || result.notRoutablePids.length,
     ],
-    ['tagSyncLocalOnly', result.localOnlyPids.length],
+    ['tagSyncLocalOnly', result.localOnlyPids.length + readOnly],
   ] as const
   const [kind, count = 0] = kinds.find(([, count]) => count > 0) ?? []
   if (!kind) return
