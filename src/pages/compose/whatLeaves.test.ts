@@ -131,7 +131,7 @@ test('a mailto link, with a hidden recipient', async () => {
     subject: 'From a page',
     body: 'One\nTwo',
   })
-  await window.sees('button', 'zoe@example.org')
+  await window.sees('option', 'zoe@example.org')
   const { recipients, isEncrypted, text } = await send(window)
   assert.deepEqual([recipients.length, isEncrypted, text], [3, false, 'OneTwoAlice,Quay4'])
 })

@@ -353,7 +353,7 @@ test('an encrypted mail asks for the passphrase, and never goes out in plain una
   await unlock('open sesame')
   await window.sees('button', 'Send unencrypted')
   await window.click('button', 'Cancel')
-  await window.click('button', 'zoe@example.org')
+  await window.click('option', 'zoe@example.org')
   await window.press('Delete')
   await window.type(ALICE)
   assert.equal(smtp.received.length, sent)
