@@ -47,7 +47,7 @@ test('a question about a loss starts on the safe answer', async () => {
   await focus('Delete')
   await page.press('Enter')
   await page.sees('heading', 'Delete 214 mails for good?')
-  assert.equal(await focused(), 'Keep them')
+  await page.until("document.activeElement.innerText === 'Keep them'")
   const described = `document.getElementById(document.querySelector('dialog').getAttribute('aria-describedby'))`
   assert.match(await page.evaluate(`${described}.innerText`), /cannot be undone/)
   await page.press('Tab')
